@@ -1,0 +1,218 @@
+/**
+ * What the rest of the host knows of the desktop: windows, their pages, dialogs, the tray and the
+ * secret store. `startShell` gives the real one, which drives an installed browser.
+ */
+
+/** Calls `listener` for every `event`; the returned function ends the subscription. */
+export interface EventSource<Events extends Record<string, unknown[]>> {
+  on<E extends keyof Events>(event: E, listener: (...args: Events[E]) => void): () => void;
+}
+
+export interface Shell extends EventSource<{
+  "open-url": [url: string];
+  activate: [];
+  "window-all-closed": [];
+  "before-quit": [event: { preventDefault(): void }];
+  "will-quit": [];
+  quit: [exitCode: number];
+  "child-process-gone": [details: { type: string; reason: string; exitCode: number }];
+}> {
+  /** File URL of the entry page, as the trust policy knows it. */
+  readonly packagedUrl: string;
+  readonly ipc: Ipc;
+  readonly dialogs: Dialogs;
+  readonly session: Session;
+  readonly secrets: SecretStore;
+  quit(): void;
+  relaunch(args: string[]): void;
+  /** Open windows, in the order in which they were opened. */
+  windows(): ShellWindow[];
+  createWindow(options: WindowOptions): Promise<ShellWindow>;
+  /** Serves a custom URL scheme to the pages; pages ask for it as a path of their own origin. */
+  protocol(scheme: string, handler: (request: Request) => Promise<Response>): void;
+  /** The application menu; outside macOS it consists of its shortcuts only. */
+  setMenu(items: MenuItem[]): void;
+  /** Null where the desktop has no place for tray icons. */
+  createTray(options: { icon: Buffer; tooltip: string; onClick(): void }): Promise<Tray | null>;
+  /** Launch at login; does nothing where the platform has no such list. */
+  setLoginItem(options: { openAtLogin: boolean; args: string[] }): void;
+  openExternal(url: string): Promise<void>;
+  /** Opens a file with its default application; answers the error text, empty on success. */
+  openPath(path: string): Promise<string>;
+  showInFolder(path: string): void;
+  processes(): Promise<ShellProcess[]>;
+  gpuFeatureStatus(): Promise<Record<string, string>>;
+  /** Minidumps of crashed browser processes lie in this folder. */
+  readonly crashDumps: string;
+}
+
+export interface ShellProcess {
+  pid: number;
+  type: string;
+  workingSetKB?: number;
+  cpuPercent?: number;
+}
+
+export interface WindowOptions {
+  title: string;
+  width: number;
+  height: number;
+  minWidth: number;
+  minHeight: number;
+}
+
+export interface ShellWindow extends EventSource<{
+  focus: [];
+  close: [];
+  closed: [];
+  unresponsive: [];
+  responsive: [];
+}> {
+  readonly id: number;
+  readonly page: PageEndpoint;
+  isDestroyed(): boolean;
+  isFocused(): boolean;
+  isVisible(): boolean;
+  isMinimized(): boolean;
+  isMaximized(): boolean;
+  minimize(): void;
+  maximize(): void;
+  restore(): void;
+  show(): void;
+  focus(): void;
+  /** Asks the page, which may object. */
+  close(): void;
+  /** Closes without asking. */
+  destroy(): void;
+}
+
+/** The host's handle on one window page. */
+export interface WindowEndpoint {
+  readonly id: number;
+  isDestroyed(): boolean;
+  /** A crashed page receives nothing until it has loaded again. */
+  isCrashed(): boolean;
+  send(channel: string, ...args: unknown[]): void;
+  readonly mainFrame: Frame;
+  on(event: "destroyed", listener: () => void): () => void;
+}
+
+export interface PageEndpoint
+  extends
+    Omit<WindowEndpoint, "on">,
+    EventSource<{
+      destroyed: [];
+      loaded: [];
+      "load-failed": [details: { url: string; code: string; description: string }];
+      "will-prevent-unload": [];
+      "navigation-started": [
+        navigation: { url: string; mainFrame: boolean; sameDocument: boolean },
+      ];
+      "process-gone": [details: { reason: string; exitCode: number }];
+      "context-menu": [menu: ContextMenuRequest];
+    }> {
+  /** Loads the product page. */
+  load(): Promise<void>;
+  reload(options?: { ignoreCache: boolean }): void;
+  openDevTools(): void;
+  /** `allowed` decides on every navigation of the main frame. */
+  navigationGuard(allowed: (url: string) => boolean): void;
+  windowOpenPolicy(allowed: (request: WindowOpenRequest) => boolean): void;
+  popupMenu(items: MenuItem[]): void;
+}
+
+export interface WindowOpenRequest {
+  url: string;
+  frameName: string;
+  features: string;
+  referrer: string;
+}
+
+export interface ContextMenuRequest {
+  editable: boolean;
+  selection: string;
+  misspelled?: string;
+  suggestions: string[];
+}
+
+/** One frame of a page; the same object as long as the frame lives. */
+export interface Frame {
+  readonly url: string;
+  readonly parent: Frame | null;
+}
+
+/** The first argument of every host request handler. */
+export interface IpcRequestEvent {
+  sender: WindowEndpoint;
+  senderFrame: Frame | null;
+}
+
+/** Carries requests and one-way messages of pages; values travel as structured data. */
+export interface Ipc {
+  /** One handler a channel; a second one throws. What it throws fails the request. */
+  handle(channel: string, handler: (event: IpcRequestEvent, ...args: unknown[]) => unknown): void;
+  on(channel: string, listener: (event: IpcRequestEvent, ...args: unknown[]) => void): void;
+}
+
+export interface MenuItem {
+  label?: string;
+  /** A command that the page's own editing or window offers; needs no `click`. */
+  role?: MenuRole;
+  type?: "separator";
+  accelerator?: string;
+  enabled?: boolean;
+  click?(): void;
+  submenu?: MenuItem[];
+}
+
+export type MenuRole =
+  | "undo"
+  | "redo"
+  | "cut"
+  | "copy"
+  | "paste"
+  | "delete"
+  | "selectAll"
+  | "reload"
+  | "forceReload"
+  | "toggleDevTools"
+  | "resetZoom"
+  | "zoomIn"
+  | "zoomOut"
+  | "togglefullscreen"
+  | "minimize"
+  | "close"
+  | "quit";
+
+export interface Dialogs {
+  /** Answers the index of the chosen button; closing the box chooses the last one. */
+  message(
+    window: ShellWindow | null,
+    options: { message: string; detail?: string; buttons: string[]; defaultId?: number },
+  ): Promise<number>;
+  /** Works before any window exists. */
+  error(title: string, text: string): Promise<void>;
+  /** Answers the chosen paths, or null when the user closed the dialog. */
+  open(
+    window: ShellWindow | null,
+    options: { title: string; message?: string; folders: boolean; create?: boolean },
+  ): Promise<string[] | null>;
+}
+
+export interface Session {
+  /** Clears what previewed apps stored, and nothing of the product page. */
+  clear(): Promise<void>;
+  clearOrigin(origin: string): Promise<void>;
+}
+
+/** The platform's secret store, or a key file that only this user can read. */
+export interface SecretStore {
+  available(): boolean;
+  encrypt(text: string): Buffer;
+  decrypt(bytes: Buffer): string;
+}
+
+export interface Tray {
+  setMenu(items: MenuItem[]): void;
+  destroy(): void;
+}

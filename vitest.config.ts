@@ -1,0 +1,34 @@
+import { playwright } from "@vitest/browser-playwright";
+import { defineConfig } from "vitest/config";
+import { findBrowser } from "./host/desktop/browser-path.ts";
+
+const executablePath = findBrowser()?.path;
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: "host",
+          include: ["{host,bridge,worker,scripts}/**/*.test.ts"],
+          environment: "node",
+        },
+      },
+      {
+        extends: "./vite.config.ts",
+        root: ".",
+        test: {
+          name: "ui",
+          include: ["ui/**/*.test.{ts,tsx}"],
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({ launchOptions: { executablePath } }),
+            instances: [{ browser: "chromium" }],
+          },
+        },
+      },
+    ],
+  },
+});
