@@ -1,0 +1,51 @@
+import { createHash } from "node:crypto";
+import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { rolldown } from "rolldown";
+import { glob } from "tinyglobby";
+import { build as buildPages } from "vite";
+
+const root = join(import.meta.dirname, "..");
+const stampFile = join(root, "dist", ".built");
+
+/** Builds the host and the pages, unless nothing has changed since the last time. */
+export async function build(say: (text: string) => void = console.log): Promise<void> {
+  const sources = await fingerprint();
+  if (existsSync(stampFile) && readFileSync(stampFile, "utf8") === sources) return;
+  say("Building Morvint Studio.");
+  await Promise.all([
+    buildHost(),
+    buildPages({
+      root: join(root, "ui"),
+      configFile: join(root, "vite.config.ts"),
+      logLevel: "warn",
+    }),
+  ]);
+  writeFileSync(stampFile, sources);
+}
+
+async function buildHost(): Promise<void> {
+  const bundle = await rolldown({
+    cwd: root,
+    input: { main: "host/main.ts" },
+    platform: "node",
+    // Packages stay as they are installed: several bring native code.
+    external: (id) => !/^[./#]|^\w:[\\/]/.test(id),
+  });
+  await bundle.write({ dir: join(root, "dist", "host"), format: "esm", sourcemap: true });
+  await bundle.close();
+}
+
+/** Changes whenever a source file does; reads no contents, so that a start loses no time. */
+async function fingerprint(): Promise<string> {
+  const files = await glob(["{bridge,host,ui,worker,assets}/**/*", "*.{json,ts}", "scripts/*.ts"], {
+    cwd: root,
+    ignore: ["**/*.test.*", "**/*.tsbuildinfo"],
+  });
+  const hash = createHash("sha256");
+  for (const file of files.toSorted()) {
+    const { mtimeMs, size } = statSync(join(root, file));
+    hash.update(`${file} ${mtimeMs} ${size}\n`);
+  }
+  return hash.digest("hex");
+}

@@ -1,0 +1,6 @@
+// npm test: installs what is missing and runs every check of the project.
+import { installPackages, installPrograms, runScript } from "./prepare.mjs";
+
+installPackages();
+installPrograms(["git", "browser", "display", "windowManager"]);
+process.exit(runScript("scripts/run-checks.ts", process.argv.slice(2)));
