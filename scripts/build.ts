@@ -1,9 +1,7 @@
 import { createHash } from "node:crypto";
 import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { rolldown } from "rolldown";
 import { glob } from "tinyglobby";
-import { build as buildPages } from "vite";
 
 const root = join(import.meta.dirname, "..");
 const stampFile = join(root, "dist", ".built");
@@ -13,18 +11,18 @@ export async function build(say: (text: string) => void = console.log): Promise<
   const sources = await fingerprint();
   if (existsSync(stampFile) && readFileSync(stampFile, "utf8") === sources) return;
   say("Building Morvint Studio.");
-  await Promise.all([
-    buildHost(),
-    buildPages({
-      root: join(root, "ui"),
-      configFile: join(root, "vite.config.ts"),
-      logLevel: "warn",
-    }),
-  ]);
+  await Promise.all([buildHost(), buildPages()]);
   writeFileSync(stampFile, sources);
 }
 
+// The bundlers are loaded only when there is something to build: a start should take no longer.
+async function buildPages(): Promise<void> {
+  const vite = await import("vite");
+  await vite.build({ configFile: join(root, "vite.config.ts"), logLevel: "warn" });
+}
+
 async function buildHost(): Promise<void> {
+  const { rolldown } = await import("rolldown");
   const bundle = await rolldown({
     cwd: root,
     input: { main: "host/main.ts" },

@@ -104,7 +104,8 @@ describe("a dispatcher", () => {
 
   test("refuses an asynchronous publisher, also one that hides it", () => {
     const message = "Transition outcome publisher must be synchronous and non-thenable";
-    expect(() => counter({ publishOutcome: async () => {} })).toThrow(message);
+    const publishLater: unknown = async () => {};
+    expect(() => counter({ publishOutcome: publishLater as () => void })).toThrow(message);
     const { machine, reports } = counter({ publishOutcome: () => Promise.resolve() as never });
     machine.send("say");
     expect(reports).toMatchObject([{ stage: "outcome", error: { message } }]);
