@@ -1,0 +1,41 @@
+import { z } from "zod";
+import { openRecord } from "./open-record.ts";
+import { secretValueSchema } from "./secret-value.ts";
+
+/** A model provider's key and options; which options count depends on the provider. */
+export const providerSettingSchema = openRecord({
+  apiKey: secretValueSchema.optional(),
+  resourceName: z.string().optional(),
+  projectId: z.string().optional(),
+  location: z.string().optional(),
+  serviceAccountKey: secretValueSchema.optional(),
+});
+export type ProviderSetting = z.output<typeof providerSettingSchema>;
+
+export const githubUserSchema = z.object({ email: z.string() });
+export type GithubUser = z.output<typeof githubUserSchema>;
+
+export const supabaseOrganizationTokensSchema = z.object({
+  accessToken: secretValueSchema,
+  refreshToken: secretValueSchema,
+  expiresIn: z.number(),
+  tokenTimestamp: z.number(),
+});
+export type SupabaseOrganizationTokens = z.output<typeof supabaseOrganizationTokensSchema>;
+
+/** Both times are in seconds. */
+const accountTokensSchema = z.object({
+  accessToken: secretValueSchema.optional(),
+  refreshToken: secretValueSchema.optional(),
+  expiresIn: z.number().optional(),
+  tokenTimestamp: z.number().optional(),
+});
+
+export const neonSettingsSchema = accountTokensSchema;
+export type NeonSettings = z.output<typeof neonSettingsSchema>;
+
+export const supabaseSettingsSchema = accountTokensSchema.extend({
+  /** By organization slug. */
+  organizations: z.record(z.string(), supabaseOrganizationTokensSchema).optional(),
+});
+export type SupabaseSettings = z.output<typeof supabaseSettingsSchema>;
