@@ -77,3 +77,20 @@ export function compactRecoveryScope(scope: QueryInvalidationScope): QueryInvali
 export function dedupeScopes(scopes: readonly QueryInvalidationScope[]): QueryInvalidationScope[] {
   return [...new Map(scopes.map((scope) => [invalidationScopeKey(scope), scope])).values()];
 }
+
+/** One announcement of the host; epochs count up by one, so a window notices what it missed. */
+export const queryInvalidationBatchSchema = z.object({
+  epoch: id,
+  scopes: z.array(queryInvalidationScopeSchema).min(1),
+  /** The window whose request caused the batch, and what that window updates by itself. */
+  originWindowSessionId: z.uuid().optional(),
+  originHandledScopes: z.array(queryInvalidationScopeSchema).optional(),
+});
+export type QueryInvalidationBatch = z.infer<typeof queryInvalidationBatchSchema>;
+
+export const queryInvalidationMessageSchema = z.object({
+  invalidations: z.array(queryInvalidationBatchSchema).min(1),
+  /** Covers everything ever announced, for a window that finds a gap. */
+  recoveryScopes: z.array(queryInvalidationScopeSchema),
+});
+export type QueryInvalidationMessage = z.infer<typeof queryInvalidationMessageSchema>;
