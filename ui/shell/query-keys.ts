@@ -1,0 +1,204 @@
+/**
+ * The cache key of every query family. Whoever invalidates a key reaches all keys that begin with
+ * it, so a family's `all` is the beginning of its other keys; where a family has several
+ * beginnings, a comment says so.
+ */
+export const queryKeys = {
+  system: {
+    all: ["system"],
+    appVersion: ["system", "appVersion"],
+    nodejsStatus: ["system", "nodejsStatus"],
+    platform: ["system", "platform"],
+    initialLoadTelemetryContext: ["system", "initialLoadTelemetryContext"],
+  },
+  settings: {
+    all: ["settings"],
+    user: ["settings", "user"],
+    envVars: ["settings", "envVars"],
+  },
+  apps: {
+    all: ["apps"],
+    detail: ({ appId }: App) => ["apps", "detail", appId] as const,
+    screenshots: ({ appId }: App) => ["apps", "screenshots", appId] as const,
+    thumbnails: ["apps", "thumbnails"],
+    search: ({ query }: { query: string }) => ["apps", "search", query] as const,
+  },
+  appCollections: { all: ["appCollections"] },
+  chats: {
+    all: ["chats"],
+    /** Of all apps when `appId` is null. */
+    list: ({ appId }: { appId: number | null }) => ["chats", appId] as const,
+    detail: ({ chatId }: Chat) => ["chats", "detail", chatId] as const,
+    search: ({ appId, query }: { appId: number | null; query: string }) =>
+      ["chats", "search", appId, query] as const,
+  },
+  tasks: { list: ["tasks"] },
+  planner: {
+    all: ["planner"],
+    list: ({ appId }: Partial<App>) => ["planner", "list", appId ?? "all"] as const,
+  },
+  missions: {
+    all: ["missions"],
+    list: ({ projectId }: { projectId?: number }) =>
+      ["missions", "list", projectId ?? "all"] as const,
+    detail: ({ projectId, slug }: { projectId?: number; slug: string }) =>
+      ["missions", "detail", projectId ?? "all", slug] as const,
+  },
+  skills: { list: ["skills"] },
+  plans: {
+    all: ["plans"],
+    forChat: ({ appId, chatId }: App & Chat) => ["plans", "forChat", appId, chatId] as const,
+  },
+  proposals: {
+    all: ["proposal"],
+    detail: ({ chatId }: Chat) => ["proposal", chatId] as const,
+  },
+  versions: {
+    all: ["versions"],
+    list: ({ appId }: App) => ["versions", appId] as const,
+    changes: ({ appId, versionId }: App & { versionId: string }) =>
+      ["versions", appId, "changes", versionId] as const,
+    // The keys of mutations lie outside the family: nothing is cached under them.
+    restoreToMessageMutation: ({ appId }: App) => ["restoreToMessageVersion", appId] as const,
+    revertMutation: ({ appId }: App) => ["revertVersion", appId] as const,
+  },
+  branches: {
+    all: ["branches"],
+    byApp: ({ appId }: App) => ["branches", appId] as const,
+    current: ({ appId }: App) => ["branches", appId, "current"] as const,
+    inventory: ({ appId }: App) => ["branches", appId, "inventory"] as const,
+  },
+  uncommittedFiles: {
+    all: ["uncommittedFiles"],
+    byApp: ({ appId }: App) => ["uncommittedFiles", appId] as const,
+    diff: ({ appId, filePath }: App & File) =>
+      ["uncommittedFiles", appId, "diff", filePath] as const,
+  },
+  problems: {
+    all: ["problems"],
+    byApp: ({ appId }: App) => ["problems", appId] as const,
+  },
+  tests: {
+    all: ["tests"],
+    list: ({ appId }: App) => ["tests", "list", appId] as const,
+    legacy: ({ appId }: App) => ["tests", "legacy", appId] as const,
+  },
+  contextPaths: {
+    all: ["context-paths"],
+    byApp: ({ appId }: App) => ["context-paths", appId] as const,
+  },
+  tokenCount: {
+    all: ["tokenCount"],
+    forChat: ({ chatId, input }: Chat & { input: string }) =>
+      ["tokenCount", chatId, input] as const,
+  },
+  files: {
+    search: ({ appId, query }: App & { query: string }) =>
+      ["search-app-files", appId, query] as const,
+  },
+  appFiles: {
+    all: ["app-files"],
+    content: ({ appId, filePath }: App & File) =>
+      ["app-files", "content", appId, filePath] as const,
+  },
+  // Two beginnings.
+  appName: {
+    check: ({ name }: { name: string }) => ["checkAppName", name] as const,
+    folderPreview: ({ name, appId }: { name: string; appId?: number }) =>
+      ["appFolderPreview", name, appId ?? null] as const,
+  },
+  securityReview: { byApp: ({ appId }: App) => ["security-review", appId] as const },
+  appTheme: {
+    all: ["app-theme"],
+    byApp: ({ appId }: App) => ["app-theme", appId] as const,
+  },
+  themes: { all: ["themes"] },
+  customThemes: { all: ["custom-themes"] },
+  themeGenerationModelOptions: { all: ["theme-generation-model-options"] },
+  templates: { all: ["templates"] },
+  prompts: { all: ["prompts"] },
+  agentTools: { all: ["agent-tools"] },
+  // Three beginnings; the last one covers `forProvider` and both local lists.
+  languageModels: {
+    providers: ["languageModelProviders"],
+    byProviders: ["language-models-by-providers"],
+    forProvider: ({ providerId }: { providerId: string }) =>
+      ["language-models", providerId] as const,
+    ollamaLocal: ["language-models", "ollama-local"],
+    lmStudioLocal: ["language-models", "lmstudio-local"],
+  },
+  cloudSandboxes: { status: ({ appId }: App) => ["cloudSandboxStatus", appId] as const },
+  vercel: {
+    all: ["vercel"],
+    deployments: ({ appId }: App) => ["vercel", "deployments", appId] as const,
+    syncPreview: ({ appId }: App) => ["vercel", "syncPreview", appId] as const,
+  },
+  // Two beginnings.
+  appUpgrades: {
+    byApp: ({ appId }: App) => ["app-upgrades", appId] as const,
+    isCapacitor: ({ appId }: App) => ["is-capacitor", appId] as const,
+  },
+  mcp: {
+    all: ["mcp"],
+    servers: ["mcp", "servers"],
+    toolsByServer: {
+      all: ["mcp", "tools-by-server"],
+      list: ({ serverIds }: { serverIds: readonly number[] }) =>
+        ["mcp", "tools-by-server", serverIds] as const,
+    },
+    consents: ["mcp", "consents"],
+    catalog: ["mcp", "catalog"],
+  },
+  tessorin: { status: ["tessorin", "status"] },
+  morvint: {
+    all: ["morvint"],
+    status: ["morvint", "status"],
+    pendingPairings: ["morvint", "pendingPairings"],
+    grants: ["morvint", "grants"],
+  },
+  supabase: {
+    all: ["supabase"],
+    organizations: ["supabase", "organizations"],
+    projects: ["supabase", "projects"],
+    legacyAppKey: ({ appId, projectId }: App & { projectId: string }) =>
+      ["supabase", "legacyAppKey", appId, projectId] as const,
+    legacyAppKeyForApp: ({ appId }: App) => ["supabase", "legacyAppKey", appId] as const,
+    branches: ({ projectId, organizationSlug }: SupabaseProject) =>
+      ["supabase", "branches", projectId, organizationSlug] as const,
+    edgeLogs: ({ projectId, appId, organizationSlug }: SupabaseProject & App) =>
+      ["supabase", "edgeLogs", projectId, appId, organizationSlug] as const,
+  },
+  github: {
+    all: ["github"],
+    repos: ["github", "repos"],
+  },
+  migration: { all: ["migration"] },
+  neon: {
+    all: ["neon"],
+    projects: ["neon", "projects"],
+    project: ({ appId }: App) => ["neon", "project", appId] as const,
+    emailPasswordConfig: ({ appId, branchId }: App & { branchId: string | null }) =>
+      ["neon", "emailPasswordConfig", appId, branchId] as const,
+    branchEnvVars: ({ appId, branchType }: App & { branchType: string }) =>
+      ["neon", "branch-env-vars", appId, branchType] as const,
+  },
+  appEnvVars: { byApp: ({ appId }: App) => ["app-env-vars", appId] as const },
+  media: { all: ["media"] },
+} as const;
+
+interface App {
+  appId: number;
+}
+
+interface Chat {
+  chatId: number;
+}
+
+interface File {
+  filePath: string;
+}
+
+interface SupabaseProject {
+  projectId: string;
+  organizationSlug: string | null;
+}
