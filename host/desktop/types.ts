@@ -3,6 +3,8 @@
  * secret store. `startShell` gives the real one, which drives an installed browser.
  */
 
+import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.d.ts";
+
 /** Calls `listener` for every `event`; the returned function ends the subscription. */
 export interface EventSource<Events extends Record<string, unknown[]>> {
   on<E extends keyof Events>(event: E, listener: (...args: Events[E]) => void): () => void;
@@ -133,6 +135,8 @@ export interface ContextMenuRequest {
   selection: string;
   misspelled?: string;
   suggestions: string[];
+  /** Puts `word` in the place of the misspelled one. */
+  replaceMisspelling(word: string): void;
 }
 
 /** One frame of a page; the same object as long as the frame lives. */
@@ -211,6 +215,28 @@ export interface SecretStore {
   encrypt(text: string): Buffer;
   decrypt(bytes: Buffer): string;
 }
+
+/** Sends commands of the DevTools protocol; fails when the browser has gone. */
+export interface BrowserCommands {
+  send<M extends keyof ProtocolMapping.Commands>(
+    method: M,
+    ...params: ProtocolMapping.Commands[M]["paramsType"]
+  ): Promise<ProtocolMapping.Commands[M]["returnType"]>;
+}
+
+/**
+ * Opens a small window that shows `html`, a page of the desktop layer itself. Its script calls
+ * `answer(text)`, which closes the window. Answers null when the user closed it. Fails when no
+ * browser runs.
+ */
+export type OpenBox = (options: {
+  title: string;
+  width: number;
+  height: number;
+  html: string;
+  /** The box appears over this window. */
+  over: ShellWindow | null;
+}) => Promise<string | null>;
 
 export interface Tray {
   setMenu(items: MenuItem[]): void;
