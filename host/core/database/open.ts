@@ -1,0 +1,66 @@
+import { existsSync, mkdirSync, rmSync, statSync } from "node:fs";
+import { findPackageJSON } from "node:module";
+import { dirname, join } from "node:path";
+import Sqlite from "better-sqlite3";
+import { drizzle } from "drizzle-orm/better-sqlite3";
+import { migrate } from "drizzle-orm/better-sqlite3/migrator";
+import { createLogger } from "../logging.ts";
+import * as schema from "./schema/index.ts";
+
+const logger = createLogger("database");
+
+/** No database is shorter than its header. */
+const headerBytes = 100;
+/** How long a statement waits for another connection before it fails. */
+export const busyTimeoutMs = 10_000;
+
+export type Database = ReturnType<typeof connect>;
+
+/** Opens the database at `path`, creating it where there is none, and brings it up to date. */
+export function openDatabase(path: string, migrationsFolder = shippedMigrations()): Database {
+  removeIfTooShort(path);
+  mkdirSync(dirname(path), { recursive: true });
+  const database = connect(path);
+  try {
+    if (!existsSync(migrationsFolder)) {
+      throw new Error(`Migrations folder not found: ${migrationsFolder}`);
+    }
+    logger.info("Running migrations from:", migrationsFolder);
+    // A migration may rebuild a table by dropping the old one; with enforced keys that would
+    // delete every row that refers to it, and inside the migration's transaction it is too late
+    // to switch them off.
+    database.$client.pragma("foreign_keys = OFF");
+    migrate(database, { migrationsFolder });
+    database.$client.pragma("foreign_keys = ON");
+    return database;
+  } catch (error) {
+    logger.error("Migration error:", error);
+    database.$client.close();
+    throw error;
+  }
+}
+
+function connect(path: string) {
+  const client = new Sqlite(path, { timeout: busyTimeoutMs });
+  try {
+    client.pragma("journal_mode = WAL");
+  } catch (error) {
+    logger.warn("Could not enable WAL mode, falling back to default journal mode:", error);
+  }
+  return drizzle(client, { schema });
+}
+
+function removeIfTooShort(path: string): void {
+  try {
+    if (!existsSync(path) || statSync(path).size >= headerBytes) return;
+    logger.warn("Database file exists but may be corrupted. Removing it...");
+    rmSync(path);
+  } catch (error) {
+    logger.error("Error checking database file:", error);
+  }
+}
+
+/** Beside package.json, for the sources as for the built host. */
+function shippedMigrations(): string {
+  return join(dirname(findPackageJSON(import.meta.url) ?? ""), "migrations");
+}

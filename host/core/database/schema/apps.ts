@@ -1,0 +1,249 @@
+import { relations, sql } from "drizzle-orm";
+import { index, integer, sqliteTable, text, uniqueIndex } from "drizzle-orm/sqlite-core";
+import type { AppChatContext } from "#bridge/contracts/context.ts";
+import type { ResolvedModelSelection } from "#bridge/shared/settings-record.ts";
+import { createdAt, flag, rowId, time, updatedAt } from "./columns.ts";
+
+/** A named group of apps. */
+export const appCollections = sqliteTable("app_collections", {
+  id: rowId(),
+  name: text("name").notNull().unique(),
+  createdAt: createdAt(),
+  updatedAt: updatedAt(),
+});
+
+/** One app with its folder, or one codeless chat project. */
+export const apps = sqliteTable(
+  "apps",
+  {
+    id: rowId(),
+    name: text("name").notNull(),
+    /** Relative to the apps folder, or absolute; empty for a chat project. */
+    path: text("path").notNull(),
+    createdAt: createdAt(),
+    updatedAt: updatedAt(),
+    githubOrg: text("github_org"),
+    githubRepo: text("github_repo"),
+    supabaseProjectId: text("supabase_project_id"),
+    chatContext: text("chat_context", { mode: "json" }).$type<AppChatContext>(),
+    githubBranch: text("github_branch"),
+    vercelProjectId: text("vercel_project_id"),
+    vercelProjectName: text("vercel_project_name"),
+    vercelTeamId: text("vercel_team_id"),
+    vercelDeploymentUrl: text("vercel_deployment_url"),
+    neonProjectId: text("neon_project_id"),
+    neonDevelopmentBranchId: text("neon_development_branch_id"),
+    neonPreviewBranchId: text("neon_preview_branch_id"),
+    installCommand: text("install_command"),
+    startCommand: text("start_command"),
+    isFavorite: flag("is_favorite").notNull().default(false),
+    /** The parent when the linked project is a branch. */
+    supabaseParentProjectId: text("supabase_parent_project_id"),
+    /** The organization whose tokens serve this app. */
+    supabaseOrganizationSlug: text("supabase_organization_slug"),
+    themeId: text("theme_id"),
+    neonActiveBranchId: text("neon_active_branch_id"),
+    /** The first turn still owes the app its blueprint. */
+    needsAppBlueprint: flag("needs_app_blueprint").notNull().default(false),
+    neonProductionAuthCookieSecret: text("neon_production_auth_cookie_secret"),
+    neonDevelopmentAuthCookieSecret: text("neon_development_auth_cookie_secret"),
+    collectionId: integer("collection_id").references(() => appCollections.id, {
+      onDelete: "set null",
+    }),
+    selectedDatabaseBranchType: text("selected_database_branch_type", {
+      enum: ["production", "development"],
+    }),
+    supabaseTestUserId: text("supabase_test_user_id"),
+    neonTestBranchId: text("neon_test_branch_id"),
+    testingEnabled: flag("testing_enabled").notNull().default(false),
+    type: text("type", { enum: ["app", "chat"] })
+      .notNull()
+      .default("app"),
+    isDefaultChatProject: flag("is_default_chat_project").notNull().default(false),
+    /** The folder of a chat project. */
+    directory: text("directory"),
+    previewUrl: text("preview_url"),
+    googleDriveSyncEnabled: flag("google_drive_sync_enabled").notNull().default(false),
+    googleDriveFolderId: text("google_drive_folder_id"),
+    googleDriveFolderName: text("google_drive_folder_name"),
+    googleDriveLastSyncedAt: time("google_drive_last_synced_at"),
+  },
+  (table) => [
+    uniqueIndex("apps_default_chat_project_unique")
+      .on(table.isDefaultChatProject)
+      .where(sql`${table.isDefaultChatProject} = 1`),
+  ],
+);
+
+const appId = () =>
+  integer("app_id")
+    .notNull()
+    .references(() => apps.id, { onDelete: "cascade" });
+
+/** One conversation of an app. */
+export const chats = sqliteTable("chats", {
+  id: rowId(),
+  appId: appId(),
+  title: text("title"),
+  createdAt: createdAt(),
+  /** The app's commit when the chat began. */
+  initialCommitHash: text("initial_commit_hash"),
+  compactedAt: time("compacted_at"),
+  /** File with the transcript that the last compaction replaced. */
+  compactionBackupPath: text("compaction_backup_path"),
+  pendingCompaction: flag("pending_compaction"),
+  /** As stored, older spellings included: read it through `parseStoredChatMode`. */
+  chatMode: text("chat_mode"),
+  isFavorite: flag("is_favorite").notNull().default(false),
+  referencedAppIds: text("referenced_app_ids", { mode: "json" }).$type<number[]>(),
+  modelSelection: text("model_selection", { mode: "json" }).$type<ResolvedModelSelection>(),
+});
+
+const chatId = (name: string) =>
+  integer(name)
+    .notNull()
+    .references(() => chats.id, { onDelete: "cascade" });
+
+/** One message of the user or of the assistant. */
+export const messages = sqliteTable(
+  "messages",
+  {
+    id: rowId(),
+    chatId: chatId("chat_id"),
+    role: text("role", { enum: ["user", "assistant"] }).notNull(),
+    /** Response tags included. */
+    content: text("content").notNull(),
+    createdAt: createdAt(),
+    approvalState: text("approval_state", { enum: ["approved", "rejected"] }),
+    /** The commit that applied the answer. */
+    commitHash: text("commit_hash"),
+    requestId: text("request_id"),
+    /** The app's commit when the answer began. */
+    sourceCommitHash: text("source_commit_hash"),
+    /** The largest total of a single model call of the turn. */
+    maxTokensUsed: integer("max_tokens_used"),
+    /** The turn as the model client keeps it; the version tells which form that is. */
+    aiMessagesJson: text("ai_messages_json", { mode: "json" }).$type<{
+      messages: unknown[];
+      sdkVersion: string;
+    }>(),
+    model: text("model"),
+    isCompactionSummary: flag("is_compaction_summary"),
+    /** The question of the host that this message answers. */
+    userInputRequestId: text("user_input_request_id"),
+    outputTokensUsed: integer("output_tokens_used"),
+    inputTokensUsed: integer("input_tokens_used"),
+    modelCallCount: integer("model_call_count"),
+  },
+  (table) => [
+    uniqueIndex("messages_chat_user_input_request_unique").on(
+      table.chatId,
+      table.userInputRequestId,
+    ),
+  ],
+);
+
+/** What the system knows of one commit of an app beyond the commit itself. */
+export const versions = sqliteTable(
+  "versions",
+  {
+    id: rowId(),
+    appId: appId(),
+    commitHash: text("commit_hash").notNull(),
+    /** The point in time of the Neon database that belongs to the commit. */
+    neonDbTimestamp: text("neon_db_timestamp"),
+    createdAt: createdAt(),
+    updatedAt: updatedAt(),
+    isFavorite: flag("is_favorite").notNull().default(false),
+    note: text("note"),
+  },
+  (table) => [uniqueIndex("versions_app_commit_unique").on(table.appId, table.commitHash)],
+);
+
+/** Leads from a finding of a security review to the chat that fixes it. */
+export const securityFixChats = sqliteTable(
+  "security_fix_chats",
+  {
+    id: rowId(),
+    appId: appId(),
+    reviewChatId: chatId("review_chat_id"),
+    findingKey: text("finding_key").notNull(),
+    fixChatId: chatId("fix_chat_id"),
+    createdAt: createdAt(),
+  },
+  (table) => [
+    uniqueIndex("security_fix_chats_unique").on(table.appId, table.reviewChatId, table.findingKey),
+    index("security_fix_chats_review_chat_id_idx").on(table.reviewChatId),
+    index("security_fix_chats_fix_chat_id_idx").on(table.fixChatId),
+  ],
+);
+
+/*
+ * The queues and notes of the full-text index. The index itself, `chat_search_fts`, and the triggers
+ * that fill the queues stand in a migration written by hand.
+ */
+
+/** Messages whose document in the index is missing, outdated or left over. */
+export const chatSearchDirtyMessages = sqliteTable("chat_search_dirty_messages", {
+  messageId: integer("message_id").primaryKey(),
+});
+
+/** Chats whose documents carry an outdated title. */
+export const chatSearchDirtyChats = sqliteTable("chat_search_dirty_chats", {
+  chatId: integer("chat_id").primaryKey(),
+});
+
+export const chatSearchMeta = sqliteTable("chat_search_meta", {
+  key: text("key").primaryKey(),
+  value: text("value").notNull(),
+});
+
+export const appCollectionsRelations = relations(appCollections, ({ many }) => ({
+  apps: many(apps),
+}));
+
+export const appsRelations = relations(apps, ({ many, one }) => ({
+  chats: many(chats),
+  versions: many(versions),
+  securityFixChats: many(securityFixChats),
+  collection: one(appCollections, {
+    fields: [apps.collectionId],
+    references: [appCollections.id],
+  }),
+}));
+
+export const chatsRelations = relations(chats, ({ many, one }) => ({
+  messages: many(messages),
+  securityFixReviewMappings: many(securityFixChats, { relationName: "reviewChat" }),
+  securityFixChatMappings: many(securityFixChats, { relationName: "fixChat" }),
+  app: one(apps, { fields: [chats.appId], references: [apps.id] }),
+}));
+
+export const messagesRelations = relations(messages, ({ one }) => ({
+  chat: one(chats, { fields: [messages.chatId], references: [chats.id] }),
+}));
+
+export const versionsRelations = relations(versions, ({ one }) => ({
+  app: one(apps, { fields: [versions.appId], references: [apps.id] }),
+}));
+
+export const securityFixChatsRelations = relations(securityFixChats, ({ one }) => ({
+  app: one(apps, { fields: [securityFixChats.appId], references: [apps.id] }),
+  reviewChat: one(chats, {
+    fields: [securityFixChats.reviewChatId],
+    references: [chats.id],
+    relationName: "reviewChat",
+  }),
+  fixChat: one(chats, {
+    fields: [securityFixChats.fixChatId],
+    references: [chats.id],
+    relationName: "fixChat",
+  }),
+}));
+
+export type AppRecord = typeof apps.$inferSelect;
+export type AppCollectionRow = typeof appCollections.$inferSelect;
+export type ChatRow = typeof chats.$inferSelect;
+export type MessageRow = typeof messages.$inferSelect;
+export type VersionRow = typeof versions.$inferSelect;
+export type SecurityFixChatRow = typeof securityFixChats.$inferSelect;

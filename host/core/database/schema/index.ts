@@ -1,0 +1,3 @@
+export * from "./apps.ts";
+export * from "./automation.ts";
+export * from "./library.ts";

@@ -1,0 +1,1 @@
+ALTER TABLE `messages` ADD `source_commit_hash` text;

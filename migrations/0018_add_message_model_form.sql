@@ -1,0 +1,1 @@
+ALTER TABLE `messages` ADD `ai_messages_json` text;

@@ -1,0 +1,1 @@
+ALTER TABLE `apps` ADD `neon_active_branch_id` text;

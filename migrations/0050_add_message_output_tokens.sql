@@ -1,0 +1,1 @@
+ALTER TABLE `messages` ADD `output_tokens_used` integer;

@@ -1,0 +1,1 @@
+ALTER TABLE `planner_tasks` ADD `bot_name` text;
