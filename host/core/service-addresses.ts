@@ -1,0 +1,13 @@
+/** The maker's services; a build or the environment says where they are. */
+const variables = {
+  api: "MORVINT_API_URL",
+  documentation: "MORVINT_DOCS_URL",
+} as const;
+
+/** The base address without a slash at its end, or null: then what needs the service is left out. */
+export function serviceAddress(
+  service: keyof typeof variables,
+  env: NodeJS.ProcessEnv = process.env,
+): string | null {
+  return env[variables[service]]?.trim().replace(/\/+$/, "") || null;
+}

@@ -1,0 +1,37 @@
+import { type ErrorToastMessage, miscEvents } from "#bridge/contracts/misc.ts";
+import { safeSend } from "#bridge/host/broadcast.ts";
+import type { WindowEndpoint } from "#host/desktop/types.ts";
+
+type Page = Pick<WindowEndpoint, "isDestroyed" | "isCrashed" | "send" | "on">;
+
+/** Keeps error messages of the host until a window can show them. */
+export class ErrorToastQueue {
+  readonly #ready = new Set<Page>();
+  #pending: ErrorToastMessage[] = [];
+
+  /** Shows the message in every window that is ready, or keeps it for the first that will be. */
+  queue(message: ErrorToastMessage): void {
+    const pages = [...this.#ready].filter((page) => !page.isDestroyed() && !page.isCrashed());
+    if (pages.length === 0) this.#pending.push(message);
+    for (const page of pages) safeSend(page, miscEvents.errorToast.channel, message);
+  }
+
+  /** A window's page can show error toasts from now on. */
+  markReady(page: Page): void {
+    if (!this.#ready.has(page)) {
+      this.#ready.add(page);
+      const unsubscribe = page.on("destroyed", () => {
+        this.#ready.delete(page);
+        unsubscribe();
+      });
+    }
+    const pending = this.#pending;
+    this.#pending = [];
+    for (const message of pending) safeSend(page, miscEvents.errorToast.channel, message);
+  }
+}
+
+const errorToasts = new ErrorToastQueue();
+
+export const queueErrorToast = (message: ErrorToastMessage): void => errorToasts.queue(message);
+export const markErrorToastReady = (page: Page): void => errorToasts.markReady(page);

@@ -1,0 +1,38 @@
+import { createLogger } from "../logging.ts";
+import { legacyKeychain } from "./secrets.ts";
+import { readSettingsFile } from "./settings-file.ts";
+import { getSettingsPath, tryWriteSettings } from "./store.ts";
+
+const log = createLogger("legacy_keychain");
+
+export const needsKeychainUnlock = (): boolean => legacyKeychain().needsUnlock();
+export const requestKeychainUnlock = (): boolean => legacyKeychain().requestUnlock();
+
+/** Stores what the unlocked keychain gives back under the current key; answers how many secrets. */
+export function rewriteSettingsAfterKeychainUnlock(): number {
+  const keychain = legacyKeychain();
+  const before = keychain.recovered;
+  const settings = readCurrentFile();
+  const recovered = keychain.recovered - before;
+  if (recovered > 0 && !settings) {
+    log.warn(
+      `${recovered} recovered secret(s) were not rewritten, because the settings file did not read safely.`,
+    );
+    return 0;
+  }
+  if (recovered === 0 || !settings) {
+    log.info("Recovered 0 secret(s) after Keychain unlock.");
+    return 0;
+  }
+  if (!tryWriteSettings(settings, "rewriting settings after a Keychain unlock")) return 0;
+  log.info(`Recovered ${recovered} secret(s) after Keychain unlock.`);
+  return recovered;
+}
+
+function readCurrentFile() {
+  try {
+    return readSettingsFile(getSettingsPath()).settings;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,111 @@
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import {
+  type SecretValue,
+  secretStoreMarker,
+  secretValueSchema,
+} from "#bridge/shared/settings-record.ts";
+import type { SecretStore } from "#host/desktop/types.ts";
+import { buildMode } from "../build-mode.ts";
+import { createLogger } from "../logging.ts";
+import { LegacyKeychain } from "./legacy-keychain.ts";
+import type { PreservedSecret } from "./preserved-secrets.ts";
+import type { SecretField } from "./secret-fields.ts";
+
+const log = createLogger("settings");
+
+let store: SecretStore | null = null;
+let mode = buildMode();
+let keychain = new LegacyKeychain();
+const warnedPaths = new Set<string>();
+
+/** Start-up hands in the platform's secret store, before anything reads or writes a secret. */
+export function setSecretStore(
+  secretStore: SecretStore | null,
+  options: { mode?: typeof mode; keychain?: LegacyKeychain } = {},
+): void {
+  store = secretStore;
+  mode = options.mode ?? buildMode();
+  keychain = options.keychain ?? new LegacyKeychain();
+  warnedPaths.clear();
+}
+
+export function legacyKeychain(): LegacyKeychain {
+  return keychain;
+}
+
+/** Settings with encrypted secrets were used before start-up opened the secret store. */
+export class SecretStoreNotOpenError extends VelkrinStudioError {
+  constructor() {
+    super("The secret store is not open yet.", ErrorKind.Precondition);
+    this.name = "SecretStoreNotOpenError";
+  }
+}
+
+function openStore(): SecretStore {
+  if (!store) throw new SecretStoreNotOpenError();
+  return store;
+}
+
+/** The stored form of a plain text. Test builds keep it readable. */
+export function encryptSettingsSecret(text: string): SecretValue {
+  const value = text.trim();
+  if (mode === "test") return { value, encryptionType: "plaintext" };
+  if (!openStore().available()) {
+    throw new VelkrinStudioError(
+      "The system's secret store is locked or missing, so keys and tokens can't be saved.",
+      ErrorKind.Precondition,
+    );
+  }
+  return {
+    value: openStore().encrypt(value).toString("base64"),
+    encryptionType: secretStoreMarker,
+  };
+}
+
+/** The plain text of a stored secret; throws when the store can't decrypt it. */
+export function decryptSettingsSecret({ value, encryptionType }: SecretValue): string {
+  if (encryptionType !== secretStoreMarker) return value.trim();
+  return openStore().decrypt(Buffer.from(value, "base64")).trim();
+}
+
+/**
+ * The secret as the settings record holds it in memory, or nothing when its key has to go. A secret
+ * that can't be decrypted now is noted in `preserved`, when given, and then stays as it is stored.
+ */
+export function decryptStoredSecret(
+  stored: unknown,
+  { path, label }: SecretField,
+  preserved: PreservedSecret[] | null,
+): SecretValue | undefined {
+  const checked = secretValueSchema.safeParse(stored);
+  if (!checked.success) {
+    log.warn(
+      `Could not decrypt ${label}; stored secret shape is invalid, so it will not be preserved.`,
+    );
+    return undefined;
+  }
+  const secret = checked.data;
+  try {
+    return { ...secret, value: decryptSettingsSecret(secret) };
+  } catch (error) {
+    if (error instanceof SecretStoreNotOpenError) throw error;
+    const recovered = keychain.recover(secret.value);
+    if (recovered !== null) {
+      log.info(`Recovered ${label} with a legacy Keychain identity.`);
+      return { ...secret, value: recovered.trim() };
+    }
+    warnOnce(path.join("."), label, error);
+  }
+  if (!preserved) return undefined;
+  preserved.push({ path, secret });
+  return secret;
+}
+
+function warnOnce(path: string, label: string, error: unknown): void {
+  if (warnedPaths.has(path)) return;
+  warnedPaths.add(path);
+  log.warn(
+    `Could not decrypt ${label}; preserving the stored secret so it can be recovered if the encryption key becomes available again.`,
+    error,
+  );
+}

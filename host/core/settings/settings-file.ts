@@ -1,0 +1,91 @@
+import { randomUUID } from "node:crypto";
+import { readFileSync } from "node:fs";
+import {
+  defaultUserSettings,
+  normalizeChatMode,
+  type StoredUserSettings,
+  storedUserSettingsSchema,
+  type UserSettings,
+  userSettingsSchema,
+} from "#bridge/shared/settings-record.ts";
+import { isRecord, type PlainRecord, removeAt, setValueAt, valueAt } from "./key-path.ts";
+import type { PreservedSecret } from "./preserved-secrets.ts";
+import { organizationsPath, secretFields } from "./secret-fields.ts";
+import { decryptStoredSecret } from "./secrets.ts";
+
+// One per run: the random id in it lasts once a write brings it into the file.
+const defaults = defaultUserSettings(randomUUID());
+
+/** A copy that the caller may change. */
+export function freshDefaults(): UserSettings {
+  return structuredClone(defaults);
+}
+
+export interface SettingsFile {
+  settings: UserSettings;
+  preserved: PreservedSecret[];
+}
+
+/**
+ * Reads one settings file; throws when it can't be read whole. Secrets that can't be decrypted are
+ * left out, or kept as stored for a write that follows.
+ */
+export function readSettingsFile(
+  path: string,
+  { preserveUndecryptable = false } = {},
+): SettingsFile {
+  const file = parseRecord(readFileSync(path, "utf8"));
+  const record: PlainRecord = { ...defaults, ...file, hasRunBefore: file.hasRunBefore ?? true };
+  delete record.imageSearch;
+  const preserved: PreservedSecret[] = [];
+  decryptSecrets(record, preserveUndecryptable ? preserved : null);
+  const settings = migrateSettings(storedUserSettingsSchema.parse(record));
+  return { settings: userSettingsSchema.parse(settings), preserved };
+}
+
+function parseRecord(text: string): PlainRecord {
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch {
+    // The parser's own message quotes the text around the fault, which may be a secret.
+    throw new Error("The settings file is not valid JSON.");
+  }
+  if (!isRecord(value)) throw new Error("The settings file holds no record.");
+  return value;
+}
+
+function decryptSecrets(record: PlainRecord, preserved: PreservedSecret[] | null): void {
+  for (const field of secretFields(record)) {
+    const secret = decryptStoredSecret(valueAt(record, field.path), field, preserved);
+    if (secret) setValueAt(record, field.path, secret);
+    else removeAt(record, field.path);
+  }
+  const organizations = valueAt(record, organizationsPath);
+  if (!isRecord(organizations)) return;
+  for (const [slug, organization] of Object.entries(organizations)) {
+    const isComplete =
+      isRecord(organization) && organization.accessToken && organization.refreshToken;
+    if (!isComplete) delete organizations[slug];
+  }
+}
+
+const retiredKeys = ["enableNativeGit", "enableAutoFixProblems", "thinkingBudget"];
+
+/** Brings the record of an older version to the current form. */
+export function migrateSettings(stored: StoredUserSettings): PlainRecord {
+  const settings: PlainRecord = { ...stored };
+  for (const key of retiredKeys) delete settings[key];
+  if (stored.proSmartContextOption === "conservative") delete settings.proSmartContextOption;
+  for (const key of ["selectedChatMode", "defaultChatMode"] as const) {
+    if (stored[key]) settings[key] = normalizeChatMode(stored[key]);
+  }
+  if (stored.maxToolCallSteps !== undefined) {
+    settings.maxToolCallSteps = Math.min(Math.max(stored.maxToolCallSteps, 50), 800);
+  }
+  if (stored.enableChatCompletionNotifications !== undefined) {
+    settings.enableChatEventNotifications ??= stored.enableChatCompletionNotifications;
+  }
+  settings.enableAppBlueprint ??= true;
+  return settings;
+}
