@@ -2,6 +2,8 @@ import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
 import type { QueryInvalidationScope } from "#bridge/shared/invalidation-scopes.ts";
 import { chatModeSchema } from "#bridge/shared/settings-record.ts";
+import { appRefSchema } from "./common.ts";
+import { versionsOf } from "./scopes.ts";
 
 const textOrNull = z.string().nullable();
 
@@ -137,7 +139,6 @@ const appDeletionResultSchema = z.object({
 });
 export type AppDeletionResult = z.infer<typeof appDeletionResultSchema>;
 
-const ofApp = z.object({ appId: z.number() });
 const fileOfApp = z.object({ appId: z.number(), filePath: z.string() });
 
 const apps: QueryInvalidationScope = { family: "apps" };
@@ -163,7 +164,7 @@ export const appContracts = {
   createChatProject: defineContract({
     channel: "create-chat-project",
     input: z.object({ name: z.string().min(1), directory: z.string().nullish() }),
-    output: ofApp,
+    output: appRefSchema,
     invalidates: () => [apps],
   }),
   getApp: defineContract({ channel: "get-app", input: z.number(), output: appDetailsSchema }),
@@ -220,7 +221,7 @@ export const appContracts = {
     input: z.object({ appId: z.number(), invocationRef: appRunInvocationRefSchema.optional() }),
     output: z.void(),
   }),
-  stopApp: defineContract({ channel: "stop-app", input: ofApp, output: z.void() }),
+  stopApp: defineContract({ channel: "stop-app", input: appRefSchema, output: z.void() }),
   restartApp: defineContract({
     channel: "restart-app",
     input: z.object({
@@ -233,7 +234,7 @@ export const appContracts = {
   }),
   getCloudSandboxStatus: defineContract({
     channel: "get-cloud-sandbox-status",
-    input: ofApp,
+    input: appRefSchema,
     output: cloudSandboxStatusSchema.nullable(),
   }),
   createCloudSandboxShareLink: defineContract({
@@ -245,7 +246,7 @@ export const appContracts = {
     channel: "edit-app-file",
     input: z.object({ appId: z.number(), filePath: z.string(), content: z.string() }),
     output: z.object({ warning: z.string().optional() }),
-    invalidates: ({ appId }) => [{ family: "versions", appId }],
+    invalidates: versionsOf,
   }),
   readAppFile: defineContract({
     channel: "read-app-file",
@@ -293,7 +294,7 @@ export const appContracts = {
   }),
   addToFavorite: defineContract({
     channel: "add-to-favorite",
-    input: ofApp,
+    input: appRefSchema,
     output: z.object({ isFavorite: z.boolean() }),
     invalidates: ({ appId }) => [apps, oneApp(appId)],
     originHandles: () => [apps],
@@ -338,7 +339,7 @@ export const appContracts = {
   }),
   getCurrentCommitHash: defineContract({
     channel: "app:get-current-commit-hash",
-    input: ofApp,
+    input: appRefSchema,
     output: z.object({ commitHash: textOrNull }),
   }),
   saveAppScreenshot: defineContract({
@@ -348,7 +349,7 @@ export const appContracts = {
   }),
   listAppScreenshots: defineContract({
     channel: "app:list-screenshots",
-    input: ofApp,
+    input: appRefSchema,
     output: z.object({
       screenshots: z.array(z.object({ commitHash: z.string(), url: z.string() })),
     }),

@@ -1,0 +1,44 @@
+import { z } from "zod";
+import { defineContract } from "#bridge/shared/contract.ts";
+import { appRefSchema } from "./common.ts";
+import { versionsOf } from "./scopes.ts";
+
+const uncommittedFileSchema = z.object({
+  path: z.string(),
+  status: z.enum(["added", "modified", "deleted", "renamed"]),
+  oldPath: z.string().optional(),
+  additions: z.int().nonnegative(),
+  deletions: z.int().nonnegative(),
+});
+export type UncommittedFile = z.infer<typeof uncommittedFileSchema>;
+
+export const gitContracts = {
+  getUncommittedFiles: defineContract({
+    channel: "git:get-uncommitted-files",
+    input: appRefSchema,
+    output: z.array(uncommittedFileSchema),
+  }),
+  getUncommittedFileDiff: defineContract({
+    channel: "git:get-uncommitted-file-diff",
+    input: z.object({ appId: z.number(), filePath: z.string() }),
+    output: z.object({ path: z.string(), oldContent: z.string(), newContent: z.string() }),
+  }),
+  /** Answers the new commit's hash. */
+  commitChanges: defineContract({
+    channel: "git:commit-changes",
+    input: z.object({
+      appId: z.number(),
+      message: z.string(),
+      /** Accepted from older callers; every change is committed. */
+      filesToStage: z.array(z.string()).optional(),
+    }),
+    output: z.string(),
+    invalidates: versionsOf,
+  }),
+  discardChanges: defineContract({
+    channel: "git:discard-changes",
+    input: appRefSchema,
+    output: z.void(),
+    invalidates: versionsOf,
+  }),
+};

@@ -1,0 +1,27 @@
+import { z } from "zod";
+import { defineContract } from "#bridge/shared/contract.ts";
+import { versionsOf } from "./scopes.ts";
+
+/** Paths are relative to the app's folder. */
+const fileShape = { appId: z.number(), relPath: z.string() };
+
+export const officeContracts = {
+  /** Null when there is no such document. */
+  parseFile: defineContract({
+    channel: "office-parse-file",
+    input: z.object(fileShape),
+    output: z.object({ kind: z.enum(["docx", "pptx", "xlsx"]), data: z.unknown() }).nullable(),
+  }),
+  writeXlsxFile: defineContract({
+    channel: "office-write-xlsx-file",
+    input: z.object({ ...fileShape, workbook: z.unknown() }),
+    output: z.object({}),
+    invalidates: versionsOf,
+  }),
+  writeDocxFile: defineContract({
+    channel: "office-write-docx-file",
+    input: z.object({ ...fileShape, document: z.unknown() }),
+    output: z.object({}),
+    invalidates: versionsOf,
+  }),
+};

@@ -1,0 +1,55 @@
+import { z } from "zod";
+import { defineContract } from "#bridge/shared/contract.ts";
+import { userSettingsSchema, webAutomationBrowserSchema } from "#bridge/shared/settings-record.ts";
+
+const tessorinBridgeStatusSchema = z.object({
+  /** Its local servers are up. */
+  running: z.boolean(),
+  extensionConnected: z.boolean(),
+  lastError: z.string().nullable(),
+});
+export type TessorinBridgeStatus = z.infer<typeof tessorinBridgeStatusSchema>;
+
+const installedBrowserSchema = z.object({
+  id: webAutomationBrowserSchema.exclude(["auto"]),
+  name: z.string(),
+  executablePath: z.string().nullable(),
+  /** The default profile's folder, if there is one. */
+  profilePath: z.string().nullable(),
+  detected: z.boolean(),
+  /** How the embedded browser can use the sessions that the user is signed in to there. */
+  sessionImport: z.enum(["embedded-profile", "external-bridge", "unsupported"]),
+  note: z.string(),
+});
+export type InstalledBrowser = z.infer<typeof installedBrowserSchema>;
+
+export const settingsContracts = {
+  getUserSettings: defineContract({
+    channel: "get-user-settings",
+    input: z.void(),
+    output: userSettingsSchema,
+  }),
+  /** Replaces the given keys, each as a whole, and answers the whole record. */
+  setUserSettings: defineContract({
+    channel: "set-user-settings",
+    input: userSettingsSchema.partial(),
+    output: userSettingsSchema,
+  }),
+  /** A key that does not pass is an error, whose kind says why. */
+  validateProviderApiKey: defineContract({
+    channel: "validate-provider-api-key",
+    input: z.object({ provider: z.enum(["google", "openrouter", "auto"]), apiKey: z.string() }),
+    output: z.object({ ok: z.literal(true) }),
+  }),
+  getTessorinBridgeStatus: defineContract({
+    channel: "get-tessorin-bridge-status",
+    input: z.void(),
+    output: tessorinBridgeStatusSchema,
+  }),
+  /** Every browser that the system knows, found or not. */
+  getInstalledBrowsers: defineContract({
+    channel: "get-installed-browsers",
+    input: z.void(),
+    output: z.array(installedBrowserSchema),
+  }),
+};
