@@ -1,3 +1,4 @@
+import { windowInfrastructureEvents } from "#bridge/contracts/window-infrastructure.ts";
 import { EntityDisposalRegistry } from "#bridge/shared/entity-disposal.ts";
 import type { EntityDisposedMessage, EntityRef } from "#bridge/shared/window-sessions.ts";
 import { createLogger } from "#host/core/logging.ts";
@@ -27,7 +28,7 @@ export class EntityDisposalPublisher {
     const message: EntityDisposedMessage = { epoch: ++this.#epoch, entity };
     for (const endpoint of this.#windows.liveEndpoints()) {
       try {
-        endpoint.send("window:entity-disposed", message);
+        endpoint.send(windowInfrastructureEvents.entityDisposed.channel, message);
       } catch (error) {
         const webContentsId = endpoint.id;
         log.error("Renderer entity disposal delivery failed", { entity, webContentsId, error });

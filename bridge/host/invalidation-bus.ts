@@ -1,3 +1,4 @@
+import { windowInfrastructureEvents } from "#bridge/contracts/window-infrastructure.ts";
 import {
   compactRecoveryScope,
   dedupeScopes,
@@ -81,7 +82,7 @@ export class QueryInvalidationBus {
     };
     this.#pending = [];
     for (const endpoint of this.#registry.liveEndpoints())
-      safeSend(endpoint, "window:query-invalidations", message);
+      safeSend(endpoint, windowInfrastructureEvents.queryInvalidations.channel, message);
   }
 
   /** The batches after the given epoch, or recovery scopes where the journal no longer has them. */

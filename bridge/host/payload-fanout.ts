@@ -1,3 +1,5 @@
+import { type ChatResponseChunk, chatStreamContract } from "#bridge/contracts/chat-stream.ts";
+import { type AppOutputEvent, miscEvents } from "#bridge/contracts/misc.ts";
 import type { InterestKind } from "#bridge/shared/window-sessions.ts";
 import { createLogger } from "#host/core/logging.ts";
 import { type WindowRegistry, windowRegistry } from "./window-registry.ts";
@@ -196,12 +198,12 @@ function interestKey(interest: InterestKind): string {
     : `chat-chunk:${interest.chatId}`;
 }
 
-export const appOutputFanout = new WindowPayloadFanout(windowRegistry, {
-  channel: "app:output-batch",
+export const appOutputFanout = new WindowPayloadFanout<AppOutputEvent>(windowRegistry, {
+  channel: miscEvents.appOutputBatch.channel,
 });
 
-export const chatChunkFanout = new WindowPayloadFanout(windowRegistry, {
-  channel: "chat:response:chunk",
+export const chatChunkFanout = new WindowPayloadFanout<ChatResponseChunk>(windowRegistry, {
+  channel: chatStreamContract.events.chunk.channel,
   flushDelayMs: 0,
   delivery: "individual",
 });
