@@ -14,20 +14,22 @@ import {
   windowSessionIdSchema,
 } from "#bridge/shared/window-sessions.ts";
 
-const id = z.number().int().positive();
-const epoch = z.number().int().nonnegative();
+const id = z.int().positive();
+const epoch = z.int().nonnegative();
 const transferRef = z.object({ transferId: z.uuid() });
 const windowRef = z.object({ windowSessionId: windowSessionIdSchema });
 
 /** The chat tab that a transfer takes out of its source window. */
-export const transferredChatTabSchema = transferRef.extend({
+export const transferredChatTabSchema = z.object({
+  ...transferRef.shape,
   tabInstanceId: z.uuid(),
   chatId: id,
 });
 export type TransferredChatTab = z.infer<typeof transferredChatTabSchema>;
 
 /** What a page needs to know before it shows anything. */
-export const windowBootstrapSchema = windowRef.extend({
+export const windowBootstrapSchema = z.object({
+  ...windowRef.shape,
   currentQueryInvalidationEpoch: epoch,
   missedInvalidations: z.array(queryInvalidationBatchSchema),
   recoveryScopes: z.array(queryInvalidationScopeSchema),
@@ -51,7 +53,8 @@ export const windowInfrastructureContracts = {
   }),
   beginChatTabTransfer: defineContract({
     channel: "window-infrastructure:begin-chat-tab-transfer",
-    input: transferRef.extend({
+    input: z.object({
+      ...transferRef.shape,
       payload: chatTabTransferPayloadSchema,
       tabs: chatTabOwnershipListSchema,
     }),

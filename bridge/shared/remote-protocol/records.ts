@@ -3,7 +3,7 @@ import { z } from "zod";
 /** Spoken by every machine; a window that speaks another version has to reload. */
 export const remoteProtocolVersion = 1;
 
-const count = z.number().int().nonnegative();
+const count = z.int().nonnegative();
 const identity = z.string().min(1).max(256);
 // What a machine puts into an envelope is checked by its own codecs.
 const encoded = z.unknown();
@@ -17,7 +17,8 @@ export const remoteMachineAddressSchema = z.object({
 export type RemoteMachineAddress = z.infer<typeof remoteMachineAddressSchema>;
 
 /** One intent of a window; a retry carries the same `messageId`. */
-export const remoteDispatchEnvelopeSchema = remoteMachineAddressSchema.extend({
+export const remoteDispatchEnvelopeSchema = z.object({
+  ...remoteMachineAddressSchema.shape,
   expectedActorInstanceId: identity.optional(),
   messageId: identity,
   causationId: identity.optional(),
@@ -28,14 +29,16 @@ export const remoteDispatchEnvelopeSchema = remoteMachineAddressSchema.extend({
 export type RemoteDispatchEnvelope = z.infer<typeof remoteDispatchEnvelopeSchema>;
 
 /** The whole state that windows see of an actor, at one revision. */
-export const remoteSnapshotEnvelopeSchema = remoteMachineAddressSchema.extend({
+export const remoteSnapshotEnvelopeSchema = z.object({
+  ...remoteMachineAddressSchema.shape,
   actorInstanceId: identity,
   revision: count,
   encodedState: encoded,
 });
 export type RemoteSnapshotEnvelope = z.infer<typeof remoteSnapshotEnvelopeSchema>;
 
-export const remoteDisposedEnvelopeSchema = remoteMachineAddressSchema.extend({
+export const remoteDisposedEnvelopeSchema = z.object({
+  ...remoteMachineAddressSchema.shape,
   actorInstanceId: identity,
   finalRevision: count,
 });
@@ -49,7 +52,8 @@ export const remoteActorPositionSchema = z.object({
 export type RemoteActorPosition = z.infer<typeof remoteActorPositionSchema>;
 
 /** How a tracked operation ended. */
-export const remoteOperationOutcomeEnvelopeSchema = remoteMachineAddressSchema.extend({
+export const remoteOperationOutcomeEnvelopeSchema = z.object({
+  ...remoteMachineAddressSchema.shape,
   requestId: identity,
   invocationRef: encoded,
   outcome: encoded,

@@ -1,0 +1,49 @@
+import { z } from "zod";
+import { defineContract } from "#bridge/shared/contract.ts";
+import { appRefSchema } from "./common.ts";
+
+/** Why a statement may lose data. */
+export const migrationWarningReasonSchema = z.enum([
+  "drop_table",
+  "drop_column",
+  "alter_column_type",
+  "truncate",
+  "drop_schema",
+  "schema_hazard",
+]);
+export type MigrationWarningReason = z.infer<typeof migrationWarningReasonSchema>;
+
+export const destructiveStatementSchema = z.object({
+  /** Position in the preview's statements, from 0. */
+  index: z.number(),
+  reason: migrationWarningReasonSchema,
+});
+export type DestructiveStatement = z.infer<typeof destructiveStatementSchema>;
+
+/** What would make the production database match the development one. */
+export const migrationPreviewSchema = z.object({
+  /** Names the plan when it is applied. */
+  migrationId: z.uuid(),
+  statements: z.array(z.string()),
+  hasDataLoss: z.boolean(),
+  warningReasons: z.array(migrationWarningReasonSchema),
+  destructiveStatements: z.array(destructiveStatementSchema),
+});
+export type MigrationPreview = z.infer<typeof migrationPreviewSchema>;
+
+export const migrationContracts = {
+  migrate: defineContract({
+    channel: "migration:migrate",
+    input: z.object({ appId: z.number(), migrationId: z.uuid() }),
+    output: z.object({
+      success: z.boolean(),
+      /** There was nothing to apply. */
+      noChanges: z.boolean().optional(),
+    }),
+  }),
+  preview: defineContract({
+    channel: "migration:preview",
+    input: appRefSchema,
+    output: migrationPreviewSchema,
+  }),
+};

@@ -1,0 +1,51 @@
+import { z } from "zod";
+import { defineContract } from "#bridge/shared/contract.ts";
+
+/** The word under which a prompt is mentioned; an empty one counts as none. */
+const slug = z
+  .string()
+  .regex(/^[a-zA-Z0-9-]*$/, "Slug must be letters, numbers, and hyphens only")
+  .transform((text) => (text === "" ? undefined : text))
+  .nullish();
+
+export const promptRecordSchema = z.object({
+  id: z.number(),
+  title: z.string(),
+  description: z.string().nullable(),
+  content: z.string(),
+  slug: z.string().nullable(),
+  createdAt: z.date(),
+  updatedAt: z.date(),
+});
+export type PromptRecord = z.infer<typeof promptRecordSchema>;
+
+export const promptContracts = {
+  list: defineContract({
+    channel: "prompts:list",
+    input: z.void(),
+    output: z.array(promptRecordSchema),
+  }),
+  create: defineContract({
+    channel: "prompts:create",
+    input: z.object({
+      title: z.string(),
+      description: z.string().optional(),
+      content: z.string(),
+      slug,
+    }),
+    output: promptRecordSchema,
+  }),
+  /** What is absent stays as it is. */
+  update: defineContract({
+    channel: "prompts:update",
+    input: z.object({
+      id: z.number(),
+      title: z.string().optional(),
+      description: z.string().optional(),
+      content: z.string().optional(),
+      slug,
+    }),
+    output: z.void(),
+  }),
+  delete: defineContract({ channel: "prompts:delete", input: z.number(), output: z.void() }),
+};

@@ -1,0 +1,121 @@
+import { z } from "zod";
+
+/** How a journey, and the test made from it, signs the test user in. */
+export const testAuthModeSchema = z.enum(["none", "neon-better-auth", "supabase-password"]);
+export type TestAuthMode = z.infer<typeof testAuthModeSchema>;
+
+/** How a recorded element is found again. */
+export const recorderLocatorSchema = z.object({
+  kind: z.enum(["testid", "role", "placeholder", "label", "text", "css"]),
+  value: z.string().max(1024),
+  /** The accessible name that goes with a role. */
+  name: z.string().max(1024).optional(),
+  exact: z.boolean().optional(),
+  /** Which one of several matches. */
+  nth: z.int().nonnegative().optional(),
+});
+export type RecorderLocator = z.infer<typeof recorderLocatorSchema>;
+
+/** Whether a path leads to a page of the app itself, whatever the app's address is. */
+export function isAppRelativePath(path: string): boolean {
+  // Browsers drop these characters before they read an address, so "/\n/host" names a host.
+  const read = path.replaceAll(/[\t\n\r]/g, "");
+  const origin = "http://app.invalid";
+  return /^\/(?![/\\])/.test(read) && URL.parse(read, origin)?.origin === origin;
+}
+
+const locator = recorderLocatorSchema;
+const value = z.string().max(10_000);
+
+/** One step of a recorded journey. */
+export const recordedActionSchema = z.discriminatedUnion("kind", [
+  z.object({ kind: z.literal("click"), locator }),
+  z.object({ kind: z.literal("dblclick"), locator }),
+  z.object({ kind: z.literal("fill"), locator, value }),
+  z.object({
+    kind: z.literal("press"),
+    /** Absent for a key pressed on the page. */
+    locator: locator.optional(),
+    key: z.string().max(64),
+  }),
+  z.object({ kind: z.literal("check"), locator }),
+  z.object({ kind: z.literal("uncheck"), locator }),
+  z.object({ kind: z.literal("select"), locator, values: z.array(value).max(100) }),
+  z.object({
+    kind: z.literal("navigate"),
+    path: z
+      .string()
+      .max(2048)
+      .refine(isAppRelativePath, { message: "navigate path must be app-relative" }),
+    /** The page where the journey began. */
+    initial: z.literal(true).optional(),
+  }),
+  z.object({ kind: z.literal("back") }),
+  z.object({ kind: z.literal("forward") }),
+]);
+export type RecordedAction = z.infer<typeof recordedActionSchema>;
+
+const maxTestNameLength = 120;
+
+export const recordedTestDraftSchema = z.object({
+  version: z.literal(1),
+  draftId: z.string().min(1).max(128),
+  testName: z.string().trim().min(1).max(maxTestNameLength).optional(),
+  authMode: testAuthModeSchema,
+  actions: z.array(recordedActionSchema).max(5000),
+});
+export type RecordedTestDraft = z.infer<typeof recordedTestDraftSchema>;
+
+export function recordingNeedsAuth(draft: Pick<RecordedTestDraft, "authMode">): boolean {
+  return draft.authMode !== "none";
+}
+
+/** A test's name on one line, no longer than a draft may hold; empty without a name. */
+export function normalizeTestName(name = ""): string {
+  return name.replaceAll(/\s+/g, " ").trim().slice(0, maxTestNameLength).trim();
+}
+
+/** One line of a proposed test: a recorded step, or something to check after it. */
+export const assertionProposalItemSchema = z.discriminatedUnion("kind", [
+  z.object({
+    kind: z.literal("step"),
+    /** Index of the recorded action. */
+    stepIndex: z.int().nonnegative(),
+    text: z.string().max(20_000),
+  }),
+  z.object({
+    kind: z.literal("assertion"),
+    id: z.string().min(1).max(128),
+    text: z.string().max(2000),
+    code: value.nullable(),
+    needsCode: z.boolean(),
+    origin: z.enum(["model", "user"]),
+  }),
+]);
+export type AssertionProposalItem = z.infer<typeof assertionProposalItemSchema>;
+
+export const assertionProposalItemsSchema = z.array(assertionProposalItemSchema).max(10_000);
+
+export const assertionProposalIdSchema = z.string().max(128);
+
+/** What the response tag of proposed assertions holds as JSON. */
+export const assertionProposalPayloadSchema = z.object({
+  version: z.literal(2),
+  appId: z.int(),
+  draft: recordedTestDraftSchema,
+  testTitle: z.string(),
+  specPath: z.string().nullable(),
+  items: assertionProposalItemsSchema,
+  pendingWriteItems: assertionProposalItemsSchema.optional(),
+});
+export type AssertionProposalPayload = z.infer<typeof assertionProposalPayloadSchema>;
+
+export function isAssertionItem(
+  item: AssertionProposalItem,
+): item is Extract<AssertionProposalItem, { kind: "assertion" }> {
+  return item.kind === "assertion";
+}
+
+export function countAssertionItems(items: readonly AssertionProposalItem[]): number {
+  return items.filter(isAssertionItem).length;
+}

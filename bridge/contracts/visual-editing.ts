@@ -1,0 +1,55 @@
+import { z } from "zod";
+import { defineContract } from "#bridge/shared/contract.ts";
+
+// Every value is a CSS text as the editor made it.
+const css = z.string().optional();
+const sides = z.object({ left: css, right: css, top: css, bottom: css }).optional();
+
+export const visualEditingStylesSchema = z.object({
+  margin: sides,
+  padding: sides,
+  dimensions: z.object({ width: css, height: css }).optional(),
+  border: z.object({ width: css, radius: css, color: css }).optional(),
+  backgroundColor: css,
+  text: z.object({ fontSize: css, fontWeight: css, color: css, fontFamily: css }).optional(),
+});
+export type VisualEditingStyles = z.infer<typeof visualEditingStylesSchema>;
+
+/** What the user changed on one component of the page. */
+export const visualEditingChangeSchema = z.object({
+  componentId: z.string(),
+  componentName: z.string(),
+  /** The component's source file, relative to the app's folder. */
+  relativePath: z.string(),
+  lineNumber: z.number(),
+  styles: visualEditingStylesSchema,
+  textContent: z.string().optional(),
+  imageSrc: z.string().optional(),
+  imageUpload: z
+    .object({ fileName: z.string(), base64Data: z.string(), mimeType: z.string() })
+    .optional(),
+});
+export type VisualEditingChange = z.infer<typeof visualEditingChangeSchema>;
+
+/** What of a component can be edited in place. */
+export const componentAnalysisSchema = z.object({
+  isDynamic: z.boolean(),
+  hasStaticText: z.boolean(),
+  hasImage: z.boolean(),
+  imageSrc: z.string().optional(),
+  isDynamicImage: z.boolean().optional(),
+});
+export type ComponentAnalysis = z.infer<typeof componentAnalysisSchema>;
+
+export const visualEditingContracts = {
+  applyChanges: defineContract({
+    channel: "apply-visual-editing-changes",
+    input: z.object({ appId: z.number(), changes: z.array(visualEditingChangeSchema) }),
+    output: z.void(),
+  }),
+  analyzeComponent: defineContract({
+    channel: "analyze-component",
+    input: z.object({ appId: z.number(), componentId: z.string() }),
+    output: componentAnalysisSchema,
+  }),
+};
