@@ -1,0 +1,102 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { apps, closeDatabase, db, initializeDatabase } from "../database/index.ts";
+import { scrubGitRemoteTokens } from "./git-remotes.ts";
+import { cleanupOldMedia } from "./old-media.ts";
+
+let root: string;
+let pruned: string[];
+const services = {
+  resolveAppDirectory: ({ path }: { path: string }) => join(root, path),
+  pruneMediaManifest: async (folder: string) => void pruned.push(folder),
+};
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), "maintenance-"));
+  pruned = [];
+  initializeDatabase(":memory:");
+  const names = ["shop", "blog", "gone"];
+  db.insert(apps)
+    .values(names.map((name) => ({ name, path: name })))
+    .run();
+  for (const name of ["shop", "blog"]) mkdirSync(join(root, name));
+});
+afterEach(() => {
+  closeDatabase();
+  rmSync(root, { recursive: true });
+});
+
+function write(path: string, { daysOld = 0, text = "x" } = {}): string {
+  const file = join(root, path);
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, text);
+  const time = Date.now() / 1000 - daysOld * 24 * 60 * 60;
+  utimesSync(file, time, time);
+  return file;
+}
+
+test("media older than a month go, in both media folders", async () => {
+  const old = [
+    write("shop/.morvint/media/old.png", { daysOld: 31 }),
+    write("shop/.velkrinStudio/media/old.png", { daysOld: 31 }),
+  ];
+  const kept = [
+    write("shop/.morvint/media/new.png", { daysOld: 29 }),
+    write("shop/.morvint/media/attachments-manifest.json", { daysOld: 31 }),
+    write("shop/.morvint/media/folder/old.png", { daysOld: 31 }),
+    write("shop/public/old.png", { daysOld: 31 }),
+  ];
+  await cleanupOldMedia(services);
+  expect(old.filter((file) => existsSync(file))).toEqual([]);
+  expect(kept.filter((file) => !existsSync(file))).toEqual([]);
+  expect(pruned).toEqual([join(root, "shop")]);
+});
+
+test("no link leads the cleanup out of an app", async () => {
+  const outside = write("photos/old.png", { daysOld: 31 });
+  write("shop/.morvint/media/new.png");
+  symlinkSync(outside, join(root, "shop/.morvint/media/link.png"));
+  mkdirSync(join(root, "blog/.morvint"));
+  symlinkSync(join(root, "photos"), join(root, "blog/.morvint/media"));
+  mkdirSync(join(root, "photos/media"));
+  const linkedParent = write("photos/media/old.png", { daysOld: 31 });
+  symlinkSync(join(root, "photos"), join(root, "blog/.velkrinStudio"));
+
+  await cleanupOldMedia(services);
+  expect(existsSync(outside) && existsSync(linkedParent)).toBe(true);
+  expect(existsSync(join(root, "shop/.morvint/media/link.png"))).toBe(true);
+  expect(pruned).toEqual([join(root, "shop")]);
+});
+
+test("GitHub remotes lose the credentials in their addresses, and nothing else changes", async () => {
+  const shop = write("shop/.git/config", {
+    text: `[remote "origin"]\n\turl = https://me:ghp_secret@github.com/me/shop.git\n# café\n`,
+  });
+  const other = `[remote "origin"]
+	url = https://me:secret@example.com/me/blog.git
+[remote "second"]
+	url = https://github.com/me/blog.git
+[remote "third"]
+	url = https://me:secret@github.com.example.com/me/blog.git
+`;
+  const blog = write("blog/.git/config", { text: other, daysOld: 1 });
+  const { mtimeMs } = statSync(blog);
+  await scrubGitRemoteTokens(services);
+  expect(readFileSync(shop, "utf8")).toBe(
+    `[remote "origin"]\n\turl = https://github.com/me/shop.git\n# café\n`,
+  );
+  expect(readFileSync(blog, "utf8")).toBe(other);
+  expect(statSync(blog).mtimeMs).toBe(mtimeMs);
+});
