@@ -4,19 +4,21 @@ import { defineContract, defineEvent } from "#bridge/shared/contract.ts";
 export const consentDecisionSchema = z.enum(["accept-once", "accept-always", "decline"]);
 export type ConsentDecision = z.infer<typeof consentDecisionSchema>;
 
+const optionsRequired = "options are required for radio and checkbox questions";
+
 /** One question that a running turn asks the user. */
 export const userInputQuestionSchema = z
   .object({
     id: z.string(),
     type: z.enum(["text", "radio", "checkbox"]),
     question: z.string(),
-    options: z.array(z.string()).min(1).optional(),
+    options: z.array(z.string()).min(1, optionsRequired).optional(),
     required: z.boolean().optional(),
     placeholder: z.string().optional(),
   })
   .refine(({ type, options }) => type === "text" || options !== undefined, {
     path: ["options"],
-    message: "options are required for radio and checkbox questions",
+    message: optionsRequired,
   });
 export type UserInputQuestion = z.infer<typeof userInputQuestionSchema>;
 

@@ -60,6 +60,8 @@ function isPlainRecord(value: object): boolean {
 
 function textCost(text: string): number {
   let bytes = 4 + text.length;
+  // Attachments are megabytes of ASCII: this search passes them many times faster than the loop.
+  if (!/[\u0080-\uffff]/.test(text)) return bytes;
   for (let i = 0; i < text.length; i += 1) {
     const unit = text.charCodeAt(i);
     if (unit < 0x80) continue;
