@@ -32,15 +32,17 @@ export type EventPayload<E extends IpcEventContract> = z.output<E["payload"]>;
 type Argument<C extends { input: z.ZodType }> =
   undefined extends ContractInput<C> ? [input?: ContractInput<C>] : [input: ContractInput<C>];
 
-const unavailable = (channel: string, what = "") =>
-  `[${channel}] IPC renderer ${what}not available. Make sure this is called from the renderer process.`;
+const noBridge = (channel: string) =>
+  `[${channel}] IPC renderer not available. Make sure this is called from the renderer process.`;
+const noSend = (channel: string) =>
+  `[${channel}] IPC renderer send not available. Make sure this is called from the renderer process.`;
 
 // The bridge is looked up at every call, so clients may be built before it exists.
 
 export function createContractClient<T extends RequestTable>(table: T): ContractClient<T> {
   return mapTable(table, ({ channel }) => async (input: unknown) => {
     const ipc = globalThis.hostBridge?.ipc;
-    if (!ipc) throw new Error(unavailable(channel));
+    if (!ipc) throw new Error(noBridge(channel));
     const reply = await (ipc.invokeEnvelope
       ? ipc.invokeEnvelope(channel, input)
       : ipc.invoke(channel, input));
@@ -51,7 +53,7 @@ export function createContractClient<T extends RequestTable>(table: T): Contract
 export function createSendClient<T extends SendTable>(table: T): SendClient<T> {
   return mapTable(table, ({ channel }) => (input: unknown) => {
     const ipc = globalThis.hostBridge?.ipc;
-    if (!ipc?.send) throw new Error(unavailable(channel, "send "));
+    if (!ipc?.send) throw new Error(noSend(channel));
     ipc.send(channel, input);
   }) as SendClient<T>;
 }
@@ -65,7 +67,7 @@ function subscriber({ channel, payload: schema }: IpcEventContract) {
   return (listener: (payload: unknown) => void): (() => void) => {
     const ipc = globalThis.hostBridge?.ipc;
     if (!ipc) {
-      console.error(unavailable(channel));
+      console.error(noBridge(channel));
       return () => {};
     }
     return ipc.on(channel, (payload) => {
