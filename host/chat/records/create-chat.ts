@@ -1,0 +1,60 @@
+import { eq } from "drizzle-orm";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import type { ChatMode } from "#bridge/shared/settings-record.ts";
+import { type AppRecord, apps, chats, db } from "#host/core/database/index.ts";
+import { createLogger } from "#host/core/logging.ts";
+import type { ChatServices } from "./services.ts";
+
+const logger = createLogger("chat_creation_utils");
+
+type CreationServices = Pick<ChatServices, "operations" | "currentCommit" | "turns">;
+
+/** Adds a chat to an app and answers its id. */
+export async function createChatForApp(
+  services: CreationServices,
+  { appId, title, initialChatMode }: { appId: number; title?: string; initialChatMode?: ChatMode },
+): Promise<number> {
+  const { operations, turns } = services;
+  turns?.assertAppAvailable(appId);
+  const request = {
+    appId,
+    operation: "create-chat",
+    resources: [
+      { resource: "app-path", mode: "read" as const },
+      "chat-membership",
+      { resource: "repository", mode: "read" as const },
+    ],
+    refuseWhenRecording: "start a new chat",
+  };
+  return operations.run(request, async () => {
+    // The operation may have waited for a while.
+    turns?.assertAppAvailable(appId);
+    const app = db.query.apps.findFirst({ where: eq(apps.id, appId) }).sync();
+    if (!app) throw new VelkrinStudioError("App not found", ErrorKind.NotFound);
+    const initialCommitHash = app.type === "chat" ? null : await commitOf(app, services);
+    const chatMode = initialChatMode ?? (app.type === "chat" ? "local-agent" : null);
+    const { id } = db
+      .insert(chats)
+      .values({ appId, title, initialCommitHash, chatMode })
+      .returning({ id: chats.id })
+      .get();
+    logger.info(
+      "Created chat:",
+      id,
+      "for app:",
+      appId,
+      "with initial commit hash:",
+      initialCommitHash,
+    );
+    return id;
+  });
+}
+
+async function commitOf(app: AppRecord, services: CreationServices): Promise<string | null> {
+  try {
+    return await services.currentCommit(app);
+  } catch (error) {
+    logger.error("Error getting git revision:", error);
+    return null;
+  }
+}

@@ -1,0 +1,47 @@
+import { and, eq, inArray } from "drizzle-orm";
+import { type Chat, chatContracts } from "#bridge/contracts/chat.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { apps, chats, db, messages } from "#host/core/database/index.ts";
+import {
+  chatNotFound,
+  parseReferencedAppIds,
+  parseStoredChatMode,
+} from "../records/chat-record.ts";
+import { messageRecordColumns, toChatMessageRecord } from "../records/message-record.ts";
+
+export function registerGetChat(): void {
+  registerContractHandler(chatContracts.getChat, (_event, chatId) => {
+    const chat = db.query.chats
+      .findFirst({ where: eq(chats.id, chatId), with: { app: { columns: { type: true } } } })
+      .sync();
+    if (!chat) throw chatNotFound();
+    return {
+      id: chat.id,
+      appId: chat.appId,
+      appType: chat.app.type,
+      title: chat.title ?? "",
+      initialCommitHash: chat.initialCommitHash,
+      chatMode: parseStoredChatMode(chat.chatMode),
+      modelSelection: chat.modelSelection,
+      referencedApps: findReferencedApps(chat.referencedAppIds),
+      messages: db
+        .select(messageRecordColumns)
+        .from(messages)
+        .where(eq(messages.chatId, chatId))
+        .orderBy(messages.createdAt, messages.id)
+        .all()
+        .map(toChatMessageRecord),
+    };
+  });
+}
+
+/** In the order in which they were referenced, without those that are gone. */
+function findReferencedApps(stored: unknown): Chat["referencedApps"] {
+  const ids = parseReferencedAppIds(stored);
+  const found = db
+    .select({ id: apps.id, name: apps.name })
+    .from(apps)
+    .where(and(inArray(apps.id, ids), eq(apps.type, "app")))
+    .all();
+  return ids.flatMap((id) => found.filter((app) => app.id === id));
+}

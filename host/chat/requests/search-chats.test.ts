@@ -1,0 +1,49 @@
+import { expect, test } from "vitest";
+import { chatContracts } from "#bridge/contracts/chat.ts";
+import { apps, chats, db, messages } from "#host/core/database/index.ts";
+import { startChatTestHost } from "./test-host.ts";
+
+const { window } = startChatTestHost();
+
+function addChat(appId: number, title: string, day: number, ...contents: string[]): void {
+  const createdAt = new Date(Date.UTC(2025, 0, day));
+  const chat = db.insert(chats).values({ appId, title, createdAt }).returning().get();
+  for (const content of contents) {
+    db.insert(messages).values({ chatId: chat.id, role: "user", content }).run();
+  }
+}
+
+async function search(query: string) {
+  const hits = await window.request(chatContracts.searchChats, { appId: 1, query });
+  return hits.map(({ title, matchedMessageContent }) => [title, matchedMessageContent]);
+}
+
+test("finds titles and messages of one app, one hit a chat, newest first", async () => {
+  db.insert(apps)
+    .values(["Shop", "Blog"].map((name) => ({ name, path: name })))
+    .run();
+  addChat(1, "The cart", 1, "make the CART blue", "and the header");
+  addChat(1, "Carton", 3, "boxes");
+  addChat(1, "Header", 2, "above the cart");
+  addChat(2, "Cart of another app", 4, "cart");
+  expect(await search("cart")).toEqual([
+    ["Carton", null],
+    ["Header", "above the cart"],
+    ["The cart", "make the CART blue"],
+  ]);
+  expect(await search("nothing like it")).toEqual([]);
+});
+
+test("gives the ten newest titles and the ten newest messages", async () => {
+  db.insert(apps).values({ name: "Shop", path: "shop" }).run();
+  for (let day = 1; day <= 12; day++) addChat(1, `Cart ${day}`, day);
+  for (let day = 13; day <= 24; day++) addChat(1, `Chat ${day}`, day, "the cart");
+  const titles = (await search("cart")).map(([title]) => title);
+  expect(titles).toHaveLength(20);
+  expect([titles[0], titles[9], titles[10], titles[19]]).toEqual([
+    "Chat 24",
+    "Chat 15",
+    "Cart 12",
+    "Cart 3",
+  ]);
+});

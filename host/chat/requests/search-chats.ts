@@ -1,0 +1,59 @@
+import { and, asc, desc, eq, like, sql } from "drizzle-orm";
+import { type ChatSearchHit, chatContracts } from "#bridge/contracts/chat.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { chats, db, messages } from "#host/core/database/index.ts";
+
+const maxHitsOfAKind = 10;
+
+const hitColumns = {
+  id: chats.id,
+  appId: chats.appId,
+  title: chats.title,
+  createdAt: chats.createdAt,
+};
+
+export function registerSearchChats(): void {
+  registerContractHandler(chatContracts.searchChats, (_event, { appId, query }) => {
+    const pattern = `%${query}%`;
+    const hits = [...searchTitles(appId, pattern), ...searchMessages(appId, pattern)];
+    // One entry a chat: what a message says replaces the bare title.
+    const byChat = new Map(hits.map((hit) => [hit.id, hit]));
+    return [...byChat.values()].toSorted((a, b) => Number(b.createdAt) - Number(a.createdAt));
+  });
+}
+
+function searchTitles(appId: number, pattern: string): ChatSearchHit[] {
+  return db
+    .select(hitColumns)
+    .from(chats)
+    .where(and(eq(chats.appId, appId), like(chats.title, pattern)))
+    .orderBy(desc(chats.createdAt), desc(chats.id))
+    .limit(maxHitsOfAKind)
+    .all()
+    .map((chat) => ({ ...chat, matchedMessageContent: null }));
+}
+
+/** Chat by chat: one query over all would read and sort every match before it gives the newest. */
+function searchMessages(appId: number, pattern: string): ChatSearchHit[] {
+  const ofApp = db
+    .select(hitColumns)
+    .from(chats)
+    .where(eq(chats.appId, appId))
+    .orderBy(desc(chats.createdAt), desc(chats.id))
+    .all();
+  const inChat = db
+    .select({ matchedMessageContent: messages.content })
+    .from(messages)
+    .where(and(eq(messages.chatId, sql.placeholder("chatId")), like(messages.content, pattern)))
+    .orderBy(asc(messages.id))
+    .limit(sql.placeholder("limit"))
+    .prepare();
+  const hits: ChatSearchHit[] = [];
+  for (const chat of ofApp) {
+    const limit = maxHitsOfAKind - hits.length;
+    if (limit === 0) break;
+    const found = inChat.all({ chatId: chat.id, limit });
+    hits.push(...found.map((message) => ({ ...chat, ...message })));
+  }
+  return hits;
+}
