@@ -9,6 +9,7 @@ const credentials = /(https?:\/\/)[^@/\s]+@(github\.com)(?=[/:\s]|$)/gi;
 
 /** Older versions wrote tokens into the addresses of GitHub remotes; removes them. Never fails. */
 export async function scrubGitRemoteTokens(apps: {
+  /** Not from the path alone: that of a chat project is empty. */
   resolveAppDirectory(app: AppRecord): string;
 }): Promise<void> {
   try {

@@ -12,6 +12,7 @@ const manifestName = "attachments-manifest.json";
 
 /** Deletes media that no chat has needed for a month, in every app. Never fails. */
 export async function cleanupOldMedia(apps: {
+  /** Not from the path alone: that of a chat project is empty. */
   resolveAppDirectory(app: AppRecord): string;
   /** Forgets the attachments of an app whose files are gone. */
   pruneMediaManifest(appFolder: string): Promise<unknown>;
