@@ -10,7 +10,7 @@ export interface EventSource<Events extends Record<string, unknown[]>> {
   on<E extends keyof Events>(event: E, listener: (...args: Events[E]) => void): () => void;
 }
 
-export interface Shell extends EventSource<{
+export type ShellEvents = {
   "open-url": [url: string];
   activate: [];
   "window-all-closed": [];
@@ -18,7 +18,9 @@ export interface Shell extends EventSource<{
   "will-quit": [];
   quit: [exitCode: number];
   "child-process-gone": [details: { type: string; reason: string; exitCode: number }];
-}> {
+};
+
+export interface Shell extends EventSource<ShellEvents> {
   /** File URL of the entry page, as the trust policy knows it. */
   readonly packagedUrl: string;
   readonly ipc: Ipc;
@@ -32,7 +34,7 @@ export interface Shell extends EventSource<{
   createWindow(options: WindowOptions): Promise<ShellWindow>;
   /** Serves a custom URL scheme to the pages; pages ask for it as a path of their own origin. */
   protocol(scheme: string, handler: (request: Request) => Promise<Response>): void;
-  /** The application menu; outside macOS it consists of its shortcuts only. */
+  /** The application menu. Windows draw no menu bar: it consists of the shortcuts of its roles. */
   setMenu(items: MenuItem[]): void;
   /** Null where the desktop has no place for tray icons. */
   createTray(options: { icon: Buffer; tooltip: string; onClick(): void }): Promise<Tray | null>;
@@ -63,13 +65,15 @@ export interface WindowOptions {
   minHeight: number;
 }
 
-export interface ShellWindow extends EventSource<{
+export type WindowEvents = {
   focus: [];
   close: [];
   closed: [];
   unresponsive: [];
   responsive: [];
-}> {
+};
+
+export interface ShellWindow extends EventSource<WindowEvents> {
   readonly id: number;
   readonly page: PageEndpoint;
   isDestroyed(): boolean;
@@ -99,20 +103,18 @@ export interface WindowEndpoint {
   on(event: "destroyed", listener: () => void): () => void;
 }
 
-export interface PageEndpoint
-  extends
-    Omit<WindowEndpoint, "on">,
-    EventSource<{
-      destroyed: [];
-      loaded: [];
-      "load-failed": [details: { url: string; code: string; description: string }];
-      "will-prevent-unload": [];
-      "navigation-started": [
-        navigation: { url: string; mainFrame: boolean; sameDocument: boolean },
-      ];
-      "process-gone": [details: { reason: string; exitCode: number }];
-      "context-menu": [menu: ContextMenuRequest];
-    }> {
+export type PageEvents = {
+  destroyed: [];
+  /** The product page has loaded and hears what the host sends. */
+  loaded: [];
+  "load-failed": [details: { url: string; code: string; description: string }];
+  "will-prevent-unload": [];
+  "navigation-started": [navigation: { url: string; mainFrame: boolean; sameDocument: boolean }];
+  "process-gone": [details: { reason: string; exitCode: number }];
+  "context-menu": [menu: ContextMenuRequest];
+};
+
+export interface PageEndpoint extends Omit<WindowEndpoint, "on">, EventSource<PageEvents> {
   /** Loads the product page. */
   load(): Promise<void>;
   reload(options?: { ignoreCache: boolean }): void;
@@ -163,7 +165,6 @@ export interface MenuItem {
   /** A command that the page's own editing or window offers; needs no `click`. */
   role?: MenuRole;
   type?: "separator";
-  accelerator?: string;
   enabled?: boolean;
   click?(): void;
   submenu?: MenuItem[];
@@ -180,9 +181,6 @@ export type MenuRole =
   | "reload"
   | "forceReload"
   | "toggleDevTools"
-  | "resetZoom"
-  | "zoomIn"
-  | "zoomOut"
   | "togglefullscreen"
   | "minimize"
   | "close"

@@ -1,0 +1,52 @@
+import type { ChannelLists } from "./channel-lists.ts";
+import type { MenuCommand } from "./shortcuts.ts";
+
+/** What the host hands to the bridge script of each page. */
+export interface BridgeSettings extends ChannelLists {
+  /** Path of the WebSocket on the page's own origin. */
+  socketPath: string;
+}
+
+/** What the bridge script of a window's page tells the desktop layer, apart from requests. */
+export type WindowNotice =
+  /** Names the socket that belongs to this page. */
+  | { type: "socket"; nonce: string }
+  | { type: "focus"; hasFocus: boolean }
+  /** The window has another size, or was hidden or shown. */
+  | { type: "resize" }
+  /** Files were dropped; the desktop layer answers with `deliverDrop`. */
+  | { type: "drop"; count: number };
+
+/** What it tells of any page, also of frames. */
+export type PageNotice =
+  | WindowNotice
+  /** The user pressed the keys of a menu command. */
+  | { type: "command"; command: MenuCommand }
+  /** The user asked for a context menu. The word is the one under the pointer, in a text field. */
+  | { type: "context-menu"; editable: boolean; selection: string; word?: string }
+  /** The user chose an entry of the menu that `showMenu` drew. */
+  | { type: "menu-choice"; id: number }
+  /** A frame is about to open a window, with this text of features. */
+  | { type: "window-features"; features: string };
+
+/** One row of a menu that the bridge script draws. */
+export type MenuRow =
+  | { type: "separator" }
+  | { type: "item"; id: number; label: string; keys?: string; enabled: boolean }
+  | { type: "submenu"; label: string; rows: MenuRow[] };
+
+/** What the desktop layer calls in the bridge script's world. */
+export interface BridgeCalls {
+  showMenu(rows: MenuRow[]): void;
+  /** Replaces the word for which the last context menu was asked. */
+  replaceWord(word: string): void;
+  /** Lets the page see the drop whose files have these paths. */
+  deliverDrop(paths: string[]): void;
+}
+
+/** The events by which the page's world and the bridge script's world exchange packets. */
+export const fromPage = "morvint-bridge:from-page";
+export const toPage = "morvint-bridge:to-page";
+
+/** The event by which a frame tells the features of the window that it is about to open. */
+export const windowFeatures = "morvint-bridge:window-features";

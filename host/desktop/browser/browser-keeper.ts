@@ -1,0 +1,109 @@
+import { constants } from "node:os";
+import { createLogger } from "#host/core/logging.ts";
+import { Emitter } from "../emitter.ts";
+import type { BrowserCommands } from "../types.ts";
+import { type Target, Targets } from "../windows/target.ts";
+import {
+  type BrowserExit,
+  type BrowserOptions,
+  type BrowserProcess,
+  startBrowser,
+} from "./browser-process.ts";
+
+const logger = createLogger("desktop");
+
+type KeeperEvents = {
+  /** The browser has died, and every window with it. */
+  died: [details: { reason: string; exitCode: number }];
+  /** Another browser runs and can show the windows again. */
+  replaced: [];
+  /** Browsers keep dying, so none is started any more. */
+  lost: [];
+};
+
+interface RunningBrowser {
+  process: BrowserProcess;
+  targets: Targets;
+}
+
+// A browser that dies this often within this time would go on to do so.
+const mostDeaths = 3;
+const deathWindow = 60_000;
+
+/** Keeps a browser running: when it dies, another one takes its place. */
+export class BrowserKeeper implements BrowserCommands {
+  readonly #options: BrowserOptions;
+  readonly #prepare: (browser: BrowserCommands) => Promise<unknown>;
+  readonly #events = new Emitter<KeeperEvents>();
+  readonly on: Emitter<KeeperEvents>["on"] = (event, listener) => this.#events.on(event, listener);
+  #running: Promise<RunningBrowser>;
+  #deaths: number[] = [];
+  #isStopped = false;
+
+  /** `prepare` runs in each new browser before it opens a window. */
+  constructor(options: BrowserOptions, prepare: (browser: BrowserCommands) => Promise<unknown>) {
+    this.#options = options;
+    this.#prepare = prepare;
+    this.#running = this.#start();
+  }
+
+  /** Fails when the first browser did not start. */
+  async started(): Promise<void> {
+    await this.#running;
+  }
+
+  readonly send: BrowserCommands["send"] = async (method, ...params) => {
+    const { process } = await this.#running;
+    return await process.client.send(method, ...params);
+  };
+
+  async openWindow(): Promise<Target> {
+    const { targets } = await this.#running;
+    return await targets.openWindow();
+  }
+
+  async stop(): Promise<void> {
+    this.#isStopped = true;
+    const running = await this.#running.catch(() => null);
+    await running?.process.stop();
+  }
+
+  async #start(): Promise<RunningBrowser> {
+    const process = await startBrowser(this.#options);
+    const targets = new Targets(process);
+    void process.exited.then((exit) => this.#replace(exit));
+    await Promise.all([this.#prepare(process.client), targets.listen()]);
+    return { process, targets };
+  }
+
+  #replace(exit: BrowserExit): void {
+    if (this.#isStopped) return;
+    const details = exitDetails(exit);
+    logger.error("The browser has died:", details);
+    const now = performance.now();
+    this.#deaths = [...this.#deaths.filter((time) => now - time < deathWindow), now];
+    this.#running =
+      this.#deaths.length < mostDeaths
+        ? this.#start()
+        : Promise.reject(new Error("The browser keeps dying."));
+    this.#events.emit("died", details);
+    this.#running.then(
+      () => this.#events.emit("replaced"),
+      (error: unknown) => {
+        logger.error("No browser could be started again:", error);
+        this.#events.emit("lost");
+      },
+    );
+  }
+}
+
+const crashSignals = new Set(["SIGABRT", "SIGBUS", "SIGFPE", "SIGILL", "SIGSEGV", "SIGTRAP"]);
+
+function exitDetails({ exitCode, signal }: BrowserExit): { reason: string; exitCode: number } {
+  if (!signal)
+    return { reason: exitCode === 0 ? "clean-exit" : "abnormal-exit", exitCode: exitCode ?? 0 };
+  return {
+    reason: crashSignals.has(signal) ? "crashed" : "killed",
+    exitCode: constants.signals[signal],
+  };
+}

@@ -1,0 +1,19 @@
+import { spawn } from "node:child_process";
+
+// Its input ends when the process that started it has ended, and with it whatever this one held.
+const waiter = `
+  const [program, ...args] = process.argv.slice(1);
+  process.stdin.resume().on("end", () => {
+    require("node:child_process").spawn(program, args, { detached: true, stdio: "ignore" }).unref();
+  });
+`;
+
+/** Starts this program again, with `args`, as soon as this process has ended. */
+export function relaunchAfterExit(args: string[]): void {
+  const { execPath, execArgv, argv } = process;
+  const command = [execPath, ...execArgv, ...argv.slice(1, 2), ...args];
+  spawn(execPath, ["--eval", waiter, "--", ...command], {
+    detached: true,
+    stdio: ["pipe", "ignore", "ignore"],
+  }).unref();
+}

@@ -1,0 +1,39 @@
+import { randomBytes, timingSafeEqual } from "node:crypto";
+import type { IncomingMessage } from "node:http";
+
+// A name below "localhost" counts as secure, and keeps the page's storage from run to run, whatever
+// port the server gets.
+const pageHost = "morvint-studio.localhost";
+export const pageOrigin = `http://${pageHost}`;
+
+const cookieName = "morvint-run";
+
+/** Lets only the pages of this run's own browser in. */
+export class PageAccess {
+  readonly #token = randomBytes(32).toString("hex");
+
+  readonly cookie = {
+    name: cookieName,
+    value: this.#token,
+    url: pageOrigin,
+    httpOnly: true,
+    sameSite: "Strict",
+  } as const;
+
+  isAllowed({ headers }: IncomingMessage): boolean {
+    return headers.host === pageHost && this.#knowsToken(headers.cookie ?? "");
+  }
+
+  #knowsToken(cookies: string): boolean {
+    const wanted = Buffer.from(`${cookieName}=${this.#token}`);
+    return cookies.split("; ").some((cookie) => {
+      const given = Buffer.from(cookie);
+      return given.length === wanted.length && timingSafeEqual(given, wanted);
+    });
+  }
+}
+
+/** Sends our name to our server only: on any other port it would hand out this run's cookie. */
+export function hostRules(port: number): string {
+  return `MAP ${pageHost}:80 127.0.0.1:${port}, MAP ${pageHost} ~NOTFOUND`;
+}

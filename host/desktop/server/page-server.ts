@@ -1,0 +1,122 @@
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { Readable } from "node:stream";
+import type { Duplex } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import { createLogger } from "#host/core/logging.ts";
+import { PageAccess, pageOrigin } from "./access.ts";
+import { forwardRequest, forwardUpgrade } from "./development-pages.ts";
+import { servePageFiles } from "./page-files.ts";
+import { bridgePath, startPath } from "./paths.ts";
+
+const logger = createLogger("page_server");
+
+export interface PageServerOptions {
+  pageDir: string;
+  entry: string;
+  /** In development the page comes from here instead of the folder. */
+  pageServer?: URL | undefined;
+  /** The empty page in which a window begins. */
+  startPage: string;
+  onBridge(request: IncomingMessage, socket: Duplex, head: Buffer): void;
+}
+
+type Handler = (request: Request) => Promise<Response>;
+
+/** Gives the pages of this run's browser, and nobody else, what they load. */
+export class PageServer {
+  readonly access = new PageAccess();
+  readonly #options: PageServerOptions;
+  readonly #schemes = new Map<string, Handler>();
+  readonly #files: ReturnType<typeof servePageFiles>;
+  readonly #server = createServer((request, response) => {
+    this.#answer(request, response).catch((error: unknown) => {
+      // Pages end requests at will, above all those for media.
+      logger.debug("Request failed:", request.url, error);
+      response.destroy();
+    });
+  });
+
+  constructor(options: PageServerOptions) {
+    this.#options = options;
+    this.#files = servePageFiles(options.pageDir, options.entry);
+    this.#server.on("upgrade", (request, socket, head) => this.#upgrade(request, socket, head));
+  }
+
+  /** Answers the port. */
+  async listen(): Promise<number> {
+    await new Promise<void>((resolve, reject) => {
+      this.#server.once("error", reject).listen(0, "127.0.0.1", resolve);
+    });
+    return (this.#server.address() as AddressInfo).port;
+  }
+
+  close(): void {
+    this.#server.close();
+    this.#server.closeAllConnections();
+  }
+
+  serveScheme(scheme: string, handler: Handler): void {
+    this.#schemes.set(scheme, handler);
+  }
+
+  async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    if (!this.access.isAllowed(request)) {
+      response.writeHead(403).end("Forbidden");
+      return;
+    }
+    const { pathname } = new URL(request.url ?? "/", pageOrigin);
+    const scheme = pathname.split("/", 2)[1] ?? "";
+    const handler = this.#schemes.get(scheme);
+    if (pathname === startPath) {
+      response.writeHead(200, { "Content-Type": "text/html" }).end(this.#options.startPage);
+    } else if (handler) {
+      await write(await handler(schemeRequest(scheme, request)), response, isolation);
+    } else if (this.#options.pageServer) {
+      forwardRequest(this.#options.pageServer, request, response);
+    } else {
+      await write(await this.#files(request, pathname), response);
+    }
+  }
+
+  #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+    socket.on("error", () => socket.destroy());
+    if (!this.access.isAllowed(request) || request.headers.origin !== pageOrigin) {
+      socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
+    } else if (new URL(request.url ?? "/", pageOrigin).pathname === bridgePath) {
+      this.#options.onBridge(request, socket, head);
+    } else if (this.#options.pageServer) {
+      forwardUpgrade(this.#options.pageServer, request, socket, head);
+    } else {
+      socket.end("HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\n");
+    }
+  }
+}
+
+// What a scheme serves comes from the user's apps. As a document it must not share our origin, and
+// with it the bridge; the browser's PDF reader does not run in a sandbox and runs no such scripts.
+const isolation = (contentType: string): Record<string, string> =>
+  contentType.startsWith("application/pdf") ? {} : { "Content-Security-Policy": "sandbox" };
+
+function schemeRequest(scheme: string, request: IncomingMessage): Request {
+  const rest = (request.url ?? "").slice(scheme.length + 2);
+  const { range } = request.headers;
+  return new Request(`${scheme}://${rest}`, {
+    method: request.method ?? "GET",
+    headers: range === undefined ? {} : { range },
+  });
+}
+
+async function write(
+  { status, headers, body }: Response,
+  response: ServerResponse,
+  extraHeaders: (contentType: string) => Record<string, string> = () => ({}),
+): Promise<void> {
+  response.writeHead(status, {
+    ...Object.fromEntries(headers),
+    ...extraHeaders(headers.get("content-type") ?? ""),
+    "X-Content-Type-Options": "nosniff",
+  });
+  if (body) await pipeline(Readable.fromWeb(body as never), response);
+  else response.end();
+}

@@ -1,0 +1,232 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import type { BridgeScripts } from "#bridge/bridge-script/build.ts";
+import type { ChannelLists } from "#bridge/bridge-script/channel-lists.ts";
+import { createLogger } from "#host/core/logging.ts";
+import { findBrowser } from "./browser-path.ts";
+import { BrowserKeeper } from "./browser/browser-keeper.ts";
+import { Emitter } from "./emitter.ts";
+import { IpcHub } from "./ipc-hub.ts";
+import { relaunchAfterExit } from "./relaunch.ts";
+import { openSecretStore } from "./secrets.ts";
+import { hostRules, pageOrigin } from "./server/access.ts";
+import { BridgeSockets } from "./server/bridge-sockets.ts";
+import { PageServer } from "./server/page-server.ts";
+import { bridgePath } from "./server/paths.ts";
+import { packagedUrls } from "./trusted-url.ts";
+import type {
+  MenuItem,
+  MenuRole,
+  Shell,
+  ShellEvents,
+  ShellWindow,
+  WindowOptions,
+} from "./types.ts";
+import { BrowserWindow, type WindowServices } from "./windows/window.ts";
+
+const logger = createLogger("desktop");
+
+export interface ShellOptions {
+  /** The product's name, as people see it. */
+  name: string;
+  userData: string;
+  crashDumps: string;
+  /** The built window page, and its entry file in there. */
+  pageDir: string;
+  entry: string;
+  /** In development, the server that gives the page instead. */
+  pageServer?: URL;
+  /** The scripts that each page runs before its own, and the channels that they let through. */
+  bridge: { scripts: BridgeScripts; channels: ChannelLists };
+  /** A browser that the user has chosen; else the first that is found. */
+  browserPath?: string;
+  /** Runs without a visible window; so it does anyway where there is no display. */
+  headless?: boolean;
+  /** Ends this process after the shell has quit. */
+  exit?(code: number): void;
+}
+
+export class BrowserNotFoundError extends Error {
+  constructor() {
+    super("Morvint Studio needs Chrome, Chromium, Edge or Brave. None was found.");
+    this.name = "BrowserNotFoundError";
+  }
+}
+
+/** Starts the browser that draws the windows; fails with a `BrowserNotFoundError` without one. */
+export async function startShell(options: ShellOptions): Promise<Omit<Shell, MissingParts>> {
+  const program = findBrowser(options.browserPath);
+  if (!program) throw new BrowserNotFoundError();
+  mkdirSync(options.crashDumps, { recursive: true });
+
+  const sockets = new BridgeSockets();
+  const server = new PageServer({
+    pageDir: options.pageDir,
+    entry: options.entry,
+    pageServer: options.pageServer,
+    startPage: startPage(options.name),
+    onBridge: (request, socket, head) => sockets.connect(request, socket, head),
+  });
+  const browser = new BrowserKeeper(
+    {
+      program: program.path,
+      profile: join(options.userData, "browser"),
+      crashDumps: options.crashDumps,
+      hostRules: hostRules(await server.listen()),
+      headless: options.headless ?? !hasDisplay(),
+    },
+    (started) =>
+      Promise.all([
+        started.send("Storage.setCookies", { cookies: [server.access.cookie] }),
+        ...grantedPermissions.map((name) =>
+          started.send("Browser.setPermission", {
+            permission: { name },
+            setting: "granted",
+            origin: pageOrigin,
+          }),
+        ),
+      ]),
+  );
+  await browser.started();
+  return new DesktopShell(options, server, sockets, browser);
+}
+
+// The page asks for these by the web's own means, and the product is trusted with them.
+const grantedPermissions = ["notifications", "microphone", "clipboard-read", "clipboard-write"];
+
+type MissingParts =
+  | "dialogs"
+  | "session"
+  | "createTray"
+  | "setLoginItem"
+  | "openExternal"
+  | "openPath"
+  | "showInFolder"
+  | "processes"
+  | "gpuFeatureStatus";
+
+class DesktopShell implements Omit<Shell, MissingParts> {
+  readonly packagedUrl: string;
+  readonly ipc = new IpcHub();
+  readonly secrets: Shell["secrets"];
+  readonly crashDumps: string;
+  readonly #server: PageServer;
+  readonly #browser: BrowserKeeper;
+  readonly #services: WindowServices;
+  readonly #exit: (code: number) => void;
+  readonly #events = new Emitter<ShellEvents>();
+  readonly on: Shell["on"] = (event, listener) => this.#events.on(event, listener);
+  readonly #menuRoles = new Set<MenuRole>();
+  readonly #windows = new Set<BrowserWindow>();
+  #lastId = 0;
+  #relaunchArgs: string[] | null = null;
+  #isQuitting = false;
+
+  constructor(
+    options: ShellOptions,
+    server: PageServer,
+    sockets: BridgeSockets,
+    browser: BrowserKeeper,
+  ) {
+    const { packagedUrl, toPackagedUrl } = packagedUrls(join(options.pageDir, options.entry));
+    const { scripts, channels } = options.bridge;
+    this.packagedUrl = packagedUrl;
+    this.secrets = openSecretStore(options.userData);
+    this.crashDumps = options.crashDumps;
+    this.#server = server;
+    this.#browser = browser;
+    this.#exit = options.exit ?? ((code) => process.exit(code));
+    this.#services = {
+      ipc: this.ipc,
+      sockets,
+      scripts,
+      settings: { ...channels, socketPath: bridgePath },
+      toPackagedUrl,
+      menuRoles: this.#menuRoles,
+      suggestSpelling: () => Promise.resolve(null),
+      quit: () => this.quit(),
+    };
+    browser.on("died", (details) => {
+      this.#events.emit("child-process-gone", { type: "browser", ...details });
+      for (const window of this.#windows) window.detach(details);
+    });
+    browser.on("replaced", () => {
+      for (const window of this.#windows)
+        this.#reopen(window).catch((error: unknown) =>
+          logger.error(`Window ${window.id} could not be opened again:`, error),
+        );
+    });
+    browser.on("lost", () => void this.#end(1));
+  }
+
+  windows(): ShellWindow[] {
+    return [...this.#windows];
+  }
+
+  async createWindow(options: WindowOptions): Promise<ShellWindow> {
+    const window = new BrowserWindow(++this.#lastId, options, this.#services);
+    await window.attach(await this.#browser.openWindow());
+    this.#windows.add(window);
+    window.on("closed", () => {
+      this.#windows.delete(window);
+      if (this.#windows.size === 0 && !this.#isQuitting) this.#events.emit("window-all-closed");
+    });
+    return window;
+  }
+
+  protocol(scheme: string, handler: (request: Request) => Promise<Response>): void {
+    this.#server.serveScheme(scheme, handler);
+  }
+
+  setMenu(items: MenuItem[]): void {
+    this.#menuRoles.clear();
+    for (const role of rolesOf(items)) this.#menuRoles.add(role);
+  }
+
+  quit(): void {
+    let isPrevented = false;
+    this.#events.emit("before-quit", {
+      preventDefault() {
+        isPrevented = true;
+      },
+    });
+    if (!isPrevented) void this.#end(0);
+  }
+
+  relaunch(args: string[]): void {
+    this.#relaunchArgs = args;
+  }
+
+  async #reopen(window: BrowserWindow): Promise<void> {
+    await window.attach(await this.#browser.openWindow());
+    await window.page.load();
+  }
+
+  async #end(exitCode: number): Promise<void> {
+    if (this.#isQuitting) return;
+    this.#isQuitting = true;
+    for (const window of this.#windows) window.destroy();
+    this.#events.emit("will-quit");
+    await this.#browser.stop();
+    this.#server.close();
+    this.#events.emit("quit", exitCode);
+    if (this.#relaunchArgs) relaunchAfterExit(this.#relaunchArgs);
+    this.#exit(exitCode);
+  }
+}
+
+function rolesOf(items: MenuItem[]): MenuRole[] {
+  return items.flatMap(({ role, submenu = [] }) => [...(role ? [role] : []), ...rolesOf(submenu)]);
+}
+
+function hasDisplay(): boolean {
+  const { DISPLAY, WAYLAND_DISPLAY } = process.env;
+  const isMissing = process.platform === "linux" && !DISPLAY && !WAYLAND_DISPLAY;
+  if (isMissing) logger.warn("There is no display: Morvint Studio runs without a visible window.");
+  return !isMissing;
+}
+
+// Seen for a moment while a window opens, so it takes the colour of the user's desktop.
+function startPage(title: string): string {
+  return `<!doctype html><meta name="color-scheme" content="light dark"><title>${title}</title>`;
+}

@@ -1,0 +1,28 @@
+import type { ProtocolClient, ProtocolSession } from "../browser/protocol-client.ts";
+
+/**
+ * Calls `prepare` for every frame of the page that has a process of its own, also inside of other
+ * frames, before its document runs. Previewed apps live in such frames.
+ */
+export async function followFrames(
+  browser: ProtocolClient,
+  session: ProtocolSession,
+  prepare: (frame: ProtocolSession) => Promise<unknown>,
+): Promise<void> {
+  session.on("Target.attachedToTarget", ({ sessionId }) => {
+    const frame = browser.session(sessionId);
+    Promise.all([
+      prepare(frame),
+      followFrames(browser, frame, prepare),
+      frame.send("Runtime.runIfWaitingForDebugger"),
+    ]).catch(() => {
+      // The frame has gone again.
+    });
+  });
+  await session.send("Target.setAutoAttach", {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+    filter: [{ type: "iframe" }],
+  });
+}

@@ -1,0 +1,309 @@
+import type { WebSocket } from "ws";
+import type { BridgeScripts } from "#bridge/bridge-script/build.ts";
+import type { BridgeSettings, PageNotice, WindowNotice } from "#bridge/bridge-script/settings.ts";
+import { encodeValue } from "#bridge/shared/transport/codec.ts";
+import { writePacket } from "#bridge/shared/transport/packet.ts";
+import { createLogger } from "#host/core/logging.ts";
+import type { ProtocolSession } from "../browser/protocol-client.ts";
+import { Emitter } from "../emitter.ts";
+import type { IpcHub } from "../ipc-hub.ts";
+import { pageOrigin } from "../server/access.ts";
+import type { BridgeSockets } from "../server/bridge-sockets.ts";
+import { startPath } from "../server/paths.ts";
+import type {
+  Frame,
+  MenuItem,
+  MenuRole,
+  PageEndpoint,
+  PageEvents,
+  WindowOpenRequest,
+} from "../types.ts";
+import { type BridgeContext, runBridgeScript } from "./bridge-world.ts";
+import { ChildWindows } from "./child-windows.ts";
+import { droppedPaths } from "./dropped-files.ts";
+import { followFrames } from "./frames.ts";
+import type { EditingRole } from "./menu-roles.ts";
+import { guardNavigation } from "./navigation.ts";
+import { PageMenus, type PageMenusOptions } from "./page-menus.ts";
+import type { Target } from "./target.ts";
+
+const logger = createLogger("desktop");
+
+const productUrl = `${pageOrigin}/`;
+const startUrl = pageOrigin + startPath;
+
+export interface PageServices {
+  ipc: IpcHub;
+  sockets: BridgeSockets;
+  scripts: BridgeScripts;
+  settings: BridgeSettings;
+  toPackagedUrl(url: string): string;
+  /** The commands of the application menu; only their keys work. */
+  menuRoles: ReadonlySet<MenuRole>;
+  suggestSpelling: PageMenusOptions["suggestSpelling"];
+}
+
+/** What the window wants to know of its page. */
+export interface PageFollower {
+  onFocus(hasFocus: boolean): void;
+  onResize(): void;
+  /** The user chose a command, in a context menu or by its keys. */
+  runRole(role: MenuRole): void;
+}
+
+/** What the main frame shows; all of it ends with the next document. */
+interface PageDocument {
+  url: string;
+  hasLoaded: boolean;
+  socket: WebSocket | null;
+}
+
+/** The page of one window. It outlives its documents, and also the browser that shows it. */
+export class Page implements PageEndpoint {
+  readonly id: number;
+  readonly mainFrame: Frame;
+  readonly #services: PageServices;
+  readonly #follower: PageFollower;
+  readonly #events = new Emitter<PageEvents>();
+  readonly on: PageEndpoint["on"] = (event, listener) => this.#events.on(event, listener);
+  #target: Target | null = null;
+  #document: PageDocument = { url: "", hasLoaded: false, socket: null };
+  readonly #menus: PageMenus;
+  readonly #children = new ChildWindows();
+  #isDestroyed = false;
+  #isCrashed = false;
+  #mayNavigate: (url: string) => boolean = () => true;
+  #mayOpenWindow: (request: WindowOpenRequest) => boolean = () => false;
+
+  constructor(id: number, services: PageServices, follower: PageFollower) {
+    this.id = id;
+    this.#services = services;
+    this.#follower = follower;
+    const currentUrl = () => services.toPackagedUrl(this.#document.url);
+    this.mainFrame = {
+      get url() {
+        return currentUrl();
+      },
+      parent: null,
+    };
+    this.#menus = new PageMenus({
+      onRequest: (request) => this.#events.emit("context-menu", request),
+      runRole: (role) => follower.runRole(role),
+      suggestSpelling: services.suggestSpelling,
+    });
+  }
+
+  isDestroyed = () => this.#isDestroyed;
+  isCrashed = () => this.#isCrashed;
+
+  send(channel: string, ...args: unknown[]): void {
+    // A page without a socket has asked for nothing yet: it fetches what it needs when it starts.
+    this.#document.socket?.send(writePacket({ kind: "event", id: 0, channel }, encodeValue(args)));
+  }
+
+  async load(): Promise<void> {
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
+    const fail = (text: string) => reject(new Error(text));
+    const subscriptions = [
+      this.on("loaded", resolve),
+      this.on("load-failed", ({ url, code }) => fail(`${url}: ${code}`)),
+      this.on("process-gone", ({ reason }) => fail(`The page's process has ended: ${reason}`)),
+      this.on("destroyed", () => fail("The window was closed")),
+    ];
+    try {
+      this.#command(async ({ session }) => {
+        const { errorText } = await session.send("Page.navigate", { url: productUrl });
+        if (errorText) this.#failLoad(productUrl, errorText);
+      });
+      await promise;
+    } finally {
+      for (const end of subscriptions) end();
+    }
+  }
+
+  reload({ ignoreCache } = { ignoreCache: false }): void {
+    this.#command(({ session }) => session.send("Page.reload", { ignoreCache }));
+  }
+
+  openDevTools(): void {
+    this.#command(({ browser, id }) => browser.send("Target.openDevTools", { targetId: id }));
+  }
+
+  navigationGuard(allowed: (url: string) => boolean): void {
+    this.#mayNavigate = allowed;
+  }
+
+  windowOpenPolicy(allowed: (request: WindowOpenRequest) => boolean): void {
+    this.#mayOpenWindow = allowed;
+  }
+
+  popupMenu(items: MenuItem[]): void {
+    this.#command(() => this.#menus.show(items));
+  }
+
+  /** Carries out an editing command on what has the focus. */
+  edit(command: EditingRole): void {
+    this.#command(({ session }) =>
+      session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] }),
+    );
+  }
+
+  /** Prepares a page that still waits to run. */
+  async attach(target: Target): Promise<void> {
+    const { browser, session } = target;
+    const { scripts, settings } = this.#services;
+    const script = `const bridgeSettings = ${JSON.stringify(settings)};\n${scripts.isolated}`;
+    this.#target = target;
+    this.#follow(target);
+    const prepare = (one: ProtocolSession, ownWorldScript: string) => {
+      this.#children.follow(one);
+      return Promise.all([
+        one.send("Page.enable"),
+        runBridgeScript(one, script, (notice, context) => this.#receive(notice, context)),
+        one.send("Page.addScriptToEvaluateOnNewDocument", { source: ownWorldScript }),
+      ]);
+    };
+    await Promise.all([
+      prepare(session, scripts.page),
+      followFrames(browser, session, (frame) => prepare(frame, scripts.frame)),
+      guardNavigation(session, ({ url, frameId }) => frameId !== target.id || this.#mayOpen(url)),
+      session.send("Runtime.runIfWaitingForDebugger"),
+    ]);
+  }
+
+  /** The browser has gone; the page stays, for the next browser to show. */
+  detach(details: { reason: string; exitCode: number }): void {
+    this.#target = null;
+    this.#crash(details);
+  }
+
+  /** The window was closed. */
+  end(): void {
+    this.#target = null;
+    this.#isDestroyed = true;
+    this.#startDocument("");
+    this.#events.emit("destroyed");
+  }
+
+  #follow({ id, session, events }: Target): void {
+    events.on("crashed", (details) => this.#crash(details));
+    events.on("child-opened", ({ openerFrameId, answer }) =>
+      this.#command(async () => {
+        const request = await this.#children.takeRequest(openerFrameId);
+        answer(request !== null && this.#mayOpenWindow(request));
+      }),
+    );
+    session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) =>
+      this.#events.emit("navigation-started", {
+        url: this.#services.toPackagedUrl(url),
+        mainFrame: frameId === id,
+        sameDocument: /sameDocument/i.test(navigationType),
+      }),
+    );
+    session.on("Page.frameNavigated", ({ frame }) => {
+      if (frame.id !== id) return;
+      this.#startDocument(frame.url);
+      if (frame.unreachableUrl) this.#failLoad(frame.unreachableUrl, "unreachable");
+      // An empty page passes every guard, and would leave an empty window.
+      else if (!frame.url.startsWith(pageOrigin)) this.load().catch(() => {});
+    });
+    session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+      if (frameId === id) this.#document.url = url;
+    });
+    session.on("Page.loadEventFired", () => {
+      this.#document.hasLoaded = true;
+      this.#announceLoaded();
+    });
+    session.on("Page.javascriptDialogOpening", ({ type }) => {
+      if (type === "beforeunload") this.#events.emit("will-prevent-unload");
+    });
+  }
+
+  #mayOpen(url: string): boolean {
+    const isReload = withoutHash(url) === withoutHash(this.#document.url);
+    return isReload || url === productUrl || this.#mayNavigate(this.#services.toPackagedUrl(url));
+  }
+
+  #startDocument(url: string): void {
+    this.#document.socket?.close();
+    this.#document = { url, hasLoaded: false, socket: null };
+    this.#isCrashed = false;
+  }
+
+  #receive(notice: PageNotice, context: BridgeContext): void {
+    switch (notice.type) {
+      case "command":
+        if (this.#services.menuRoles.has(notice.command)) this.#follower.runRole(notice.command);
+        break;
+      case "context-menu":
+        this.#command(() => this.#menus.request(notice, context));
+        break;
+      case "menu-choice":
+        this.#menus.choose(notice.id);
+        break;
+      case "window-features":
+        this.#children.noteFeatures(notice.features);
+        break;
+      default:
+        // The rest concerns the window, and frames have no say in that.
+        if (context.frameId === this.#target?.id) this.#receiveOwn(notice, context);
+    }
+  }
+
+  #receiveOwn(notice: WindowNotice, context: BridgeContext): void {
+    const document = this.#document;
+    switch (notice.type) {
+      case "socket":
+        this.#services.sockets.claim(notice.nonce, (socket) => this.#connect(socket, document));
+        break;
+      case "focus":
+        this.#follower.onFocus(notice.hasFocus);
+        break;
+      case "resize":
+        this.#follower.onResize();
+        break;
+      case "drop":
+        this.#command(async ({ session }) =>
+          context.call("deliverDrop", await droppedPaths(session, context, notice.count)),
+        );
+    }
+  }
+
+  #connect(socket: WebSocket, document: PageDocument): void {
+    if (document !== this.#document) {
+      socket.close();
+      return;
+    }
+    document.socket = socket;
+    const event = { sender: this, senderFrame: this.mainFrame };
+    socket.on("message", (data: Buffer) => {
+      this.#services.ipc
+        .receive(data, event, (packet) => socket.send(packet))
+        .catch((error: unknown) => logger.warn("Bad message from a window:", error));
+    });
+    this.#announceLoaded();
+  }
+
+  #announceLoaded(): void {
+    const { url, hasLoaded, socket } = this.#document;
+    if (hasLoaded && socket && !url.startsWith(startUrl)) this.#events.emit("loaded");
+  }
+
+  #failLoad(url: string, description: string): void {
+    const failure = { url: this.#services.toPackagedUrl(url), code: description, description };
+    this.#events.emit("load-failed", failure);
+  }
+
+  #crash(details: { reason: string; exitCode: number }): void {
+    this.#startDocument("");
+    this.#isCrashed = true;
+    this.#events.emit("process-gone", details);
+  }
+
+  #command(run: (target: Target) => Promise<unknown>): void {
+    if (!this.#target) return;
+    run(this.#target).catch((error: unknown) => logger.warn(`Page ${this.id}:`, error));
+  }
+}
+
+const withoutHash = (url: string) => url.split("#", 1)[0];
