@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { glob } from "tinyglobby";
 
@@ -11,7 +11,7 @@ export async function build(say: (text: string) => void = console.log): Promise<
   const sources = await fingerprint();
   if (existsSync(stampFile) && readFileSync(stampFile, "utf8") === sources) return;
   say("Building Morvint Studio.");
-  await Promise.all([buildHost(), buildPages()]);
+  await Promise.all([buildHost(), buildBridge(), buildPages()]);
   writeFileSync(stampFile, sources);
 }
 
@@ -32,6 +32,14 @@ async function buildHost(): Promise<void> {
   });
   await bundle.write({ dir: join(root, "dist", "host"), format: "esm", sourcemap: true });
   await bundle.close();
+}
+
+async function buildBridge(): Promise<void> {
+  const { buildBridgeScripts } = await import("#bridge/bridge-script/build.ts");
+  const folder = join(root, "dist", "bridge");
+  mkdirSync(folder, { recursive: true });
+  for (const [name, source] of Object.entries(await buildBridgeScripts()))
+    writeFileSync(join(folder, `${name}.js`), source);
 }
 
 /** Changes whenever a source file does; reads no contents, so that a start loses no time. */

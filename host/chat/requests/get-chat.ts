@@ -1,13 +1,13 @@
 import { and, eq, inArray } from "drizzle-orm";
 import { type Chat, chatContracts } from "#bridge/contracts/chat.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { apps, chats, db, messages } from "#host/core/database/index.ts";
+import { apps, chats, db } from "#host/core/database/index.ts";
 import {
   chatNotFound,
   parseReferencedAppIds,
   parseStoredChatMode,
 } from "../records/chat-record.ts";
-import { messageRecordColumns, toChatMessageRecord } from "../records/message-record.ts";
+import { messagesOf } from "../records/load-messages.ts";
 
 export function registerGetChat(): void {
   registerContractHandler(chatContracts.getChat, (_event, chatId) => {
@@ -24,13 +24,7 @@ export function registerGetChat(): void {
       chatMode: parseStoredChatMode(chat.chatMode),
       modelSelection: chat.modelSelection,
       referencedApps: findReferencedApps(chat.referencedAppIds),
-      messages: db
-        .select(messageRecordColumns)
-        .from(messages)
-        .where(eq(messages.chatId, chatId))
-        .orderBy(messages.createdAt, messages.id)
-        .all()
-        .map(toChatMessageRecord),
+      messages: messagesOf(chat.id),
     };
   });
 }

@@ -1,0 +1,42 @@
+import { spawn } from "node:child_process";
+
+export interface ProgramResult {
+  /** Null when a signal or the time limit ended the program. */
+  code: number | null;
+  output: string;
+  timedOut: boolean;
+}
+
+/** Runs a program to its end, never through a shell; fails only when it cannot be started. */
+export type RunProgram = (
+  program: string,
+  args: string[],
+  options?: { env?: Record<string, string>; timeoutMs?: number },
+) => Promise<ProgramResult>;
+
+export const runProgram: RunProgram = (program, args, { env, timeoutMs } = {}) =>
+  new Promise((resolve, reject) => {
+    const child = spawn(program, args, {
+      env: { ...process.env, ...env },
+      stdio: ["ignore", "pipe", "ignore"],
+      windowsHide: true,
+    });
+    let output = "";
+    child.stdout.setEncoding("utf8").on("data", (text: string) => (output += text));
+
+    const stop = () => {
+      child.kill();
+      // Children of the program may hold the pipe open long after it has ended.
+      child.stdout.destroy();
+      resolve({ code: null, output, timedOut: true });
+    };
+    const timer = timeoutMs === undefined ? undefined : setTimeout(stop, timeoutMs);
+    child.on("error", (error) => {
+      clearTimeout(timer);
+      reject(error);
+    });
+    child.on("close", (code) => {
+      clearTimeout(timer);
+      resolve({ code, output, timedOut: false });
+    });
+  });

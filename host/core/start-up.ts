@@ -1,0 +1,164 @@
+import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { channelLists } from "#bridge/bridge-script/channel-lists.ts";
+import * as contracts from "#bridge/contracts/index.ts";
+import { connectHandlers } from "#bridge/host/handlers.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import type { UserSettings } from "#bridge/shared/settings-record.ts";
+import { type InstanceLock, lockInstance } from "#host/desktop/instance-lock.ts";
+import { openSecretStore } from "#host/desktop/secrets.ts";
+import { startShell } from "#host/desktop/shell.ts";
+import type { Shell } from "#host/desktop/types.ts";
+import { installApplicationEvents } from "./application-events.ts";
+import { BackupManager } from "./backups.ts";
+import { buildMode } from "./build-mode.ts";
+import { getDatabasePath, initializeDatabase } from "./database/index.ts";
+import { getUserDataPath, platformAppDataFolder, setShellUserData } from "./folders.ts";
+import { registerAllIpcHandlers } from "./handler-registration.ts";
+import { offerLegacyImport } from "./legacy-import.ts";
+import { createLogger, openLogFile } from "./logging.ts";
+import { applicationFolder } from "./project-files.ts";
+import {
+  getSettingsPath,
+  readSettingsWithRemoteDefaults,
+  setFirstSessionFlag,
+  setSecretStore,
+  tryWriteSettings,
+} from "./settings/index.ts";
+import { findDeepLinkArgument } from "./shutdown.ts";
+import { connectTelemetry } from "./telemetry.ts";
+import { createApplicationWindows } from "./windows/application-windows.ts";
+
+const logger = createLogger("main");
+
+/**
+ * Runs the application until it quits. A second start hands its link to the first one and ends.
+ */
+export async function startHost(args: string[]): Promise<void> {
+  const userData = openUserData();
+  recordUncaughtErrors();
+  if (existsSync(".env")) process.loadEnvFile();
+
+  const lock = buildMode() === "test" ? undefined : await lockInstance(userData, args);
+  if (lock === null) return;
+  // The browser takes longest to start, so everything else happens meanwhile.
+  const shellStart = startDesktop(userData);
+  setSecretStore(openSecretStore(userData));
+  let shell: Shell | undefined;
+  registerAllIpcHandlers(() => {
+    if (!shell) throw new Error("The desktop shell has not started yet.");
+    return shell;
+  });
+  shell = await shellStart;
+  await onReady(shell, args, lock);
+}
+
+function openUserData(): string {
+  setShellUserData(join(platformAppDataFolder(), "morvint-studio"));
+  const userData = getUserDataPath();
+  mkdirSync(userData, { recursive: true, mode: 0o700 });
+  openLogFile(join(userData, "logs", "main.log"));
+  return userData;
+}
+
+function recordUncaughtErrors(): void {
+  process.on("uncaughtException", (error) => logger.error("Uncaught error:", error));
+  process.on("unhandledRejection", (error) => logger.error("Unhandled rejection:", error));
+}
+
+function startDesktop(userData: string): Promise<Shell> {
+  const scripts = join(applicationFolder, "dist", "bridge");
+  const { MORVINT_PAGE_SERVER: pageServer, MORVINT_BROWSER: browserPath } = process.env;
+  return startShell({
+    name: "Morvint Studio",
+    userData,
+    crashDumps: join(userData, "Crashpad"),
+    pageDir: join(applicationFolder, "dist", "ui"),
+    entry: "index.html",
+    bridge: {
+      scripts: {
+        isolated: readFileSync(join(scripts, "isolated.js"), "utf8"),
+        main: readFileSync(join(scripts, "main.js"), "utf8"),
+      },
+      channels: channelLists({
+        ...contracts,
+        requestTables: { ...contracts.requestTables, ...contracts.unkeyedRequestTables },
+        eventTables: { ...contracts.eventTables, ...contracts.unkeyedEventTables },
+      }),
+    },
+    ...(pageServer && { pageServer: new URL(pageServer) }),
+    ...(browserPath && { browserPath }),
+  });
+}
+
+/** Runs once, when the desktop is there: data first, then the first window. */
+export async function onReady(shell: Shell, args: string[], lock?: InstanceLock): Promise<void> {
+  const windows = createApplicationWindows(shell);
+  connectTelemetry(() => shell.windows());
+  connectHandlers(shell.ipc);
+  installApplicationEvents({
+    shell,
+    lock,
+    windows,
+    cleanupSteps: [],
+    clearCrashSentinel() {},
+    onWillQuit() {},
+    isBackgroundHostActive: () => false,
+  });
+
+  await offerLegacyImport(shell.dialogs);
+  await new BackupManager({
+    settingsFile: getSettingsPath(),
+    dbFile: getDatabasePath(),
+    version: applicationVersion(),
+  })
+    .initialize()
+    .catch((error: unknown) => logger.error("Error initializing backup manager", error));
+  if (!(await openData(shell))) return;
+
+  await onFirstRunMaybe(await readSettingsWithRemoteDefaults());
+  forgetLegacyWindowSessions();
+  await windows.product.openInitial();
+  const link = findDeepLinkArgument(args);
+  if (link) windows.deepLinks.handle(link);
+}
+
+async function openData(shell: Shell): Promise<boolean> {
+  try {
+    initializeDatabase();
+    return true;
+  } catch (error) {
+    logger.error("Failed to initialize database", error);
+    await shell.dialogs.error(
+      "Database Migration Failed",
+      `Morvint Studio could not initialize its local database. ${errorMessage(error)}`,
+    );
+    shell.quit();
+    return false;
+  }
+}
+
+/** The first run ever is remembered, so that the windows can welcome a new user. */
+export async function onFirstRunMaybe(settings: UserSettings): Promise<void> {
+  const isFirstRun = settings.hasRunBefore === false;
+  setFirstSessionFlag(isFirstRun);
+  if (isFirstRun) tryWriteSettings({ hasRunBefore: true }, "marking first run complete");
+  if (buildMode() === "test") tryWriteSettings({ isTestMode: true }, "marking test mode");
+}
+
+function forgetLegacyWindowSessions(): void {
+  try {
+    for (const name of ["window-sessions.json", "window-sessions.json.tmp"])
+      rmSync(join(getUserDataPath(), name), { force: true });
+  } catch (error) {
+    logger.error(
+      "Failed to clear legacy window sessions; continuing with one fresh window:",
+      error,
+    );
+  }
+}
+
+function applicationVersion(): string {
+  const file = readFileSync(join(applicationFolder, "package.json"), "utf8");
+  return (JSON.parse(file) as { version: string }).version;
+}

@@ -1,0 +1,20 @@
+import { win32 } from "node:path";
+
+/** The folder of Windows itself; its programs are started from there, whatever PATH holds. */
+export function getWindowsSystemRoot(env: NodeJS.ProcessEnv = process.env): string {
+  return env.SystemRoot || env.windir || "C:\\Windows";
+}
+
+export function windowsSystemProgram(name: string, env?: NodeJS.ProcessEnv): string {
+  return win32.join(getWindowsSystemRoot(env), "System32", name);
+}
+
+export function powerShellProgram(env?: NodeJS.ProcessEnv): string {
+  return windowsSystemProgram("WindowsPowerShell\\v1.0\\powershell.exe", env);
+}
+
+/** Carries a script past every layer of quoting; give it its values as environment variables. */
+export function powerShellScript(script: string): string[] {
+  const encoded = Buffer.from(script, "utf16le").toString("base64");
+  return ["-NoProfile", "-NonInteractive", "-STA", "-EncodedCommand", encoded];
+}

@@ -1,0 +1,61 @@
+import { configureTrustedRenderer } from "#bridge/host/trust-policy.ts";
+import { windowRegistry } from "#bridge/host/window-registry.ts";
+import type { Shell } from "#host/desktop/types.ts";
+import { buildMode } from "../build-mode.ts";
+import { createDeepLinkHandler } from "../deep-links.ts";
+import { createLifecycleLog, type LifecycleLog } from "../lifecycle-log.ts";
+import { notBuiltYet } from "../not-built-yet.ts";
+import { applicationMenu } from "./application-menu.ts";
+import { ProductWindows } from "./product-windows.ts";
+import {
+  createReadinessQueue,
+  type ReadinessQueue,
+  WindowReadinessGate,
+} from "./readiness-gate.ts";
+import { setWindowInfrastructure } from "./window-infrastructure.ts";
+
+export interface ApplicationWindows {
+  product: ProductWindows;
+  /** Holds links until the main window's page is ready. */
+  deepLinks: ReadinessQueue<string>;
+  log: LifecycleLog;
+}
+
+/** Ties the product windows to everything that follows them. */
+export function createApplicationWindows(shell: Shell): ApplicationWindows {
+  const development = buildMode() === "development";
+  const handleDeepLink = createDeepLinkHandler({
+    mainWindow: () => product.mainWindow,
+    showErrorBox: (title, text) => void shell.dialogs.error(title, text),
+    finishConnectionFlowReturn: () => notBuiltYet("Connecting an account"),
+    saveNeonTokens: () => notBuiltYet("Connecting an account"),
+    listSupabaseOrganizationsForToken: () => notBuiltYet("Connecting an account"),
+    completeDeepLinkLogin: () => notBuiltYet("Pairing a phone"),
+  });
+  const deepLinks = createReadinessQueue<string>((link) => void handleDeepLink(link));
+  const log = createLifecycleLog({
+    windows: () => shell.windows(),
+    state: () => ({
+      isAppQuitting: product.isAppQuitting,
+      hasCreatedInitialWindow: product.hasCreatedInitialWindow,
+      mainWindowId: product.mainWindow?.id ?? null,
+      productWindowCount: product.count,
+    }),
+  });
+  const product = new ProductWindows({
+    shell,
+    registry: windowRegistry,
+    deepLinks: new WindowReadinessGate(deepLinks),
+    crashNotice: new WindowReadinessGate({ markReady() {}, markNotReady() {} }),
+    development,
+    makerSiteOrigins: [],
+    configureTrustedRenderer,
+    log,
+    onPageLoaded() {},
+    onWindowReady() {},
+    onPageGone() {},
+  });
+  setWindowInfrastructure(product);
+  shell.setMenu(applicationMenu({ development }));
+  return { product, deepLinks, log };
+}

@@ -1,0 +1,5 @@
+import { startHost } from "./core/start-up.ts";
+
+export { onFirstRunMaybe, onReady } from "./core/start-up.ts";
+
+await startHost(process.argv.slice(2));

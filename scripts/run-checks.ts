@@ -1,0 +1,46 @@
+// Every check of the project, in the order in which a fault is cheapest to find.
+import { spawn } from "node:child_process";
+import { build } from "./build.ts";
+
+interface Check {
+  name: string;
+  command: string[];
+}
+
+const staticChecks: Check[] = [
+  { name: "format", command: ["oxfmt", "--check"] },
+  { name: "lint", command: ["oxlint", "--type-aware", "--deny-warnings"] },
+  { name: "types", command: ["tsc", "-b", ".", "host", "ui", "worker"] },
+];
+
+const started = performance.now();
+const failed = (await Promise.all(staticChecks.map(run))).flat();
+await build();
+failed.push(
+  ...(await run({ name: "tests", command: ["vitest", "run", ...process.argv.slice(2)] })),
+);
+
+const seconds = Math.round((performance.now() - started) / 1000);
+console.log(
+  failed.length === 0
+    ? `All checks passed in ${seconds} s.`
+    : `Failed after ${seconds} s: ${failed.join(", ")}.`,
+);
+process.exit(failed.length === 0 ? 0 : 1);
+
+/** Answers the check's name when it failed. Output stays together, whatever runs beside it. */
+async function run({ name, command }: Check): Promise<string[]> {
+  const [program = "", ...args] = command;
+  console.log(`Checking ${name}.`);
+  const stdio = name === "tests" ? "inherit" : "pipe";
+  const child = spawn(program, args, {
+    stdio: ["ignore", stdio, stdio],
+    shell: process.platform === "win32",
+  });
+  let text = "";
+  child.stdout?.on("data", (chunk: Buffer) => (text += chunk.toString()));
+  child.stderr?.on("data", (chunk: Buffer) => (text += chunk.toString()));
+  const code = await new Promise<number | null>((resolve) => child.on("close", resolve));
+  if (code !== 0) console.log(text);
+  return code === 0 ? [] : [name];
+}
