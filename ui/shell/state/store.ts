@@ -1,0 +1,4 @@
+import { createStore } from "jotai";
+
+/** Holds every cell of this window, also for code outside the views. */
+export const windowStateStore = createStore();
