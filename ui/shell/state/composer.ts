@@ -1,0 +1,12 @@
+import { atom } from "jotai";
+import type { AppListItem } from "#bridge/contracts/app.ts";
+
+/** The user chose a chat mode in this window, so it no longer follows the default. */
+export const hasManuallySelectedChatModeAtom = atom(false);
+
+export type HomeActionType = "chat" | "research" | "chatProject";
+
+// The composer of the home screen keeps these while the user looks at other screens.
+export const homeChatInputValueAtom = atom("");
+export const homeSelectedAppAtom = atom<AppListItem | null>(null);
+export const homeActionTypeAtom = atom<HomeActionType>("chat");

@@ -1,0 +1,21 @@
+import { atom } from "jotai";
+import type { ChatTabPresentation } from "#bridge/shared/window-sessions.ts";
+
+// What the chat page shows beside the chat. A chat tab remembers all of it (see `chat-tabs`).
+
+export const previewModeAtom = atom<ChatTabPresentation["previewMode"]>("preview");
+export const isPreviewOpenAtom = atom(true);
+export const isChatPanelHiddenAtom = atom(false);
+
+/** The chats whose terminal panel was opened or closed. */
+export const terminalOpenByChatAtom = atom<ReadonlyMap<number, boolean>>(new Map());
+
+/** Components picked in the preview for the next prompt. */
+export const selectedComponentsAtom = atom<ChatTabPresentation["selectedComponents"]>([]);
+
+/** The file in the code view, and the line to show. */
+export const selectedCodeFileAtom = atom<ChatTabPresentation["selectedFile"]>(null);
+export const editorCursorAtom = atom<ChatTabPresentation["editorCursor"]>(null);
+
+/** The file whose uncommitted changes the code view shows. */
+export const stagedDiffFileAtom = atom<ChatTabPresentation["stagedDiffFile"]>(null);

@@ -1,0 +1,51 @@
+import { atom } from "jotai";
+import { withEntry, withoutEntry } from "./collections.ts";
+
+export interface ChatPlan {
+  /** Markdown. */
+  content: string;
+  title: string;
+  summary?: string;
+}
+
+/** The latest plan of each chat. */
+export const planStateAtom = atom<{ plansByChatId: ReadonlyMap<number, ChatPlan> }>({
+  plansByChatId: new Map(),
+});
+
+/** By chat: true when the user wants its plan carried out in a new chat. */
+export const planAcceptInNewChatAtom = atom<ReadonlyMap<number, boolean>>(new Map());
+
+/** A comment on a passage of a plan. */
+export interface PlanAnnotation {
+  id: string;
+  chatId: number;
+  selectedText: string;
+  comment: string;
+  /** In milliseconds since the epoch. */
+  createdAt: number;
+  /** In characters of the plan's rendered text. */
+  startOffset: number;
+  selectionLength: number;
+}
+
+export type PlanAnnotations = ReadonlyMap<number, readonly PlanAnnotation[]>;
+
+/** By chat. */
+export const planAnnotationsAtom = atom<PlanAnnotations>(new Map());
+
+export function removePlanAnnotation(
+  annotations: PlanAnnotations,
+  chatId: number,
+  annotationId: string,
+): PlanAnnotations {
+  const others = (annotations.get(chatId) ?? []).filter(({ id }) => id !== annotationId);
+  return withEntry(annotations, chatId, others);
+}
+
+export function clearPlanAnnotations(
+  annotations: PlanAnnotations,
+  chatId: number,
+): PlanAnnotations {
+  return withoutEntry(annotations, chatId);
+}
