@@ -33,8 +33,8 @@ export function immediateScheduler<Command>(): CommandScheduler<Command> {
 /** Comes with events that a window sent. */
 export interface DispatchContext {
   messageId: string;
-  correlationId: string;
-  causationId: string;
+  correlationId?: string;
+  causationId?: string;
 }
 
 export interface TransitionObserver<State, Event, Command> {
@@ -53,11 +53,13 @@ export interface TransitionObserver<State, Event, Command> {
   }): void;
 }
 
-/** Synchronous, so that an outcome is out before anybody can see the new state. */
-export interface OutcomePublisher<Outcome> {
-  (outcome: Outcome): void;
-  publishBatch?: (outcomes: readonly Outcome[]) => void;
-}
+/**
+ * Synchronous, so that an outcome is out before anybody can see the new state. (Typed by methods,
+ * which lets publishers of different machines share a table.)
+ */
+export type OutcomePublisher<Outcome> = { publish(outcome: Outcome): void }["publish"] & {
+  publishBatch?(outcomes: readonly Outcome[]): void;
+};
 
 /** How an event ended; a ticket never fails. */
 export type DispatchResult<State> =
@@ -104,7 +106,8 @@ export interface DispatcherOptions<State, Event, Command, Outcome> {
 interface Entry<State, Event> {
   event: Event;
   dispatchContext: DispatchContext | undefined;
-  settle(result: DispatchResult<State>): void;
+  onSettled?(result: DispatchResult<State>): void;
+  resolve(result: DispatchResult<State>): void;
 }
 
 const asynchronousPublisher = "Transition outcome publisher must be synchronous and non-thenable";
@@ -151,6 +154,7 @@ export class StateMachineDispatcher<State, Event, Command = never, Outcome = nev
     this.enqueue(event, undefined, dispatchContext);
   }
 
+  /** `onSettled` hears of events that reached the machine, before any later event is processed. */
   enqueue(
     event: Event,
     onSettled?: (result: DispatchResult<State>) => void,
@@ -158,17 +162,7 @@ export class StateMachineDispatcher<State, Event, Command = never, Outcome = nev
   ): DispatchTicket<State> {
     if (!this.#accepting) return { settled: Promise.resolve({ kind: "disposed" }) };
     const { promise, resolve } = Promise.withResolvers<DispatchResult<State>>();
-    this.#queue.push({
-      event,
-      dispatchContext,
-      settle: (result) => {
-        try {
-          onSettled?.(result);
-        } finally {
-          resolve(result);
-        }
-      },
-    });
+    this.#queue.push({ event, dispatchContext, onSettled, resolve });
     if (!this.#processing) this.#drain();
     return { settled: promise };
   }
@@ -217,12 +211,15 @@ export class StateMachineDispatcher<State, Event, Command = never, Outcome = nev
   #drain(): void {
     this.#processing = true;
     try {
-      for (let entry = this.#queue.shift(); entry; entry = this.#queue.shift()) {
-        if (!this.#accepting) {
-          entry.settle({ kind: "disposed" });
-          break;
+      while (this.#accepting) {
+        const entry = this.#queue.shift();
+        if (!entry) return;
+        const result = this.#process(entry);
+        try {
+          entry.onSettled?.(result);
+        } finally {
+          entry.resolve(result);
         }
-        entry.settle(this.#process(entry));
       }
     } finally {
       this.#processing = false;
@@ -231,7 +228,7 @@ export class StateMachineDispatcher<State, Event, Command = never, Outcome = nev
   }
 
   #disposePending(): void {
-    for (const entry of this.#queue.splice(0)) entry.settle({ kind: "disposed" });
+    for (const entry of this.#queue.splice(0)) entry.resolve({ kind: "disposed" });
   }
 
   #process({ event, dispatchContext }: Entry<State, Event>): DispatchResult<State> {
@@ -342,7 +339,7 @@ export class StateMachineDispatcher<State, Event, Command = never, Outcome = nev
   }
 }
 
-function isThenable(value: unknown): value is PromiseLike<unknown> {
+export function isThenable(value: unknown): value is PromiseLike<unknown> {
   return typeof (value as PromiseLike<unknown> | undefined)?.then === "function";
 }
 
