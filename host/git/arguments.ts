@@ -1,0 +1,14 @@
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+
+/** Git speaks of paths with forward slashes on every platform. */
+export function toGitPath(path: string): string {
+  return path.replaceAll("\\", "/");
+}
+
+/** Refuses the name of a branch, a commit or another ref that git would read as an option. */
+export function safeRef(ref: string): string {
+  if (ref === "" || ref.startsWith("-")) {
+    throw new VelkrinStudioError(`Invalid git reference: "${ref}"`, ErrorKind.Validation);
+  }
+  return ref;
+}

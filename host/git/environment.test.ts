@@ -1,0 +1,44 @@
+import { mkdtempSync, readdirSync, readlinkSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { withoutLinuxFolders } from "./environment.ts";
+import { createLibcurlShim } from "./libcurl-shim.ts";
+
+test("folders of the Linux subsystem leave the search path of Windows", () => {
+  const own = ["C:\\Windows\\System32", "C:\\Program Files\\Git\\cmd"];
+  const foreign = [
+    "C:\\Users\\me\\AppData\\Local\\Microsoft\\WindowsApps",
+    "\\\\wsl$\\Debian\\usr\\bin",
+    "\\\\WSL.LOCALHOST\\Debian\\usr\\bin",
+    "/usr/bin",
+    "/mnt/c/Windows",
+  ];
+  expect(withoutLinuxFolders([own[0], ...foreign, own[1]].join(";"))).toBe(own.join(";"));
+});
+
+let userData: string;
+beforeEach(() => void (userData = mkdtempSync(join(tmpdir(), "shim-"))));
+afterEach(() => rmSync(userData, { recursive: true }));
+
+const library = (name: string, path: string, flags = "libc6,x86-64") =>
+  `\t${name} (${flags}) => ${path}\n`;
+const plain = library("libcurl.so.4", "/usr/lib64/libcurl.so.4");
+
+test("a link stands in for the name of a library that the distribution doesn't have", () => {
+  const listed = `2 libs found in cache\n${library("libcurl.so.4", "/usr/lib/x", "libc6")}${plain}`;
+  const shims = join(userData, "native-shims");
+  const link = join(shims, "libcurl-gnutls.so.4");
+  expect(createLibcurlShim(userData, () => listed)).toBe(shims);
+  expect(readlinkSync(link)).toBe("/usr/lib64/libcurl.so.4");
+  const moved = listed.replace("/usr/lib64", "/lib64");
+  expect(createLibcurlShim(userData, () => moved)).toBe(shims);
+  expect(readlinkSync(link)).toBe("/lib64/libcurl.so.4");
+});
+
+test("no link is made where the library is there, or nothing can stand in for it", () => {
+  const listed = plain + library("libcurl-gnutls.so.4", "/usr/lib64/libcurl-gnutls.so.4");
+  expect(createLibcurlShim(userData, () => listed)).toBeNull();
+  expect(createLibcurlShim(userData, () => "")).toBeNull();
+  expect(readdirSync(userData)).toEqual([]);
+});

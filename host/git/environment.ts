@@ -1,0 +1,45 @@
+import { getUserDataPath } from "#host/core/folders.ts";
+import { createLogger } from "#host/core/logging.ts";
+import type { GitInstallation } from "./installation.ts";
+import { createLibcurlShim } from "./libcurl-shim.ts";
+
+const log = createLogger("git_utils");
+
+type Env = Record<string, string | undefined>;
+
+const inEveryRun = {
+  // Nobody sits at a terminal to close an editor.
+  GIT_EDITOR: ":",
+  // Failures are recognised by git's English words.
+  LANGUAGE: "C",
+};
+
+let libcurlShim: string | null | undefined;
+
+/** The variables of one run: the host's, the caller's over them, and what every run needs. */
+export function gitEnvironment(installation: GitInstallation, callerEnv: Env = {}): Env {
+  const env: Env = { ...process.env, ...callerEnv, ...installation.env, ...inEveryRun };
+  if (process.platform === "win32") {
+    const path = Object.keys(process.env).find((name) => name.toLowerCase() === "path") ?? "PATH";
+    env[path] = withoutLinuxFolders(process.env[path] ?? "");
+  }
+  if (process.platform === "linux" && installation.isShipped) {
+    if (libcurlShim === undefined) libcurlShim = createLibcurlShim(getUserDataPath());
+    if (libcurlShim !== null) {
+      env.LD_LIBRARY_PATH = [libcurlShim, env.LD_LIBRARY_PATH].filter(Boolean).join(":");
+    }
+  }
+  return env;
+}
+
+/** Programs of the Linux subsystem on the search path of Windows are none that git can start. */
+export function withoutLinuxFolders(path: string): string {
+  const isForeign = (entry: string) =>
+    /\\wsl\$\\|\\wsl\.localhost\\|windowsapps/i.test(entry) ||
+    /^\/(mnt|usr|bin|home)\//i.test(entry);
+  const [foreign = [], own = []] = [true, false].map((wanted) =>
+    path.split(";").filter((entry) => isForeign(entry) === wanted),
+  );
+  for (const entry of foreign) log.debug(`Filtering WSL-related PATH entry: ${entry}`);
+  return own.join(";");
+}

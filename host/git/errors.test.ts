@@ -1,0 +1,31 @@
+import { expect, test } from "vitest";
+import { classifyGitError, GitErrorCode, isMissingRemoteRefError } from "./errors.ts";
+
+const { NonFastForward, DivergentBranches, UncommittedChanges } = GitErrorCode;
+
+test.each([
+  ["Updates were rejected (fetch first)", [NonFastForward, DivergentBranches], NonFastForward],
+  ["Need to specify how to reconcile divergent branches", [DivergentBranches], DivergentBranches],
+  [
+    "Your local changes to the following files would be lost",
+    [UncommittedChanges],
+    UncommittedChanges,
+  ],
+  ["Updates were rejected (fetch first)", [DivergentBranches], undefined],
+  ["Permission denied", [NonFastForward, DivergentBranches, UncommittedChanges], undefined],
+])("%s", (message, allowed, code) => {
+  const error = new Error(message);
+  const classified = classifyGitError(error, allowed);
+  expect(classified).toMatchObject(code ? { message, code, kind: "conflict" } : { message });
+  if (!code) expect(classified).toBe(error);
+});
+
+test("an error that has a code already keeps it", () => {
+  const error = Object.assign(new Error("local changes"), { code: "ENOENT" });
+  expect(classifyGitError(error, [UncommittedChanges])).toBe(error);
+});
+
+test("a branch that is not on the remote yet is recognised", () => {
+  expect(isMissingRemoteRefError(new Error("fatal: couldn't find remote ref main"))).toBe(true);
+  expect(isMissingRemoteRefError(new Error("Could not resolve host"))).toBe(false);
+});

@@ -1,0 +1,135 @@
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/core/logging.ts";
+import { safeRef, toGitPath } from "./arguments.ts";
+import { gitParentCommit } from "./refs.ts";
+import { detailOf, readGit, runGit } from "./run.ts";
+import { isUserVisiblePath } from "./status-lines.ts";
+
+const log = createLogger("git_utils");
+
+interface FileOfCommit {
+  path: string;
+  filePath: string;
+  commitHash: string;
+}
+
+export interface GitLogEntry {
+  oid: string;
+  /** The timestamp is the author's, in seconds. */
+  commit: { message: string; author: { timestamp: number } };
+}
+
+export interface ChangedFile {
+  path: string;
+  type: "added" | "deleted" | "modified";
+}
+
+/** The text of a file as of a commit; null when it can't be read there. */
+export async function gitFileAtCommit(file: FileOfCommit): Promise<string | null> {
+  try {
+    return await readFileAtCommit(file);
+  } catch (error) {
+    log.error(`Error getting file at commit ${file.commitHash}: ${errorMessage(error)}`);
+    return null;
+  }
+}
+
+export function gitFileAtParent({ commitHash, ...file }: FileOfCommit): Promise<string | null> {
+  return gitFileAtCommit({ ...file, commitHash: `${commitHash}^` });
+}
+
+/** Null when the commit has no such file; throws when it is larger than `maxBytes`. */
+export async function readFileAtCommit({
+  path,
+  filePath,
+  commitHash,
+  maxBytes,
+}: FileOfCommit & { maxBytes?: number }): Promise<string | null> {
+  const object = `${safeRef(commitHash)}:${filePath}`;
+  const args = ["show", "--end-of-options", object];
+  const { exitCode, stdout } = await runGit(args, path, { maxBuffer: maxBytes });
+  return exitCode === 0 ? stdout : null;
+}
+
+const changeTypes: Record<string, ChangedFile["type"]> = {
+  A: "added",
+  D: "deleted",
+  M: "modified",
+  T: "modified",
+};
+
+/** What a commit changed against its first parent; all of it in the first commit. */
+export async function gitChangedFilesOfCommit({
+  path,
+  commitHash,
+}: {
+  path: string;
+  commitHash: string;
+}): Promise<ChangedFile[]> {
+  const parent = await gitParentCommit({ path, commitHash });
+  const options = ["--no-commit-id", "--no-renames", "--name-status", "-r", "-z"];
+  const result = await runGit(["diff-tree", ...options, parent ?? "--root", commitHash], path);
+  if (result.exitCode !== 0) throw new VelkrinStudioError(detailOf(result), ErrorKind.External);
+
+  const fields = result.stdout.split("\0");
+  const files: ChangedFile[] = [];
+  for (let i = 0; i + 1 < fields.length; i += 2) {
+    const type = changeTypes[fields[i]!.charAt(0)];
+    const file = fields[i + 1]!;
+    if (type && isUserVisiblePath(file)) files.push({ path: file, type });
+  }
+  return files;
+}
+
+/** Tracked files and new ones that git doesn't ignore, without the given names at any depth. */
+export async function gitListProjectFiles({
+  path,
+  excludedFiles = [],
+  excludedDirs = [],
+}: {
+  path: string;
+  excludedFiles?: readonly string[];
+  excludedDirs?: readonly string[];
+}): Promise<string[]> {
+  const names = [...excludedFiles, ...excludedDirs.map((name) => `${name}/**`)];
+  const options = ["-z", "--cached", "--others", "--exclude-standard", "--deduplicate"];
+  const exclusions = names.map((name) => `:(exclude,glob)**/${name}`);
+  const args = ["ls-files", ...options, "--", ".", ...exclusions];
+  const output = await readGit(args, path, "Failed to list files");
+  return output.split("\0").filter(Boolean).map(toGitPath);
+}
+
+const endOfCommit = "\0---END-COMMIT---";
+const logFormat = "%H%x00%at%x00%B%x00---END-COMMIT---";
+
+/** The history that leads to a ref, newest first; empty while there is no commit. */
+export async function gitLog({
+  path,
+  depth = 100_000,
+  ref = "HEAD",
+}: {
+  path: string;
+  depth?: number;
+  ref?: string;
+}): Promise<GitLogEntry[]> {
+  const options = [`--max-count=${depth}`, `--format=${logFormat}`, "--no-show-signature"];
+  const args = ["log", ...options, "--end-of-options", safeRef(ref), "--"];
+  if (ref === "HEAD" && !(await hasCommit(path))) return [];
+  const result = await runGit(args, path);
+  if (result.exitCode !== 0) throw new VelkrinStudioError(detailOf(result), ErrorKind.Conflict);
+  return result.stdout
+    .trim()
+    .split(endOfCommit)
+    .flatMap((record) => {
+      const [oid, timestamp, ...message] = record.split("\0");
+      if (!oid || message.length === 0) return [];
+      const author = { timestamp: Number(timestamp) };
+      return [{ oid: oid.trim(), commit: { message: message.join("\0"), author } }];
+    });
+}
+
+async function hasCommit(path: string): Promise<boolean> {
+  const result = await runGit(["rev-parse", "--verify", "--quiet", "HEAD^{commit}"], path);
+  if (result.exitCode > 1) throw new VelkrinStudioError(detailOf(result), ErrorKind.Conflict);
+  return result.exitCode === 0;
+}

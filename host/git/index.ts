@@ -1,0 +1,60 @@
+/** The git layer: every run of git in the host goes through it. */
+export { safeRef, toGitPath } from "./arguments.ts";
+export { commitAuthorArgs, getCommitAuthor } from "./commit-author.ts";
+export { gitAuthEnv } from "./credentials.ts";
+export {
+  classifyGitError,
+  GitConflictError,
+  GitErrorCode,
+  GitStateError,
+  isMissingRemoteRefError,
+  mergeConflictError,
+  preconditionGitError,
+} from "./errors.ts";
+export { type FileRemoval, GitService, gitService } from "./git-service.ts";
+export {
+  type ChangedFile,
+  gitChangedFilesOfCommit,
+  gitFileAtCommit,
+  gitFileAtParent,
+  gitListProjectFiles,
+  gitLog,
+  type GitLogEntry,
+} from "./history.ts";
+export { lineDiffStats } from "./line-stats.ts";
+export {
+  gitCheckout,
+  gitCommitExists,
+  gitCurrentBranch,
+  gitParentCommit,
+  gitResolveRef,
+} from "./refs.ts";
+export { ensureRepoConfig, gitAddSafeDirectory } from "./repo-config.ts";
+export {
+  type GitCommandResult,
+  GitExecutionError,
+  type GitRunOptions,
+  runGit,
+  runGitChecked,
+  runGitReadOnly,
+} from "./run.ts";
+export { isUserVisiblePath, unquoteGitPath } from "./status-lines.ts";
+export { listUncommittedFiles, listUncommittedPaths } from "./uncommitted.ts";
+export {
+  gitCommit,
+  gitDiscardAll,
+  gitHasStagedChanges,
+  type GitIndexEntry,
+  gitInit,
+  gitIsClean,
+  gitIsIgnored,
+  gitIsPathClean,
+  gitReadIndexEntries,
+  gitRemoveFile,
+  gitRestoreIndexEntries,
+  gitRevertToCommit,
+  gitStageAll,
+  gitStageFile,
+  gitUnstageFile,
+  type RevertProgress,
+} from "./working-tree.ts";

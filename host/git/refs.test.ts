@@ -1,0 +1,66 @@
+import { expect, test } from "vitest";
+import { gitFileAtCommit, gitLog } from "./history.ts";
+import {
+  gitCheckout,
+  gitCommitExists,
+  gitCurrentBranch,
+  gitParentCommit,
+  gitResolveRef,
+} from "./refs.ts";
+import { temporaryRepository } from "./test-repository.ts";
+import { gitInit, gitRevertToCommit } from "./working-tree.ts";
+
+const app = temporaryRepository({ "a.txt": "one" });
+
+test("branches, commits and their parents are found by name", async () => {
+  const { path } = app;
+  const first = app.git("rev-parse", "HEAD");
+  const second = app.commit();
+  expect(await gitResolveRef({ path })).toBe(second);
+  expect(await gitResolveRef({ path, ref: "main~1" })).toBe(first);
+  await expect(gitResolveRef({ path, ref: "nowhere" })).rejects.toMatchObject({
+    message: expect.stringMatching(/^Failed to resolve ref 'nowhere': fatal: /),
+    kind: "conflict",
+  });
+  expect(await gitParentCommit({ path, commitHash: second })).toBe(first);
+  expect(await gitParentCommit({ path, commitHash: first })).toBeNull();
+  expect(await gitCommitExists({ path, commitHash: first })).toBe(true);
+  expect(await gitCommitExists({ path, commitHash: "0".repeat(40) })).toBe(false);
+  expect(await gitCurrentBranch({ path })).toBe("main");
+  await gitCheckout({ path, ref: first });
+  expect(await gitCurrentBranch({ path })).toBeNull();
+});
+
+test("a checkout never throws changes away", async () => {
+  const { path } = app;
+  app.git("branch", "old");
+  app.commit({ "a.txt": "two" });
+  app.write({ "a.txt": "mine" });
+  await expect(gitCheckout({ path, ref: "old" })).rejects.toMatchObject({
+    code: "UNCOMMITTED_CHANGES",
+    kind: "conflict",
+  });
+  await expect(gitCheckout({ path, ref: "a.txt" })).rejects.toThrow("Failed to checkout ref");
+  expect(app.read("a.txt")).toBe("mine");
+});
+
+test("no name of a ref reaches git as an option", async () => {
+  const { path } = app;
+  const name = "--output=stolen";
+  const calls = [
+    gitCheckout({ path, ref: name }),
+    gitResolveRef({ path, ref: name }),
+    gitParentCommit({ path, commitHash: name }),
+    gitCommitExists({ path, commitHash: name }),
+    gitLog({ path, ref: name }),
+    gitInit({ path, branch: name }),
+    gitRevertToCommit({ path, targetHash: name }),
+  ];
+  for (const call of calls) {
+    await expect(call).rejects.toMatchObject({
+      message: `Invalid git reference: "${name}"`,
+      kind: "validation",
+    });
+  }
+  expect(await gitFileAtCommit({ path, filePath: "a.txt", commitHash: name })).toBeNull();
+});

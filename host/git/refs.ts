@@ -1,0 +1,53 @@
+import { safeRef } from "./arguments.ts";
+import { classifyGitError, GitErrorCode } from "./errors.ts";
+import { readGit, runGit, runGitChecked } from "./run.ts";
+
+/** The hash of the commit that a branch, a tag or "HEAD" names. */
+export async function gitResolveRef({
+  path,
+  ref = "HEAD",
+}: {
+  path: string;
+  ref?: string;
+}): Promise<string> {
+  const args = ["rev-parse", "--verify", "--end-of-options", safeRef(ref)];
+  return (await readGit(args, path, `Failed to resolve ref '${ref}'`)).trim();
+}
+
+/** Null while no branch is checked out. */
+export async function gitCurrentBranch({ path }: { path: string }): Promise<string | null> {
+  const args = ["branch", "--show-current"];
+  return (await readGit(args, path, "Failed to get current branch")).trim() || null;
+}
+
+export async function gitCommitExists({
+  path,
+  commitHash,
+}: {
+  path: string;
+  commitHash: string;
+}): Promise<boolean> {
+  return (await runGit(["cat-file", "-e", `${safeRef(commitHash)}^{commit}`], path)).exitCode === 0;
+}
+
+/** The first parent of a commit; null for the first commit of all. */
+export async function gitParentCommit({
+  path,
+  commitHash,
+}: {
+  path: string;
+  commitHash: string;
+}): Promise<string | null> {
+  const args = ["rev-parse", "--verify", "--quiet", "--end-of-options", `${safeRef(commitHash)}^`];
+  const { exitCode, stdout } = await runGit(args, path);
+  return (exitCode === 0 && stdout.trim()) || null;
+}
+
+export async function gitCheckout({ path, ref }: { path: string; ref: string }): Promise<void> {
+  try {
+    // Without the dashes, the name of a file would throw away the changes in that file.
+    await runGitChecked(["checkout", safeRef(ref), "--"], path, `Failed to checkout ref '${ref}'`);
+  } catch (error) {
+    throw classifyGitError(error, [GitErrorCode.UncommittedChanges]);
+  }
+}

@@ -1,0 +1,34 @@
+import { readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { ensureRepoConfig, gitAddSafeDirectory } from "./repo-config.ts";
+import { temporaryRepository } from "./test-repository.ts";
+
+const app = temporaryRepository();
+const ensure = () => ensureRepoConfig({ path: app.path, writeGitattributes: true });
+
+test("a repository gets its line endings once, also one that takes the place of another", async () => {
+  await ensure();
+  expect(() => app.read(".gitattributes")).toThrow("ENOENT");
+  app.git("init", "--quiet");
+  await Promise.all([ensure(), ensure()]);
+  expect(app.read(".gitattributes")).toMatch(/^# Normalize .*\n\* text=auto eol=lf\n$/);
+  expect(app.git("config", "core.autocrlf")).toBe("false");
+
+  app.git("config", "core.autocrlf", "input");
+  app.write({ ".gitattributes": "*.png binary" });
+  await ensure();
+  expect(app.git("config", "core.autocrlf")).toBe("input");
+  expect(app.read(".gitattributes")).toBe("*.png binary");
+
+  rmSync(join(app.path, ".git"), { recursive: true });
+  app.git("init", "--quiet");
+  await ensure();
+  expect(app.git("config", "core.autocrlf")).toBe("false");
+});
+
+test("the apps folder is marked as safe once, however its path is written", async () => {
+  for (const pattern of ["C:\\Apps/*", "C:/Apps/*", "/apps/*"]) await gitAddSafeDirectory(pattern);
+  const config = readFileSync(join(app.home, ".gitconfig"), "utf8");
+  expect(config).toBe("[safe]\n\tdirectory = C:/Apps/*\n\tdirectory = /apps/*\n");
+});

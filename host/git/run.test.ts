@@ -1,0 +1,67 @@
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { gitAuthEnv } from "./credentials.ts";
+import { GitExecutionError, runGit, runGitChecked, runGitReadOnly } from "./run.ts";
+import { temporaryRepository } from "./test-repository.ts";
+
+const app = temporaryRepository({ "big.txt": "ä".repeat(100) });
+
+test("a command that fails is a result, and an error where success is required", async () => {
+  const result = await runGit(["rev-parse", "--verify", "nowhere"], app.path);
+  expect(result).toMatchObject({ exitCode: 128, stdout: "" });
+  await expect(runGitChecked(["switch", "nowhere"], app.path, "No way")).rejects.toMatchObject({
+    message: "No way. fatal: invalid reference: nowhere",
+    kind: "external",
+  });
+  await expect(runGitChecked(["rev-parse", "-q"], app.path)).resolves.toBeUndefined();
+});
+
+test("git speaks English, whatever the user speaks, and waits for no editor", async () => {
+  vi.stubEnv("LANGUAGE", "de");
+  vi.stubEnv("LC_ALL", "C.UTF-8");
+  vi.stubEnv("GIT_EDITOR", "false");
+  expect((await runGit(["status"], app.path)).stdout).toMatch(/^On branch main/);
+  const args = ["commit", "--amend"];
+  expect(await runGit(args, app.path)).toMatchObject({ exitCode: 0 });
+});
+
+test("what git prints is bounded where the caller says so", async () => {
+  const show = ["show", "HEAD:big.txt"];
+  const whole = await runGitReadOnly(show, app.path);
+  expect(whole).toMatchObject({ stdout: "ä".repeat(100), truncated: false });
+  const cut = await runGitReadOnly(show, app.path, { maxBuffer: 33, allowTruncation: true });
+  expect(cut).toMatchObject({ stdout: "ä".repeat(16), truncated: true, exitCode: 0 });
+  await expect(runGitReadOnly(show, app.path, { maxBuffer: 33 })).rejects.toBeInstanceOf(
+    GitExecutionError,
+  );
+  const bytes = await runGit(show, app.path, { encoding: "latin1" });
+  expect(bytes.stdout).toHaveLength(200);
+});
+
+test("a token goes to git for GitHub only, and no configured helper sees it", async () => {
+  const read = (key: string, env: Record<string, string>) =>
+    runGit(["config", "--get-urlmatch", "http.extraheader", key], app.path, { env });
+  const env = gitAuthEnv("ghp_secret");
+  const login = Buffer.from("ghp_secret:x-oauth-basic").toString("base64");
+  expect((await read("https://github.com/me/shop.git", env)).stdout.trim()).toBe(
+    `Authorization: Basic ${login}`,
+  );
+  expect((await read("https://example.com/me/shop.git", env)).stdout).toBe("");
+  expect((await read("https://github.com/me/shop.git", gitAuthEnv())).stdout).toBe("");
+  const helpers = await runGit(["config", "credential.helper"], app.path, { env });
+  expect(helpers).toMatchObject({ stdout: "\n", exitCode: 0 });
+});
+
+test("the git that ships with the application runs with its own files", async () => {
+  const shipped = join(app.home, "git");
+  mkdirSync(join(shipped, "bin"), { recursive: true });
+  mkdirSync(join(shipped, "etc"));
+  symlinkSync("/usr/bin/git", join(shipped, "bin/git"));
+  writeFileSync(join(shipped, "etc/gitconfig"), "[shipped]\n\tanswer = yes\n");
+  vi.stubEnv("LOCAL_GIT_DIRECTORY", shipped);
+  const { stdout } = await runGit(["config", "--system", "shipped.answer"], app.path);
+  expect(stdout).toBe("yes\n");
+  vi.stubEnv("LOCAL_GIT_DIRECTORY", join(app.home, "missing"));
+  await expect(runGit(["version"], app.path)).rejects.toMatchObject({ code: "ENOENT" });
+});

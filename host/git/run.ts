@@ -1,0 +1,138 @@
+import { execFile } from "node:child_process";
+import { StringDecoder } from "node:string_decoder";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { gitEnvironment } from "./environment.ts";
+import { findGit } from "./installation.ts";
+
+export interface GitCommandResult {
+  stdout: string;
+  stderr: string;
+  exitCode: number;
+}
+
+export interface GitRunOptions {
+  env?: Record<string, string>;
+  encoding?: "utf8" | "latin1";
+  /** In bytes, for each of the two outputs. */
+  maxBuffer?: number;
+  stdin?: string;
+}
+
+/** Git could not be started, was ended by a signal, or printed more than it may. */
+export class GitExecutionError extends Error {
+  readonly code: string;
+  readonly stdout: string;
+  readonly stderr: string;
+
+  constructor(cause: Error, code: string, output: { stdout: string; stderr: string }) {
+    super(cause.message, { cause });
+    this.name = "GitExecutionError";
+    this.code = code;
+    this.stdout = output.stdout;
+    this.stderr = output.stderr;
+  }
+
+  get isStdoutOverflow(): boolean {
+    return this.code === outputOverflow && this.message.startsWith("stdout");
+  }
+}
+
+const outputOverflow = "ERR_CHILD_PROCESS_STDIO_MAXBUFFER";
+
+/** Runs git in a folder. A command that fails is a result too: look at its exit code. */
+export function runGit(
+  args: readonly string[],
+  cwd: string,
+  { env, encoding = "utf8", maxBuffer = Infinity, stdin }: GitRunOptions = {},
+): Promise<GitCommandResult> {
+  const git = findGit();
+  const options = {
+    cwd,
+    env: gitEnvironment(git, env),
+    encoding: "buffer" as const,
+    maxBuffer,
+    windowsHide: true,
+  };
+  return new Promise((resolve, reject) => {
+    const child = execFile(git.program, args, options, (error, stdout, stderr) => {
+      try {
+        const output = { stdout: decode(stdout, encoding), stderr: decode(stderr, encoding) };
+        if (!error) resolve({ ...output, exitCode: 0 });
+        else if (typeof error.code === "number") resolve({ ...output, exitCode: error.code });
+        else reject(new GitExecutionError(error, error.code ?? error.signal ?? "UNKNOWN", output));
+      } catch (tooLong) {
+        reject(tooLong);
+      }
+    });
+    // Git may end before it has read everything; its exit code tells what happened.
+    child.stdin?.on("error", () => {});
+    child.stdin?.end(stdin);
+  });
+}
+
+/** Leaves out a character that the limit of the output has cut. */
+function decode(output: Buffer, encoding: "utf8" | "latin1"): string {
+  return new StringDecoder(encoding).write(output);
+}
+
+/** Runs git and throws when the command fails. */
+export async function runGitChecked(
+  args: readonly string[],
+  cwd: string,
+  message = `Git command failed: ${args.join(" ")}`,
+  kind: ErrorKind = ErrorKind.External,
+  options?: GitRunOptions,
+): Promise<void> {
+  const result = await runGit(args, cwd, options);
+  if (result.exitCode !== 0) throw new VelkrinStudioError(`${message}. ${detailOf(result)}`, kind);
+}
+
+/** Runs git for its output; a failure reads "<message>: <git's words>" and is a conflict. */
+export async function readGit(
+  args: readonly string[],
+  cwd: string,
+  message: string,
+): Promise<string> {
+  const result = await runGit(args, cwd);
+  if (result.exitCode !== 0) throw gitFailure(message, result);
+  return result.stdout;
+}
+
+export function gitFailure(message: string, result: GitCommandResult): VelkrinStudioError {
+  return new VelkrinStudioError(`${message}: ${detailOf(result)}`, ErrorKind.Conflict);
+}
+
+/** Git's own words on a failure. */
+export function detailOf({ stdout, stderr }: GitCommandResult): string {
+  return stderr.trim() || stdout.trim();
+}
+
+const readOnlyArgs = [
+  "--no-pager",
+  "--no-replace-objects",
+  "--literal-pathspecs",
+  "--no-optional-locks",
+  "-c",
+  "core.fsmonitor=false",
+];
+const readOnlyEnv = { GIT_NO_REPLACE_OBJECTS: "1", GIT_PAGER: "cat", GIT_TERMINAL_PROMPT: "0" };
+
+/** Runs a command that only reads, with a limit on what it may print. */
+export async function runGitReadOnly(
+  args: readonly string[],
+  cwd: string,
+  {
+    allowTruncation = false,
+    maxBuffer = 128 * 1024,
+    ...options
+  }: Omit<GitRunOptions, "env"> & { allowTruncation?: boolean } = {},
+): Promise<GitCommandResult & { truncated: boolean }> {
+  try {
+    const runOptions = { ...options, maxBuffer, env: readOnlyEnv };
+    return { ...(await runGit([...readOnlyArgs, ...args], cwd, runOptions)), truncated: false };
+  } catch (error) {
+    if (!allowTruncation || !(error instanceof GitExecutionError && error.isStdoutOverflow))
+      throw error;
+    return { stdout: error.stdout, stderr: error.stderr, exitCode: 0, truncated: true };
+  }
+}

@@ -1,0 +1,49 @@
+import { rmSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { temporaryRepository } from "./test-repository.ts";
+import { listUncommittedFiles, listUncommittedPaths } from "./uncommitted.ts";
+
+const app = temporaryRepository({
+  "changed.txt": "1\n2\n3\n",
+  "deleted.txt": "1\n2\n",
+  "deleted.png": "a\0b",
+  "old.txt": "1\n2\n3\n4\n5\n6\n",
+  "large.txt": "x\n",
+});
+
+test("uncommitted files are listed with the lines that they gained and lost", async () => {
+  app.git("mv", "old.txt", "new name.txt");
+  for (const name of ["deleted.txt", "deleted.png"]) rmSync(join(app.path, name));
+  app.write({
+    "changed.txt": "1\nzwei\n3\n4\n",
+    "new name.txt": "1\n2\n3\n4\n5\n6\n7\n",
+    "large.txt": "x\n".repeat(300_000),
+    "café.txt": "a\nb",
+    "folder/a.txt": "a",
+    ".velkrinStudio/plan.md": "plan",
+  });
+  const file = (path: string, status: string, additions = 0, deletions = 0) => ({
+    path,
+    status,
+    additions,
+    deletions,
+  });
+  expect(await listUncommittedFiles({ path: app.path })).toEqual([
+    file("changed.txt", "modified", 2, 1),
+    file("deleted.png", "deleted"),
+    file("deleted.txt", "deleted", 0, 2),
+    file("large.txt", "modified"),
+    { ...file("new name.txt", "renamed", 1), oldPath: "old.txt" },
+    file("café.txt", "added", 2),
+    file("folder/", "added"),
+  ]);
+  expect(await listUncommittedPaths({ path: app.path })).toContain("old.txt");
+});
+
+test("a folder without a repository has no list", async () => {
+  await expect(listUncommittedFiles({ path: app.home })).rejects.toMatchObject({
+    message: expect.stringMatching(/^Failed to get uncommitted files: fatal: not a git repo/),
+    kind: "conflict",
+  });
+});

@@ -1,0 +1,122 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { writeSettings } from "#host/core/settings/index.ts";
+import {
+  gitCommit,
+  gitDiscardAll,
+  gitHasStagedChanges,
+  gitIsClean,
+  gitIsPathClean,
+  gitReadIndexEntries,
+  gitRemoveFile,
+  gitRestoreIndexEntries,
+  gitRevertToCommit,
+  gitStageAll,
+  gitStageFile,
+  gitUnstageFile,
+} from "./working-tree.ts";
+import { temporaryRepository } from "./test-repository.ts";
+
+const app = temporaryRepository({
+  ".gitignore": "*.log\n",
+  "app/[id].tsx": "page",
+  "app/i.tsx": "other page",
+  "a.txt": "one\n",
+});
+const staged = () => app.git("diff", "--cached", "--name-only").split("\n").filter(Boolean);
+
+test("one file is staged, unstaged and removed, never those that its name would match", async () => {
+  const { path } = app;
+  const filepath = "app/[id].tsx";
+  app.write({ [filepath]: "new", "app/i.tsx": "new", "debug.log": "x" });
+  await gitStageFile({ path, filepath: "app\\[id].tsx" });
+  await gitStageFile({ path, filepath: "debug.log" });
+  expect(staged()).toEqual([filepath]);
+  await gitUnstageFile({ path, filepath });
+  expect(await gitHasStagedChanges({ path })).toBe(false);
+  await gitRemoveFile({ path, filepath });
+  expect(staged()).toEqual([filepath]);
+  expect(existsSync(join(path, "app/i.tsx"))).toBe(true);
+  await expect(gitStageFile({ path, filepath: "missing.ts" })).rejects.toMatchObject({
+    message: expect.stringMatching(/^Failed to stage file 'missing.ts'. fatal: /),
+    kind: "external",
+  });
+});
+
+test("commits carry the system's name and the user's address", async () => {
+  const { path } = app;
+  const lastCommit = () => app.git("log", "-1", "--format=%an <%ce> %s");
+  vi.stubEnv("MORVINT_COMMIT_EMAIL", "studio@example.com");
+  app.write({ "a.txt": "two\n", "b.txt": "new\n" });
+  await gitStageAll({ path });
+  const hash = await gitCommit({ path, message: "-only a", paths: ["a.txt"] });
+  expect(hash).toBe(app.git("rev-parse", "HEAD"));
+  expect(lastCommit()).toBe("Velkrin Studio <studio@example.com> -only a");
+  expect(staged()).toEqual(["b.txt"]);
+
+  writeSettings({ githubUser: { email: "ada@example.com" } });
+  await gitCommit({ path, message: "Both", amend: true });
+  expect(lastCommit()).toBe("Velkrin Studio <ada@example.com> Both");
+  expect(await gitIsClean({ path })).toBe(true);
+  await expect(gitCommit({ path, message: "Nothing" })).rejects.toThrow(
+    "Failed to create commit. ",
+  );
+});
+
+test("a temporary change leaves the index as it was, a conflict included", async () => {
+  const { path } = app;
+  const filepath = "a.txt";
+  app.git("switch", "-c", "other", "-q");
+  app.commit({ [filepath]: "theirs\n" });
+  app.git("switch", "main", "-q");
+  app.commit({ [filepath]: "ours\n" });
+  expect(() => app.git("merge", "other")).toThrow("Command failed");
+
+  const entries = await gitReadIndexEntries({ path, filepath });
+  expect(entries.map(({ stage }) => stage)).toEqual([1, 2, 3]);
+  await gitStageFile({ path, filepath });
+  await gitRestoreIndexEntries({ path, filepath, entries });
+  expect(await gitReadIndexEntries({ path, filepath })).toEqual(entries);
+  expect(await gitIsPathClean({ path, filepath })).toBe(false);
+  expect(await gitIsPathClean({ path, filepath: "app" })).toBe(true);
+});
+
+test("discarding changes spares media and plans, staged or not", async () => {
+  const kept = [".morvint/media/a.png", ".velkrinStudio/a.md", ".velkrinStudio/plans/b.md"];
+  app.write({ "a.txt": "two\n", "new/b.txt": "x", "staged.txt": "x", "debug.log": "x" });
+  app.write(Object.fromEntries(kept.map((file) => [file, "mine"])));
+  app.git("add", "staged.txt", kept[0]!, kept[1]!);
+  await gitDiscardAll({ path: app.path });
+  expect(app.read("a.txt")).toBe("one\n");
+  const untracked = app.git("status", "--porcelain", "--untracked-files=all");
+  expect(untracked).toBe(kept.map((file) => `?? ${file}`).join("\n"));
+  expect(app.read("debug.log")).toBe("x");
+});
+
+test("an earlier commit comes back as a change upon the current one", async () => {
+  const { path } = app;
+  const first = app.git("rev-parse", "HEAD");
+  const head = app.commit({ "a.txt": "two\n", "b.txt": "new\n" });
+  const steps: string[] = [];
+  const revert = (targetHash: string) =>
+    gitRevertToCommit({
+      path,
+      targetHash,
+      onProgress: ({ nextStep }) => void steps.push(nextStep),
+    });
+
+  app.write({ "c.txt": "mine" });
+  await expect(revert(first)).rejects.toMatchObject({ kind: "conflict" });
+  app.git("clean", "-fdq");
+  app.write({ ".velkrinStudio/plans/a.md": "plan" });
+  expect(await revert(head)).toBe(false);
+  expect(steps).toEqual([]);
+
+  expect(await revert(first)).toBe(true);
+  expect(steps).toEqual(["hard-reset", "soft-reset"]);
+  expect(app.git("rev-parse", "HEAD")).toBe(head);
+  expect(staged()).toEqual(["a.txt", "b.txt"]);
+  expect(app.read("a.txt")).toBe("one\n");
+  expect(app.read(".velkrinStudio/plans/a.md")).toBe("plan");
+});

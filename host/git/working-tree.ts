@@ -1,0 +1,194 @@
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/core/logging.ts";
+import { safeRef, toGitPath } from "./arguments.ts";
+import { commitAuthorArgs } from "./commit-author.ts";
+import { ensureRepoConfig } from "./repo-config.ts";
+import { detailOf, gitFailure, readGit, runGit, runGitChecked } from "./run.ts";
+import { isUserVisiblePath, parseStatusPaths } from "./status-lines.ts";
+
+const log = createLogger("git_utils");
+
+interface Repository {
+  path: string;
+}
+interface FileOfRepository extends Repository {
+  filepath: string;
+}
+
+/** One state of a file in git's index; a file in conflict has several. */
+export interface GitIndexEntry {
+  mode: string;
+  oid: string;
+  stage: number;
+}
+
+/** A name such as "[id].tsx" is that file, not a pattern that also matches "i.tsx". */
+const literally = (...args: string[]) => ["--literal-pathspecs", ...args];
+
+export async function gitInit({
+  path,
+  branch = "main",
+}: Repository & { branch?: string }): Promise<void> {
+  const message = `Failed to initialize git repository with branch '${branch}'`;
+  await runGitChecked(["init", "-b", safeRef(branch)], path, message);
+}
+
+export async function gitStageAll({ path }: Repository): Promise<void> {
+  await ensureRepoConfig({ path });
+  await runGitChecked(["add", "."], path, "Failed to stage all files");
+}
+
+export async function gitIsIgnored({ path, filepath }: FileOfRepository): Promise<boolean> {
+  const result = await runGit(["check-ignore", "--", filepath], path);
+  if (result.exitCode > 1) throw new VelkrinStudioError(result.stderr, ErrorKind.Conflict);
+  return result.exitCode === 0;
+}
+
+/** Stages one file, or its removal; does nothing with a file that git ignores. */
+export async function gitStageFile({ path, filepath }: FileOfRepository): Promise<void> {
+  const file = toGitPath(filepath);
+  if (file !== "." && (await isKnownAsIgnored(path, file))) {
+    log.debug(`Skipping staging of ignored file '${file}' (file is in .gitignore)`);
+    return;
+  }
+  await ensureRepoConfig({ path });
+  await runGitChecked(literally("add", "--", file), path, `Failed to stage file '${file}'`);
+}
+
+async function isKnownAsIgnored(path: string, filepath: string): Promise<boolean> {
+  try {
+    return await gitIsIgnored({ path, filepath });
+  } catch {
+    log.warn(`Failed to check if file '${filepath}' is ignored, proceeding with staging`);
+    return false;
+  }
+}
+
+export async function gitUnstageFile({ path, filepath }: FileOfRepository): Promise<void> {
+  const args = literally("reset", "HEAD", "--", filepath);
+  await runGitChecked(args, path, `Failed to unstage file '${filepath}'`);
+}
+
+export async function gitRemoveFile({ path, filepath }: FileOfRepository): Promise<void> {
+  const args = literally("rm", "-f", "--", filepath);
+  await runGitChecked(args, path, `Failed to remove file '${filepath}'`);
+}
+
+/** Together with `gitRestoreIndexEntries`, lets a temporary change leave no trace in the index. */
+export async function gitReadIndexEntries({
+  path,
+  filepath,
+}: FileOfRepository): Promise<GitIndexEntry[]> {
+  const result = await runGit(literally("ls-files", "--stage", "--", filepath), path);
+  if (result.exitCode !== 0) {
+    const message = `Failed to read the index entry for '${filepath}'. ${detailOf(result)}`;
+    throw new VelkrinStudioError(message, ErrorKind.External);
+  }
+  return result.stdout.split("\n").flatMap((line) => {
+    const [mode, oid, stage] = line.trim().split(/\s+/);
+    return mode && oid ? [{ mode, oid, stage: Number(stage) || 0 }] : [];
+  });
+}
+
+export async function gitRestoreIndexEntries({
+  path,
+  filepath,
+  entries,
+}: FileOfRepository & { entries: GitIndexEntry[] }): Promise<void> {
+  const update = (args: string[], stdin?: string) =>
+    runGitChecked(
+      ["update-index", ...args],
+      path,
+      `Failed to restore the index entry for '${filepath}'`,
+      ErrorKind.External,
+      { stdin },
+    );
+  await update(["--force-remove", "--", filepath]);
+  if (entries.length === 0) return;
+  const lines = entries.map(({ mode, oid, stage }) => `${mode} ${oid} ${stage}\t${filepath}\0`);
+  await update(["-z", "--index-info"], lines.join(""));
+}
+
+/** Commits what is staged, or exactly the given paths; answers the hash of the new commit. */
+export async function gitCommit({
+  path,
+  message,
+  amend = false,
+  paths = [],
+}: Repository & { message: string; amend?: boolean; paths?: string[] }): Promise<string> {
+  const args = literally("commit", "-m", message);
+  if (amend) args.push("--amend");
+  if (paths.length > 0) args.push("--", ...paths.map(toGitPath));
+  await runGitChecked(await commitAuthorArgs(args), path, "Failed to create commit");
+  return (await readGit(["rev-parse", "HEAD"], path, "Failed to get commit hash")).trim();
+}
+
+export async function gitHasStagedChanges({ path }: Repository): Promise<boolean> {
+  const result = await runGit(["diff", "--cached", "--quiet"], path);
+  if (result.exitCode > 1) throw gitFailure("Failed to check staged changes", result);
+  return result.exitCode === 1;
+}
+
+/** Untracked files and those that the system keeps for itself count as changes here. */
+export async function gitIsClean({ path }: Repository): Promise<boolean> {
+  return (await readStatus(path, "Failed to get status")).trim() === "";
+}
+
+export async function gitIsPathClean({ path, filepath }: FileOfRepository): Promise<boolean> {
+  const args = literally("status", "--porcelain", "--untracked-files=all", "--", filepath);
+  return (await readGit(args, path, `Failed to get status for ${filepath}`)).trim() === "";
+}
+
+export function readStatus(path: string, message: string): Promise<string> {
+  return readGit(["status", "--porcelain"], path, message);
+}
+
+const systemFolders = [".morvint", ".velkrinStudio"];
+
+/** Goes back to the last commit. Media and plans are the user's too, and stay. */
+export async function gitDiscardAll({ path }: Repository): Promise<void> {
+  const resetMessage = "Failed to reset to HEAD";
+  // A new file that is staged would be deleted by the reset: it must be untracked by then.
+  await runGitChecked(["reset", "-q", "HEAD", "--", ...systemFolders], path, resetMessage);
+  await runGitChecked(["reset", "--hard", "HEAD"], path, resetMessage);
+  const kept = systemFolders.flatMap((folder) => ["-e", `/${folder}`]);
+  await runGitChecked(["clean", "-fd", ...kept], path, "Failed to remove untracked files");
+}
+
+export interface RevertProgress {
+  preRestoreHead: string;
+  targetHead: string;
+  nextStep: "hard-reset" | "soft-reset";
+}
+
+/**
+ * Gives the working tree the content of an earlier commit, staged as a change upon the current one.
+ * Answers whether that differs from the current commit. `onProgress` is awaited before each reset:
+ * there a caller can note how to go on after a crash.
+ */
+export async function gitRevertToCommit({
+  path,
+  targetHash,
+  onProgress,
+}: Repository & {
+  targetHash: string;
+  onProgress?: (progress: RevertProgress) => void | Promise<void>;
+}): Promise<boolean> {
+  const target = safeRef(targetHash);
+  const head = await readGit(["rev-parse", "HEAD"], path, "Failed to get current commit");
+  const preRestoreHead = head.trim();
+  const changed = (await readStatus(path, "Failed to get status")).split("\n").filter(Boolean);
+  if (changed.flatMap(parseStatusPaths).some(isUserVisiblePath)) {
+    const message = "Cannot revert: working tree has uncommitted changes.";
+    throw new VelkrinStudioError(message, ErrorKind.Conflict);
+  }
+  if (preRestoreHead === target) return false;
+
+  await onProgress?.({ preRestoreHead, targetHead: target, nextStep: "hard-reset" });
+  const hardMessage = `Failed to reset to target commit '${target}'`;
+  await runGitChecked(["reset", "--hard", target, "--"], path, hardMessage);
+  await onProgress?.({ preRestoreHead, targetHead: target, nextStep: "soft-reset" });
+  const softMessage = "Failed to reset back to original HEAD";
+  await runGitChecked(["reset", "--soft", preRestoreHead, "--"], path, softMessage);
+  return gitHasStagedChanges({ path });
+}
