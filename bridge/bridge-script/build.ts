@@ -1,17 +1,8 @@
 import { join } from "node:path";
 import { rolldown } from "rolldown";
+import type { BridgeScripts } from "./settings.ts";
 
-/** The scripts that run in each window page before the page's own. */
-export interface BridgeScripts {
-  /** In a world of its own, in the page and in its frames. */
-  isolated: string;
-  /** In the page's own world. */
-  page: string;
-  /** In the own world of previewed apps. */
-  frame: string;
-}
-
-/** Bundles the bridge script; takes some 50 ms. */
+/** Bundles the bridge script. A build keeps the result as JSON, for the host to read at its start. */
 export async function buildBridgeScripts(): Promise<BridgeScripts> {
   const [isolated, page, frame] = await Promise.all([
     bundle("isolated-world.ts"),

@@ -1,8 +1,5 @@
 /// <reference lib="dom" />
-import type { PageNotice } from "./settings.ts";
-
-/** The event by which the page's world learns the paths of the files that it is about to see. */
-export const dropPaths = "morvint-bridge:drop-paths";
+import { dropPaths, type PageNotice } from "./settings.ts";
 
 declare global {
   /** The files of the latest drop; the host reads their paths here. */

@@ -1,29 +1,46 @@
 /// <reference lib="dom" />
 // Runs in the page's own world, before its scripts, and gives it `hostBridge` and nothing else.
 import type { HostBridge } from "../window/host-bridge.ts";
-import { createPageIpc } from "./host-bridge.ts";
-import { fromPage, toPage } from "./settings.ts";
+import { createPageIpc } from "./page-ipc.ts";
+import { dropPaths, fromPage, toPage } from "./settings.ts";
 
-if (window === window.top) {
+function createHostBridge(): HostBridge {
   const { ipc, receive } = createPageIpc((packet) =>
     document.dispatchEvent(new CustomEvent(fromPage, { detail: packet, cancelable: true })),
   );
-  document.addEventListener(toPage, (event) => {
-    receive((event as CustomEvent<Uint8Array>).detail);
-  });
-
-  const hostBridge: HostBridge = {
-    ipc,
-    zoom: {
-      setZoomFactor(factor) {
-        const { style } = document.documentElement;
-        style.zoom = String(factor);
-        // Lengths that follow the window's height have to be divided by it.
-        style.setProperty("--zoom", String(factor));
-      },
-      getZoomFactor: () => Number(document.documentElement.style.zoom) || 1,
-    },
-    filePaths: { getPathForFile: () => "" },
-  };
-  Object.defineProperty(globalThis, "hostBridge", { value: Object.freeze(hostBridge) });
+  document.addEventListener(toPage, (event) => receive((event as CustomEvent<Uint8Array>).detail));
+  return { ipc, zoom, filePaths: { getPathForFile: rememberDrops() } };
 }
+
+const zoom: HostBridge["zoom"] = {
+  setZoomFactor(factor) {
+    const { style } = document.documentElement;
+    style.zoom = String(factor);
+    // For lengths that follow the height of the window, which the zoom leaves as it is.
+    style.setProperty("--zoom", String(factor));
+  },
+  getZoomFactor: () => Number(document.documentElement.style.zoom) || 1,
+};
+
+/** The paths arrive just before the drop to which they belong. */
+function rememberDrops(): (file: File) => string {
+  const known = new WeakMap<File, string>();
+  let arrived: string[] = [];
+  document.addEventListener(dropPaths, (event) => {
+    arrived = (event as CustomEvent<string[]>).detail;
+  });
+  addEventListener(
+    "drop",
+    ({ dataTransfer }) => {
+      [...(dataTransfer?.files ?? [])].forEach((file, index) =>
+        known.set(file, arrived[index] ?? ""),
+      );
+      arrived = [];
+    },
+    { capture: true },
+  );
+  return (file) => known.get(file) ?? "";
+}
+
+// The same script reaches frames of the page's own site, and those get no bridge.
+if (window === window.top) globalThis.hostBridge = Object.freeze(createHostBridge());

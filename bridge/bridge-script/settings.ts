@@ -1,6 +1,16 @@
 import type { ChannelLists } from "./channel-lists.ts";
 import type { MenuCommand } from "./shortcuts.ts";
 
+/** The scripts that run in each window page before the page's own. */
+export interface BridgeScripts {
+  /** In a world of its own, in the page and in its frames. */
+  isolated: string;
+  /** In the page's own world. */
+  page: string;
+  /** In the own world of previewed apps. */
+  frame: string;
+}
+
 /** What the host hands to the bridge script of each page. */
 export interface BridgeSettings extends ChannelLists {
   /** Path of the WebSocket on the page's own origin. */
@@ -47,6 +57,9 @@ export interface BridgeCalls {
 /** The events by which the page's world and the bridge script's world exchange packets. */
 export const fromPage = "morvint-bridge:from-page";
 export const toPage = "morvint-bridge:to-page";
+
+/** The event by which the page's world learns the paths of the files that it is about to see. */
+export const dropPaths = "morvint-bridge:drop-paths";
 
 /** The event by which a frame tells the features of the window that it is about to open. */
 export const windowFeatures = "morvint-bridge:window-features";

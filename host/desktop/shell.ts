@@ -1,24 +1,26 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import type { BridgeScripts } from "#bridge/bridge-script/build.ts";
 import type { ChannelLists } from "#bridge/bridge-script/channel-lists.ts";
+import type { BridgeScripts } from "#bridge/bridge-script/settings.ts";
 import { createLogger } from "#host/core/logging.ts";
 import { findBrowser } from "./browser-path.ts";
 import { BrowserKeeper } from "./browser/browser-keeper.ts";
 import { Emitter } from "./emitter.ts";
 import { IpcHub } from "./ipc-hub.ts";
+import { listProcesses } from "./processes.ts";
 import { relaunchAfterExit } from "./relaunch.ts";
 import { openSecretStore } from "./secrets.ts";
 import { hostRules, pageOrigin } from "./server/access.ts";
 import { BridgeSockets } from "./server/bridge-sockets.ts";
 import { PageServer } from "./server/page-server.ts";
-import { bridgePath } from "./server/paths.ts";
+import { bridgePath, startPath } from "./server/paths.ts";
 import { packagedUrls } from "./trusted-url.ts";
 import type {
   MenuItem,
   MenuRole,
   Shell,
   ShellEvents,
+  ShellProcess,
   ShellWindow,
   WindowOptions,
 } from "./types.ts";
@@ -42,6 +44,8 @@ export interface ShellOptions {
   browserPath?: string;
   /** Runs without a visible window; so it does anyway where there is no display. */
   headless?: boolean;
+  /** Lets test tools attach to the browser; the port stands in its "DevToolsActivePort" file. */
+  openToTests?: boolean;
   /** Ends this process after the shell has quit. */
   exit?(code: number): void;
 }
@@ -64,9 +68,9 @@ export async function startShell(options: ShellOptions): Promise<Omit<Shell, Mis
     pageDir: options.pageDir,
     entry: options.entry,
     pageServer: options.pageServer,
-    startPage: startPage(options.name),
     onBridge: (request, socket, head) => sockets.connect(request, socket, head),
   });
+  server.serveLayerPage(startPath, { html: startPage(options.name) });
   const browser = new BrowserKeeper(
     {
       program: program.path,
@@ -74,6 +78,7 @@ export async function startShell(options: ShellOptions): Promise<Omit<Shell, Mis
       crashDumps: options.crashDumps,
       hostRules: hostRules(await server.listen()),
       headless: options.headless ?? !hasDisplay(),
+      openToTests: options.openToTests ?? false,
     },
     (started) =>
       Promise.all([
@@ -101,9 +106,7 @@ type MissingParts =
   | "setLoginItem"
   | "openExternal"
   | "openPath"
-  | "showInFolder"
-  | "processes"
-  | "gpuFeatureStatus";
+  | "showInFolder";
 
 class DesktopShell implements Omit<Shell, MissingParts> {
   readonly packagedUrl: string;
@@ -165,7 +168,7 @@ class DesktopShell implements Omit<Shell, MissingParts> {
 
   async createWindow(options: WindowOptions): Promise<ShellWindow> {
     const window = new BrowserWindow(++this.#lastId, options, this.#services);
-    await window.attach(await this.#browser.openWindow());
+    await window.attach(await this.#browser.openWindow(startPath));
     this.#windows.add(window);
     window.on("closed", () => {
       this.#windows.delete(window);
@@ -176,6 +179,15 @@ class DesktopShell implements Omit<Shell, MissingParts> {
 
   protocol(scheme: string, handler: (request: Request) => Promise<Response>): void {
     this.#server.serveScheme(scheme, handler);
+  }
+
+  processes(): Promise<ShellProcess[]> {
+    return listProcesses(this.#browser);
+  }
+
+  async gpuFeatureStatus(): Promise<Record<string, string>> {
+    const { gpu } = await this.#browser.send("SystemInfo.getInfo");
+    return gpu.featureStatus as Record<string, string>;
   }
 
   setMenu(items: MenuItem[]): void {
@@ -198,7 +210,7 @@ class DesktopShell implements Omit<Shell, MissingParts> {
   }
 
   async #reopen(window: BrowserWindow): Promise<void> {
-    await window.attach(await this.#browser.openWindow());
+    await window.attach(await this.#browser.openWindow(startPath));
     await window.page.load();
   }
 

@@ -53,8 +53,10 @@ export interface Shell extends EventSource<ShellEvents> {
 export interface ShellProcess {
   pid: number;
   type: string;
+  name?: string;
   workingSetKB?: number;
-  cpuPercent?: number;
+  /** Milliseconds since 1970. */
+  createdAt?: number;
 }
 
 export interface WindowOptions {
@@ -190,7 +192,13 @@ export interface Dialogs {
   /** Answers the index of the chosen button; closing the box chooses the last one. */
   message(
     window: ShellWindow | null,
-    options: { message: string; detail?: string; buttons: string[]; defaultId?: number },
+    options: {
+      title?: string;
+      message: string;
+      detail?: string;
+      buttons: string[];
+      defaultId?: number;
+    },
   ): Promise<number>;
   /** Works before any window exists. */
   error(title: string, text: string): Promise<void>;

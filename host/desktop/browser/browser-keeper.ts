@@ -57,9 +57,10 @@ export class BrowserKeeper implements BrowserCommands {
     return await process.client.send(method, ...params);
   };
 
-  async openWindow(): Promise<Target> {
+  /** Opens a window on a page of our own, which waits to be prepared. */
+  async openWindow(path: string): Promise<Target> {
     const { targets } = await this.#running;
-    return await targets.openWindow();
+    return await targets.openWindow(path);
   }
 
   async stop(): Promise<void> {

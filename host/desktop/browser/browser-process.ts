@@ -15,6 +15,8 @@ export interface BrowserOptions {
   hostRules: string;
   /** Runs without a display; no window is ever seen. */
   headless: boolean;
+  /** Opens a port besides the pipe. */
+  openToTests: boolean;
 }
 
 export interface BrowserProcess {
@@ -55,7 +57,7 @@ export async function startBrowser(options: BrowserOptions): Promise<BrowserProc
 
 /** Answers null when another process holds the profile. */
 async function tryToStart(options: BrowserOptions): Promise<BrowserProcess | null> {
-  const { program, profile, crashDumps, hostRules, headless } = options;
+  const { program, profile, crashDumps, hostRules, headless, openToTests } = options;
   const child = spawn(
     program,
     [
@@ -73,6 +75,7 @@ async function tryToStart(options: BrowserOptions): Promise<BrowserProcess | nul
       "--disable-quic",
       ...sandboxFlags,
       ...(headless ? ["--headless=new"] : []),
+      ...(openToTests ? ["--remote-debugging-port=0"] : []),
     ],
     {
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],

@@ -1,13 +1,13 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import { Readable } from "node:stream";
-import type { Duplex } from "node:stream";
+import { type Duplex, Readable } from "node:stream";
+import { text } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
 import { createLogger } from "#host/core/logging.ts";
 import { PageAccess, pageOrigin } from "./access.ts";
 import { forwardRequest, forwardUpgrade } from "./development-pages.ts";
 import { servePageFiles } from "./page-files.ts";
-import { bridgePath, startPath } from "./paths.ts";
+import { bridgePath } from "./paths.ts";
 
 const logger = createLogger("page_server");
 
@@ -16,17 +16,23 @@ export interface PageServerOptions {
   entry: string;
   /** In development the page comes from here instead of the folder. */
   pageServer?: URL | undefined;
-  /** The empty page in which a window begins. */
-  startPage: string;
   onBridge(request: IncomingMessage, socket: Duplex, head: Buffer): void;
 }
 
 type Handler = (request: Request) => Promise<Response>;
 
+/** A page of the layer itself. */
+export interface LayerPage {
+  html: string;
+  /** Takes what the page's script posts to its own address. */
+  onPost?(text: string): void;
+}
+
 /** Gives the pages of this run's browser, and nobody else, what they load. */
 export class PageServer {
   readonly access = new PageAccess();
   readonly #options: PageServerOptions;
+  readonly #layerPages = new Map<string, LayerPage>();
   readonly #schemes = new Map<string, Handler>();
   readonly #files: ReturnType<typeof servePageFiles>;
   readonly #server = createServer((request, response) => {
@@ -56,6 +62,12 @@ export class PageServer {
     this.#server.closeAllConnections();
   }
 
+  /** The returned function takes the page away. */
+  serveLayerPage(path: string, page: LayerPage): () => void {
+    this.#layerPages.set(path, page);
+    return () => void this.#layerPages.delete(path);
+  }
+
   serveScheme(scheme: string, handler: Handler): void {
     this.#schemes.set(scheme, handler);
   }
@@ -68,8 +80,10 @@ export class PageServer {
     const { pathname } = new URL(request.url ?? "/", pageOrigin);
     const scheme = pathname.split("/", 2)[1] ?? "";
     const handler = this.#schemes.get(scheme);
-    if (pathname === startPath) {
-      response.writeHead(200, { "Content-Type": "text/html" }).end(this.#options.startPage);
+    const layerPage = this.#layerPages.get(pathname);
+    if (layerPage) {
+      if (request.method === "POST") layerPage.onPost?.(await text(request));
+      response.writeHead(200, { "Content-Type": "text/html; charset=utf-8" }).end(layerPage.html);
     } else if (handler) {
       await write(await handler(schemeRequest(scheme, request)), response, isolation);
     } else if (this.#options.pageServer) {

@@ -1,3 +1,4 @@
 /** Paths of the layer's own on the page's origin. */
 export const startPath = "/.desktop/start";
 export const bridgePath = "/.desktop/bridge";
+export const boxPath = "/.desktop/box/";

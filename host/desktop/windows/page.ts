@@ -1,6 +1,9 @@
-import type { WebSocket } from "ws";
-import type { BridgeScripts } from "#bridge/bridge-script/build.ts";
-import type { BridgeSettings, PageNotice, WindowNotice } from "#bridge/bridge-script/settings.ts";
+import type {
+  BridgeScripts,
+  BridgeSettings,
+  PageNotice,
+  WindowNotice,
+} from "#bridge/bridge-script/settings.ts";
 import { encodeValue } from "#bridge/shared/transport/codec.ts";
 import { writePacket } from "#bridge/shared/transport/packet.ts";
 import { createLogger } from "#host/core/logging.ts";
@@ -9,7 +12,6 @@ import { Emitter } from "../emitter.ts";
 import type { IpcHub } from "../ipc-hub.ts";
 import { pageOrigin } from "../server/access.ts";
 import type { BridgeSockets } from "../server/bridge-sockets.ts";
-import { startPath } from "../server/paths.ts";
 import type {
   Frame,
   MenuItem,
@@ -20,6 +22,7 @@ import type {
 } from "../types.ts";
 import { type BridgeContext, runBridgeScript } from "./bridge-world.ts";
 import { ChildWindows } from "./child-windows.ts";
+import { PageDocument } from "./document.ts";
 import { droppedPaths } from "./dropped-files.ts";
 import { followFrames } from "./frames.ts";
 import type { EditingRole } from "./menu-roles.ts";
@@ -30,7 +33,6 @@ import type { Target } from "./target.ts";
 const logger = createLogger("desktop");
 
 const productUrl = `${pageOrigin}/`;
-const startUrl = pageOrigin + startPath;
 
 export interface PageServices {
   ipc: IpcHub;
@@ -51,13 +53,6 @@ export interface PageFollower {
   runRole(role: MenuRole): void;
 }
 
-/** What the main frame shows; all of it ends with the next document. */
-interface PageDocument {
-  url: string;
-  hasLoaded: boolean;
-  socket: WebSocket | null;
-}
-
 /** The page of one window. It outlives its documents, and also the browser that shows it. */
 export class Page implements PageEndpoint {
   readonly id: number;
@@ -67,7 +62,7 @@ export class Page implements PageEndpoint {
   readonly #events = new Emitter<PageEvents>();
   readonly on: PageEndpoint["on"] = (event, listener) => this.#events.on(event, listener);
   #target: Target | null = null;
-  #document: PageDocument = { url: "", hasLoaded: false, socket: null };
+  #document = new PageDocument("", () => {});
   readonly #menus: PageMenus;
   readonly #children = new ChildWindows();
   #isDestroyed = false;
@@ -97,8 +92,7 @@ export class Page implements PageEndpoint {
   isCrashed = () => this.#isCrashed;
 
   send(channel: string, ...args: unknown[]): void {
-    // A page without a socket has asked for nothing yet: it fetches what it needs when it starts.
-    this.#document.socket?.send(writePacket({ kind: "event", id: 0, channel }, encodeValue(args)));
+    this.#document.send(writePacket({ kind: "event", id: 0, channel }, encodeValue(args)));
   }
 
   async load(): Promise<void> {
@@ -166,7 +160,12 @@ export class Page implements PageEndpoint {
     await Promise.all([
       prepare(session, scripts.page),
       followFrames(browser, session, (frame) => prepare(frame, scripts.frame)),
-      guardNavigation(session, ({ url, frameId }) => frameId !== target.id || this.#mayOpen(url)),
+      guardNavigation(session, ({ url, frameId }) => {
+        const mainFrame = frameId === target.id;
+        const isAllowed = !mainFrame || this.#mayOpen(url);
+        if (isAllowed) this.#announceNavigation({ url, mainFrame, sameDocument: false });
+        return isAllowed;
+      }),
       session.send("Runtime.runIfWaitingForDebugger"),
     ]);
   }
@@ -193,13 +192,6 @@ export class Page implements PageEndpoint {
         answer(request !== null && this.#mayOpenWindow(request));
       }),
     );
-    session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) =>
-      this.#events.emit("navigation-started", {
-        url: this.#services.toPackagedUrl(url),
-        mainFrame: frameId === id,
-        sameDocument: /sameDocument/i.test(navigationType),
-      }),
-    );
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== id) return;
       this.#startDocument(frame.url);
@@ -209,14 +201,17 @@ export class Page implements PageEndpoint {
     });
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (frameId === id) this.#document.url = url;
+      this.#announceNavigation({ url, mainFrame: frameId === id, sameDocument: true });
     });
-    session.on("Page.loadEventFired", () => {
-      this.#document.hasLoaded = true;
-      this.#announceLoaded();
-    });
+    session.on("Page.loadEventFired", () => this.#document.finishLoading());
     session.on("Page.javascriptDialogOpening", ({ type }) => {
       if (type === "beforeunload") this.#events.emit("will-prevent-unload");
     });
+  }
+
+  #announceNavigation(navigation: PageEvents["navigation-started"][0]): void {
+    const url = this.#services.toPackagedUrl(navigation.url);
+    this.#events.emit("navigation-started", { ...navigation, url });
   }
 
   #mayOpen(url: string): boolean {
@@ -225,8 +220,8 @@ export class Page implements PageEndpoint {
   }
 
   #startDocument(url: string): void {
-    this.#document.socket?.close();
-    this.#document = { url, hasLoaded: false, socket: null };
+    this.#document.end();
+    this.#document = new PageDocument(url, () => this.#events.emit("loaded"));
     this.#isCrashed = false;
   }
 
@@ -251,10 +246,9 @@ export class Page implements PageEndpoint {
   }
 
   #receiveOwn(notice: WindowNotice, context: BridgeContext): void {
-    const document = this.#document;
     switch (notice.type) {
       case "socket":
-        this.#services.sockets.claim(notice.nonce, (socket) => this.#connect(socket, document));
+        this.#connect(this.#document, notice.nonce);
         break;
       case "focus":
         this.#follower.onFocus(notice.hasFocus);
@@ -269,24 +263,17 @@ export class Page implements PageEndpoint {
     }
   }
 
-  #connect(socket: WebSocket, document: PageDocument): void {
-    if (document !== this.#document) {
-      socket.close();
-      return;
-    }
-    document.socket = socket;
+  #connect(document: PageDocument, nonce: string): void {
+    if (!document.isProductPage) return;
+    const { ipc, sockets } = this.#services;
     const event = { sender: this, senderFrame: this.mainFrame };
-    socket.on("message", (data: Buffer) => {
-      this.#services.ipc
-        .receive(data, event, (packet) => socket.send(packet))
-        .catch((error: unknown) => logger.warn("Bad message from a window:", error));
-    });
-    this.#announceLoaded();
-  }
-
-  #announceLoaded(): void {
-    const { url, hasLoaded, socket } = this.#document;
-    if (hasLoaded && socket && !url.startsWith(startUrl)) this.#events.emit("loaded");
+    sockets.claim(nonce, (socket) =>
+      document.connect(socket, (packet) => {
+        ipc
+          .receive(packet, event, (reply) => socket.send(reply))
+          .catch((error: unknown) => logger.warn("Bad message from a window:", error));
+      }),
+    );
   }
 
   #failLoad(url: string, description: string): void {

@@ -3,7 +3,6 @@ import type { BrowserProcess } from "../browser/browser-process.ts";
 import type { ProtocolClient, ProtocolSession } from "../browser/protocol-client.ts";
 import { Emitter } from "../emitter.ts";
 import { pageOrigin } from "../server/access.ts";
-import { startPath } from "../server/paths.ts";
 
 type TargetEvents = {
   /** The page opened a window, which waits until `answer` is called. */
@@ -67,18 +66,23 @@ export class Targets {
   }
 
   async listen(): Promise<void> {
-    await this.#browser.client.send("Target.setAutoAttach", {
-      autoAttach: true,
-      // A page that runs already would miss what is set up for it.
-      waitForDebuggerOnStart: true,
-      flatten: true,
-    });
+    const { client } = this.#browser;
+    await Promise.all([
+      client.send("Target.setAutoAttach", {
+        autoAttach: true,
+        // A page that runs already would miss what is set up for it.
+        waitForDebuggerOnStart: true,
+        flatten: true,
+      }),
+      // The browser tells how a page died only to those who follow all pages.
+      client.send("Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] }),
+    ]);
   }
 
-  /** Opens a window on the empty start page, which waits for `Runtime.runIfWaitingForDebugger`. */
-  async openWindow(): Promise<Target> {
+  /** Opens a window on a page that waits for `Runtime.runIfWaitingForDebugger`. */
+  async openWindow(path: string): Promise<Target> {
     // The browser does not tell which window belongs to which call, but the address does.
-    const url = `${pageOrigin}${startPath}?${randomUUID()}`;
+    const url = `${pageOrigin}${path}?${randomUUID()}`;
     const { promise, resolve, reject } = Promise.withResolvers<Target>();
     const timer = setTimeout(() => reject(new Error("The browser opened no window.")), openTimeout);
     this.#awaited.set(url, resolve);

@@ -11,6 +11,7 @@ import type {
 } from "../types.ts";
 import { isEditingRole } from "./menu-roles.ts";
 import { Page, type PageServices } from "./page.ts";
+import { watchResponsiveness } from "./responsiveness.ts";
 import type { Target } from "./target.ts";
 
 type Bounds = Protocol.Browser.Bounds;
@@ -31,6 +32,7 @@ export class BrowserWindow implements ShellWindow {
   readonly on: ShellWindow["on"] = (event, listener) => this.#events.on(event, listener);
   #place: { target: Target; windowId: number } | null = null;
   #bounds: Bounds;
+  #stopWatching = () => {};
   #hasFocus = false;
   #isDestroyed = false;
 
@@ -42,8 +44,10 @@ export class BrowserWindow implements ShellWindow {
     this.page = new Page(id, services, {
       onFocus: (hasFocus) => this.#followFocus(hasFocus),
       runRole: (role) => this.#runRole(role),
-      onResize: () => this.#command((target, place) => this.#followBounds(target.browser, place)),
+      onResize: () => this.#followBounds(),
     });
+    this.page.on("loaded", () => this.#watch());
+    this.page.on("process-gone", () => this.#stopWatching());
   }
 
   isDestroyed = () => this.#isDestroyed;
@@ -68,6 +72,13 @@ export class BrowserWindow implements ShellWindow {
   destroy(): void {
     this.#command((target) => target.browser.send("Target.closeTarget", { targetId: target.id }));
     this.#end();
+  }
+
+  /** Where the window stands now; null while no browser shows it. */
+  async bounds(): Promise<Bounds | null> {
+    if (!this.#place) return null;
+    const { target, windowId } = this.#place;
+    return (await target.browser.send("Browser.getWindowBounds", { windowId })).bounds;
   }
 
   /** Shows the window's page in `target`, where the window stood before. */
@@ -95,25 +106,39 @@ export class BrowserWindow implements ShellWindow {
     this.#isDestroyed = true;
     this.#hasFocus = false;
     this.#place = null;
+    this.#stopWatching();
     this.page.end();
     this.#events.emit("closed");
   }
 
+  #watch(): void {
+    this.#stopWatching();
+    if (!this.#place) return;
+    this.#stopWatching = watchResponsiveness(this.#place.target.session, (isResponsive) =>
+      this.#events.emit(isResponsive ? "responsive" : "unresponsive"),
+    );
+  }
+
   #followFocus(hasFocus: boolean): void {
+    // A window that was moved tells nobody, but for that the user has touched it.
+    this.#followBounds();
     const hadFocus = this.#hasFocus;
     this.#hasFocus = hasFocus;
     if (hasFocus && !hadFocus) this.#events.emit("focus");
   }
 
-  async #followBounds(browser: BrowserCommands, windowId: number): Promise<void> {
-    const { bounds } = await browser.send("Browser.getWindowBounds", { windowId });
-    this.#bounds = bounds;
-    const { minWidth, minHeight } = this.#options;
-    const width = Math.max(bounds.width ?? 0, minWidth);
-    const height = Math.max(bounds.height ?? 0, minHeight);
-    // The desktop knows no smallest size for our windows, so they grow back.
-    if (bounds.windowState === "normal" && (width !== bounds.width || height !== bounds.height))
-      await browser.send("Browser.setWindowBounds", { windowId, bounds: { width, height } });
+  #followBounds(): void {
+    this.#command(async ({ browser }, windowId) => {
+      this.#bounds = (await this.bounds()) ?? this.#bounds;
+      const { width = 0, height = 0, windowState } = this.#bounds;
+      const bounds = {
+        width: Math.max(width, this.#options.minWidth),
+        height: Math.max(height, this.#options.minHeight),
+      };
+      // The desktop knows no smallest size for our windows, so they grow back.
+      if (windowState === "normal" && (bounds.width > width || bounds.height > height))
+        await browser.send("Browser.setWindowBounds", { windowId, bounds });
+    });
   }
 
   #setState(windowState: NonNullable<Bounds["windowState"]>): void {
@@ -144,10 +169,11 @@ export class BrowserWindow implements ShellWindow {
     quit: () => this.#quit(),
   };
 
+  /** The window may close at any moment, and then nothing is left to do. */
   #command(run: (target: Target, windowId: number) => Promise<unknown>): void {
     if (!this.#place) return;
     run(this.#place.target, this.#place.windowId).catch((error: unknown) =>
-      logger.warn(`Window ${this.id}:`, error),
+      logger.debug(`Window ${this.id}:`, error),
     );
   }
 }
