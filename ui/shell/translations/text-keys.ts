@@ -1,0 +1,58 @@
+import type { en } from "./en/index.ts";
+
+type English = typeof en;
+export type Namespace = keyof English;
+
+/** A language's texts for one English tree. What it lacks shows in English. */
+export type Translation<Tree> = {
+  [Name in keyof Tree]?: Tree[Name] extends string ? string : Translation<Tree[Name]>;
+};
+
+/** A counted text is stored as `name_one` and `name_other`, and asked for as `name`. */
+type WithoutPlural<Name> = Name extends `${infer Base}_one` | `${infer Base}_other` ? Base : Name;
+
+type KeysOf<Tree, Path extends string = ""> = {
+  [Name in keyof Tree & string]: Tree[Name] extends string
+    ? `${Path}${WithoutPlural<Name>}`
+    : KeysOf<Tree[Name], `${Path}${Name}.`>;
+}[keyof Tree & string];
+
+type PrefixedKey = { [Name in Namespace]: `${Name}:${KeysOf<English[Name]>}` }[Namespace];
+
+/** Keys of the namespace itself stand alone, those of every other one after `namespace:`. */
+export type TextKey<Own extends Namespace> = KeysOf<English[Own]> | PrefixedKey;
+
+type TextAt<Tree, Key> = Key extends keyof Tree
+  ? Tree[Key]
+  : Key extends `${infer Group extends keyof Tree & string}.${infer Rest}`
+    ? TextAt<Tree[Group], Rest>
+    : Key extends string
+      ? Tree[`${Key}_other` & keyof Tree]
+      : never;
+
+type Placeholder<Text> = Text extends `${string}{{${infer Name}}}${infer Rest}`
+  ? Name | Placeholder<Rest>
+  : never;
+
+type PlaceholderOf<
+  Own extends Namespace,
+  Key,
+> = Key extends `${infer Name extends Namespace}:${infer Path}`
+  ? Placeholder<TextAt<English[Name], Path>>
+  : Placeholder<TextAt<English[Own], Key>>;
+
+type Values<Name extends string> = {
+  [Each in Name]: Each extends "count" ? number : string | number;
+};
+
+export interface Translate<Own extends Namespace> {
+  /** Shows the English text given here where the catalog has none. */
+  (key: string, defaultText: string): string;
+  /** Every placeholder of the text needs its value; `count` also selects the plural form. */
+  <Key extends TextKey<Own>>(
+    key: Key,
+    ...values: [PlaceholderOf<Own, Key>] extends [never]
+      ? [values?: Record<string, string | number>]
+      : [values: Values<PlaceholderOf<Own, Key>>]
+  ): string;
+}
