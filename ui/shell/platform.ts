@@ -15,3 +15,9 @@ export function isMacPlatform(hints: BrowserHints = navigator): boolean {
 export function hasCommandModifier(event: { metaKey: boolean; ctrlKey: boolean }): boolean {
   return isMacPlatform() ? event.metaKey : event.ctrlKey;
 }
+
+/**
+ * True where no bar of the system stands over the page, so that the page draws the window's buttons
+ * itself. The host says so by an attribute: `<html data-frameless>`.
+ */
+export const isFramelessWindow = (): boolean => "frameless" in document.documentElement.dataset;

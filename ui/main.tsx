@@ -1,0 +1,32 @@
+import { QueryClientProvider } from "@tanstack/react-query";
+import { Provider as StateProvider } from "jotai";
+import { createRoot } from "react-dom/client";
+import { EntityDisposalProvider } from "./shell/services/entity-disposal.tsx";
+import { subscribeShellEvents } from "./shell/services/shell-events.ts";
+import { AppRoot } from "./shell/start/app-root.tsx";
+import { queryClient } from "./shell/start/query-client.ts";
+import "./shell/start/translations.ts";
+import { windowStateStore } from "./shell/state/store.ts";
+import {
+  identifyTelemetryUser,
+  readMirroredTelemetryConsent,
+  readMirroredTelemetryUserId,
+  startTelemetry,
+} from "./shell/telemetry/telemetry.ts";
+
+console.log("Running in mode:", import.meta.env.MODE);
+subscribeShellEvents();
+if (readMirroredTelemetryConsent()) {
+  startTelemetry();
+  identifyTelemetryUser(readMirroredTelemetryUserId());
+}
+
+createRoot(document.getElementById("root")!).render(
+  <QueryClientProvider client={queryClient}>
+    <StateProvider store={windowStateStore}>
+      <EntityDisposalProvider>
+        <AppRoot />
+      </EntityDisposalProvider>
+    </StateProvider>
+  </QueryClientProvider>,
+);

@@ -1,0 +1,44 @@
+import type { ReactNode } from "react";
+import { Toaster } from "#ui/kit/toast.tsx";
+import { TooltipProvider } from "#ui/kit/tooltip.tsx";
+import { DeepLinkProvider } from "../services/deep-links.tsx";
+import { ThemeProvider } from "../services/theme.tsx";
+import { useSettings } from "../services/use-settings.ts";
+import { AppSidebar } from "../sidebar/app-sidebar.tsx";
+import { useSettingsTelemetry } from "../telemetry/use-settings-telemetry.ts";
+import { useAutomaticChatMode } from "./automatic-chat-mode.ts";
+import { TranslatedKit, useInterfaceLanguage } from "./interface-language.tsx";
+import { mainContentId } from "./main-content.ts";
+import { TitleBar } from "./title-bar.tsx";
+import { usePageZoom } from "./use-page-zoom.ts";
+
+const testToastDurationMs = 500;
+
+/** The frame of every screen, and what the window does on all of them. */
+export function RootLayout({ children }: { children: ReactNode }) {
+  const { settings } = useSettings();
+  usePageZoom(settings?.zoomLevel);
+  useInterfaceLanguage(settings?.language);
+  useAutomaticChatMode();
+  useSettingsTelemetry();
+  return (
+    <ThemeProvider>
+      <DeepLinkProvider>
+        <TranslatedKit>
+          <TooltipProvider>
+            <div className="flex h-full flex-col bg-frame">
+              <TitleBar />
+              <div className="flex min-h-0 flex-1">
+                <AppSidebar />
+                <main id={mainContentId} className="min-w-0 flex-1 border-t border-l bg-paper">
+                  {children}
+                </main>
+              </div>
+            </div>
+            <Toaster {...(settings?.isTestMode && { duration: testToastDurationMs })} />
+          </TooltipProvider>
+        </TranslatedKit>
+      </DeepLinkProvider>
+    </ThemeProvider>
+  );
+}

@@ -1,0 +1,53 @@
+import { useNavigate } from "@tanstack/react-router";
+import { useAtomValue } from "jotai";
+import { cn } from "#ui/kit/cn.ts";
+import { Tooltip } from "#ui/kit/tooltip.tsx";
+import { Logo } from "#ui/logo/logo.tsx";
+import { isFramelessWindow } from "../platform.ts";
+import { useApps } from "../services/use-apps.ts";
+import { useSystemPlatform } from "../services/use-system-platform.ts";
+import { selectedAppIdAtom } from "../state/cells.ts";
+import { WindowControls } from "./window-controls.tsx";
+
+/** Across the top of the page: the selected app, the chat tabs and, if need be, the window's buttons. */
+export function TitleBar() {
+  const { data: platform } = useSystemPlatform();
+  const isFrameless = isFramelessWindow();
+  const hasControls = isFrameless && platform !== undefined && platform !== "darwin";
+  return (
+    <header className={cn("flex h-bar shrink-0 items-end", isFrameless && "[app-region:drag]")}>
+      {/* There the system draws its three buttons into the page. */}
+      {isFrameless && !hasControls && <div className="w-xs/2 shrink-0" />}
+      <AppButton />
+      <div className="flex-1" />
+      {hasControls && <WindowControls />}
+    </header>
+  );
+}
+
+function AppButton() {
+  const selectedAppId = useAtomValue(selectedAppIdAtom);
+  const app = useApps().apps.find(({ id }) => id === selectedAppId);
+  const navigate = useNavigate();
+  const label = app ? `Manage ${app.name}` : "No app selected";
+  return (
+    <Tooltip text={label}>
+      <button
+        type="button"
+        aria-label={label}
+        disabled={!app}
+        data-testid="title-bar-app-name-button"
+        data-app-name={app?.name ?? ""}
+        data-app-path={app?.path ?? ""}
+        onClick={() => app && void navigate({ to: "/app-details", search: { appId: app.id } })}
+        className="flex h-full w-sidebar-narrow shrink-0 items-center gap-2 pt-1 pr-2 pl-3 [app-region:no-drag] disabled:text-3 wide:w-sidebar"
+      >
+        <Logo />
+        <span className="min-w-0 truncate">
+          <b className="font-semibold">{app?.name ?? "Morvint"}</b>
+          <span className="hidden text-3 wide:inline"> Studio</span>
+        </span>
+      </button>
+    </Tooltip>
+  );
+}

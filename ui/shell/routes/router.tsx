@@ -1,0 +1,139 @@
+import {
+  createRootRoute,
+  createRoute,
+  createRouter,
+  Navigate,
+  Outlet,
+  redirect,
+} from "@tanstack/react-router";
+import { z } from "zod";
+import { RootLayout } from "../layout/root-layout.tsx";
+import { SettingsSectionId } from "../sidebar/settings/setting-ids.ts";
+import { activeSettingsSectionAtom } from "../state/cells.ts";
+import { windowStateStore } from "../state/store.ts";
+import { comingPage } from "./coming-page.tsx";
+import { ComingSettings } from "./coming-settings.tsx";
+import { RouteErrorBoundary } from "./route-error-boundary.tsx";
+
+const rootRoute = createRootRoute({
+  component: () => (
+    <RootLayout>
+      <Outlet />
+    </RootLayout>
+  ),
+});
+
+const optionalNumber = z.number().optional();
+const inRoot = { getParentRoute: () => rootRoute };
+
+// Pages that need much code of their own are loaded by `lazyRouteComponent`.
+const routes = [
+  createRoute({
+    ...inRoot,
+    path: "/",
+    validateSearch: z.object({ appId: optionalNumber }),
+    // Until there is a home screen, templates are where a new app begins.
+    beforeLoad: ({ search: { appId } }) => {
+      throw appId
+        ? redirect({ to: "/app-details", search: { appId }, replace: true })
+        : redirect({ to: "/templates", replace: true });
+    },
+  }),
+  createRoute({
+    ...inRoot,
+    path: "/templates",
+    component: comingPage("Templates", "Starting points for new apps."),
+  }),
+  createRoute({
+    ...inRoot,
+    path: "/plugins",
+    beforeLoad: () => {
+      windowStateStore.set(activeSettingsSectionAtom, SettingsSectionId.plugins);
+      throw redirect({ to: "/settings", replace: true });
+    },
+  }),
+  createRoute({
+    ...inRoot,
+    path: "/plugins/$serverId",
+    params: {
+      parse: ({ serverId }) => ({ serverId: Number(serverId) }),
+      stringify: ({ serverId }) => ({ serverId: String(serverId) }),
+    },
+    component: comingPage("Plugin", "The tools of one plugin, and how it is connected."),
+  }),
+  createRoute({
+    ...inRoot,
+    path: "/library",
+    component: comingPage("Library", "All that you use again: themes, prompts, skills and media."),
+  }),
+  createRoute({
+    ...inRoot,
+    path: "/apps",
+    component: comingPage("Projects", "All your apps, to search, group and tidy up."),
+  }),
+  createRoute({
+    ...inRoot,
+    path: "/library/themes",
+    component: comingPage("Themes", "Looks that a new app can start with."),
+  }),
+  createRoute({
+    ...inRoot,
+    path: "/library/prompts",
+    component: comingPage("Prompts", "Texts that you want at hand in every chat."),
+  }),
+  createRoute({
+    ...inRoot,
+    path: "/library/skills",
+    component: comingPage("Skills", "Instructions that teach the agent how you work."),
+  }),
+  createRoute({
+    ...inRoot,
+    path: "/library/media",
+    component: comingPage("Media", "The pictures and videos of your apps."),
+  }),
+  createRoute({
+    ...inRoot,
+    path: "/tasks",
+    component: comingPage("Coworkers", "Missions and scheduled tasks that work on their own."),
+  }),
+  createRoute({
+    ...inRoot,
+    path: "/planner",
+    validateSearch: z.object({ appId: z.int().positive().optional() }),
+    component: comingPage("Planner", "What is to be done in your apps, and when."),
+  }),
+  createRoute({
+    ...inRoot,
+    path: "/chat",
+    validateSearch: z.object({ id: optionalNumber, appId: optionalNumber }),
+    component: comingPage("Chat", "Here you build an app by talking about it, beside its preview."),
+  }),
+  createRoute({
+    ...inRoot,
+    path: "/app-details",
+    validateSearch: z.object({
+      appId: optionalNumber,
+      provider: z.enum(["neon", "supabase"]).optional(),
+    }),
+    component: comingPage("App details", "The name, folder and connections of one app."),
+  }),
+  createRoute({ ...inRoot, path: "/settings", component: ComingSettings }),
+  createRoute({
+    ...inRoot,
+    path: "/providers/$provider",
+    component: comingPage("Model provider", "The key and the models of one provider."),
+  }),
+] as const;
+
+/** Shows one page for each address of the window; lives as long as the window's page. */
+export const appRouter = createRouter({
+  routeTree: rootRoute.addChildren(routes),
+  defaultNotFoundComponent: () => <Navigate to="/" replace />,
+  defaultErrorComponent: RouteErrorBoundary,
+});
+
+declare module "@tanstack/react-router" {
+  interface Register {
+    router: typeof appRouter;
+  }
+}

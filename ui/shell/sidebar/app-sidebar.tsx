@@ -1,0 +1,81 @@
+import { Link, useLocation } from "@tanstack/react-router";
+import { useAtomValue } from "jotai";
+import {
+  Bot,
+  CalendarDays,
+  LibraryBig,
+  MessagesSquare,
+  Settings2,
+  SquareStack,
+} from "lucide-react";
+import type { ReactNode } from "react";
+import { EmptyState } from "#ui/kit/empty-state.tsx";
+import { NavRow } from "#ui/kit/nav-row.tsx";
+import { useApps } from "../services/use-apps.ts";
+import { selectedAppIdAtom } from "../state/cells.ts";
+import { EconomyModeToggle } from "./economy-mode-toggle.tsx";
+import { LibrarySidebar } from "./library-sidebar.tsx";
+import { showsChatsPanel, sidebarPanelForPath } from "./panels.ts";
+import { SettingsSidebar } from "./settings/settings-sidebar.tsx";
+
+/** The left column of every window: a panel that fits the page, and the places of the product. */
+export function AppSidebar() {
+  const path = useLocation({ select: ({ pathname }) => pathname });
+  const selectedAppId = useAtomValue(selectedAppIdAtom);
+  const defaultChatProjectId = useApps().apps.find((app) => app.isDefaultChatProject)?.id;
+  const panel = sidebarPanelForPath(path);
+  const showsChats = showsChatsPanel({ panel, path, selectedAppId, defaultChatProjectId });
+
+  return (
+    <aside className="flex w-sidebar-narrow shrink-0 flex-col pt-1 wide:w-sidebar">
+      <div className="min-h-0 flex-1 overflow-x-hidden overflow-y-auto px-2 pb-2">
+        {panel === "Apps" && !showsChats && (
+          <SlidingPanel key="projects" from="left">
+            <EmptyState icon={<SquareStack />} title="Projects">
+              Your apps will be listed here.
+            </EmptyState>
+          </SlidingPanel>
+        )}
+        {showsChats && (
+          <SlidingPanel key="chats" from="right">
+            <EmptyState icon={<MessagesSquare />} title="Chats">
+              The chats of this app will be listed here.
+            </EmptyState>
+          </SlidingPanel>
+        )}
+        {panel === "Settings" && <SettingsSidebar />}
+        {panel === "Library" && <LibrarySidebar />}
+      </div>
+      <nav aria-label="Places" className="border-t p-2">
+        <NavRow icon={<Bot />} active={path.startsWith("/tasks")} render={<Link to="/tasks" />}>
+          Coworkers
+        </NavRow>
+        <NavRow
+          icon={<CalendarDays />}
+          active={path.startsWith("/planner")}
+          render={<Link to="/planner" />}
+        >
+          Planner
+        </NavRow>
+        <NavRow icon={<Settings2 />} active={panel === "Settings"} render={<Link to="/settings" />}>
+          Settings
+        </NavRow>
+        <NavRow icon={<LibraryBig />} active={panel === "Library"} render={<Link to="/library" />}>
+          Library
+        </NavRow>
+        <EconomyModeToggle />
+      </nav>
+    </aside>
+  );
+}
+
+/** Moves in from the side on which the panel lies, each time it is shown. */
+function SlidingPanel({ from, children }: { from: "left" | "right"; children: ReactNode }) {
+  return (
+    <div
+      className={`transition-transform duration-slide ease-slide ${from === "left" ? "starting:-translate-x-full" : "starting:translate-x-full"}`}
+    >
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,34 @@
+export type SidebarPanel = "Apps" | "Settings" | "Library";
+
+const beginnings: readonly [SidebarPanel, string[]][] = [
+  ["Apps", ["/chat", "/apps", "/app-details", "/tasks", "/planner"]],
+  ["Settings", ["/settings"]],
+  ["Library", ["/library", "/templates"]],
+];
+
+/** What the upper part of the sidebar shows on a page; null leaves it empty. */
+export function sidebarPanelForPath(path: string): SidebarPanel | null {
+  if (path === "/") return "Apps";
+  const found = beginnings.find(([, paths]) => paths.some((start) => path.startsWith(start)));
+  return found?.[0] ?? null;
+}
+
+interface Place {
+  panel: SidebarPanel | null;
+  path: string;
+  selectedAppId: number | null;
+  /** The project of the chats that belong to no app. */
+  defaultChatProjectId: number | undefined;
+}
+
+/** True where the chats of the selected app take the place of all projects. */
+export function showsChatsPanel({
+  panel,
+  path,
+  selectedAppId,
+  defaultChatProjectId,
+}: Place): boolean {
+  if (panel !== "Apps" || selectedAppId === null) return false;
+  if (path === "/chat") return selectedAppId !== defaultChatProjectId;
+  return path.startsWith("/app-details");
+}

@@ -1,0 +1,74 @@
+import { useNavigate } from "@tanstack/react-router";
+import { useAtom } from "jotai";
+import { useState } from "react";
+import { NavRow } from "#ui/kit/nav-row.tsx";
+import { SearchField } from "#ui/kit/search-field.tsx";
+import { scrollPageToTop } from "../../layout/main-content.ts";
+import { activeSettingsSectionAtom } from "../../state/cells.ts";
+import { SidebarTitle } from "../sidebar-title.tsx";
+import { settingsSearch } from "./search.ts";
+import { settingsSectionLabel, settingsSections } from "./sections.ts";
+import type { SettingsSectionId } from "./setting-ids.ts";
+import { useScrollToSetting } from "./use-scroll-to-setting.ts";
+
+/** The settings by section, and a search over all of them. */
+export function SettingsSidebar() {
+  const [search, setSearch] = useState("");
+  const query = search.trim();
+  return (
+    <>
+      <SidebarTitle>Settings</SidebarTitle>
+      <SearchField
+        placeholder="Search settings..."
+        aria-label="Search settings"
+        clearLabel="Clear search"
+        value={search}
+        onValueChange={setSearch}
+        className="mb-2"
+      />
+      {query ? <Results query={query} onChosen={() => setSearch("")} /> : <Sections />}
+    </>
+  );
+}
+
+function Sections() {
+  const [active, setActive] = useAtom(activeSettingsSectionAtom);
+  const navigate = useNavigate();
+  const choose = async (id: SettingsSectionId) => {
+    setActive(id);
+    await navigate({ to: "/settings" });
+    scrollPageToTop();
+  };
+  return settingsSections.map(({ id, label, Icon, tone }) => (
+    <NavRow
+      key={id}
+      icon={<Icon />}
+      active={id === active}
+      danger={tone === "danger"}
+      onClick={() => void choose(id)}
+    >
+      {label}
+    </NavRow>
+  ));
+}
+
+function Results({ query, onChosen }: { query: string; onChosen: () => void }) {
+  const scrollToSetting = useScrollToSetting({ highlight: true });
+  const results = settingsSearch.search(query);
+  if (results.length === 0) return <p className="px-2 py-1 text-3">No settings found</p>;
+  return results.map(({ item: { id, label, sectionId } }) => (
+    <NavRow
+      key={id}
+      className="h-tall"
+      onClick={() => {
+        void scrollToSetting(id, sectionId);
+        onChosen();
+      }}
+    >
+      {label}
+      <span className="block truncate text-micro font-normal text-3">
+        {settingsSectionLabel(sectionId)}
+      </span>
+    </NavRow>
+  ));
+}

@@ -1,0 +1,49 @@
+import { RouterProvider } from "@tanstack/react-router";
+import { useEffect, useState } from "react";
+import type { WindowBootstrap } from "#bridge/contracts/window-infrastructure.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { appRouter } from "../routes/router.tsx";
+import { useEntityDeletedHandler } from "../services/entity-disposal.tsx";
+import { telemetryEventBus } from "../services/shell-events.ts";
+import { userSettingsQuery } from "../services/use-settings.ts";
+import { forwardHostTelemetryEvent, getTelemetry } from "../telemetry/telemetry.ts";
+import { bootstrapWindow, initialNavigationTarget } from "./bootstrap.ts";
+import { queryClient } from "./query-client.ts";
+
+/** Shows nothing until the host has named this window's session; then the page of the address. */
+export function AppRoot() {
+  const [isBootstrapped, setBootstrapped] = useState(false);
+
+  useEntityDeletedHandler("app", forgetAppTests);
+  useEffect(
+    () => appRouter.subscribe("onResolved", () => getTelemetry().capture("navigation")),
+    [],
+  );
+  useEffect(() => telemetryEventBus.subscribe(forwardHostTelemetryEvent), []);
+  useEffect(
+    () =>
+      bootstrapWindow(requestSession, (session) => {
+        const target = initialNavigationTarget(session);
+        if (target) void appRouter.navigate({ ...target, replace: true });
+        setBootstrapped(true);
+      }),
+    [],
+  );
+
+  return isBootstrapped ? <RouterProvider router={appRouter} /> : null;
+}
+
+/** With the settings at hand, the first screen has its size and language from the beginning. */
+async function requestSession(): Promise<WindowBootstrap> {
+  const settings = queryClient.prefetchQuery(userSettingsQuery);
+  const session = await ipcClient.windowInfrastructure.bootstrap({});
+  await settings;
+  return session;
+}
+
+function forgetAppTests(appId: number): void {
+  const { discardRecordedTestDraft, stopRecording } = ipcClient.recording;
+  // Either may fail when there is nothing to end.
+  discardRecordedTestDraft({ appId }).catch(() => {});
+  stopRecording({ appId }).catch(() => {});
+}

@@ -1,0 +1,86 @@
+import { toast } from "sonner";
+import { Button } from "#ui/kit/button.tsx";
+import { Toast } from "#ui/kit/toast.tsx";
+import { ErrorToast } from "./error-toast.tsx";
+import { InputRequiredToast } from "./input-required-toast.tsx";
+
+export interface ToastAction {
+  label: string;
+  onClick: () => void;
+}
+
+const errorDurationMs = 8000;
+
+export function showSuccess(message: string): void {
+  toast.success(message);
+}
+
+export function showInfo(message: string): void {
+  toast.info(message);
+}
+
+export function showWarning(message: string): void {
+  toast.warning(message);
+  console.warn(message);
+}
+
+/** Shows any thrown value. The toast stays if it has an action, or once its text was copied. */
+export function showError(error: unknown, { action }: { action?: ToastAction } = {}): void {
+  console.error(error);
+  const message = String(error);
+  const show = (duration: number, id?: string | number) =>
+    toast.custom(
+      (shownId) => (
+        <ErrorToast
+          message={message}
+          action={action}
+          onCopied={() => show(Infinity, shownId)}
+          onClose={() => toast.dismiss(shownId)}
+        />
+      ),
+      { duration, ...(id !== undefined && { id }) },
+    );
+  show(action ? Infinity : errorDurationMs);
+}
+
+/** Asks the question of a running app; answers the toast's id. Closing it sends no answer. */
+export function showInputRequiredToast(
+  message: string,
+  onResponse: (answer: "y" | "n") => void,
+): string | number {
+  return toast.custom(
+    (id) => (
+      <InputRequiredToast
+        message={message}
+        onResponse={onResponse}
+        onClose={() => toast.dismiss(id)}
+      />
+    ),
+    { duration: Infinity },
+  );
+}
+
+interface Notice {
+  title: string;
+  description: string;
+  action: ToastAction;
+}
+
+/** A plain notice that offers one thing to do. */
+export function noticeToast({ title, description, action }: Notice): void {
+  toast.custom((id) => (
+    <Toast title={title} onClose={() => toast.dismiss(id)}>
+      <p className="text-2">{description}</p>
+      <Button
+        size="sm"
+        className="mt-2"
+        onClick={() => {
+          action.onClick();
+          toast.dismiss(id);
+        }}
+      >
+        {action.label}
+      </Button>
+    </Toast>
+  ));
+}
