@@ -1,0 +1,46 @@
+import type { QueryKey } from "@tanstack/react-query";
+import type { QueryInvalidationScope } from "#bridge/shared/invalidation-scopes.ts";
+import { queryKeys } from "../query-keys.ts";
+
+type Family = QueryInvalidationScope["family"];
+type ScopeOf<F extends Family> = Extract<QueryInvalidationScope, { family: F }>;
+
+/** For families that hold something for each app: the keys of one, or of all. */
+const ofApp =
+  (keys: { all: QueryKey; byApp: (app: { appId: number }) => QueryKey }) =>
+  ({ appId }: { appId?: number }): QueryKey[] => [
+    appId === undefined ? keys.all : keys.byApp({ appId }),
+  ];
+
+const keysOfFamily: { [F in Family]: (scope: ScopeOf<F>) => QueryKey[] } = {
+  apps: () => [queryKeys.apps.all],
+  chats: () => [queryKeys.chats.all],
+  tasks: () => [queryKeys.tasks.list],
+  // The board of all apps shows the tasks of each of them.
+  planner: ({ appId }) =>
+    appId === undefined
+      ? [queryKeys.planner.all]
+      : [queryKeys.planner.list({ appId }), queryKeys.planner.list({})],
+  missions: () => [queryKeys.missions.all],
+  skills: () => [queryKeys.skills.list],
+  "app-collections": () => [queryKeys.appCollections.all],
+  media: () => [queryKeys.media.all],
+  "token-count": () => [queryKeys.tokenCount.all],
+  app: (scope) => [queryKeys.apps.detail(scope)],
+  versions: ofApp({ all: queryKeys.versions.all, byApp: queryKeys.versions.list }),
+  branches: ofApp(queryKeys.branches),
+  problems: ofApp(queryKeys.problems),
+  "uncommitted-files": ofApp(queryKeys.uncommittedFiles),
+  chat: (scope) => [queryKeys.chats.detail(scope)],
+  "provider-status": ({ provider }) => [queryKeys.settings.all, queryKeys[provider].all],
+  "mcp-servers": () => [queryKeys.mcp.servers],
+  "mcp-catalog": () => [queryKeys.mcp.catalog],
+  "mcp-tools": () => [queryKeys.mcp.toolsByServer.all],
+  "tessorin-bridge": () => [queryKeys.tessorin.status],
+  "morvint-bridge": () => [queryKeys.morvint.all],
+};
+
+/** What a window has cached of a family that changed in the host. */
+export function queryKeysForScope(scope: QueryInvalidationScope): QueryKey[] {
+  return (keysOfFamily[scope.family] as (scope: QueryInvalidationScope) => QueryKey[])(scope);
+}

@@ -1,0 +1,86 @@
+import type { EntityRef, InterestKind } from "#bridge/shared/window-sessions.ts";
+import type { IpcClient } from "#bridge/window/ipc-client.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "../state/selection.ts";
+import type { WindowStateStore } from "../state/store.ts";
+
+/** What the page at that address shows of the selection. */
+export function visibleEntitiesForPath(
+  path: string,
+  appId: number | null,
+  chatId: number | null,
+): EntityRef[] {
+  const app: EntityRef[] = appId === null ? [] : [{ kind: "app", id: appId }];
+  const chat: EntityRef[] = chatId === null ? [] : [{ kind: "chat", id: chatId }];
+  if (path === "/app-details") return app;
+  return path === "/chat" ? [...app, ...chat] : [];
+}
+
+/** The pushes of high volume that the host sends only while something is selected. */
+const followed = [
+  {
+    cell: selectedAppIdAtom,
+    interestIn: (appId: number): InterestKind => ({ kind: "app-output", appId }),
+  },
+  {
+    cell: selectedChatIdAtom,
+    interestIn: (chatId: number): InterestKind => ({ kind: "chat-chunk", chatId }),
+  },
+];
+
+interface SelectionReports {
+  ipcClient: IpcClient;
+  store: WindowStateStore;
+  getPath: () => string;
+  /** Hears of every navigation that has ended. */
+  onNavigated?: (listener: () => void) => () => void;
+}
+
+/** Tells the host what this window shows and wants to hear of, until the returned function. */
+export function reportSelection({
+  ipcClient: { windowInfrastructure: host },
+  store,
+  getPath,
+  onNavigated,
+}: SelectionReports): () => void {
+  const publish = () => {
+    const [appId, chatId] = [store.get(selectedAppIdAtom), store.get(selectedChatIdAtom)];
+    host
+      .setVisibleEntities(visibleEntitiesForPath(getPath(), appId, chatId))
+      .catch(logFailure("publish visible window entities"));
+  };
+
+  const subscriptions = followed.map(({ cell, interestIn }) => {
+    let current = store.get(cell);
+    const attach = () => {
+      if (current === null) return;
+      const interest = interestIn(current);
+      host.attachInterest(interest).catch(logFailure(`attach ${interest.kind} interest`));
+    };
+    const detach = () => {
+      if (current === null) return;
+      const interest = interestIn(current);
+      host.detachInterest(interest).catch(logFailure(`detach ${interest.kind} interest`));
+    };
+    attach();
+    const unsubscribe = store.sub(cell, () => {
+      detach();
+      current = store.get(cell);
+      attach();
+      publish();
+    });
+    return () => {
+      unsubscribe();
+      detach();
+    };
+  });
+  publish();
+  const stopNavigation = onNavigated?.(publish);
+
+  return () => {
+    stopNavigation?.();
+    for (const end of subscriptions) end();
+  };
+}
+
+export const logFailure = (attempt: string) => (error: unknown) =>
+  console.error(`Failed to ${attempt}`, error);

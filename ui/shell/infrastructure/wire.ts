@@ -1,0 +1,89 @@
+import type { QueryClient } from "@tanstack/react-query";
+import type { EntityDisposalRegistry } from "#bridge/shared/entity-disposal.ts";
+import type { EntityDisposedMessage } from "#bridge/shared/window-sessions.ts";
+import type { IpcClient } from "#bridge/window/ipc-client.ts";
+import { queryKeys } from "../query-keys.ts";
+import { chatTodosAtom } from "../state/chats.ts";
+import { withEntry, withoutEntry } from "../state/collections.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "../state/selection.ts";
+import type { WindowStateStore } from "../state/store.ts";
+import { showError } from "../toasts/toasts.tsx";
+import { type ChatPreviews, showChatChunk } from "./chat-chunks.ts";
+import { subscribeQueryInvalidations } from "./query-invalidations.ts";
+import { logFailure, reportSelection } from "./selection-reports.ts";
+
+export interface WindowInfrastructureServices {
+  ipcClient: IpcClient;
+  store: WindowStateStore;
+  queryClient: QueryClient;
+  entityDisposal: EntityDisposalRegistry;
+  chatStreams?: ChatPreviews;
+  /** The path of the current page. */
+  getPath?: () => string;
+  /** Hears of every navigation that has ended. */
+  onNavigated?: (listener: () => void) => () => void;
+}
+
+/** Connects a page that knows its session with the host; the returned function undoes it. */
+export function wireWindowInfrastructure(services: WindowInfrastructureServices): () => void {
+  const { ipcClient, store, queryClient, entityDisposal, getPath = () => "/" } = services;
+  const { events } = ipcClient;
+
+  const reportFocus = () =>
+    void ipcClient.windowInfrastructure.setFocused().catch(logFailure("publish window focus"));
+  addEventListener("focus", reportFocus);
+
+  const ends = [
+    () => removeEventListener("focus", reportFocus),
+    subscribeQueryInvalidations(ipcClient, queryClient),
+    ipcClient.chatStream.subscribeUnclaimedChunks((chunk) => showChatChunk(chunk, services)),
+    events.windowInfrastructure.onEntityDisposed((message) =>
+      forgetEntity(message, store, entityDisposal),
+    ),
+    events.misc.onErrorToast(({ message, action }) => {
+      const open = (url: string) => ipcClient.system.openExternalUrl(url).catch(showError);
+      showError(
+        message,
+        action && { action: { label: action.label, onClick: () => void open(action.url) } },
+      );
+    }),
+    events.agent.onTodosUpdate(({ chatId, todos }) =>
+      store.set(chatTodosAtom, withEntry(store.get(chatTodosAtom), chatId, todos)),
+    ),
+    events.misc.onChatStreamStart(({ chatId }) =>
+      store.set(chatTodosAtom, withoutEntry(store.get(chatTodosAtom), chatId)),
+    ),
+    events.agent.onProblemsUpdate(
+      ({ appId, problems }) =>
+        void queryClient.setQueryData(queryKeys.problems.byApp({ appId }), problems),
+    ),
+    // Comes last, so that the listeners stand when the host begins to send, and ends first.
+    reportSelection({ ...services, getPath }),
+  ];
+  ipcClient.misc.rendererErrorToastReady().catch(logFailure("announce readiness for error toasts"));
+
+  return () => {
+    for (const end of ends.toReversed()) end();
+  };
+}
+
+/** The last deletion that each registry has heard of; the host may tell it twice. */
+const disposedEpochs = new WeakMap<EntityDisposalRegistry, number>();
+
+function forgetEntity(
+  { epoch, entity }: EntityDisposedMessage,
+  store: WindowStateStore,
+  registry: EntityDisposalRegistry,
+): void {
+  if (epoch <= (disposedEpochs.get(registry) ?? 0)) return;
+  disposedEpochs.set(registry, epoch);
+  const { kind, id } = entity;
+  const selection = kind === "app" ? selectedAppIdAtom : selectedChatIdAtom;
+  try {
+    if (store.get(selection) === id) store.set(selection, null);
+    if (kind === "app") registry.disposeForApp(id);
+    else registry.disposeForChat(id);
+  } catch (error) {
+    console.error("Window-local entity disposal failed", entity, error);
+  }
+}
