@@ -1,0 +1,150 @@
+import { expect, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
+import { type AppBlueprint, appBlueprintEvents } from "#bridge/contracts/app-blueprint.ts";
+import { miscContracts } from "#bridge/contracts/misc.ts";
+import { planEvents } from "#bridge/contracts/plan.ts";
+import { settingsContracts } from "#bridge/contracts/settings.ts";
+import { userInputEvents } from "#bridge/contracts/user-input.ts";
+import { defaultUserSettings, type ZoomLevel } from "#bridge/shared/settings-record.ts";
+import { TestHost } from "../infrastructure/test-host.ts";
+import { renderInWindow } from "../infrastructure/test-window.tsx";
+import { queryKeys } from "../query-keys.ts";
+import { appBlueprintStateAtom } from "../state/blueprints.ts";
+import { integrationProviderChoiceAtom } from "../state/integrations.ts";
+import { previewModeAtom } from "../state/panels.ts";
+import { planAcceptInNewChatAtom, planStateAtom } from "../state/plans.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "../state/selection.ts";
+import { useAppBlueprintEvents } from "./use-app-blueprint-events.ts";
+import { useIntegrationRequestNotifications } from "./use-integration-request-notifications.ts";
+import { usePlanEvents } from "./use-plan-events.ts";
+import { useZoomShortcuts } from "./use-zoom-shortcuts.ts";
+
+const host = new TestHost();
+host.answer(miscContracts.getEnvVars, () => ({}));
+
+const renderHookInWindow = (useListener: () => void) =>
+  renderInWindow(function Listener() {
+    useListener();
+    return <input aria-label="Text" />;
+  });
+
+test("a plan shows when it is written, and its chat when it is carried out", async () => {
+  const { store, router } = await renderHookInWindow(usePlanEvents);
+  const choose = () => store.set(planAcceptInNewChatAtom, new Map([[5, true]]));
+  choose();
+  host.send(planEvents.update, { chatId: 5, title: "Shop", plan: "# Shop" });
+  expect(store.get(planStateAtom).plansByChatId.get(5)).toMatchObject({ content: "# Shop" });
+  expect([store.get(previewModeAtom), store.get(planAcceptInNewChatAtom).size]).toEqual([
+    "plan",
+    0,
+  ]);
+  choose();
+  host.send(planEvents.exit, { chatId: 5, appId: 1 });
+  expect(store.get(planAcceptInNewChatAtom).size).toBe(0);
+  expect(store.get(planStateAtom).plansByChatId.size).toBe(1);
+  const handoff = { handoffId: "h", sourceChatId: 5, targetChatId: 6, appId: 1 };
+  host.send(planEvents.handoffPresentation, handoff);
+  expect([store.get(previewModeAtom), store.get(selectedChatIdAtom)]).toEqual(["preview", 6]);
+  await vi.waitFor(() => expect(router.state.location.href).toBe("/chat?id=6&appId=1"));
+});
+
+test("a blueprint starts anew with every update", async () => {
+  const { store } = await renderHookInWindow(useAppBlueprintEvents);
+  const data: AppBlueprint = {
+    appName: "shop",
+    userPrompt: "",
+    attachments: [],
+    templateId: "react",
+    themeId: "default",
+    designDirection: "",
+    primaryColor: "",
+    visuals: [],
+  };
+  const visuals = [{ id: "v", type: "logo" as const, description: "", prompt: "" }];
+  const state = () => {
+    const { plansByChatId, ...sets } = store.get(appBlueprintStateAtom);
+    const marks = Object.entries(sets).filter(([, chatIds]) => chatIds.has(5));
+    return [plansByChatId.get(5)?.visuals.length, ...marks.map(([name]) => name)];
+  };
+  host.send(appBlueprintEvents.visualsUpdate, { chatId: 5, visuals, complete: true });
+  expect(state()).toEqual([undefined, "visualsReadyChatIds"]);
+  host.send(appBlueprintEvents.update, { chatId: 5, data });
+  expect(state()).toEqual([0]);
+  host.send(appBlueprintEvents.visualsUpdate, { chatId: 5, visuals, complete: false });
+  host.send(appBlueprintEvents.approved, { chatId: 5 });
+  host.send(appBlueprintEvents.timeout, { chatId: 5 });
+  expect(state()).toEqual([1, "approvedChatIds", "timedOutChatIds"]);
+});
+
+test("a database that has to be set up calls back a user who is elsewhere", async () => {
+  const shown: [string, NotificationOptions?][] = [];
+  class FakeNotification {
+    static permission = "granted";
+    constructor(title: string, options?: NotificationOptions) {
+      shown.push([title, options]);
+    }
+  }
+  vi.stubGlobal("Notification", FakeNotification);
+  const hasFocus = vi.spyOn(document, "hasFocus").mockReturnValue(false);
+  const { store, queryClient } = await renderHookInWindow(useIntegrationRequestNotifications);
+  const allow = (enableChatEventNotifications: boolean) =>
+    queryClient.setQueryData(queryKeys.settings.user, {
+      ...defaultUserSettings(""),
+      enableChatEventNotifications,
+    });
+  const request = () =>
+    host.send(userInputEvents.requested, {
+      kind: "integration",
+      requestId: "r",
+      chatId: 5,
+      deadlineAt: 0,
+      classifier: "none",
+      followUpPrompt: "",
+    });
+
+  allow(true);
+  request();
+  store.set(selectedAppIdAtom, 1);
+  queryClient.setQueryData(queryKeys.apps.detail({ appId: 1 }), { name: "shop" });
+  request();
+  hasFocus.mockReturnValue(true);
+  request();
+  hasFocus.mockReturnValue(false);
+  allow(false);
+  request();
+  const options = {
+    body: "Database integration setup needs your input",
+    requireInteraction: true,
+  };
+  expect(shown).toEqual([
+    ["Morvint Studio", options],
+    ["shop", options],
+  ]);
+
+  store.set(integrationProviderChoiceAtom, new Map([["r", "neon"]]));
+  host.send(userInputEvents.settled, { requestId: "r", outcome: "human" });
+  expect(store.get(integrationProviderChoiceAtom).size).toBe(0);
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+test.each<[ZoomLevel | undefined, string, ZoomLevel?]>([
+  ["100", "=", "110"],
+  ["125", "+", "150"],
+  ["150", "=", undefined],
+  ["100", "-", "90"],
+  ["90", "-", undefined],
+  ["150", "0", "100"],
+  [undefined, "=", "110"],
+])("at %s the command with %s leads to %s", async (zoomLevel, key, expected) => {
+  const settings = { ...defaultUserSettings(""), zoomLevel };
+  host.answer(settingsContracts.getUserSettings, () => settings);
+  host.answer(settingsContracts.setUserSettings, () => settings);
+  const { screen, queryClient } = await renderHookInWindow(useZoomShortcuts);
+  await vi.waitFor(() => expect(queryClient.getQueryData(queryKeys.settings.user)).toBe(settings));
+  await userEvent.keyboard(`{Control>}${key}{/Control}${key}`);
+  await userEvent.click(screen.getByLabelText("Text"));
+  await userEvent.keyboard(`{Control>}${key}{/Control}`);
+  const changes = expected ? [{ zoomLevel: expected }] : [];
+  expect(host.take(settingsContracts.setUserSettings)).toEqual(changes);
+});

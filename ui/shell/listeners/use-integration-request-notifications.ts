@@ -1,0 +1,38 @@
+import { useQueryClient } from "@tanstack/react-query";
+import { useStore } from "jotai";
+import { useEffect } from "react";
+import type { UserSettings } from "#bridge/shared/settings-record.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { userSettingsQuery } from "../services/use-settings.ts";
+import { withoutEntry } from "../state/collections.ts";
+import { integrationProviderChoiceAtom } from "../state/integrations.ts";
+import { selectedAppIdAtom } from "../state/selection.ts";
+import { notifyIfUnfocused } from "./notify-if-unfocused.ts";
+
+/** Calls the user back when a turn waits for a database to be set up. */
+export function useIntegrationRequestNotifications(): void {
+  const store = useStore();
+  const queryClient = useQueryClient();
+
+  useEffect(() => {
+    const { userInput } = ipcClient.events;
+    const ends = [
+      userInput.onRequested(({ kind }) => {
+        if (kind !== "integration") return;
+        notifyIfUnfocused({
+          appId: store.get(selectedAppIdAtom),
+          queryClient,
+          settings: queryClient.getQueryData<UserSettings>(userSettingsQuery.queryKey) ?? null,
+          body: "Database integration setup needs your input",
+          requireInteraction: true,
+        });
+      }),
+      userInput.onSettled(({ requestId }) =>
+        store.set(integrationProviderChoiceAtom, (choices) => withoutEntry(choices, requestId)),
+      ),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, [store, queryClient]);
+}

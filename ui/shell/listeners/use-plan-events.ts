@@ -1,0 +1,40 @@
+import { useNavigate } from "@tanstack/react-router";
+import { useStore } from "jotai";
+import { useEffect } from "react";
+import { planEvents } from "#bridge/contracts/plan.ts";
+import { createEventClient } from "#bridge/window/clients.ts";
+import { withEntry, withoutEntry } from "../state/collections.ts";
+import { previewModeAtom } from "../state/panels.ts";
+import { planAcceptInNewChatAtom, planStateAtom } from "../state/plans.ts";
+import { selectedChatIdAtom } from "../state/selection.ts";
+
+const plan = createEventClient(planEvents);
+
+/** Shows a plan when the model has written it, and the chat in which an accepted one goes on. */
+export function usePlanEvents(): void {
+  const store = useStore();
+  const navigate = useNavigate();
+
+  useEffect(() => {
+    const forgetChoice = (chatId: number) =>
+      store.set(planAcceptInNewChatAtom, (choices) => withoutEntry(choices, chatId));
+    const ends = [
+      plan.onUpdate(({ chatId, plan: content, title, summary }) => {
+        forgetChoice(chatId);
+        store.set(planStateAtom, ({ plansByChatId }) => ({
+          plansByChatId: withEntry(plansByChatId, chatId, { content, title, summary }),
+        }));
+        store.set(previewModeAtom, "plan");
+      }),
+      plan.onExit(({ chatId }) => forgetChoice(chatId)),
+      plan.onHandoffPresentation(({ targetChatId, appId }) => {
+        store.set(previewModeAtom, "preview");
+        store.set(selectedChatIdAtom, targetChatId);
+        void navigate({ to: "/chat", search: { id: targetChatId, appId } });
+      }),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, [store, navigate]);
+}
