@@ -40,3 +40,26 @@ export const runProgram: RunProgram = (program, args, { env, timeoutMs } = {}) =
       resolve({ code, output, timedOut: false });
     });
   });
+
+/**
+ * Starts a program that may outlive this process. Answers its exit code, or null for one that is
+ * still open after a few seconds; fails when it cannot be started.
+ */
+export type LaunchProgram = (program: string, args: string[]) => Promise<number | null>;
+
+const launchPatienceMs = 3_000;
+
+export const launchProgram: LaunchProgram = (program, args) =>
+  new Promise((resolve, reject) => {
+    const child = spawn(program, args, { detached: true, stdio: "ignore" });
+    child.unref();
+    const timer = setTimeout(() => resolve(null), launchPatienceMs);
+    child.on("error", (error) => {
+      clearTimeout(timer);
+      reject(error);
+    });
+    child.on("exit", (code) => {
+      clearTimeout(timer);
+      resolve(code);
+    });
+  });

@@ -14,6 +14,27 @@ interface Machine {
   isProgram(path: string): boolean;
 }
 
+// Older ones lack protocol commands that the windows need.
+const oldestVersion = 128;
+
+/** There is no browser to draw the windows with; the message is for the user. */
+export class BrowserNotFoundError extends Error {
+  override name = "BrowserNotFoundError";
+
+  constructor(found = "None") {
+    super(
+      `Morvint Studio needs Chrome, Chromium, Edge or Brave (version ${oldestVersion} or later). ` +
+        `${found} was found.`,
+    );
+  }
+}
+
+/** `product` is how the browser names itself over the protocol, such as "Chrome/156.0.7300.12". */
+export function assertRecentBrowser(product: string): void {
+  const version = Number(/\/(\d+)/.exec(product)?.[1]);
+  if (version < oldestVersion) throw new BrowserNotFoundError(`Only version ${version}`);
+}
+
 const linuxPrograms: [name: string, program: string][] = [
   ["Chrome", "google-chrome-stable"],
   ["Chrome", "google-chrome"],

@@ -1,0 +1,60 @@
+import { createLogger } from "#host/core/logging.ts";
+import { powerShellProgram, powerShellScript } from "#host/core/windows-programs.ts";
+import { chooseFile } from "./file-dialogs.ts";
+import { messageBoxPage } from "./message-box.ts";
+import { type System, thisSystem } from "./system.ts";
+import type { Dialogs, OpenBox } from "./types.ts";
+
+const log = createLogger("dialogs");
+
+/** Messages come up in small windows of the browser, files are chosen in the system's dialogs. */
+export function createDialogs({
+  openWindow,
+  system = thisSystem,
+}: {
+  openWindow: OpenBox;
+  system?: System;
+}): Dialogs {
+  const message: Dialogs["message"] = async (over, box) => {
+    const page = messageBoxPage({ ...box, defaultId: box.defaultId ?? 0 });
+    const answer = await openWindow({ title: "Morvint Studio", over, ...page });
+    return answer === null ? box.buttons.length - 1 : Number(answer);
+  };
+  return {
+    message,
+    async error(title, text) {
+      try {
+        await message(null, { message: title, detail: text, buttons: ["OK"] });
+      } catch {
+        await showErrorWithoutBrowser(title, text, system);
+      }
+    },
+    open: (_window, options) => chooseFile(options, system),
+  };
+}
+
+/** For failures that leave nothing to draw a window with, such as a missing browser. */
+export async function showErrorWithoutBrowser(
+  title: string,
+  text: string,
+  { platform, run }: System = thisSystem,
+): Promise<void> {
+  // The log also writes to standard error, and some machines have nothing else.
+  log.error(`${title}: ${text}`);
+  const showing =
+    platform === "darwin"
+      ? run("/usr/bin/osascript", ["-e", macAlert, title, text])
+      : platform === "win32"
+        ? run(powerShellProgram(), powerShellScript(windowsAlert), {
+            env: { ALERT_TITLE: title, ALERT_TEXT: text },
+          })
+        : run("zenity", ["--error", "--no-markup", `--title=${title}`, `--text=${text}`]);
+  await showing.catch(() => {});
+}
+
+const macAlert = `on run argv
+  display alert (item 1 of argv) message (item 2 of argv) as critical
+end run`;
+
+const windowsAlert = `Add-Type -AssemblyName System.Windows.Forms
+[System.Windows.Forms.MessageBox]::Show($env:ALERT_TEXT, $env:ALERT_TITLE, "OK", "Error")`;

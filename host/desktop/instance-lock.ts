@@ -1,0 +1,146 @@
+import { createHash, createHmac, randomBytes, timingSafeEqual } from "node:crypto";
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { connect, createServer, type Socket } from "node:net";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { Emitter } from "./emitter.ts";
+import type { EventSource } from "./types.ts";
+
+type InstanceEvents = { "second-instance": [argv: string[]] };
+
+/** Held by the one running instance of a user data folder. */
+export interface InstanceLock extends EventSource<InstanceEvents> {
+  release(): void;
+}
+
+const answerTimeoutMs = 5_000;
+const longestMessage = 4 * 1024 * 1024;
+
+/**
+ * Answers null when another instance runs and has taken over `argv`; fails when the other one does
+ * not answer.
+ */
+export async function lockInstance(
+  userData: string,
+  argv: string[],
+  platform: NodeJS.Platform = process.platform,
+): Promise<InstanceLock | null> {
+  const address = addressOf(userData, platform);
+  const secret = sharedSecret(userData);
+  for (let attempt = 1; attempt <= 5; attempt++) {
+    const lock = await listen(address, secret);
+    if (lock) return lock;
+    if (await handOver(address, secret, argv)) return null;
+    // The other instance is just starting or ending, or it was killed and left its file behind.
+    if (platform === "darwin" && attempt > 1) rmSync(address, { force: true });
+    await wait(50);
+  }
+  throw new Error("Could not find out whether Morvint Studio is already running.");
+}
+
+function addressOf(userData: string, platform: NodeJS.Platform): string {
+  if (platform === "darwin") return join(userData, "instance.sock");
+  const name = `morvint-studio-${createHash("sha256").update(userData).digest("hex").slice(0, 32)}`;
+  // On Linux a name outside the file system, which vanishes with its process.
+  return platform === "win32" ? `\\\\.\\pipe\\${name}` : `\0${name}`;
+}
+
+/** Other users of the machine can reach the address too, but they cannot read this file. */
+function sharedSecret(userData: string): Buffer {
+  const path = join(userData, "instance.key");
+  mkdirSync(userData, { recursive: true });
+  try {
+    writeFileSync(path, randomBytes(32), { mode: 0o600, flag: "wx" });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+  }
+  return readFileSync(path);
+}
+
+/** Answers null when the address is taken. */
+function listen(address: string, secret: Buffer): Promise<InstanceLock | null> {
+  const events = new Emitter<InstanceEvents>();
+  const server = createServer((socket) => {
+    receive(socket, secret)
+      .then((argv) => argv && events.emit("second-instance", argv))
+      .catch(() => {})
+      .finally(() => socket.end());
+  });
+  return new Promise((resolve, reject) => {
+    server.once("error", (error: NodeJS.ErrnoException) =>
+      error.code === "EADDRINUSE" ? resolve(null) : reject(error),
+    );
+    server.listen(address, () => {
+      server.unref();
+      resolve({
+        on: (event, listener) => events.on(event, listener),
+        release: () => void server.close(),
+      });
+    });
+  });
+}
+
+// The two sides exchange lines: a challenge, its proof, the secret with the arguments, and "ok".
+// So the secret and the arguments, which may hold a login, only go to an instance of this user.
+
+async function receive(socket: Socket, secret: Buffer): Promise<string[] | null> {
+  const nextLine = lineReader(socket);
+  const challenge = await nextLine();
+  if (challenge === null) return null;
+  socket.write(`${proofOf(secret, challenge)}\n`);
+  const message = await nextLine();
+  if (message === null) return null;
+  const { key, argv } = JSON.parse(message) as { key: string; argv: string[] };
+  const told = Buffer.from(key, "hex");
+  if (told.length !== secret.length || !timingSafeEqual(told, secret)) return null;
+  socket.write("ok\n");
+  return argv;
+}
+
+/** Answers false when nobody has taken the arguments over. */
+async function handOver(address: string, secret: Buffer, argv: string[]): Promise<boolean> {
+  const socket = connect(address);
+  try {
+    const nextLine = lineReader(socket);
+    const challenge = randomBytes(32).toString("hex");
+    socket.write(`${challenge}\n`);
+    const proof = await nextLine();
+    if (proof === null) return false;
+    if (proof !== proofOf(secret, challenge))
+      throw new Error("Another program has taken the place of Morvint Studio.");
+    socket.write(`${JSON.stringify({ key: secret.toString("hex"), argv })}\n`);
+    return (await nextLine()) === "ok";
+  } finally {
+    socket.destroy();
+  }
+}
+
+function proofOf(secret: Buffer, challenge: string): string {
+  return createHmac("sha256", secret).update(challenge).digest("hex");
+}
+
+/** Reads line by line; null once the connection has ended or was refused. */
+function lineReader(socket: Socket): () => Promise<string | null> {
+  let silent = false;
+  socket.setTimeout(answerTimeoutMs, () => {
+    silent = true;
+    socket.destroy();
+  });
+  const lines = linesOf(socket);
+  return async () => {
+    const line = await lines.next().catch(() => null);
+    if (silent) throw new Error("Morvint Studio is already running, but it does not answer.");
+    return line?.value ?? null;
+  };
+}
+
+async function* linesOf(socket: Socket): AsyncGenerator<string, void> {
+  let text = "";
+  for await (const chunk of socket.setEncoding("utf8")) {
+    text += chunk as string;
+    if (text.length > longestMessage) return;
+    const lines = text.split("\n");
+    text = lines.pop() ?? "";
+    yield* lines;
+  }
+}

@@ -1,0 +1,79 @@
+import { dirname, resolve, win32 } from "node:path";
+import { pathToFileURL } from "node:url";
+import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/core/logging.ts";
+import { getWindowsSystemRoot, windowsSystemProgram } from "#host/core/windows-programs.ts";
+import { SessionBus } from "./session-bus.ts";
+import { type System, thisSystem } from "./system.ts";
+
+const log = createLogger("open-externally");
+
+const openableSchemes: ReadonlySet<string> = new Set(["http:", "https:", "mailto:"]);
+
+/** Opens a link with the user's browser or mail program. */
+export async function openExternal(url: string, system = thisSystem): Promise<void> {
+  const parsed = URL.parse(url);
+  if (!parsed || !openableSchemes.has(parsed.protocol))
+    throw new VelkrinStudioError(`This link cannot be opened: ${url}`, ErrorKind.Validation);
+  const failure = await open(parsed.href, system);
+  if (failure) throw new VelkrinStudioError(failure, ErrorKind.External);
+}
+
+/** Opens a file with its default application; answers the error text, empty on success. */
+export function openPath(path: string, system = thisSystem): Promise<string> {
+  return open(resolve(path), system);
+}
+
+async function open(target: string, { platform, launch }: System): Promise<string> {
+  const [program, args] = openers[platform] ?? ["xdg-open", []];
+  try {
+    const code = await launch(program, [...args, target]);
+    return code ? `No application could open ${target}` : "";
+  } catch (error) {
+    return errorMessage(error);
+  }
+}
+
+const openers: Partial<Record<NodeJS.Platform, [program: string, args: string[]]>> = {
+  darwin: ["/usr/bin/open", []],
+  win32: [windowsSystemProgram("rundll32.exe"), ["url.dll,FileProtocolHandler"]],
+};
+
+/** Shows a file, selected, in the platform's file manager. */
+export function showInFolder(path: string, system = thisSystem): void {
+  reveal(resolve(path), system).catch((error: unknown) =>
+    log.warn(`Could not show ${path} in its folder:`, error),
+  );
+}
+
+async function reveal(path: string, system: System): Promise<void> {
+  const { platform, launch } = system;
+  if (platform === "darwin") {
+    await launch("/usr/bin/open", ["-R", path]);
+  } else if (platform === "win32") {
+    await launch(win32.join(getWindowsSystemRoot(), "explorer.exe"), ["/select,", path]);
+  } else if (!(await revealOnLinux(path, system))) {
+    const failure = await open(dirname(path), system);
+    if (failure) throw new Error(failure);
+  }
+}
+
+/** Answers false where no file manager offers to select a file. */
+async function revealOnLinux(path: string, { env }: System): Promise<boolean> {
+  const bus = await SessionBus.connect(env).catch(() => null);
+  try {
+    await bus?.call({
+      destination: "org.freedesktop.FileManager1",
+      path: "/org/freedesktop/FileManager1",
+      interface: "org.freedesktop.FileManager1",
+      member: "ShowItems",
+      signature: "ass",
+      body: [[pathToFileURL(path).href], ""],
+    });
+    return bus !== null;
+  } catch {
+    return false;
+  } finally {
+    bus?.close();
+  }
+}

@@ -1,0 +1,134 @@
+import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { Entry } from "@napi-rs/keyring";
+import { createLogger } from "#host/core/logging.ts";
+import type { SecretStore } from "./types.ts";
+
+const log = createLogger("secrets");
+
+const algorithm = "aes-256-gcm";
+const keyBytes = 32;
+const ivBytes = 12;
+const tagBytes = 16;
+
+// The first byte of each encrypted value says which key opens it.
+const underKeyringKey = 1;
+const underFileKey = 2;
+
+/** Keeps one key for the user; both operations fail while it is locked or missing. */
+export interface Keyring {
+  read(): Buffer | null;
+  write(key: Buffer): void;
+}
+
+/**
+ * Encrypts with a key from the system's keyring, and while there is none with a key file that only
+ * this user can read. The keyring is asked at the first use, and the user may then have to unlock
+ * it; null leaves it alone.
+ */
+export function openSecretStore(
+  userData: string,
+  keyring: Keyring | null = systemKeyring(),
+): SecretStore {
+  const keyringKey = once(() => (keyring ? keyOfKeyring(keyring) : null));
+  const fileKey = once(() => keyOfFile(join(userData, "secret.key")));
+
+  const keyInUse = (): [mark: number, key: Buffer] | null => {
+    const fromKeyring = keyringKey();
+    if (fromKeyring) return [underKeyringKey, fromKeyring];
+    const fromFile = fileKey();
+    return fromFile && [underFileKey, fromFile];
+  };
+
+  return {
+    available: () => keyInUse() !== null,
+
+    encrypt(text) {
+      const inUse = keyInUse();
+      if (!inUse) throw new Error("There is no key to encrypt secrets with.");
+      const [mark, key] = inUse;
+      const iv = randomBytes(ivBytes);
+      const cipher = createCipheriv(algorithm, key, iv);
+      const body = Buffer.concat([cipher.update(text, "utf8"), cipher.final()]);
+      return Buffer.concat([Buffer.from([mark]), iv, cipher.getAuthTag(), body]);
+    },
+
+    decrypt(bytes) {
+      const mark = bytes[0];
+      if (mark !== underKeyringKey && mark !== underFileKey)
+        throw new Error("This is no value of the secret store.");
+      const key = mark === underKeyringKey ? keyringKey() : fileKey();
+      if (!key) throw new Error("The key of this secret is locked or missing.");
+      const tagStart = 1 + ivBytes;
+      const bodyStart = tagStart + tagBytes;
+      const decipher = createDecipheriv(algorithm, key, bytes.subarray(1, tagStart), {
+        authTagLength: tagBytes,
+      }).setAuthTag(bytes.subarray(tagStart, bodyStart));
+      return decipher.update(bytes.subarray(bodyStart), undefined, "utf8") + decipher.final("utf8");
+    },
+  };
+}
+
+/** Asks a source of keys only once in a run: each time could be another question to the user. */
+function once(find: () => Buffer | null): () => Buffer | null {
+  let key: Buffer | null | undefined;
+  return () => (key === undefined ? (key = find()) : key);
+}
+
+function keyOfKeyring(keyring: Keyring): Buffer | null {
+  try {
+    // A locked keyring fails here, so that no new key ever takes the place of the one in it.
+    const stored = keyring.read();
+    if (stored) return stored;
+    keyring.write(randomBytes(keyBytes));
+    return keyring.read();
+  } catch (error) {
+    log.warn("No system keyring; secrets are encrypted with the key file:", error);
+    return null;
+  }
+}
+
+function keyOfFile(path: string): Buffer | null {
+  try {
+    return readKeyFile(path) ?? createKeyFile(path);
+  } catch (error) {
+    log.error("Could not read or create the key file:", error);
+    return null;
+  }
+}
+
+function readKeyFile(path: string): Buffer | null {
+  try {
+    const key = readFileSync(path);
+    return key.length === keyBytes ? key : null;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
+    throw error;
+  }
+}
+
+function createKeyFile(path: string): Buffer {
+  const key = randomBytes(keyBytes);
+  const temporary = `${path}.tmp-${process.pid}`;
+  mkdirSync(dirname(path), { recursive: true });
+  // On disk before the first value depends on it.
+  writeFileSync(temporary, key, { mode: 0o600, flush: true });
+  renameSync(temporary, path);
+  return key;
+}
+
+function systemKeyring(): Keyring {
+  const entry = () =>
+    new Entry("Morvint Studio", "secrets", {
+      // By default Linux may fall back to kernel memory, and a restart would lose every secret.
+      linux: { store: "secret-service" },
+    });
+  return {
+    read() {
+      const key = entry().getSecret();
+      return key && Buffer.from(key);
+    },
+    write: (key) => entry().setSecret(key),
+  };
+}
