@@ -1,0 +1,48 @@
+import { cn } from "./cn.ts";
+import { TextField } from "./text-field.tsx";
+
+interface ColorFieldProps {
+  id?: string;
+  /** As typed, so it need not be a colour yet. */
+  value: string;
+  onChange: (value: string) => void;
+  disabled?: boolean;
+  "aria-label"?: string;
+  className?: string;
+}
+
+const isHexColor = (text: string): boolean => /^#[0-9a-f]{6}$/i.test(text);
+
+/** A colour as text, with a swatch that opens the system's picker. */
+export function ColorField({
+  value,
+  onChange,
+  disabled,
+  className,
+  "aria-label": label,
+  ...props
+}: ColorFieldProps) {
+  return (
+    <TextField
+      mono
+      placeholder="#000000"
+      spellCheck={false}
+      value={value}
+      onValueChange={(text) => onChange(text)}
+      disabled={disabled}
+      aria-label={label}
+      className={cn("w-xs", className)}
+      icon={
+        <input
+          type="color"
+          aria-label={label}
+          disabled={disabled}
+          value={isHexColor(value) ? value : "#000000"}
+          onChange={(event) => onChange(event.target.value)}
+          className="block size-box appearance-none overflow-hidden rounded-1 border border-line-field [&::-webkit-color-swatch]:border-none [&::-webkit-color-swatch-wrapper]:p-0"
+        />
+      }
+      {...props}
+    />
+  );
+}

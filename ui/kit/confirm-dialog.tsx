@@ -1,0 +1,54 @@
+import { TriangleAlert } from "lucide-react";
+import type { ReactNode } from "react";
+import { Button, type ButtonProps } from "./button.tsx";
+import { Dialog } from "./dialog.tsx";
+import { useKitTexts } from "./texts.ts";
+
+interface ConfirmDialogProps {
+  isOpen: boolean;
+  title: ReactNode;
+  message: ReactNode;
+  confirmText?: ReactNode;
+  cancelText?: ReactNode;
+  confirmVariant?: ButtonProps["variant"];
+  confirmDisabled?: boolean;
+  onConfirm: () => void;
+  /** Also called by Escape and a click outside. */
+  onCancel: () => void;
+}
+
+/** Asks before something that can't be undone. */
+export function ConfirmDialog({
+  isOpen,
+  title,
+  message,
+  confirmText,
+  cancelText,
+  confirmVariant = "danger",
+  confirmDisabled,
+  onConfirm,
+  onCancel,
+}: ConfirmDialogProps) {
+  const texts = useKitTexts();
+  return (
+    <Dialog
+      open={isOpen}
+      onOpenChange={(open) => !open && onCancel()}
+      title={
+        <span className="flex items-center gap-2">
+          <TriangleAlert className="text-danger" />
+          {title}
+        </span>
+      }
+      description={message}
+      footer={
+        <>
+          <Button onClick={onCancel}>{cancelText ?? texts.cancel}</Button>
+          <Button variant={confirmVariant} disabled={confirmDisabled} onClick={onConfirm}>
+            {confirmText ?? texts.confirm}
+          </Button>
+        </>
+      }
+    />
+  );
+}

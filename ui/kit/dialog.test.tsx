@@ -1,0 +1,99 @@
+import { useState } from "react";
+import { expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { render } from "vitest-browser-react";
+import "../styles/base.css";
+import { Button } from "./button.tsx";
+import { ConfirmDialog } from "./confirm-dialog.tsx";
+import { DeleteItemDialog } from "./delete-item-dialog.tsx";
+import { Dialog } from "./dialog.tsx";
+import { TextField } from "./text-field.tsx";
+
+const clickOutside = () => userEvent.click(document.body, { position: { x: 5, y: 5 } });
+
+test("a dialog takes the focus, keeps it, and gives it back when Escape closes it", async () => {
+  function Renaming() {
+    const [isOpen, setOpen] = useState(false);
+    return (
+      <>
+        <Button onClick={() => setOpen(true)}>Rename</Button>
+        <Dialog
+          open={isOpen}
+          onOpenChange={setOpen}
+          title="Rename chat"
+          footer={<Button>Save</Button>}
+        >
+          <TextField aria-label="Title" />
+        </Dialog>
+      </>
+    );
+  }
+  const screen = await render(<Renaming />);
+  const opener = screen.getByRole("button", { name: "Rename" });
+  await opener.click();
+
+  const title = screen.getByRole("textbox", { name: "Title" });
+  const save = screen.getByRole("button", { name: "Save" });
+  await expect.element(screen.getByRole("dialog", { name: "Rename chat" })).toBeVisible();
+  await expect.element(title).toHaveFocus();
+  await userEvent.tab();
+  await expect.element(save).toHaveFocus();
+  await userEvent.tab();
+  await expect.element(title).toHaveFocus();
+
+  await userEvent.keyboard("{Escape}");
+  await expect.element(opener).toHaveFocus();
+  expect(screen.getByRole("dialog").query()).toBeNull();
+});
+
+test("a long dialog stays inside a small window, its buttons in sight", async () => {
+  await page.viewport(800, 500);
+  const screen = await render(
+    <Dialog open title="Licence" footer={<Button>Accept</Button>}>
+      {"A line of the licence. ".repeat(1000)}
+    </Dialog>,
+  );
+  await expect.element(screen.getByRole("button", { name: "Accept" })).toBeInViewport({ ratio: 1 });
+  await expect.element(screen.getByRole("heading", { name: "Licence" })).toBeInViewport();
+});
+
+test("a click outside or Escape cancels a confirmation", async () => {
+  const onCancel = vi.fn<() => void>();
+  const onConfirm = vi.fn<() => void>();
+  await render(
+    <ConfirmDialog
+      isOpen
+      title="Reset Everything"
+      message="This deletes all apps."
+      onCancel={onCancel}
+      onConfirm={onConfirm}
+    />,
+  );
+  await clickOutside();
+  await expect.poll(() => onCancel.mock.calls.length).toBe(1);
+  await userEvent.keyboard("{Escape}");
+  await expect.poll(() => onCancel.mock.calls.length).toBe(2);
+  expect(onConfirm).not.toHaveBeenCalled();
+});
+
+test("an item is deleted only by the delete button, and a click outside answers nothing", async () => {
+  const onDelete = vi.fn<() => void>();
+  const screen = await render(
+    <DeleteItemDialog itemName="Haiku" itemType="Prompt" onDelete={onDelete} />,
+  );
+  const trigger = screen.getByRole("button", { name: "Delete prompt" });
+  const dialog = screen.getByRole("alertdialog");
+
+  await trigger.click();
+  await expect.element(dialog.getByText(/Haiku/)).toBeVisible();
+  await clickOutside();
+  await expect.element(dialog).toBeVisible();
+  await dialog.getByRole("button", { name: "Cancel" }).click();
+  await expect.element(dialog).not.toBeInTheDocument();
+  expect(onDelete).not.toHaveBeenCalled();
+
+  await trigger.click();
+  await dialog.getByRole("button", { name: "Delete" }).click();
+  await expect.element(dialog).not.toBeInTheDocument();
+  expect(onDelete).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,100 @@
+import { AlertDialog as BaseAlertDialog } from "@base-ui/react/alert-dialog";
+import { Dialog as BaseDialog } from "@base-ui/react/dialog";
+import { X } from "lucide-react";
+import type { ReactElement, ReactNode, RefObject } from "react";
+import { cn } from "./cn.ts";
+import { IconButton } from "./icon-button.tsx";
+import { useKitTexts } from "./texts.ts";
+
+const fade = "transition-opacity data-ending-style:opacity-0 data-starting-style:opacity-0";
+export const dialogBackdrop = `fixed inset-0 bg-scrim ${fade}`;
+export const dialogPopup = `flex w-full flex-col rounded-3 border border-line-2 bg-raised shadow-dialog outline-none ${fade}`;
+
+const widths = { md: "max-w-lg", lg: "max-w-xl", xl: "max-w-2xl" };
+
+export interface DialogProps {
+  open?: boolean;
+  /** Hears Escape, a click outside and whatever else closes or opens the dialog. */
+  onOpenChange?: (open: boolean) => void;
+  /** The button that opens it, where the screen keeps no `open` of its own. */
+  trigger?: ReactElement;
+  title: ReactNode;
+  description?: ReactNode;
+  /** The buttons, cancel first. Without them the dialog gets a close button. */
+  footer?: ReactNode;
+  size?: keyof typeof widths;
+  /** The user has to answer: a click outside does nothing. */
+  alert?: boolean;
+  /** Takes the focus instead of the first control. */
+  initialFocus?: RefObject<HTMLElement | null>;
+  /** Of the dialog itself. */
+  className?: string;
+  "data-testid"?: string;
+  children?: ReactNode;
+}
+
+export function Dialog({
+  open,
+  onOpenChange,
+  trigger,
+  title,
+  description,
+  footer,
+  size = "md",
+  alert = false,
+  initialFocus,
+  className,
+  children,
+  ...props
+}: DialogProps) {
+  const Root = alert ? BaseAlertDialog.Root : BaseDialog.Root;
+  const Trigger = alert ? BaseAlertDialog.Trigger : BaseDialog.Trigger;
+  return (
+    <Root open={open} onOpenChange={(next) => onOpenChange?.(next)}>
+      {trigger && <Trigger render={trigger} />}
+      <BaseDialog.Portal>
+        <BaseDialog.Backdrop className={dialogBackdrop} />
+        <BaseDialog.Viewport className="fixed inset-0 flex items-center justify-center p-4">
+          <BaseDialog.Popup
+            initialFocus={initialFocus}
+            className={cn(dialogPopup, "max-h-full", widths[size], className)}
+            {...props}
+          >
+            <header className="flex gap-2 p-4 pb-0">
+              <div className="flex min-w-0 flex-1 flex-col gap-1">
+                <BaseDialog.Title className="text-title wrap-anywhere">{title}</BaseDialog.Title>
+                {description && (
+                  <BaseDialog.Description className="wrap-anywhere text-2">
+                    {description}
+                  </BaseDialog.Description>
+                )}
+              </div>
+              {!footer && <CloseButton />}
+            </header>
+            <div className={cn("min-h-0 flex-1 overflow-y-auto px-4 pb-4", children && "pt-3")}>
+              {children}
+            </div>
+            {footer && (
+              <footer className="flex flex-wrap justify-end gap-2 border-t px-4 py-3">
+                {footer}
+              </footer>
+            )}
+          </BaseDialog.Popup>
+        </BaseDialog.Viewport>
+      </BaseDialog.Portal>
+    </Root>
+  );
+}
+
+function CloseButton() {
+  const texts = useKitTexts();
+  return (
+    <BaseDialog.Close
+      render={
+        <IconButton size="sm" label={texts.close}>
+          <X />
+        </IconButton>
+      }
+    />
+  );
+}

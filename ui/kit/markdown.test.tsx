@@ -1,0 +1,49 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { render } from "vitest-browser-react";
+import { CodeBlock } from "./code-block.tsx";
+import { Markdown } from "./markdown.tsx";
+
+afterEach(() => {
+  vi.restoreAllMocks();
+});
+
+test("Markdown shows raw HTML as text and hands links over instead of following them", async () => {
+  const onOpenLink = vi.fn<(url: string) => void>();
+  const screen = await render(
+    <Markdown
+      onOpenLink={onOpenLink}
+      text={
+        'See [the gauge](https://example.org/a) <img src="x" onerror="alert(1)"> [bad](javascript:alert(1))'
+      }
+    />,
+  );
+  await screen.getByRole("link", { name: "the gauge" }).click();
+  expect(onOpenLink).toHaveBeenCalledExactlyOnceWith("https://example.org/a");
+  expect(document.querySelector("img")).toBeNull();
+  expect(document.querySelector('a[href^="javascript"]')).toBeNull();
+});
+
+test("a fence becomes a code block, coloured in its language, and short code stays in the line", async () => {
+  const screen = await render(
+    <Markdown onOpenLink={() => {}} text={"Call `isNear`:\n\n```ts\nconst a = 1;\n```"} />,
+  );
+  await expect.element(screen.getByRole("button", { name: "Copy" })).toBeVisible();
+  await expect.element(screen.getByText("ts", { exact: true })).toBeVisible();
+  await expect
+    .poll(() => screen.getByText("const", { exact: true }).query()?.getAttribute("style"), {
+      timeout: 10_000,
+    })
+    .toMatch(/--color-code-key/);
+  expect(screen.getByText("isNear").element().closest("pre")).toBeNull();
+});
+
+test("Copy takes the code without the blank lines around it and says so for a while", async () => {
+  const writeText = vi.spyOn(navigator.clipboard, "writeText").mockResolvedValue();
+  const screen = await render(<CodeBlock code={"\n\n  npm test\n"} />);
+  await screen.getByRole("button", { name: "Copy" }).click();
+  expect(writeText).toHaveBeenCalledExactlyOnceWith("npm test");
+  await expect.element(screen.getByRole("button", { name: "Copied" })).toBeVisible();
+  await expect
+    .element(screen.getByRole("button", { name: "Copy" }), { timeout: 3000 })
+    .toBeVisible();
+});

@@ -1,0 +1,118 @@
+import { Select as BaseSelect } from "@base-ui/react/select";
+import { ChevronsUpDown } from "lucide-react";
+import type { ReactNode } from "react";
+import { cn } from "./cn.ts";
+import { fieldFrame } from "./field-frame.ts";
+import { MenuCheck, menuHint, menuLabel, menuPopup, menuRow } from "./menu-look.tsx";
+
+export interface SelectOption<Value> {
+  value: Value;
+  label: ReactNode;
+  /** A line under the label, in the open list only. */
+  description?: ReactNode;
+  icon?: ReactNode;
+  disabled?: boolean;
+}
+
+interface SelectGroup<Value> {
+  label: ReactNode;
+  options: readonly SelectOption<Value>[];
+}
+
+interface SelectProps<Value> {
+  value: Value | null;
+  onValueChange: (value: Value) => void;
+  options: readonly (SelectOption<Value> | SelectGroup<Value>)[];
+  /** Shown while nothing is chosen. */
+  placeholder?: ReactNode;
+  size?: "md" | "lg";
+  disabled?: boolean;
+  id?: string;
+  name?: string;
+  className?: string;
+  "aria-label"?: string;
+  "aria-describedby"?: string;
+  "data-testid"?: string;
+}
+
+/** Chooses one of a few known values. For two or three short ones take `Choice`. */
+export function Select<Value>({
+  value,
+  onValueChange,
+  options,
+  placeholder,
+  size = "md",
+  disabled,
+  id,
+  name,
+  className,
+  ...props
+}: SelectProps<Value>) {
+  const all = options.flatMap((entry) => ("options" in entry ? entry.options : [entry]));
+  const chosen = all.find((option) => Object.is(option.value, value));
+  return (
+    <BaseSelect.Root
+      value={value}
+      onValueChange={(next) => next !== null && onValueChange(next)}
+      disabled={disabled}
+      id={id}
+      name={name}
+    >
+      <BaseSelect.Trigger
+        className={cn(
+          fieldFrame({ size, edge: "quiet" }),
+          "text-left select-none data-popup-open:border-line-field",
+          className,
+        )}
+        {...props}
+      >
+        {chosen?.icon}
+        <span className={cn("min-w-0 flex-1 truncate", !chosen && "text-3")}>
+          {chosen ? chosen.label : placeholder}
+        </span>
+        <ChevronsUpDown className="text-3" />
+      </BaseSelect.Trigger>
+      <BaseSelect.Portal>
+        <BaseSelect.Positioner
+          align="start"
+          alignItemWithTrigger={false}
+          sideOffset={4}
+          collisionPadding={8}
+          className="outline-none"
+        >
+          <BaseSelect.Popup className={cn(menuPopup, "min-w-(--anchor-width)")}>
+            <BaseSelect.List>
+              {options.map((entry, index) =>
+                "options" in entry ? (
+                  <BaseSelect.Group key={index}>
+                    <BaseSelect.GroupLabel className={menuLabel}>
+                      {entry.label}
+                    </BaseSelect.GroupLabel>
+                    {entry.options.map((option) => (
+                      <Option key={String(option.value)} {...option} />
+                    ))}
+                  </BaseSelect.Group>
+                ) : (
+                  <Option key={String(entry.value)} {...entry} />
+                ),
+              )}
+            </BaseSelect.List>
+          </BaseSelect.Popup>
+        </BaseSelect.Positioner>
+      </BaseSelect.Portal>
+    </BaseSelect.Root>
+  );
+}
+
+function Option<Value>({ value, label, description, icon, disabled }: SelectOption<Value>) {
+  return (
+    <BaseSelect.Item value={value} disabled={disabled} className={cn(menuRow, "items-start py-1")}>
+      <MenuCheck />
+      {icon && <span className="flex h-chip items-center text-2">{icon}</span>}
+      <span className="min-w-0">
+        <BaseSelect.ItemText className="block">{label}</BaseSelect.ItemText>
+        {description && <span className={cn("block", menuHint)}>{description}</span>}
+      </span>
+    </BaseSelect.Item>
+  );
+}

@@ -1,0 +1,39 @@
+import { Input } from "@base-ui/react/input";
+import type { ReactNode } from "react";
+import { cn } from "./cn.ts";
+import { fieldFrame } from "./field-frame.ts";
+
+export interface TextFieldProps extends Omit<Input.Props, "className" | "size"> {
+  /** `lg` in forms. */
+  size?: "md" | "lg";
+  edge?: "field" | "quiet";
+  /** Before the text. */
+  icon?: ReactNode;
+  /** After the text: a unit, a key cap, a small icon button. */
+  trailing?: ReactNode;
+  /** Code, paths and keys. */
+  mono?: boolean;
+  className?: string;
+}
+
+/** One line of text. Wrap it in a `Field` to give it a label, a description or an error. */
+export function TextField({
+  size = "md",
+  edge,
+  icon,
+  trailing,
+  mono,
+  className,
+  ...props
+}: TextFieldProps) {
+  return (
+    <span className={cn(fieldFrame({ size, edge }), className)}>
+      {icon && <span className="shrink-0 text-3">{icon}</span>}
+      <Input
+        className={cn("h-full min-w-0 flex-1 truncate outline-none", mono && "font-mono text-code")}
+        {...props}
+      />
+      {trailing}
+    </span>
+  );
+}

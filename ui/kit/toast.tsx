@@ -1,0 +1,91 @@
+import { CircleAlert, CircleCheck, CircleX, Info, TriangleAlert, X } from "lucide-react";
+import type { ComponentProps, ReactNode } from "react";
+import { Toaster as Sonner } from "sonner";
+import { buttonLook } from "./button.tsx";
+import { cn } from "./cn.ts";
+import { IconButton } from "./icon-button.tsx";
+import { useKitTexts } from "./texts.ts";
+
+const icons = {
+  info: <Info className="text-2" />,
+  ok: <CircleCheck className="text-ok" />,
+  warn: <TriangleAlert className="text-warn" />,
+  danger: <CircleX className="text-danger" />,
+  ask: <CircleAlert className="text-warn" />,
+};
+
+const frame =
+  "flex items-start gap-2.5 rounded-3 border border-line-2 bg-raised py-2.5 pr-2 pl-3 text-ui text-1 shadow-menu font-sans";
+
+interface ToastProps {
+  variant?: keyof typeof icons;
+  title?: ReactNode;
+  /** Small icon buttons before the close button. */
+  actions?: ReactNode;
+  onClose?: () => void;
+  closeLabel?: string;
+  className?: string;
+  /** The message, and buttons under it. */
+  children?: ReactNode;
+}
+
+/** The drawing of a toast that holds more than a line of text. */
+export function Toast({
+  variant = "info",
+  title,
+  actions,
+  onClose,
+  closeLabel,
+  className,
+  children,
+}: ToastProps) {
+  const texts = useKitTexts();
+  return (
+    <div className={cn(frame, "w-md max-w-full", className)}>
+      <span className="flex h-chip items-center icon-16">{icons[variant]}</span>
+      <div className="min-w-0 flex-1 wrap-anywhere">
+        {title && <div className="font-semibold">{title}</div>}
+        {children}
+      </div>
+      {(actions || onClose) && (
+        <span className="-my-0.5 flex">
+          {actions}
+          {onClose && (
+            <IconButton size="sm" label={closeLabel ?? texts.close} onClick={onClose}>
+              <X />
+            </IconButton>
+          )}
+        </span>
+      )}
+    </div>
+  );
+}
+
+const line = cn(frame, "w-full");
+
+/** Where toasts appear: once in a window, at the lower right. A `toast.custom` holds a `Toast`. */
+export function Toaster(props: ComponentProps<typeof Sonner>) {
+  return (
+    <Sonner
+      expand
+      gap={8}
+      offset={16}
+      position="bottom-right"
+      icons={{ success: icons.ok, info: icons.info, warning: icons.warn, error: icons.danger }}
+      toastOptions={{
+        unstyled: true,
+        classNames: {
+          success: line,
+          info: line,
+          warning: line,
+          error: line,
+          icon: "flex h-chip items-center icon-16",
+          content: "min-w-0 flex-1 wrap-anywhere whitespace-pre-line",
+          description: "text-small text-2",
+          actionButton: buttonLook({ variant: "line", size: "sm" }),
+        },
+      }}
+      {...props}
+    />
+  );
+}
