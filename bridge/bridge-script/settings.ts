@@ -1,14 +1,12 @@
 import type { ChannelLists } from "./channel-lists.ts";
 import type { MenuCommand } from "./shortcuts.ts";
 
-/** The scripts that run in each window page before the page's own. */
+/** The two scripts that run in each window page, and in its frames, before the page's own. */
 export interface BridgeScripts {
-  /** In a world of its own, in the page and in its frames. */
+  /** For a world that the page cannot reach. */
   isolated: string;
-  /** In the page's own world. */
-  page: string;
-  /** In the own world of previewed apps. */
-  frame: string;
+  /** For the page's own world. */
+  main: string;
 }
 
 /** What the host hands to the bridge script of each page. */

@@ -1,55 +1,192 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { once } from "node:events";
+import { readFileSync, writeFileSync } from "node:fs";
+import { createServer, type IncomingMessage, request, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { buildBridgeScripts } from "#bridge/bridge-script/build.ts";
-import { startShell } from "./shell.ts";
-import { startTestDisplay, type TestDisplay } from "./test-display.ts";
+import { text } from "node:stream/consumers";
+import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { serveFile } from "./server/serve-file.ts";
+import { TestShell } from "./test-shell.ts";
+import type { Shell, ShellWindow } from "./types.ts";
 
-let display: TestDisplay;
-let folder: string;
-let shell: Awaited<ReturnType<typeof startShell>>;
+vi.setConfig({ testTimeout: 30_000 });
+
+let studio: TestShell;
+let shell: Shell;
+let window: ShellWindow;
+/** A previewed app, on a port of its own. */
+let app: Server;
+const appRequests: IncomingMessage[] = [];
 
 beforeAll(async () => {
-  display = await startTestDisplay();
-  process.env.DISPLAY = display.name;
-  folder = mkdtempSync(join(tmpdir(), "shell-"));
-  writeFileSync(join(folder, "index.html"), "<!doctype html><title>Page</title>");
-  shell = await startShell({
-    name: "Morvint Studio",
-    userData: join(folder, "data"),
-    crashDumps: join(folder, "crashes"),
-    exit() {},
-    pageDir: folder,
-    entry: "index.html",
-    bridge: {
-      scripts: await buildBridgeScripts(),
-      channels: { invokeChannels: ["echo"], sendChannels: [], receiveChannels: [] },
-    },
-  });
-}, 30_000);
+  app = createServer((incoming, response) => {
+    appRequests.push(incoming);
+    response.setHeader("Content-Type", "text/html").end("<!doctype html><title>App</title>");
+  }).listen(0);
+  studio = await TestShell.start("<!doctype html><title>Page</title>");
+  ({ shell } = studio);
+  writeFileSync(join(studio.options.pageDir, "video.bin"), "0123456789");
+  writeFileSync(join(studio.options.pageDir, "..", "secret.txt"), "secret");
+  shell.ipc.handle("echo", (_event, value) => value);
+  window = await studio.openWindow();
+}, 60_000);
 
 afterAll(async () => {
-  shell.quit();
-  await display.stop();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+  await studio.stop();
+  app.close();
+  app.closeAllConnections();
 });
 
-test("a window loads the page, and its request reaches the host", async () => {
-  const request = new Promise((resolve) => {
-    shell.ipc.handle("echo", ({ senderFrame }, value) => resolve([senderFrame?.url, value]));
+test("values travel to the host and back as they are", async () => {
+  const result = await studio.inPage(`
+    const value = { date: new Date(5), bytes: new Uint8Array([1, 2]), absent: undefined, no: null };
+    const back = await hostBridge.ipc.invoke("echo", value);
+    return [
+      back.date instanceof Date && back.date.getTime(),
+      back.bytes instanceof Uint8Array && [...back.bytes],
+      "absent" in back && back.absent === undefined,
+      back.no,
+    ]`);
+  expect(result).toEqual([5, [1, 2], true, null]);
+});
+
+test("a failed request tells why", async () => {
+  shell.ipc.handle("fail", () => {
+    throw new VelkrinStudioError("No such app", ErrorKind.NotFound);
   });
-  writeFileSync(
-    join(folder, "index.html"),
-    `<!doctype html><script>hostBridge.ipc.invoke("echo", new Date(5))</script>`,
+  const failures = await studio.inPage(`
+    const failure = ({ message, kind }) => [message, kind];
+    const { invoke } = hostBridge.ipc;
+    return [await invoke("fail").catch(failure), await invoke("nobody").catch(failure)]`);
+  expect(failures).toEqual([
+    ["No such app", "not_found"],
+    ['No handler registered for "nobody"', undefined],
+  ]);
+});
+
+test("messages go one way in both directions", async () => {
+  const note = new Promise((resolve) => {
+    shell.ipc.on("note", ({ senderFrame }, value) => resolve([senderFrame?.url, value]));
+  });
+  const heard = studio.inPage(`
+    const heard = new Promise((resolve) =>
+      hostBridge.ipc.on("event", (...args) => resolve(args)));
+    hostBridge.ipc.send("note", "ready");
+    return heard`);
+  expect(await note).toEqual([shell.packagedUrl, "ready"]);
+  window.page.send("event", { count: 1 }, 2);
+  expect(await heard).toEqual([{ count: 1 }, 2]);
+});
+
+test("frames of the page get no bridge, and no connection of their own", async () => {
+  const result = await studio.inPage(`
+    const frame = document.createElement("iframe");
+    document.body.append(frame);
+    const { WebSocket, hostBridge } = frame.contentWindow;
+    const socket = new WebSocket("/.desktop/bridge?nonce=guess");
+    const outcome = await new Promise((resolve) => {
+      socket.onopen = () => resolve("open");
+      socket.onerror = () => resolve("refused");
+    });
+    frame.remove();
+    return [typeof hostBridge, outcome]`);
+  expect(result).toEqual(["undefined", "refused"]);
+});
+
+describe("the page server", () => {
+  let port: number;
+  let cookie: string;
+
+  beforeAll(async () => {
+    const browser = (await shell.processes()).find(({ type }) => type === "browser");
+    const commandLine = readFileSync(`/proc/${browser?.pid}/cmdline`, "utf8");
+    port = Number(/127\.0\.0\.1:(\d+)/.exec(commandLine)?.[1]);
+    const [run] = await studio.withPage((page) => page.context().cookies());
+    cookie = `${run?.name}=${run?.value}`;
+  });
+
+  const get = async (path: string, headers: Record<string, string>) => {
+    const [response] = (await once(
+      request({ host: "127.0.0.1", port, path, headers }).end(),
+      "response",
+    )) as [IncomingMessage];
+    return [response.statusCode, await text(response)];
+  };
+
+  test("answers this run's browser only", async () => {
+    const host = "morvint-studio.localhost";
+    expect(await get("/video.bin", { host, cookie })).toEqual([200, "0123456789"]);
+    expect(await get("/video.bin", { host })).toEqual([403, "Forbidden"]);
+    expect(await get("/video.bin", { host, cookie: `${cookie}0` })).toEqual([403, "Forbidden"]);
+    expect(await get("/video.bin", { host: `localhost:${port}`, cookie })).toEqual([
+      403,
+      "Forbidden",
+    ]);
+  });
+
+  test.each(["/../secret.txt", "/%2e%2e/secret.txt", "/..%2fsecret.txt", "/%2e%2e%2fsecret.txt"])(
+    "gives nothing outside the page's folder: %s",
+    async (path) => {
+      const [status, body] = await get(path, { host: "morvint-studio.localhost", cookie });
+      expect([403, 404]).toContain(status);
+      expect(body).not.toContain("secret");
+    },
   );
-  const window = await shell.createWindow({
-    title: "Morvint Studio",
-    width: 960,
-    height: 700,
-    minWidth: 800,
-    minHeight: 500,
+
+  test("keeps the run's cookie from previewed apps", async () => {
+    const { port: appPort } = app.address() as AddressInfo;
+    appRequests.length = 0;
+    await studio.inPage(`
+      const frame = document.createElement("iframe");
+      frame.src = "http://localhost:${appPort}/";
+      document.body.append(frame);
+      await new Promise((resolve) => { frame.onload = resolve; });
+      // The app sends its frame to our name, on its own port.
+      frame.src = "http://morvint-studio.localhost:${appPort}/steal";
+      await new Promise((resolve) => { frame.onload = resolve; });
+      frame.remove()`);
+    expect(appRequests.map(({ url }) => url)).toContain("/");
+    expect(appRequests.map(({ url }) => url)).not.toContain("/steal");
+    expect(appRequests.filter(({ headers }) => headers.cookie)).toEqual([]);
   });
-  await window.page.load();
-  expect(await request).toEqual([shell.packagedUrl, new Date(5)]);
+});
+
+test("the host's own schemes are paths of the page, with byte ranges", async () => {
+  shell.protocol("velkrin-studio-file", async ({ url, headers }) => {
+    expect(url).toBe("velkrin-studio-file://file/3/a%20b.bin?v=1");
+    const file = join(studio.options.pageDir, "video.bin");
+    const type = { "Content-Type": "video/webm" };
+    return (
+      (await serveFile(file, { range: headers.get("range"), headers: type })) ?? new Response()
+    );
+  });
+  const result = await studio.inPage(`
+    const response = await fetch("/velkrin-studio-file/file/3/a%20b.bin?v=1", {
+      headers: { Range: "bytes=2-4" },
+    });
+    const { status, headers } = response;
+    return [status, headers.get("content-range"), headers.get("content-type"), await response.text()]`);
+  expect(result).toEqual([206, "bytes 2-4/10", "video/webm", "234"]);
+});
+
+test("the window stays on the product page, whatever route it shows", async () => {
+  await studio.withPage(async (page) => {
+    const loaded = () => new Promise<void>((resolve) => void window.page.on("loaded", resolve));
+    await page.evaluate(
+      `location.href = "http://localhost:${(app.address() as AddressInfo).port}"`,
+    );
+    await page.evaluate(`history.pushState({}, "", "/chat?id=5")`);
+    await vi.waitFor(() => expect(window.page.mainFrame.url).toBe("file:///chat?id=5"));
+
+    const reloaded = loaded();
+    await page.reload();
+    await reloaded;
+    expect(await page.title()).toBe("Page");
+
+    const returned = loaded();
+    await page.evaluate(`void (location.href = "about:blank")`);
+    await returned;
+    expect(window.page.mainFrame.url).toBe(shell.packagedUrl);
+  });
 });

@@ -1,12 +1,16 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
+import { pathToFileURL } from "node:url";
 import type { ChannelLists } from "#bridge/bridge-script/channel-lists.ts";
 import type { BridgeScripts } from "#bridge/bridge-script/settings.ts";
 import { createLogger } from "#host/core/logging.ts";
 import { findBrowser } from "./browser-path.ts";
 import { BrowserKeeper } from "./browser/browser-keeper.ts";
+import { createDialogs } from "./dialogs.ts";
 import { Emitter } from "./emitter.ts";
 import { IpcHub } from "./ipc-hub.ts";
+import { setLoginItem } from "./login-item.ts";
+import { openExternal, openPath, showInFolder } from "./open-externally.ts";
 import { listProcesses } from "./processes.ts";
 import { relaunchAfterExit } from "./relaunch.ts";
 import { openSecretStore } from "./secrets.ts";
@@ -14,16 +18,22 @@ import { hostRules, pageOrigin } from "./server/access.ts";
 import { BridgeSockets } from "./server/bridge-sockets.ts";
 import { PageServer } from "./server/page-server.ts";
 import { bridgePath, startPath } from "./server/paths.ts";
-import { packagedUrls } from "./trusted-url.ts";
+import { SessionData } from "./session-data.ts";
+import { createSpellChecker } from "./spelling.ts";
+import { createTray } from "./tray.ts";
+import { createToPackagedUrl } from "./trusted-url.ts";
 import type {
+  Dialogs,
   MenuItem,
   MenuRole,
+  SecretStore,
   Shell,
   ShellEvents,
   ShellProcess,
   ShellWindow,
   WindowOptions,
 } from "./types.ts";
+import { createBoxes } from "./windows/box.ts";
 import { BrowserWindow, type WindowServices } from "./windows/window.ts";
 
 const logger = createLogger("desktop");
@@ -58,7 +68,7 @@ export class BrowserNotFoundError extends Error {
 }
 
 /** Starts the browser that draws the windows; fails with a `BrowserNotFoundError` without one. */
-export async function startShell(options: ShellOptions): Promise<Omit<Shell, MissingParts>> {
+export async function startShell(options: ShellOptions): Promise<Shell> {
   const program = findBrowser(options.browserPath);
   if (!program) throw new BrowserNotFoundError();
   mkdirSync(options.crashDumps, { recursive: true });
@@ -99,20 +109,18 @@ export async function startShell(options: ShellOptions): Promise<Omit<Shell, Mis
 // The page asks for these by the web's own means, and the product is trusted with them.
 const grantedPermissions = ["notifications", "microphone", "clipboard-read", "clipboard-write"];
 
-type MissingParts =
-  | "dialogs"
-  | "session"
-  | "createTray"
-  | "setLoginItem"
-  | "openExternal"
-  | "openPath"
-  | "showInFolder";
-
-class DesktopShell implements Omit<Shell, MissingParts> {
+class DesktopShell implements Shell {
   readonly packagedUrl: string;
   readonly ipc = new IpcHub();
-  readonly secrets: Shell["secrets"];
+  readonly secrets: SecretStore;
+  readonly dialogs: Dialogs;
+  readonly session: SessionData;
   readonly crashDumps: string;
+  readonly createTray = createTray;
+  readonly setLoginItem = setLoginItem;
+  readonly openExternal = openExternal;
+  readonly openPath = openPath;
+  readonly showInFolder = showInFolder;
   readonly #server: PageServer;
   readonly #browser: BrowserKeeper;
   readonly #services: WindowServices;
@@ -131,11 +139,16 @@ class DesktopShell implements Omit<Shell, MissingParts> {
     sockets: BridgeSockets,
     browser: BrowserKeeper,
   ) {
-    const { packagedUrl, toPackagedUrl } = packagedUrls(join(options.pageDir, options.entry));
     const { scripts, channels } = options.bridge;
-    this.packagedUrl = packagedUrl;
+    this.packagedUrl = pathToFileURL(join(options.pageDir, options.entry)).href;
     this.secrets = openSecretStore(options.userData);
     this.crashDumps = options.crashDumps;
+    this.session = new SessionData({
+      browser,
+      page: () => this.#windows.values().next().value?.commands ?? null,
+      file: join(options.userData, "preview-origins.json"),
+    });
+    this.dialogs = createDialogs({ openWindow: createBoxes(browser, server) });
     this.#server = server;
     this.#browser = browser;
     this.#exit = options.exit ?? ((code) => process.exit(code));
@@ -144,9 +157,9 @@ class DesktopShell implements Omit<Shell, MissingParts> {
       sockets,
       scripts,
       settings: { ...channels, socketPath: bridgePath },
-      toPackagedUrl,
+      toPackagedUrl: createToPackagedUrl(this.packagedUrl),
       menuRoles: this.#menuRoles,
-      suggestSpelling: () => Promise.resolve(null),
+      suggestSpelling: createSpellChecker(),
       quit: () => this.quit(),
     };
     browser.on("died", (details) => {
@@ -170,6 +183,9 @@ class DesktopShell implements Omit<Shell, MissingParts> {
     const window = new BrowserWindow(++this.#lastId, options, this.#services);
     await window.attach(await this.#browser.openWindow(startPath));
     this.#windows.add(window);
+    window.page.on("navigation-started", ({ url, mainFrame }) => {
+      if (!mainFrame) this.session.remember(url);
+    });
     window.on("closed", () => {
       this.#windows.delete(window);
       if (this.#windows.size === 0 && !this.#isQuitting) this.#events.emit("window-all-closed");

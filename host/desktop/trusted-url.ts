@@ -1,4 +1,3 @@
-import { pathToFileURL } from "node:url";
 import { pageOrigin } from "./server/access.ts";
 
 /**
@@ -6,13 +5,12 @@ import { pageOrigin } from "./server/access.ts";
  * is the packaged file, and its routes are paths on the same drive: that is what the trust policy
  * knows. A real file document is never the product page.
  */
-export function packagedUrls(entryFile: string) {
-  const packagedUrl = pathToFileURL(entryFile).href;
+export function createToPackagedUrl(packagedUrl: string): (url: string) => string {
   const { pathname: entryPath } = new URL(packagedUrl);
   const entryName = entryPath.slice(entryPath.lastIndexOf("/"));
   const drive = /^\/[a-z]:/i.exec(entryPath)?.[0] ?? "";
 
-  const toPackagedUrl = (url: string): string => {
+  return (url) => {
     const parsed = URL.parse(url);
     if (parsed?.protocol === "file:") return "about:blank";
     if (parsed?.origin !== pageOrigin) return url;
@@ -20,5 +18,4 @@ export function packagedUrls(entryFile: string) {
     const path = pathname === "/" || pathname === entryName ? entryPath : drive + pathname;
     return `file://${path}${search}${hash}`;
   };
-  return { packagedUrl, toPackagedUrl };
 }

@@ -11,7 +11,7 @@ interface Meeting {
   timer: NodeJS.Timeout;
 }
 
-const meetingTimeout = 10_000;
+const meetingTimeout = 3_000;
 // One message of the system may reach 64 MiB, and its encoding adds to it.
 const maxPayload = 128 * 1024 * 1024;
 

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
-import type { Protocol } from "devtools-protocol/types/protocol.d.ts";
 import type { BrowserKeeper } from "../browser/browser-keeper.ts";
 import type { PageServer } from "../server/page-server.ts";
 import { boxPath } from "../server/paths.ts";
 import type { OpenBox } from "../types.ts";
+import type { Bounds } from "./place.ts";
 import { BrowserWindow } from "./window.ts";
 
 const script = (title: string) => `<script>
@@ -43,7 +43,7 @@ export function createBoxes(browser: BrowserKeeper, server: PageServer): OpenBox
   };
 }
 
-function middleOf(around: Protocol.Browser.Bounds, width: number, height: number) {
+function middleOf(around: Bounds, width: number, height: number) {
   const { left = 0, top = 0, width: outerWidth = 0, height: outerHeight = 0 } = around;
   return {
     left: Math.round(left + (outerWidth - width) / 2),

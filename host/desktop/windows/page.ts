@@ -149,17 +149,17 @@ export class Page implements PageEndpoint {
     const script = `const bridgeSettings = ${JSON.stringify(settings)};\n${scripts.isolated}`;
     this.#target = target;
     this.#follow(target);
-    const prepare = (one: ProtocolSession, ownWorldScript: string) => {
+    const prepare = (one: ProtocolSession) => {
       this.#children.follow(one);
       return Promise.all([
         one.send("Page.enable"),
         runBridgeScript(one, script, (notice, context) => this.#receive(notice, context)),
-        one.send("Page.addScriptToEvaluateOnNewDocument", { source: ownWorldScript }),
+        one.send("Page.addScriptToEvaluateOnNewDocument", { source: scripts.main }),
       ]);
     };
     await Promise.all([
-      prepare(session, scripts.page),
-      followFrames(browser, session, (frame) => prepare(frame, scripts.frame)),
+      prepare(session),
+      followFrames(browser, session, prepare),
       guardNavigation(session, ({ url, frameId }) => {
         const mainFrame = frameId === target.id;
         const isAllowed = !mainFrame || this.#mayOpen(url);

@@ -1,6 +1,8 @@
 /// <reference lib="dom" />
 // Runs in the page's own world, before its scripts, and gives it `hostBridge` and nothing else.
+// Frames, where previewed apps run, get no bridge.
 import type { HostBridge } from "../window/host-bridge.ts";
+import { openPlainWindows } from "./frame-windows.ts";
 import { createPageIpc } from "./page-ipc.ts";
 import { dropPaths, fromPage, toPage } from "./settings.ts";
 
@@ -42,5 +44,5 @@ function rememberDrops(): (file: File) => string {
   return (file) => known.get(file) ?? "";
 }
 
-// The same script reaches frames of the page's own site, and those get no bridge.
 if (window === window.top) globalThis.hostBridge = Object.freeze(createHostBridge());
+else openPlainWindows();

@@ -1,0 +1,206 @@
+import { once } from "node:events";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import type { Page } from "@playwright/test";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { pageOrigin } from "../server/access.ts";
+import { boxPath } from "../server/paths.ts";
+import { TestShell } from "../test-shell.ts";
+import type { Shell, ShellWindow, WindowOpenRequest } from "../types.ts";
+
+vi.setConfig({ testTimeout: 30_000 });
+
+let studio: TestShell;
+let shell: Shell;
+let window: ShellWindow;
+let app: Server;
+
+beforeAll(async () => {
+  app = createServer((_request, response) =>
+    response.setHeader("Content-Type", "text/html").end(`<!doctype html><title>App</title>
+      <button onclick="window.open('/popup', 'name', 'width=300,sandbox=0')">Popup</button>
+      <a href="/link" target="_blank">Link</a>`),
+  ).listen(0);
+  await once(app, "listening");
+  studio = await TestShell.start(`<!doctype html><title>Page</title>
+    <textarea>some text</textarea>
+    <div id="zone" ondragover="event.preventDefault()">Drop here</div>
+    <iframe src="http://localhost:${(app.address() as AddressInfo).port}/"></iframe>`);
+  ({ shell } = studio);
+  window = await studio.openWindow();
+}, 60_000);
+
+afterAll(async () => {
+  await studio.stop();
+  app.close();
+  app.closeAllConnections();
+});
+
+const next = (event: "loaded" | "process-gone", page = window.page) =>
+  new Promise((resolve) => {
+    const end = page.on(event, (...args: unknown[]) => {
+      end();
+      resolve(args[0]);
+    });
+  });
+
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 15_000, interval: 100 });
+
+const pageCount = (page: Page) => page.context().pages().length;
+
+test("a second window takes the focus, gives it back and closes", async () => {
+  const second = await studio.openWindow();
+  expect(shell.windows()).toEqual([window, second]);
+  await eventually(() => expect(second.isFocused()).toBe(true));
+  await eventually(() => expect(window.isFocused()).toBe(false));
+  window.focus();
+  await eventually(() => expect(window.isFocused()).toBe(true));
+
+  const closed = new Promise<void>((resolve) => void second.on("closed", resolve));
+  second.close();
+  await closed;
+  expect(second.isDestroyed()).toBe(true);
+  expect(shell.windows()).toEqual([window]);
+});
+
+test("a window follows its commands and keeps its smallest size", async () => {
+  const size = () => studio.inPage("return [outerWidth, outerHeight]");
+  window.maximize();
+  await eventually(async () => expect(await size()).toEqual([1600, expect.any(Number)]));
+  window.restore();
+  await eventually(async () => expect(await size()).toEqual([900, 600]));
+  window.minimize();
+  expect(window.isMinimized()).toBe(true);
+  window.maximize();
+  await eventually(async () => expect(await size()).toEqual([1600, expect.any(Number)]));
+  window.restore();
+
+  await studio.withPage(async (page) => {
+    const session = await page.context().newCDPSession(page);
+    const { windowId } = await session.send("Browser.getWindowForTarget");
+    const bounds = { width: 300, height: 700 };
+    await session.send("Browser.setWindowBounds", { windowId, bounds });
+  });
+  await eventually(async () => expect(await size()).toEqual([800, 700]));
+});
+
+test("the menu of a text field acts on its text", async () => {
+  const asked = new Promise((resolve) => {
+    window.page.on("context-menu", ({ editable, selection }) => {
+      resolve({ editable, selection });
+      window.page.popupMenu([{ role: "selectAll" }, { type: "separator" }, { role: "delete" }]);
+    });
+  });
+  await studio.withPage(async (page) => {
+    const field = page.locator("textarea");
+    const choose = async (...keys: string[]) => {
+      await field.click({ button: "right" });
+      // The menu lives in a world that this test cannot see either.
+      await eventually(async () =>
+        expect(await page.evaluate("document.querySelectorAll('[popover]').length")).toBe(1),
+      );
+      for (const key of keys) await page.keyboard.press(key);
+    };
+    await choose("ArrowDown", "Enter");
+    expect(await asked).toEqual({ editable: true, selection: "" });
+    await eventually(async () =>
+      expect(await page.evaluate("document.activeElement.selectionEnd")).toBe(9),
+    );
+    await choose("ArrowDown", "ArrowDown", "Enter");
+    await eventually(async () => expect(await field.inputValue()).toBe(""));
+  });
+});
+
+test("keys open no windows of the browser, and those of the menu work", async () => {
+  await studio.withPage(async (page) => {
+    const reloaded = next("loaded");
+    await page.keyboard.press("Control+R");
+    for (const keys of ["Control+N", "Control+T", "Control+U", "F1", "F12"])
+      await page.keyboard.press(keys);
+    shell.setMenu([{ label: "View", submenu: [{ role: "reload" }] }]);
+    // Only this one reloads: the menu did not have it before.
+    await page.keyboard.press("Control+R");
+    await reloaded;
+    expect(pageCount(page)).toBe(1);
+  });
+});
+
+test("previewed apps open the windows that the host allows, without tabs", async () => {
+  const requests: WindowOpenRequest[] = [];
+  window.page.windowOpenPolicy((request) => {
+    requests.push(request);
+    return request.features === "";
+  });
+  const origin = `http://localhost:${(app.address() as AddressInfo).port}`;
+  const referrer = `${origin}/`;
+  await studio.withPage(async (page) => {
+    const frame = page.frameLocator("iframe");
+    await frame.getByText("Popup").click();
+    await eventually(() => expect(requests).toHaveLength(1));
+    const opened = page.context().waitForEvent("page");
+    await frame.getByText("Link").click();
+    const popup = await opened;
+    expect(requests).toEqual([
+      { url: `${origin}/popup`, frameName: "name", features: "width=300,sandbox=0", referrer },
+      { url: `${origin}/link`, frameName: "_blank", features: "", referrer },
+    ]);
+    expect(await popup.evaluate("outerHeight - innerHeight")).toBeLessThan(40);
+    await popup.close();
+    expect(pageCount(page)).toBe(1);
+  });
+});
+
+test("the page learns where dropped files lie", async () => {
+  const file = join(studio.options.pageDir, "index.html");
+  await studio.withPage(async (page) => {
+    const paths = page.evaluate(`new Promise((resolve) => {
+      const { getPathForFile } = hostBridge.filePaths;
+      zone.ondrop = ({ dataTransfer: { files } }) =>
+        resolve([...files, new File(["x"], "made-here.txt")].map(getPathForFile));
+    })`);
+    const box = await page.locator("#zone").boundingBox();
+    const session = await page.context().newCDPSession(page);
+    for (const type of ["dragEnter", "dragOver", "drop"] as const)
+      await session.send("Input.dispatchDragEvent", {
+        type,
+        x: (box?.x ?? 0) + 5,
+        y: (box?.y ?? 0) + 5,
+        data: { items: [], files: [file], dragOperationsMask: 1 },
+      });
+    expect(await paths).toEqual([file, ""]);
+  });
+});
+
+test("a message box answers the button", async () => {
+  const answer = shell.dialogs.message(window, { message: "Sure?", buttons: ["Yes", "No"] });
+  await eventually(() =>
+    studio.withPage((box) => box.getByText("No").click({ timeout: 1_000 }), pageOrigin + boxPath),
+  );
+  expect(await answer).toBe(1);
+});
+
+test("a crashed page says so and loads again", async () => {
+  const gone = next("process-gone");
+  await studio.withPage(async (page) => {
+    const session = await page.context().newCDPSession(page);
+    session.send("Page.crash").catch(() => {});
+    expect(await gone).toMatchObject({ reason: "crashed" });
+  });
+  expect(window.page.isCrashed()).toBe(true);
+  const loaded = next("loaded");
+  window.page.reload();
+  await loaded;
+  expect(window.page.isCrashed()).toBe(false);
+});
+
+test("the windows come back when the browser is killed", async () => {
+  const { pid } = (await shell.processes()).find(({ type }) => type === "browser") ?? {};
+  const gone = next("process-gone");
+  const loaded = next("loaded");
+  process.kill(pid ?? 0, "SIGKILL");
+  expect(await gone).toMatchObject({ reason: "killed" });
+  await loaded;
+  expect(await studio.inPage("return document.title")).toBe("Page");
+  expect(shell.windows()).toEqual([window]);
+});
