@@ -15,6 +15,17 @@ export default defineConfig({
         },
       },
       {
+        test: {
+          name: "application",
+          include: ["e2e/**/*.test.ts"],
+          environment: "node",
+          // Each file runs an application of its own.
+          maxWorkers: 3,
+          testTimeout: 30_000,
+          hookTimeout: 60_000,
+        },
+      },
+      {
         extends: "./vite.config.ts",
         root: ".",
         test: {

@@ -8,6 +8,7 @@ if (folders.length === 0) {
   process.exit(2);
 }
 
+const isProject = (room) => existsSync(`${room}/tsconfig.json`);
 let failed = false;
 const run = (program, args, output = "inherit") => {
   const result = spawnSync(program, args, {
@@ -22,11 +23,13 @@ const run = (program, args, output = "inherit") => {
 run("oxfmt", folders);
 run("oxlint", ["--type-aware", "--deny-warnings", ...folders]);
 
-// The whole project is type-checked, since types reach across folders; only these are reported.
-for (const project of [".", "host", "ui", "worker"]) {
-  if (!existsSync(`${project}/tsconfig.json`)) continue;
+// A project is checked whole, since types reach across folders; only these folders are reported.
+const projects = new Set(
+  folders.map((folder) => folder.split("/")[0]).map((room) => (isProject(room) ? room : ".")),
+);
+for (const project of projects) {
   const lines = run("tsc", ["-p", project, "--incremental", "false"], "pipe").split("\n");
-  const own = lines.filter((line) => folders.some((folder) => line.startsWith(`${folder}/`)));
+  const own = lines.filter((line) => folders.some((folder) => line.startsWith(folder)));
   if (own.length > 0) failed = true;
   for (const line of new Set(own)) console.log(line);
 }

@@ -45,7 +45,7 @@ function textOf(value: unknown): string {
 
 function write(level: LogLevel, text: string): void {
   const line = `[${timestamp(new Date())}] [${level}] ${text}\n`;
-  if (process.env.VITEST === undefined && level !== "debug") process.stderr.write(line);
+  if (isForTheTerminal(level)) process.stderr.write(line);
   if (!file) return;
   try {
     if (file.size > maxFileBytes) rotate(file.path);
@@ -53,6 +53,12 @@ function write(level: LogLevel, text: string): void {
   } catch {
     // A full disk must not stop the work that is being logged.
   }
+}
+
+// Who starts the application from a terminal wants to read of trouble only.
+function isForTheTerminal(level: LogLevel): boolean {
+  if (process.env.VITEST !== undefined) return false;
+  return level === "error" || level === "warn" || process.env.NODE_ENV === "development";
 }
 
 function rotate(path: string): void {

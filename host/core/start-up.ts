@@ -75,6 +75,7 @@ function startDesktop(userData: string): Promise<Shell> {
     crashDumps: join(userData, "Crashpad"),
     pageDir: join(applicationFolder, "dist", "ui"),
     entry: "index.html",
+    openToTests: buildMode() === "test",
     bridge: {
       scripts: {
         isolated: readFileSync(join(scripts, "isolated.js"), "utf8"),
