@@ -1,0 +1,8 @@
+import type { Plugin } from "vite";
+
+/**
+ * While the development server runs, gives every element that the app renders two attributes:
+ * `data-velkrin-studio-id`, its place in the source as "path:line:column" (lines count from 1,
+ * columns from 0), and `data-velkrin-studio-name`, the name of the component or element.
+ */
+export default function componentTagger(): Plugin;
