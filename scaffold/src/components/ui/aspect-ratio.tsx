@@ -1,0 +1,5 @@
+import { AspectRatio as AspectRatioPrimitive } from "radix-ui";
+
+const AspectRatio = AspectRatioPrimitive.Root;
+
+export { AspectRatio };
