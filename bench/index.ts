@@ -1,0 +1,18 @@
+// npm run bench [name ...]: prints figures side by side; it judges nothing.
+import { build } from "../scripts/build.ts";
+import { benchmarkBridge } from "./bridge.ts";
+import { benchmarkDatabase } from "./database.ts";
+import { printFigures } from "./measure.ts";
+import { benchmarkStart } from "./start.ts";
+
+const benchmarks = {
+  start: benchmarkStart,
+  bridge: benchmarkBridge,
+  database: benchmarkDatabase,
+};
+
+await build();
+const wanted = process.argv.slice(2);
+for (const [name, run] of Object.entries(benchmarks))
+  if (wanted.length === 0 || wanted.includes(name)) printFigures(await run());
+process.exit(0);

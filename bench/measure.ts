@@ -1,0 +1,41 @@
+/** One line of the report: ours beside what nobody can beat. */
+export interface Figure {
+  what: string;
+  ours: number;
+  bare?: number;
+  unit: string;
+  /** How many times the bare figure ours may take. */
+  aim?: number;
+}
+
+export function median(values: readonly number[]): number {
+  return quantile(values, 0.5);
+}
+
+export function quantile(values: readonly number[], share: number): number {
+  const sorted = values.toSorted((a, b) => a - b);
+  return sorted[Math.min(sorted.length - 1, Math.floor(sorted.length * share))] ?? Number.NaN;
+}
+
+export async function timed(work: () => unknown): Promise<number> {
+  const started = performance.now();
+  await work();
+  return performance.now() - started;
+}
+
+export function printFigures(figures: readonly Figure[]): void {
+  for (const { what, ours, bare, unit, aim } of figures) {
+    const times = bare === undefined ? "" : `${(ours / bare).toFixed(2)}x`;
+    const goal = aim === undefined ? "" : `(aim: under ${aim}x)`;
+    const beside = bare === undefined ? "" : `${round(bare)} ${unit}`;
+    console.log(
+      [what.padEnd(58), `${round(ours)} ${unit}`.padStart(12), beside.padStart(12), times, goal]
+        .join("  ")
+        .trimEnd(),
+    );
+  }
+}
+
+function round(value: number): string {
+  return value < 10 ? value.toFixed(2) : value.toFixed(0);
+}

@@ -1,0 +1,103 @@
+import { spawn } from "node:child_process";
+import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { chromium, type Page } from "@playwright/test";
+import { findBrowser } from "../host/desktop/browser-path.ts";
+import { startTestDisplay } from "../host/desktop/test-display.ts";
+import { type Figure, median } from "./measure.ts";
+
+const runs = 5;
+const host = join(import.meta.dirname, "..", "dist", "host", "main.js");
+const emptyPage = "data:text/html,<title>Empty</title><h1>Empty</h1>";
+
+/** From the start of the program to the first picture that the user sees. */
+export async function benchmarkStart(): Promise<Figure[]> {
+  const display = await startTestDisplay();
+  const home = mkdtempSync(join(tmpdir(), "morvint-bench-"));
+  const env = {
+    ...process.env,
+    DISPLAY: display.name,
+    HOME: home,
+    XDG_CONFIG_HOME: join(home, ".config"),
+    E2E_TEST_BUILD: "true",
+  };
+  const browser = findBrowser()?.path ?? "chromium";
+  const bareProfile = join(home, "bare");
+  const ours: number[] = [];
+  const bare: number[] = [];
+  for (let run = 0; run <= runs; run++) {
+    const oursNow = await timeToPaint(process.execPath, [host], env, {
+      profile: join(home, ".config", "morvint-studio", "browser"),
+      isShown: (page) => page.url().startsWith("http://morvint-studio.localhost/"),
+    });
+    const bareNow = await timeToPaint(
+      browser,
+      [
+        `--user-data-dir=${bareProfile}`,
+        "--remote-debugging-port=0",
+        "--no-first-run",
+        "--disable-background-networking",
+        ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+        `--app=${emptyPage}`,
+      ],
+      env,
+      { profile: bareProfile, isShown: (page) => page.url() === emptyPage },
+    );
+    // The first run makes the profile and the database.
+    if (run > 0) {
+      ours.push(oursNow);
+      bare.push(bareNow);
+    }
+  }
+  await display.stop();
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+  return [
+    {
+      what: "start to first painted window | browser with an empty page",
+      ours: median(ours),
+      bare: median(bare),
+      unit: "ms",
+      aim: 1.5,
+    },
+  ];
+}
+
+async function timeToPaint(
+  program: string,
+  args: string[],
+  env: NodeJS.ProcessEnv,
+  window: { profile: string; isShown(page: Page): boolean },
+): Promise<number> {
+  const portFile = join(window.profile, "DevToolsActivePort");
+  rmSync(portFile, { force: true });
+  const started = Date.now();
+  const child = spawn(program, args, { env, stdio: "ignore" });
+  const exited = new Promise((resolve) => child.on("exit", resolve));
+  while (!existsSync(portFile)) await wait(5);
+  const [port] = readFileSync(portFile, "utf8").split("\n");
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const painted = await firstPaint(
+    () => browser.contexts().flatMap((context) => context.pages()),
+    window.isShown,
+  );
+  child.kill("SIGTERM");
+  await exited;
+  return painted - started;
+}
+
+/** When the page showed its first content, by its own clock. */
+async function firstPaint(pages: () => Page[], isShown: (page: Page) => boolean): Promise<number> {
+  for (;;) {
+    const page = pages().find(isShown);
+    const painted = await page
+      ?.evaluate(() => {
+        const [entry] = performance.getEntriesByName("first-contentful-paint");
+        return entry ? performance.timeOrigin + entry.startTime : null;
+      })
+      .catch(() => null);
+    if (painted) return painted;
+    await wait(10);
+  }
+}
