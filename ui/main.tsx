@@ -5,7 +5,6 @@ import { EntityDisposalProvider } from "./shell/services/entity-disposal.tsx";
 import { subscribeShellEvents } from "./shell/services/shell-events.ts";
 import { AppRoot } from "./shell/start/app-root.tsx";
 import { queryClient } from "./shell/start/query-client.ts";
-import "./shell/start/translations.ts";
 import { windowStateStore } from "./shell/state/store.ts";
 import {
   identifyTelemetryUser,

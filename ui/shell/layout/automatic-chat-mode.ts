@@ -3,7 +3,7 @@ import { useEffect, useRef } from "react";
 import { getEffectiveDefaultChatMode } from "#bridge/shared/settings-record.ts";
 import { useLanguageModelProviders } from "../services/use-language-model-providers.ts";
 import { useSettings } from "../services/use-settings.ts";
-import { hasManuallySelectedChatModeAtom } from "../state/cells.ts";
+import { hasManuallySelectedChatModeAtom } from "../state/composer.ts";
 
 /** Moves on to agent mode once a model is set up, unless the user has chosen another mode. */
 export function useAutomaticChatMode(): void {

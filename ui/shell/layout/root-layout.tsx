@@ -1,10 +1,17 @@
-import type { ReactNode } from "react";
+import { useStore } from "jotai";
+import { type ReactNode, useEffect } from "react";
 import { Toaster } from "#ui/kit/toast.tsx";
 import { TooltipProvider } from "#ui/kit/tooltip.tsx";
+import { useAppBlueprintEvents } from "../listeners/use-app-blueprint-events.ts";
+import { useIntegrationRequestNotifications } from "../listeners/use-integration-request-notifications.ts";
+import { usePlanEvents } from "../listeners/use-plan-events.ts";
+import { useZoomShortcuts } from "../listeners/use-zoom-shortcuts.ts";
 import { DeepLinkProvider } from "../services/deep-links.tsx";
 import { ThemeProvider } from "../services/theme.tsx";
 import { useSettings } from "../services/use-settings.ts";
 import { AppSidebar } from "../sidebar/app-sidebar.tsx";
+import { selectedComponentsAtom } from "../state/panels.ts";
+import { selectedAppIdAtom } from "../state/selection.ts";
 import { useSettingsTelemetry } from "../telemetry/use-settings-telemetry.ts";
 import { useAutomaticChatMode } from "./automatic-chat-mode.ts";
 import { TranslatedKit, useInterfaceLanguage } from "./interface-language.tsx";
@@ -21,12 +28,17 @@ export function RootLayout({ children }: { children: ReactNode }) {
   useInterfaceLanguage(settings?.language);
   useAutomaticChatMode();
   useSettingsTelemetry();
+  useForgetPickedComponents();
+  usePlanEvents();
+  useIntegrationRequestNotifications();
+  useAppBlueprintEvents();
+  useZoomShortcuts();
   return (
     <ThemeProvider>
       <DeepLinkProvider>
         <TranslatedKit>
           <TooltipProvider>
-            <div className="flex h-full flex-col bg-frame">
+            <div className="@container flex h-full flex-col bg-frame">
               <TitleBar />
               <div className="flex min-h-0 flex-1">
                 <AppSidebar />
@@ -40,5 +52,14 @@ export function RootLayout({ children }: { children: ReactNode }) {
         </TranslatedKit>
       </DeepLinkProvider>
     </ThemeProvider>
+  );
+}
+
+/** What the user picked in the preview of one app means nothing in another. */
+function useForgetPickedComponents(): void {
+  const store = useStore();
+  useEffect(
+    () => store.sub(selectedAppIdAtom, () => store.set(selectedComponentsAtom, [])),
+    [store],
   );
 }

@@ -6,7 +6,7 @@ import { Logo } from "#ui/logo/logo.tsx";
 import { isFramelessWindow } from "../platform.ts";
 import { useApps } from "../services/use-apps.ts";
 import { useSystemPlatform } from "../services/use-system-platform.ts";
-import { selectedAppIdAtom } from "../state/cells.ts";
+import { selectedAppIdAtom } from "../state/selection.ts";
 import { WindowControls } from "./window-controls.tsx";
 
 /** Across the top of the page: the selected app, the chat tabs and, if need be, the window's buttons. */
@@ -40,12 +40,12 @@ function AppButton() {
         data-app-name={app?.name ?? ""}
         data-app-path={app?.path ?? ""}
         onClick={() => app && void navigate({ to: "/app-details", search: { appId: app.id } })}
-        className="flex h-full w-sidebar-narrow shrink-0 items-center gap-2 pt-1 pr-2 pl-3 [app-region:no-drag] disabled:text-3 wide:w-sidebar"
+        className="flex h-full w-sidebar-narrow shrink-0 items-center gap-2 pt-1 pr-2 pl-3 -outline-offset-2 [app-region:no-drag] disabled:text-3 @min-[theme(--breakpoint-wide)]:w-sidebar"
       >
         <Logo />
         <span className="min-w-0 truncate">
           <b className="font-semibold">{app?.name ?? "Morvint"}</b>
-          <span className="hidden text-3 wide:inline"> Studio</span>
+          <span className="hidden text-3 @min-[theme(--breakpoint-wide)]:inline"> Studio</span>
         </span>
       </button>
     </Tooltip>

@@ -18,7 +18,7 @@ export function WindowControls() {
           aria-label={label}
           onClick={() => void run()}
           className={cn(
-            "grid w-12 place-items-center transition-colors",
+            "grid w-12 place-items-center -outline-offset-2 transition-colors",
             label === "Close" ? "hover:bg-danger hover:text-on-danger" : "hover:bg-hover",
           )}
         >

@@ -2,7 +2,7 @@ import { useAtomValue } from "jotai";
 import { Page, PageHeader, PageSection } from "#ui/kit/page.tsx";
 import { settingsSearchIndex } from "../sidebar/settings/search-index.ts";
 import { settingsSectionLabel } from "../sidebar/settings/sections.ts";
-import { activeSettingsSectionAtom } from "../state/cells.ts";
+import { activeSettingsSectionAtom } from "../state/settings-page.ts";
 
 /** Says what the settings page will hold, by section, until it exists. */
 export function ComingSettings() {

@@ -17,7 +17,7 @@ export function RouteErrorBoundary({ error: thrown }: { error?: unknown }) {
   }, [thrown]);
 
   return (
-    <div className="grid h-full place-items-center overflow-y-auto p-8">
+    <div className="grid h-full place-items-center-safe overflow-y-auto p-8">
       <div className="w-lg max-w-full">
         <h1 className="text-title">Sorry, that shouldn't have happened!</h1>
         <p className="mt-1 text-2">There was an error loading the app...</p>

@@ -12,7 +12,7 @@ import type { ReactNode } from "react";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { NavRow } from "#ui/kit/nav-row.tsx";
 import { useApps } from "../services/use-apps.ts";
-import { selectedAppIdAtom } from "../state/cells.ts";
+import { selectedAppIdAtom } from "../state/selection.ts";
 import { EconomyModeToggle } from "./economy-mode-toggle.tsx";
 import { LibrarySidebar } from "./library-sidebar.tsx";
 import { showsChatsPanel, sidebarPanelForPath } from "./panels.ts";
@@ -27,7 +27,7 @@ export function AppSidebar() {
   const showsChats = showsChatsPanel({ panel, path, selectedAppId, defaultChatProjectId });
 
   return (
-    <aside className="flex w-sidebar-narrow shrink-0 flex-col pt-1 wide:w-sidebar">
+    <aside className="flex w-sidebar-narrow shrink-0 flex-col pt-1 @min-[theme(--breakpoint-wide)]:w-sidebar">
       <div className="min-h-0 flex-1 overflow-x-hidden overflow-y-auto px-2 pb-2">
         {panel === "Apps" && !showsChats && (
           <SlidingPanel key="projects" from="left">

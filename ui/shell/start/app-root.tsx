@@ -1,18 +1,23 @@
 import { RouterProvider } from "@tanstack/react-router";
+import { useStore } from "jotai";
 import { useEffect, useState } from "react";
 import type { WindowBootstrap } from "#bridge/contracts/window-infrastructure.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { wireWindowInfrastructure } from "../infrastructure/wire.ts";
 import { appRouter } from "../routes/router.tsx";
-import { useEntityDeletedHandler } from "../services/entity-disposal.tsx";
+import { useEntityDeletedHandler, useEntityDisposal } from "../services/entity-disposal.tsx";
 import { telemetryEventBus } from "../services/shell-events.ts";
 import { userSettingsQuery } from "../services/use-settings.ts";
 import { forwardHostTelemetryEvent, getTelemetry } from "../telemetry/telemetry.ts";
-import { bootstrapWindow, initialNavigationTarget } from "./bootstrap.ts";
+import { adoptSession } from "./adopt-session.ts";
+import { bootstrapWindow } from "./bootstrap.ts";
 import { queryClient } from "./query-client.ts";
 
 /** Shows nothing until the host has named this window's session; then the page of the address. */
 export function AppRoot() {
   const [isBootstrapped, setBootstrapped] = useState(false);
+  const store = useStore();
+  const entityDisposal = useEntityDisposal();
 
   useEntityDeletedHandler("app", forgetAppTests);
   useEffect(
@@ -23,12 +28,22 @@ export function AppRoot() {
   useEffect(
     () =>
       bootstrapWindow(requestSession, (session) => {
-        const target = initialNavigationTarget(session);
-        if (target) void appRouter.navigate({ ...target, replace: true });
+        adoptSession(session, store);
         setBootstrapped(true);
       }),
-    [],
+    [store],
   );
+  useEffect(() => {
+    if (!isBootstrapped) return undefined;
+    return wireWindowInfrastructure({
+      ipcClient,
+      store,
+      queryClient,
+      entityDisposal,
+      getPath: () => appRouter.state.location.pathname,
+      onNavigated: (listener) => appRouter.subscribe("onResolved", listener),
+    });
+  }, [isBootstrapped, store, entityDisposal]);
 
   return isBootstrapped ? <RouterProvider router={appRouter} /> : null;
 }

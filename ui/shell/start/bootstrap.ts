@@ -17,32 +17,22 @@ export function bootstrapWindow(
   let timer: unknown;
   let delayMs = firstDelayMs;
 
-  const attempt = async () => {
-    try {
-      const answer = await request();
-      if (!isCancelled) onAnswer(answer);
-    } catch (error) {
-      if (isCancelled) return;
-      console.error("Failed to initialize window session", error);
-      timer = clock.schedule(() => void attempt(), delayMs);
-      delayMs = Math.min(delayMs * 2, longestDelayMs);
-    }
-  };
-  void attempt();
+  const attempt = () =>
+    void request().then(
+      (answer) => {
+        if (!isCancelled) onAnswer(answer);
+      },
+      (error: unknown) => {
+        if (isCancelled) return;
+        console.error("Failed to initialize window session", error);
+        timer = clock.schedule(attempt, delayMs);
+        delayMs = Math.min(delayMs * 2, longestDelayMs);
+      },
+    );
+  attempt();
 
   return () => {
     isCancelled = true;
     clock.cancel(timer);
   };
-}
-
-/** Where a window that was opened for a chat or an app begins. */
-export function initialNavigationTarget({
-  initialEntity: entity,
-  initialChatAppId: appId,
-}: Pick<WindowBootstrap, "initialEntity" | "initialChatAppId">) {
-  if (!entity) return null;
-  return entity.kind === "chat"
-    ? ({ to: "/chat", search: { id: entity.id, appId } } as const)
-    : ({ to: "/app-details", search: { appId: entity.id } } as const);
 }

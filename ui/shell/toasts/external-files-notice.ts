@@ -17,7 +17,7 @@ export function showExternalFilesCommitNotice({ files, error }: ExternalFiles): 
     getTelemetry().capture("extra-files:error");
   } else {
     showWarning(
-      `Files changed outside of Morvint Studio have automatically been committed:\n    \n\n${files.join("\n")}`,
+      `Files changed outside of Morvint Studio have automatically been committed:\n\n${files.join("\n")}`,
     );
     getTelemetry().capture("extra-files:warning");
   }

@@ -4,7 +4,7 @@ import { useState } from "react";
 import { NavRow } from "#ui/kit/nav-row.tsx";
 import { SearchField } from "#ui/kit/search-field.tsx";
 import { scrollPageToTop } from "../../layout/main-content.ts";
-import { activeSettingsSectionAtom } from "../../state/cells.ts";
+import { activeSettingsSectionAtom } from "../../state/settings-page.ts";
 import { SidebarTitle } from "../sidebar-title.tsx";
 import { settingsSearch } from "./search.ts";
 import { settingsSectionLabel, settingsSections } from "./sections.ts";

@@ -1,7 +1,7 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useSetAtom } from "jotai";
 import { scrollPageToTop } from "../../layout/main-content.ts";
-import { activeSettingsSectionAtom } from "../../state/cells.ts";
+import { activeSettingsSectionAtom } from "../../state/settings-page.ts";
 import { settingsSearchIndex } from "./search-index.ts";
 import { isSettingsSectionId } from "./sections.ts";
 import { type SettingId, SettingsSectionId } from "./setting-ids.ts";

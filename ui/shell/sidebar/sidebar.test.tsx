@@ -1,0 +1,51 @@
+import { expect, test, vi } from "vitest";
+import { renderInWindow } from "../infrastructure/test-window.tsx";
+import { ComingSettings } from "../routes/coming-settings.tsx";
+import { showsChatsPanel, type SidebarPanel, sidebarPanelForPath } from "./panels.ts";
+import { settingsSearch } from "./settings/search.ts";
+import { SettingsSidebar } from "./settings/settings-sidebar.tsx";
+
+test.for<[path: string, panel: SidebarPanel | null, showsChats: boolean]>([
+  ["/", "Apps", false],
+  ["/chat", "Apps", true],
+  ["/app-details", "Apps", true],
+  ["/tasks", "Apps", false],
+  ["/settings", "Settings", false],
+  ["/templates", "Library", false],
+  ["/library/media", "Library", false],
+  ["/providers/openai", null, false],
+])("%s shows the panel %s, and chats: %s", ([path, panel, showsChats]) => {
+  expect(sidebarPanelForPath(path)).toBe(panel);
+  const place = { panel, path, selectedAppId: 2, defaultChatProjectId: 1 };
+  expect(showsChatsPanel(place)).toBe(showsChats);
+  expect(showsChatsPanel({ ...place, selectedAppId: null })).toBe(false);
+});
+
+test("the chats of no app stand among the projects", () => {
+  const place = { panel: "Apps", selectedAppId: 1, defaultChatProjectId: 1 } as const;
+  expect(showsChatsPanel({ ...place, path: "/chat" })).toBe(false);
+  expect(showsChatsPanel({ ...place, path: "/app-details" })).toBe(true);
+});
+
+test.for([
+  ["dark", "Theme"],
+  ["socket", "Block unsafe npm packages"],
+  ["api key", "Model Providers"],
+])('a search for "%s" finds "%s" first', ([words, label]) => {
+  expect(settingsSearch.search(words!)[0]?.item.label).toBe(label);
+});
+
+test("a setting that was searched for shows up in its section", async () => {
+  const { screen, router } = await renderInWindow(SettingsSidebar, { Page: ComingSettings });
+  const search = screen.getByRole("searchbox", { name: "Search settings" });
+  await search.fill("nothing of the kind");
+  await expect.element(screen.getByText("No settings found")).toBeVisible();
+  await search.fill("turns");
+  await screen.getByRole("button", { name: /^Max Chat Turns/ }).click();
+  await expect.element(screen.getByRole("heading", { name: "AI" })).toBeVisible();
+  expect(router.state.location.pathname).toBe("/settings");
+  await expect.element(search).toHaveValue("");
+  await vi.waitFor(() => {
+    expect(document.querySelector(".settings-highlight")?.id).toBe("setting-max-chat-turns");
+  });
+});
