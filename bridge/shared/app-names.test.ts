@@ -1,0 +1,51 @@
+import { expect, test } from "vitest";
+import {
+  normalizeAppName,
+  sanitizeAppFolderName,
+  slugifyAppName,
+  toRepoSlug,
+  withAppSuffix,
+} from "./app-names.ts";
+
+test.each([
+  ["  My\tCool\n App ", "My Cool App"],
+  ["a \u0000 b\u001fc", "a bc"],
+  [" \u0007 \n", "Untitled App"],
+])("the app name %j is stored as %j", (typed, name) => {
+  expect(normalizeAppName(typed)).toBe(name);
+});
+
+const tail = "x".repeat(79);
+test.each([
+  // typed, as a typed folder name, as the folder of a new app
+  ["My Cool App!", "My Cool App!", "my-cool-app"],
+  ["a/b:c", "a-b-c", "a-b-c"],
+  ["..hidden.", "hidden", "hidden"],
+  ["CON", "CON-app", "con-app"],
+  ["aux.txt", "aux-app.txt", "aux-txt"],
+  ["com0", "com0", "com0"],
+  ["HTTPServer", "HTTPServer", "http-server"],
+  ["myApp2Go", "myApp2Go", "my-app2-go"],
+  ["Café Déjà Vu", "Café Déjà Vu", "cafe-deja-vu"],
+  ["日本語 アプリ", "日本語 アプリ", "日本語-アプリ"],
+  ["?*", "untitled-app", "untitled-app"],
+  [`${tail}xxx`, `${tail}x`, `${tail}x`],
+  [`${tail}-b`, tail, tail],
+  ["𝒳".repeat(81), "𝒳".repeat(80), "𝒳".repeat(80)],
+])("%j gives the folders %j and %j", (typed, folder, slug) => {
+  expect([sanitizeAppFolderName(typed), slugifyAppName(typed)]).toEqual([folder, slug]);
+});
+
+test("a reserved name keeps its extension", () => {
+  expect(withAppSuffix("aux.config")).toBe("aux-app.config");
+});
+
+test.each([
+  ["MyCoolApp", "my-cool-app"],
+  ["Café", "caf"],
+  ["Release 2.0 Final", "release-2-0-final"],
+  ["", "untitled"],
+  [`${"a".repeat(59)} b`, "a".repeat(59)],
+])("%j is published as %j", (title, slug) => {
+  expect(toRepoSlug(title)).toBe(slug);
+});

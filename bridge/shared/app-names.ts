@@ -1,0 +1,75 @@
+/** How names that people type become names of apps, folders and repositories, on both sides. */
+
+export const maxFolderNameLength = 80;
+const maxRepoNameLength = 60;
+
+const reservedDeviceName = /^(con|prn|aux|nul|(com|lpt)[1-9])$/i;
+
+/** Cuts by whole characters, however many units each one takes. */
+export function truncateCodePoints(text: string, limit: number): string {
+  // Never fewer units than characters.
+  return text.length <= limit ? text : Array.from(text).slice(0, limit).join("");
+}
+
+/** Names of devices, which no folder can have on Windows, whatever extension follows. */
+export function isReservedDeviceName(name: string): boolean {
+  return reservedDeviceName.test(name.split(".", 1)[0]!.trimEnd());
+}
+
+/** The name under which an app is stored and shown. */
+export function normalizeAppName(name: string): string {
+  return collapseBlanks(name).trim() || "Untitled App";
+}
+
+/** Line breaks and tabs are blanks; other control characters are nothing. */
+function collapseBlanks(text: string): string {
+  // oxlint-disable-next-line no-control-regex -- these are what is taken out
+  return text.replace(/[\u0000-\u0008\u000e-\u001f]/g, "").replace(/\s+/g, " ");
+}
+
+/** The name of the folder that a new app with this name gets. */
+export function slugifyAppName(name: string): string {
+  const words = splitCamelCase(name)
+    .normalize("NFD")
+    .replace(/[\u0300-\u036f]/g, "")
+    .normalize("NFC")
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, "-")
+    .replace(/^-|-$/g, "");
+  const slug = truncateCodePoints(words, maxFolderNameLength).replace(/-$/, "") || "untitled-app";
+  return isReservedDeviceName(slug) ? `${slug}-app` : slug;
+}
+
+function splitCamelCase(text: string): string {
+  return text.replace(/([A-Z]+)([A-Z][a-z])/g, "$1-$2").replace(/([a-z0-9])([A-Z])/g, "$1-$2");
+}
+
+/** A folder name that somebody typed, with only what no folder may have taken out. */
+export function sanitizeAppFolderName(text: string): string {
+  const name = collapseBlanks(text.replace(/[<>:"|?*/\\]/g, "-"))
+    .replace(/-{2,}/g, "-")
+    .trim()
+    .replace(/^[-. ]+|[-. ]+$/g, "");
+  const short = cutFolderName(name) || "untitled-app";
+  return isReservedDeviceName(short) ? withAppSuffix(short) : short;
+}
+
+/** Makes another name of a reserved one, and keeps its extension. */
+export function withAppSuffix(name: string): string {
+  const dot = name.indexOf(".");
+  const end = dot === -1 ? name.length : dot;
+  return cutFolderName(`${name.slice(0, end)}-app${name.slice(end)}`);
+}
+
+function cutFolderName(name: string): string {
+  return truncateCodePoints(name, maxFolderNameLength).replace(/[-. ]+$/, "");
+}
+
+/** The name of the repository or hosted project that an app is published as. */
+export function toRepoSlug(title: string): string {
+  const slug = splitCamelCase(title)
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, "-")
+    .replace(/^-|-$/g, "");
+  return slug.slice(0, maxRepoNameLength).replace(/-$/, "") || "untitled";
+}

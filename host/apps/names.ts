@@ -1,0 +1,131 @@
+import { lstatSync } from "node:fs";
+import { join } from "node:path";
+import { eq } from "drizzle-orm";
+import {
+  isReservedDeviceName,
+  maxFolderNameLength,
+  truncateCodePoints,
+} from "#bridge/shared/app-names.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { type AppRecord, apps, db } from "#host/core/database/index.ts";
+import { resolveAppPath, resolveChatProjectDir } from "#host/core/folders.ts";
+
+const maxAttempts = 1000;
+const maxWorkspaceAttempts = 100;
+
+/**
+ * The absolute folder of an app or a chat project. Never take it from the path alone: that of a chat
+ * project is empty, which would mean the folder of all apps.
+ */
+export function resolveAppDirectory(app: AppRecord): string {
+  return app.type === "chat"
+    ? resolveChatProjectDir(app.directory, app.id)
+    : resolveAppPath(app.path);
+}
+
+const folderNameRules: { isBroken(name: string): boolean; message(name: string): string }[] = [
+  { isBroken: (name) => name.trim() === "", message: () => "Folder name cannot be empty." },
+  {
+    isBroken: (name) => name === "." || name === "..",
+    message: (name) => `"${name}" is not a valid folder name.`,
+  },
+  {
+    // oxlint-disable-next-line no-control-regex -- these are among what is refused
+    isBroken: (name) => /[<>:"|?*/\\\u0000-\u001f]/.test(name),
+    message: (name) =>
+      `Folder name "${name}" contains characters that are not allowed in folder names: < > : " | ? * / \\ or control characters.`,
+  },
+  {
+    isBroken: (name) => name !== name.trim(),
+    message: () => "Folder name cannot start or end with whitespace.",
+  },
+  {
+    isBroken: (name) => name.endsWith("."),
+    message: () => "Folder name cannot end with a period.",
+  },
+  {
+    isBroken: isReservedDeviceName,
+    message: (name) =>
+      `"${name}" is a reserved name on Windows and cannot be used as a folder name.`,
+  },
+  {
+    isBroken: (name) => Array.from(name).length > maxFolderNameLength,
+    message: () => `Folder name is too long (maximum ${maxFolderNameLength} characters).`,
+  },
+];
+
+/** What is wrong with a folder name on any platform, for people to read; null when nothing is. */
+export function validateFolderName(name: string): string | null {
+  return folderNameRules.find((rule) => rule.isBroken(name))?.message(name) ?? null;
+}
+
+/** The first name like this one that no other app has. */
+export function allocateAppName(name: string, { excludeAppId }: { excludeAppId?: number } = {}) {
+  const used = new Set(listApps().flatMap((app) => (app.id === excludeAppId ? [] : app.name)));
+  for (let attempt = 1; attempt <= maxAttempts; attempt++) {
+    const candidate = attempt === 1 ? name : `${name} ${attempt}`;
+    if (!used.has(candidate)) return candidate;
+  }
+  throw noneAvailable("name", name);
+}
+
+/**
+ * The first folder name like `slug` that is free, on disk and for every other app.
+ * `resolveCandidate` tells which folder a name would stand for.
+ */
+export function allocateAppFolderName(
+  slug: string,
+  {
+    excludeAppId,
+    resolveCandidate = resolveAppPath,
+  }: { excludeAppId?: number; resolveCandidate?: (name: string) => string } = {},
+): string {
+  const all = listApps();
+  // Some disks ignore case, and an app may move from one to the other.
+  const used = new Set(
+    all.flatMap((app) => (app.id === excludeAppId ? [] : resolveAppPath(app.path).toLowerCase())),
+  );
+  const excluded = all.find((app) => app.id === excludeAppId);
+  const ownFolder = excluded && folderAt(resolveAppPath(excluded.path));
+
+  for (let attempt = 1; attempt <= maxAttempts; attempt++) {
+    const candidate = attempt === 1 ? slug : withNumber(slug, attempt);
+    const path = resolveCandidate(candidate);
+    if (used.has(path.toLowerCase())) continue;
+    const found = folderAt(path);
+    if (!found || (found.ino === ownFolder?.ino && found.dev === ownFolder.dev)) return candidate;
+  }
+  throw noneAvailable("folder", slug);
+}
+
+function listApps() {
+  const { id, name, path } = apps;
+  return db.select({ id, name, path }).from(apps).where(eq(apps.type, "app")).all();
+}
+
+/** What stands at a path; a link that leads nowhere takes the place too. */
+function folderAt(path: string) {
+  return lstatSync(path, { throwIfNoEntry: false });
+}
+
+function withNumber(slug: string, number: number): string {
+  const suffix = `-${number}`;
+  const start = truncateCodePoints(slug, maxFolderNameLength - suffix.length);
+  return start.replace(/-+$/, "") + suffix;
+}
+
+function noneAvailable(what: string, wanted: string): VelkrinStudioError {
+  return new VelkrinStudioError(
+    `Could not find an available app ${what} for "${wanted}" after ${maxAttempts} attempts.`,
+    ErrorKind.Conflict,
+  );
+}
+
+/** A free name for the folder of a chat project in the folder of all of them. */
+export function uniqueWorkspaceFolderName(baseFolder: string, name: string): string {
+  for (let attempt = 1; attempt <= maxWorkspaceAttempts; attempt++) {
+    const candidate = attempt === 1 ? name : `${name}-${attempt}`;
+    if (!folderAt(join(baseFolder, candidate))) return candidate;
+  }
+  return `${name}-${Date.now()}`;
+}

@@ -1,0 +1,220 @@
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { assertNotRecording } from "./recording-holds.ts";
+
+/** What operations on an app can get into each other's way about. */
+export type AppResource =
+  /** The app's folder and its place; everyone who works inside it reads this. */
+  | "app-path"
+  | "repository"
+  /** The running development server. */
+  | "runtime"
+  /** What the running app is configured with: `.env.local` and its database branch. */
+  | "runtime-config"
+  /** The links to outside services. */
+  | "provider"
+  /** The messages of the app's chats. */
+  | "chat-content"
+  /** Which chats belong to the app. */
+  | "chat-membership"
+  | "media"
+  /** Fields of the app's row that concern neither files nor the running app. */
+  | "metadata"
+  | "test-files";
+
+export interface ResourceClaim {
+  resource: AppResource;
+  mode: "read" | "write";
+}
+
+export interface AppOperationRequest {
+  appId: number;
+  /** Names the operation for those who look for what an app is busy with. */
+  operation: string;
+  /** A bare name claims the resource for writing. */
+  resources: (AppResource | ResourceClaim)[];
+  /** Completes "Stop the recording session before you ..."; without it, recordings don't matter. */
+  refuseWhenRecording?: string;
+}
+
+export function readResourceClaim(resource: AppResource): ResourceClaim {
+  return { resource, mode: "read" };
+}
+
+type Claims = ReadonlyMap<AppResource, ResourceClaim["mode"]>;
+
+interface Entry {
+  claims: Claims;
+  /** Runs the operation and settles its caller; never fails. */
+  execute(): Promise<void>;
+}
+
+interface Deletion {
+  drainWaiters: Set<() => void>;
+}
+
+interface AppState {
+  active: Set<Entry>;
+  queue: Entry[];
+  deletion: Deletion | null;
+}
+
+/** The right to delete an app, from its last operations to the end; release it in every outcome. */
+export interface AppDeletionHandle {
+  /** Waits until nothing runs on the app and nothing waits. */
+  drain(): Promise<void>;
+  runExclusive<T>(step: () => Promise<T> | T): Promise<T>;
+  release(): void;
+}
+
+export class AppDeletionInProgressError extends Error {
+  readonly appId: number;
+
+  constructor(appId: number) {
+    super(`App ${appId} deletion is already in progress`);
+    this.name = "AppDeletionInProgressError";
+    this.appId = appId;
+  }
+}
+
+/**
+ * Runs the operations on each app side by side as far as they claim different things, and else in
+ * the order in which they came.
+ */
+export class AppOperationCoordinator {
+  readonly #states = new Map<number, AppState>();
+
+  async run<T>(request: AppOperationRequest, operation: () => Promise<T> | T): Promise<T> {
+    const { appId, refuseWhenRecording } = request;
+    if (this.#states.get(appId)?.deletion) {
+      throw new VelkrinStudioError("App is temporarily unavailable", ErrorKind.Precondition);
+    }
+    if (refuseWhenRecording) assertNotRecording(appId, refuseWhenRecording);
+
+    return new Promise((resolve, reject) => {
+      const execute = async () => {
+        try {
+          resolve(await operation());
+        } catch (error) {
+          reject(error);
+        }
+      };
+      this.#stateOf(appId).queue.push({ claims: mergeClaims(request.resources), execute });
+      this.#admit(appId);
+    });
+  }
+
+  /** Whether an operation with these claims would have to wait. */
+  isBusy(appId: number, resources: AppOperationRequest["resources"]): boolean {
+    const state = this.#states.get(appId);
+    const claims = mergeClaims(resources);
+    return state !== undefined && [...state.active, ...state.queue].some(conflictsWith(claims));
+  }
+
+  /** From now on the app takes no new operation; throws when somebody else deletes it already. */
+  beginAppDeletion(appId: number): AppDeletionHandle {
+    const state = this.#stateOf(appId);
+    if (state.deletion) throw new AppDeletionInProgressError(appId);
+    const deletion: Deletion = { drainWaiters: new Set() };
+    state.deletion = deletion;
+    let hasDrained = false;
+    let isExclusive = false;
+
+    const assertOwner = () => {
+      if (state.deletion !== deletion)
+        throw new Error(`App ${appId} deletion ownership is no longer active`);
+    };
+    return {
+      async drain() {
+        assertOwner();
+        if (!isQuiet(state)) {
+          await new Promise<void>((resolve) => void deletion.drainWaiters.add(resolve));
+          assertOwner();
+        }
+        hasDrained = true;
+      },
+      async runExclusive(step) {
+        assertOwner();
+        if (!hasDrained || !isQuiet(state)) {
+          throw new Error(
+            `App ${appId} deletion must drain admitted operations before running exclusively`,
+          );
+        }
+        if (isExclusive)
+          throw new Error(`App ${appId} deletion already has an exclusive operation in progress`);
+        isExclusive = true;
+        try {
+          return await step();
+        } finally {
+          isExclusive = false;
+        }
+      },
+      release: () => {
+        if (state.deletion !== deletion) return;
+        if (isExclusive)
+          throw new Error(`App ${appId} deletion cannot be released during an exclusive operation`);
+        state.deletion = null;
+        this.#forgetIfIdle(appId, state);
+      },
+    };
+  }
+
+  #stateOf(appId: number): AppState {
+    const state = this.#states.get(appId) ?? { active: new Set(), queue: [], deletion: null };
+    this.#states.set(appId, state);
+    return state;
+  }
+
+  /** Starts what may start. Nobody passes an operation that he would have to wait for. */
+  #admit(appId: number): void {
+    const state = this.#stateOf(appId);
+    const waiting: Entry[] = [];
+    for (const entry of state.queue) {
+      const isBlocked = [...state.active, ...waiting].some(conflictsWith(entry.claims));
+      if (isBlocked) waiting.push(entry);
+      else this.#start(appId, state, entry);
+    }
+    state.queue = waiting;
+    if (isQuiet(state)) for (const wake of state.deletion?.drainWaiters ?? []) wake();
+    this.#forgetIfIdle(appId, state);
+  }
+
+  #start(appId: number, state: AppState, entry: Entry): void {
+    state.active.add(entry);
+    const run = async () => {
+      await entry.execute();
+      state.active.delete(entry);
+      this.#admit(appId);
+    };
+    // Not within `run`: its caller goes on first.
+    void Promise.resolve().then(run);
+  }
+
+  #forgetIfIdle(appId: number, state: AppState): void {
+    if (isQuiet(state) && !state.deletion) this.#states.delete(appId);
+  }
+}
+
+function isQuiet({ active, queue }: AppState): boolean {
+  return active.size === 0 && queue.length === 0;
+}
+
+function mergeClaims(resources: AppOperationRequest["resources"]): Claims {
+  const claims = new Map<AppResource, ResourceClaim["mode"]>();
+  for (const claim of resources) {
+    const { resource, mode } =
+      typeof claim === "string" ? { resource: claim, mode: "write" as const } : claim;
+    if (claims.get(resource) !== "write") claims.set(resource, mode);
+  }
+  return claims;
+}
+
+function conflictsWith(claims: Claims): (other: { claims: Claims }) => boolean {
+  return (other) =>
+    [...claims].some(([resource, mode]) => {
+      const otherMode = other.claims.get(resource);
+      return otherMode !== undefined && (mode === "write" || otherMode === "write");
+    });
+}
+
+/** The host's one instance. */
+export const appOperationCoordinator = new AppOperationCoordinator();
