@@ -1,0 +1,47 @@
+import { extname, resolve, sep } from "node:path";
+import { createLoggedIpcHandle } from "#bridge/host/registrar.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import type { Shell } from "#host/desktop/types.ts";
+import { createLogger } from "../logging.ts";
+
+const log = createLogger("shell_handlers");
+
+const openableMediaExtensions: ReadonlySet<string> = new Set(
+  (
+    ".png .jpg .jpeg .gif .webp .svg .bmp .ico .pdf .txt .md .csv .json .xml " +
+    ".mp3 .mp4 .wav .ogg .webm"
+  ).split(" "),
+);
+
+/** Opens a media file of an app with its default application. */
+export function registerOpenFilePath(shell: () => Pick<Shell, "openPath">): void {
+  const handle = createLoggedIpcHandle("shell_handlers");
+  handle("open-file-path", async function openFilePath(_event, path) {
+    if (typeof path !== "string" || path === "")
+      throw new VelkrinStudioError("No file path provided.", ErrorKind.External);
+    const file = resolve(path);
+    if (!isInsideMediaFolder(file))
+      throw new VelkrinStudioError(
+        "Can only open files within .morvint/media directories.",
+        ErrorKind.External,
+      );
+    const extension = extname(file).toLowerCase();
+    if (!openableMediaExtensions.has(extension))
+      throw new Error(`File type '${extension}' is not allowed. Only media files can be opened.`);
+    const failure = await shell().openPath(file);
+    if (failure)
+      throw new VelkrinStudioError(`Failed to open file: ${failure}`, ErrorKind.External);
+    log.debug("Opened file:", file);
+  });
+}
+
+/** True for what lies in the media folder of an app, and not for that folder itself. */
+export function isInsideMediaFolder(path: string): boolean {
+  const segments = resolve(path).split(sep);
+  return segments.some(
+    (segment, index) =>
+      (segment === ".morvint" || segment === ".velkrinStudio") &&
+      segments[index + 1] === "media" &&
+      index + 2 < segments.length,
+  );
+}

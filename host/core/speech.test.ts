@@ -1,0 +1,77 @@
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { SystemSpeech } from "./speech.ts";
+
+let folder: string;
+let programs: { spdSay: string; espeak: string; say: string };
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "speech-"));
+  const [spdSay, espeak, say] = ["spd-say", "espeak-ng", "say"].map((name) => join(folder, name));
+  programs = { spdSay: spdSay!, espeak: espeak!, say: say! };
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+/** A program that notes its arguments; it speaks until the file "spoken" exists. */
+function install(program: keyof typeof programs, exitCode = 0): void {
+  const script = `#!/bin/sh
+    printf '%s|' "$@" >> ${folder}/log; echo >> ${folder}/log
+    [ "$1" = --cancel ] && exit
+    while [ ! -e ${folder}/spoken ]; do sleep 0.02; done
+    exit ${exitCode}`;
+  writeFileSync(programs[program], script);
+  chmodSync(programs[program], 0o755);
+}
+
+const calls = () =>
+  existsSync(join(folder, "log")) ? readFileSync(join(folder, "log"), "utf8").split("\n") : [];
+const endSpeech = () => writeFileSync(join(folder, "spoken"), "");
+
+test.each<[NodeJS.Platform, (keyof typeof programs)[], string | undefined, string[] | null]>([
+  ["linux", ["espeak", "spdSay"], "de", ["spd-say", "--wait", "--language", "de", "--"]],
+  ["linux", ["espeak"], "de", ["espeak-ng", "-v", "de", "--"]],
+  ["linux", ["espeak"], undefined, ["espeak-ng", "--"]],
+  ["linux", ["say"], undefined, null],
+  ["darwin", ["say"], "de", ["say", "--"]],
+  ["win32", ["say", "spdSay"], undefined, null],
+])("on %s with %j and language %s the engine is %j", (platform, installed, language, expected) => {
+  for (const program of installed) install(program);
+  const engine = new SystemSpeech(platform, programs).findSpeechEngine(language);
+  expect(engine && [engine.executable.slice(folder.length + 1), ...engine.args]).toEqual(expected);
+});
+
+test("a new text takes the place of the one being spoken, and stopping is no failure", async () => {
+  install("spdSay");
+  const speech = new SystemSpeech("linux", programs);
+  const first = speech.speakWithSystemEngine("- one");
+  await expect.poll(calls).toContain("--wait|--|- one|");
+  const second = speech.speakWithSystemEngine("two");
+  await first;
+  await expect.poll(calls).toContain("--wait|--|two|");
+  speech.stopSpeaking();
+  await second;
+  const last = speech.speakWithSystemEngine("three");
+  endSpeech();
+  await last;
+  // The service is silent before it gets the next text.
+  const spoken = calls().filter((call) => call !== "");
+  expect(spoken.slice(0, 4)).toEqual([
+    "--cancel|",
+    "--wait|--|- one|",
+    "--cancel|",
+    "--wait|--|two|",
+  ]);
+  expect(spoken.at(-1)).toBe("--wait|--|three|");
+});
+
+test("says why nothing was spoken", async () => {
+  const speak = () => new SystemSpeech("linux", programs).speakWithSystemEngine("text");
+  await expect(speak()).rejects.toMatchObject({ kind: "precondition" });
+  endSpeech();
+  install("espeak", 1);
+  await expect(speak()).rejects.toThrow("through the system speech engine");
+  chmodSync(programs.espeak, 0o644);
+  await expect(speak()).rejects.toThrow("Voice playback failed: spawn");
+});

@@ -1,0 +1,103 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync } from "node:fs";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { runProgram } from "./run-program.ts";
+
+/** A program that reads a text aloud; the text is its last argument. */
+export interface SpeechEngine {
+  executable: string;
+  args: string[];
+}
+
+interface SpeechPrograms {
+  spdSay: string;
+  espeak: string;
+  say: string;
+}
+
+const systemPrograms: SpeechPrograms = {
+  spdSay: "/usr/bin/spd-say",
+  espeak: "/usr/bin/espeak-ng",
+  say: "/usr/bin/say",
+};
+
+interface Utterance {
+  speaker: ChildProcess | null;
+}
+
+// A speech service that does not answer must not keep the next text waiting.
+const cancelTimeoutMs = 2_000;
+
+/** Reads texts aloud with the operating system's own program, one at a time. */
+export class SystemSpeech {
+  readonly #platform: NodeJS.Platform;
+  readonly #programs: SpeechPrograms;
+  #current: Utterance | null = null;
+
+  constructor(platform: NodeJS.Platform = process.platform, programs = systemPrograms) {
+    this.#platform = platform;
+    this.#programs = programs;
+  }
+
+  findSpeechEngine(language?: string): SpeechEngine | null {
+    return this.#engines(language).find(({ executable }) => existsSync(executable)) ?? null;
+  }
+
+  /** Ends when the text has been spoken, or when it was stopped or replaced by another one. */
+  async speakWithSystemEngine(text: string, language?: string): Promise<void> {
+    const silence = this.#silence();
+    const engine = this.findSpeechEngine(language);
+    if (!engine)
+      throw new VelkrinStudioError(
+        "No native text-to-speech engine is available.",
+        ErrorKind.Precondition,
+      );
+    const utterance: Utterance = { speaker: null };
+    this.#current = utterance;
+    // A service that is still told to be silent would drop the new text too.
+    await silence;
+    if (this.#current !== utterance) return;
+    utterance.speaker = spawn(engine.executable, [...engine.args, text], { stdio: "ignore" });
+    const failure = await failureOf(utterance.speaker);
+    if (this.#current !== utterance) return;
+    this.#current = null;
+    if (failure) throw new VelkrinStudioError(failure, ErrorKind.External);
+  }
+
+  stopSpeaking(): void {
+    void this.#silence();
+  }
+
+  async #silence(): Promise<void> {
+    this.#current?.speaker?.kill();
+    this.#current = null;
+    const { spdSay } = this.#programs;
+    if (this.#platform !== "linux" || !existsSync(spdSay)) return;
+    // The speech service goes on with what it has taken over, also without the program.
+    await runProgram(spdSay, ["--cancel"], { timeoutMs: cancelTimeoutMs }).catch(() => {});
+  }
+
+  #engines(language: string | undefined): SpeechEngine[] {
+    const { spdSay, espeak, say } = this.#programs;
+    // The two dashes end the options: a text may begin with a dash.
+    if (this.#platform === "linux")
+      return [
+        { executable: spdSay, args: ["--wait", ...option("--language", language), "--"] },
+        { executable: espeak, args: [...option("-v", language), "--"] },
+      ];
+    return this.#platform === "darwin" ? [{ executable: say, args: ["--"] }] : [];
+  }
+}
+
+function failureOf(speaker: ChildProcess): Promise<string | null> {
+  return new Promise((resolve) => {
+    speaker.on("error", (error) => resolve(`Voice playback failed: ${error.message}`));
+    speaker.on("exit", (code) =>
+      resolve(code === 0 ? null : "Voice playback failed through the system speech engine."),
+    );
+  });
+}
+
+function option(name: string, value: string | undefined): string[] {
+  return value === undefined ? [] : [name, value];
+}
