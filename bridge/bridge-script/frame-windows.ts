@@ -7,11 +7,9 @@ import { windowFeatures } from "./settings.ts";
  */
 export function openPlainWindows(): void {
   const openWindow = window.open.bind(window);
-  // Pages pass anything as features, and the browser takes its text.
-  window.open = (url, name, features: unknown) => {
-    const text = features ? String(features) : "";
-    document.dispatchEvent(new CustomEvent(windowFeatures, { detail: text }));
-    return openWindow(url, name, `${text},popup`);
+  window.open = (url, name, features = "") => {
+    document.dispatchEvent(new CustomEvent(windowFeatures, { detail: features }));
+    return openWindow(url, name, `${features},popup`);
   };
 
   // Of these links the browser would make a window with tabs.

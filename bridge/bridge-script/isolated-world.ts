@@ -38,6 +38,8 @@ globalThis.bridgeCalls = {
   deliverDrop: isWindowPage ? holdDrops(notify) : () => {},
 };
 if (isWindowPage) {
+  // The window was opened under an address of its own, which concerns nobody any more.
+  if (location.search.startsWith("?window=")) history.replaceState(null, "", location.pathname);
   followWindow(notify);
   openBridge();
 } else {

@@ -17,7 +17,7 @@ import { openSecretStore } from "./secrets.ts";
 import { hostRules, pageOrigin } from "./server/access.ts";
 import { BridgeSockets } from "./server/bridge-sockets.ts";
 import { PageServer } from "./server/page-server.ts";
-import { bridgePath, startPath } from "./server/paths.ts";
+import { bridgePath } from "./server/paths.ts";
 import { SessionData } from "./session-data.ts";
 import { createSpellChecker } from "./spelling.ts";
 import { createTray } from "./tray.ts";
@@ -61,8 +61,8 @@ export interface ShellOptions {
 }
 
 export class BrowserNotFoundError extends Error {
-  constructor() {
-    super("Morvint Studio needs Chrome, Chromium, Edge or Brave. None was found.");
+  constructor(productName: string) {
+    super(`${productName} needs Chrome, Chromium, Edge or Brave. None was found.`);
     this.name = "BrowserNotFoundError";
   }
 }
@@ -70,7 +70,7 @@ export class BrowserNotFoundError extends Error {
 /** Starts the browser that draws the windows; fails with a `BrowserNotFoundError` without one. */
 export async function startShell(options: ShellOptions): Promise<Shell> {
   const program = findBrowser(options.browserPath);
-  if (!program) throw new BrowserNotFoundError();
+  if (!program) throw new BrowserNotFoundError(options.name);
   mkdirSync(options.crashDumps, { recursive: true });
 
   const sockets = new BridgeSockets();
@@ -80,17 +80,15 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     pageServer: options.pageServer,
     onBridge: (request, socket, head) => sockets.connect(request, socket, head),
   });
-  server.serveLayerPage(startPath, { html: startPage(options.name) });
-  const browser = new BrowserKeeper(
-    {
-      program: program.path,
-      profile: join(options.userData, "browser"),
-      crashDumps: options.crashDumps,
-      hostRules: hostRules(await server.listen()),
-      headless: options.headless ?? !hasDisplay(),
-      openToTests: options.openToTests ?? false,
-    },
-    (started) =>
+  const browser = new BrowserKeeper({
+    program: program.path,
+    profile: join(options.userData, "browser"),
+    crashDumps: options.crashDumps,
+    hostRules: hostRules(await server.listen()),
+    headless: options.headless ?? !hasDisplay(),
+    openToTests: options.openToTests ?? false,
+    hold: (url) => server.hold(url),
+    prepare: (started) =>
       Promise.all([
         started.send("Storage.setCookies", { cookies: [server.access.cookie] }),
         ...grantedPermissions.map((name) =>
@@ -101,7 +99,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
           }),
         ),
       ]),
-  );
+  });
   await browser.started();
   return new DesktopShell(options, server, sockets, browser);
 }
@@ -181,7 +179,7 @@ class DesktopShell implements Shell {
 
   async createWindow(options: WindowOptions): Promise<ShellWindow> {
     const window = new BrowserWindow(++this.#lastId, options, this.#services);
-    await window.attach(await this.#browser.openWindow(startPath));
+    await window.attach(await this.#browser.openWindow("/"));
     this.#windows.add(window);
     window.page.on("navigation-started", ({ url, mainFrame }) => {
       if (!mainFrame) this.session.remember(url);
@@ -226,7 +224,7 @@ class DesktopShell implements Shell {
   }
 
   async #reopen(window: BrowserWindow): Promise<void> {
-    await window.attach(await this.#browser.openWindow(startPath));
+    await window.attach(await this.#browser.openWindow("/"));
     await window.page.load();
   }
 
@@ -252,9 +250,4 @@ function hasDisplay(): boolean {
   const isMissing = process.platform === "linux" && !DISPLAY && !WAYLAND_DISPLAY;
   if (isMissing) logger.warn("There is no display: Morvint Studio runs without a visible window.");
   return !isMissing;
-}
-
-// Seen for a moment while a window opens, so it takes the colour of the user's desktop.
-function startPage(title: string): string {
-  return `<!doctype html><meta name="color-scheme" content="light dark"><title>${title}</title>`;
 }

@@ -21,6 +21,13 @@ type KeeperEvents = {
   lost: [];
 };
 
+interface KeeperOptions extends BrowserOptions {
+  /** Runs in each new browser before it opens a window. */
+  prepare(browser: BrowserCommands): Promise<unknown>;
+  /** Keeps the request for a page of our own waiting until the returned function is called. */
+  hold(url: string): () => void;
+}
+
 interface RunningBrowser {
   process: BrowserProcess;
   targets: Targets;
@@ -33,17 +40,18 @@ const deathWindow = 60_000;
 /** Keeps a browser running: when it dies, another one takes its place. */
 export class BrowserKeeper implements BrowserCommands {
   readonly #options: BrowserOptions;
-  readonly #prepare: (browser: BrowserCommands) => Promise<unknown>;
+  readonly #prepare: KeeperOptions["prepare"];
+  readonly #hold: KeeperOptions["hold"];
   readonly #events = new Emitter<KeeperEvents>();
   readonly on: Emitter<KeeperEvents>["on"] = (event, listener) => this.#events.on(event, listener);
   #running: Promise<RunningBrowser>;
   #deaths: number[] = [];
   #isStopped = false;
 
-  /** `prepare` runs in each new browser before it opens a window. */
-  constructor(options: BrowserOptions, prepare: (browser: BrowserCommands) => Promise<unknown>) {
+  constructor({ prepare, hold, ...options }: KeeperOptions) {
     this.#options = options;
     this.#prepare = prepare;
+    this.#hold = hold;
     this.#running = this.#start();
   }
 
@@ -57,7 +65,7 @@ export class BrowserKeeper implements BrowserCommands {
     return await process.client.send(method, ...params);
   };
 
-  /** Opens a window on a page of our own, which waits to be prepared. */
+  /** Opens a window on a page of our own, which loads after `begin`. */
   async openWindow(path: string): Promise<Target> {
     const { targets } = await this.#running;
     return await targets.openWindow(path);
@@ -71,7 +79,7 @@ export class BrowserKeeper implements BrowserCommands {
 
   async #start(): Promise<RunningBrowser> {
     const process = await startBrowser(this.#options);
-    const targets = new Targets(process);
+    const targets = new Targets(process, this.#hold);
     void process.exited.then((exit) => this.#replace(exit));
     await Promise.all([this.#prepare(process.client), targets.listen()]);
     return { process, targets };

@@ -33,6 +33,7 @@ export class PageServer {
   readonly access = new PageAccess();
   readonly #options: PageServerOptions;
   readonly #layerPages = new Map<string, LayerPage>();
+  readonly #held = new Map<string, Promise<void>>();
   readonly #schemes = new Map<string, Handler>();
   readonly #files: ReturnType<typeof servePageFiles>;
   readonly #server = createServer((request, response) => {
@@ -62,6 +63,16 @@ export class PageServer {
     this.#server.closeAllConnections();
   }
 
+  /** Keeps the one request for `url` waiting until the returned function is called. */
+  hold(url: string): () => void {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#held.set(url, promise);
+    return () => {
+      this.#held.delete(url);
+      resolve();
+    };
+  }
+
   /** The returned function takes the page away. */
   serveLayerPage(path: string, page: LayerPage): () => void {
     this.#layerPages.set(path, page);
@@ -77,7 +88,8 @@ export class PageServer {
       response.writeHead(403).end("Forbidden");
       return;
     }
-    const { pathname } = new URL(request.url ?? "/", pageOrigin);
+    const { pathname, href } = new URL(request.url ?? "/", pageOrigin);
+    await this.#held.get(href);
     const scheme = pathname.split("/", 2)[1] ?? "";
     const handler = this.#schemes.get(scheme);
     const layerPage = this.#layerPages.get(pathname);

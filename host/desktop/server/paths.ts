@@ -1,4 +1,3 @@
 /** Paths of the layer's own on the page's origin. */
-export const startPath = "/.desktop/start";
 export const bridgePath = "/.desktop/bridge";
 export const boxPath = "/.desktop/box/";

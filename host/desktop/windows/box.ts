@@ -33,6 +33,7 @@ export function createBoxes(browser: BrowserKeeper, server: PageServer): OpenBox
         windowId,
         bounds: { width, height, ...(around && middleOf(around, width, height)) },
       });
+      target.begin();
       await session.send("Runtime.runIfWaitingForDebugger");
       const answer = await promise;
       if (answer !== null) await browser.send("Target.closeTarget", { targetId: target.id });

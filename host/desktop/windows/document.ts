@@ -1,6 +1,5 @@
 import type { WebSocket } from "ws";
 import { pageOrigin } from "../server/access.ts";
-import { startPath } from "../server/paths.ts";
 
 /** What a window's main frame shows until it loads something else. */
 export class PageDocument {
@@ -18,7 +17,7 @@ export class PageDocument {
 
   /** Any other document has nothing to ask of the host. */
   get isProductPage(): boolean {
-    return this.url.startsWith(`${pageOrigin}/`) && !this.url.startsWith(pageOrigin + startPath);
+    return this.url.startsWith(`${pageOrigin}/`);
   }
 
   send(packet: Uint8Array): void {

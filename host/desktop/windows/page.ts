@@ -62,6 +62,7 @@ export class Page implements PageEndpoint {
   readonly #events = new Emitter<PageEvents>();
   readonly on: PageEndpoint["on"] = (event, listener) => this.#events.on(event, listener);
   #target: Target | null = null;
+  #begin: (() => void) | null = null;
   #document = new PageDocument("", () => {});
   readonly #menus: PageMenus;
   readonly #children = new ChildWindows();
@@ -105,10 +106,10 @@ export class Page implements PageEndpoint {
       this.on("destroyed", () => fail("The window was closed")),
     ];
     try {
-      this.#command(async ({ session }) => {
-        const { errorText } = await session.send("Page.navigate", { url: productUrl });
-        if (errorText) this.#failLoad(productUrl, errorText);
-      });
+      // The window was opened for this page, and waits for it the first time.
+      if (this.#begin) this.#begin();
+      else this.#command(({ session }) => session.send("Page.navigate", { url: productUrl }));
+      this.#begin = null;
       await promise;
     } finally {
       for (const end of subscriptions) end();
@@ -148,6 +149,7 @@ export class Page implements PageEndpoint {
     const { scripts, settings } = this.#services;
     const script = `const bridgeSettings = ${JSON.stringify(settings)};\n${scripts.isolated}`;
     this.#target = target;
+    this.#begin = target.begin;
     this.#follow(target);
     const prepare = (one: ProtocolSession) => {
       this.#children.follow(one);

@@ -13,11 +13,17 @@ type TargetEvents = {
 };
 
 /** One page of the running browser, with the means to drive it. */
-export interface Target {
+interface OpenTarget {
   id: string;
   browser: ProtocolClient;
   session: ProtocolSession;
   events: Emitter<TargetEvents>;
+}
+
+/** The page of a window that we have opened. */
+export interface Target extends OpenTarget {
+  /** Lets the page load for which the window was opened. */
+  begin(): void;
 }
 
 const openTimeout = 15_000;
@@ -25,11 +31,14 @@ const openTimeout = 15_000;
 /** Knows the pages that the browser opens, and leads each to whoever waits for it. */
 export class Targets {
   readonly #browser: BrowserProcess;
-  readonly #awaited = new Map<string, (target: Target) => void>();
-  readonly #open = new Map<string, Target>();
+  readonly #hold: (url: string) => () => void;
+  readonly #awaited = new Map<string, (target: OpenTarget) => void>();
+  readonly #open = new Map<string, OpenTarget>();
 
-  constructor(browser: BrowserProcess) {
+  /** `hold` keeps the request for a page waiting until the returned function is called. */
+  constructor(browser: BrowserProcess, hold: (url: string) => () => void) {
     this.#browser = browser;
+    this.#hold = hold;
     const { client } = browser;
     client.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
       const id = targetInfo.targetId;
@@ -79,13 +88,15 @@ export class Targets {
     ]);
   }
 
-  /** Opens a window on a page that waits for `Runtime.runIfWaitingForDebugger`. */
+  /** Opens a window on a page of our own, which loads after `begin`. */
   async openWindow(path: string): Promise<Target> {
     // The browser does not tell which window belongs to which call, but the address does.
-    const url = `${pageOrigin}${path}?${randomUUID()}`;
+    const url = `${pageOrigin}${path}?window=${randomUUID()}`;
+    // What is set up for a page reaches its first document only while the browser waits for it.
+    const begin = this.#hold(url);
     const { promise, resolve, reject } = Promise.withResolvers<Target>();
     const timer = setTimeout(() => reject(new Error("The browser opened no window.")), openTimeout);
-    this.#awaited.set(url, resolve);
+    this.#awaited.set(url, (target) => resolve({ ...target, begin }));
     this.#browser.openAppWindow(url).catch(reject);
     try {
       return await promise;

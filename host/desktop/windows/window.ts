@@ -84,8 +84,7 @@ export class BrowserWindow implements ShellWindow {
   async attach(target: Target): Promise<void> {
     this.#target = target;
     target.events.on("closed", () => this.#end());
-    await this.#place.attach(target.browser, target.id);
-    await this.page.attach(target);
+    await Promise.all([this.#place.attach(target.browser, target.id), this.page.attach(target)]);
   }
 
   /** The browser that showed the window has gone. */
