@@ -17,7 +17,6 @@ import type { KeyedTimerSet } from "#bridge/shared/state/keyed-timer-set.ts";
 import type { TaskScope } from "#bridge/shared/state/task-scope.ts";
 import type { TransitionResult } from "#bridge/shared/state/transition.ts";
 import type { CapturedSink, SinkRevisionPolicy } from "./captured-sink.ts";
-import type { OperationReceipt } from "./operation-registry.ts";
 import type { TrackedOperationRequest } from "./tracked-operation.ts";
 
 type MaybePromise<T> = T | Promise<T>;
@@ -235,7 +234,6 @@ export interface RemoteOperationContract<T extends MachineTypes = MachineTypes> 
     /** Stands for the content of the request. */
     fingerprint: string;
   }): PreparedOperation | undefined;
-  receipt(actor: ActorMetadata): OperationReceipt;
   /** The outcome when the machine ignored the event. Without it, the operation never was. */
   ignoredOutcome?(reason: string): unknown;
   /** Ends what a window started that is gone. */

@@ -1,5 +1,5 @@
 import { remoteMachineAddressSchema } from "#bridge/shared/remote-protocol/records.ts";
-import type { MachineDefinition } from "./definition.ts";
+import type { MachineDefinition, MachineTypes } from "./definition.ts";
 
 /** The machines that windows can reach. */
 export interface RemoteMachineManifest {
@@ -40,4 +40,43 @@ function assertServable({ id, host, remote }: MachineDefinition): void {
     if (!Number.isSafeInteger(limit) || limit < 1)
       throw new Error(`Remote machine ${id} has an invalid ${option}`);
   }
+}
+
+/** Machines whose windows are served without an intent contract. New ones don't belong here. */
+const protocolV1Inventory = [
+  "chat_stream",
+  "github_ops",
+  "image_generation",
+  "plan_handoff",
+  "version_preview",
+];
+
+/** Of these, the ones that don't tell how their intents are completed. */
+const legacyRemoteDefinitionInventory = new Set(
+  protocolV1Inventory.filter((id) => id !== "image_generation"),
+);
+
+export function assertLegacyRemoteDefinition<T extends MachineTypes>(
+  definition: MachineDefinition<T>,
+): MachineDefinition<T> {
+  if (!legacyRemoteDefinitionInventory.has(definition.id))
+    throw new Error(`Remote machine ${definition.id} is not in the legacy definition inventory`);
+  return definition;
+}
+
+/** Throws when the inventory and the machines without an intent contract differ. */
+export function assertProtocolV1Inventory(definitions: readonly MachineDefinition[]): void {
+  const served = definitions.filter(({ remoteIntent }) => !remoteIntent).map(({ id }) => id);
+  const unlisted = served.filter((id) => !protocolV1Inventory.includes(id));
+  const stale = protocolV1Inventory.filter((id) => !served.includes(id));
+  if (unlisted.length + stale.length === 0) return;
+  throw new Error(
+    [
+      "Remote protocol-v1 compatibility inventory is out of date.",
+      unlisted.length > 0 && `Unlisted: ${unlisted.join(", ")}`,
+      stale.length > 0 && `Stale: ${stale.join(", ")}`,
+    ]
+      .filter(Boolean)
+      .join(" "),
+  );
 }

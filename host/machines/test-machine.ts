@@ -151,7 +151,6 @@ export function createTrackedCounterMachine(work?: (operationId: string) => Prom
           createInvocationRef: () => workRef(key.id, event.operationId),
         };
       },
-      receipt: (actor) => ({ actor, acknowledgedAt: Date.now() }),
       disposeWindowSession: (id) => void operations.settleWindowSession(id),
     },
   });

@@ -110,10 +110,11 @@ function admitOperation(
   if (!contract || !prepared) return undefined;
 
   const { registry } = prepared;
+  const receiptOf = (actor: ActorMetadata) => ({ actor, acknowledgedAt: context.clock.now() });
   const admission = admitTrackedOperation({
     ...prepared,
     enqueue,
-    receiptOnEnqueueFailure: () => contract.receipt(request.actor),
+    receiptOnEnqueueFailure: () => receiptOf(request.actor),
   });
   const { requestId, invocationRef } = admission.operation;
   void sendOutcome(context, dispatch, admission.operation);
@@ -125,7 +126,7 @@ function admitOperation(
     endIgnored(reason, actor) {
       if (contract.ignoredOutcome) {
         const outcome = contract.ignoredOutcome(reason);
-        registry.settle(requestId, invocationRef, outcome, contract.receipt(actor));
+        registry.settle(requestId, invocationRef, outcome, receiptOf(actor));
       } else {
         takeBack(
           new ActorAdmissionError(
