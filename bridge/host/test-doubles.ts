@@ -23,7 +23,7 @@ export class TestWindow implements WindowEndpoint {
   readonly id = ++TestWindow.#lastId;
   readonly mainFrame: Frame = { url: entryUrl, parent: null };
   crashed = false;
-  readonly #onDestroyed = new Set<() => void>();
+  readonly #listeners = { destroyed: new Set<() => void>(), "process-gone": new Set<() => void>() };
   readonly #sent: { channel: string; payload: unknown }[] = [];
   readonly #onSent = new Map<(payload: unknown) => void, string>();
   #destroyed = false;
@@ -82,14 +82,19 @@ export class TestWindow implements WindowEndpoint {
     return this.crashed;
   }
 
-  on(_event: "destroyed", listener: () => void): () => void {
-    this.#onDestroyed.add(listener);
-    return () => void this.#onDestroyed.delete(listener);
+  on(event: "destroyed" | "process-gone", listener: () => void): () => void {
+    this.#listeners[event].add(listener);
+    return () => void this.#listeners[event].delete(listener);
+  }
+
+  crash(): void {
+    this.crashed = true;
+    for (const listener of this.#listeners["process-gone"]) listener();
   }
 
   /** With `silently`, the notice is still on its way. */
   destroy({ silently = false } = {}): void {
     this.#destroyed = true;
-    if (!silently) for (const listener of this.#onDestroyed) listener();
+    if (!silently) for (const listener of this.#listeners.destroyed) listener();
   }
 }

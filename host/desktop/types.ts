@@ -102,7 +102,8 @@ export interface WindowEndpoint {
   isCrashed(): boolean;
   send(channel: string, ...args: unknown[]): void;
   readonly mainFrame: Frame;
-  on(event: "destroyed", listener: () => void): () => void;
+  /** "process-gone": the page has crashed; it may load again. */
+  on(event: "destroyed" | "process-gone", listener: () => void): () => void;
 }
 
 export type PageEvents = {
