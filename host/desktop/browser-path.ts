@@ -21,18 +21,19 @@ const oldestVersion = 128;
 export class BrowserNotFoundError extends Error {
   override name = "BrowserNotFoundError";
 
-  constructor(found = "None") {
+  constructor(productName: string, found = "None") {
     super(
-      `Morvint Studio needs Chrome, Chromium, Edge or Brave (version ${oldestVersion} or later). ` +
+      `${productName} needs Chrome, Chromium, Edge or Brave (version ${oldestVersion} or later). ` +
         `${found} was found.`,
     );
   }
 }
 
-/** `product` is how the browser names itself over the protocol, such as "Chrome/156.0.7300.12". */
-export function assertRecentBrowser(product: string): void {
-  const version = Number(/\/(\d+)/.exec(product)?.[1]);
-  if (version < oldestVersion) throw new BrowserNotFoundError(`Only version ${version}`);
+/** `browser` is how it names itself over the protocol, such as "Chrome/156.0.7300.12". */
+export function assertRecentBrowser(browser: string, productName: string): void {
+  const version = Number(/\/(\d+)/.exec(browser)?.[1]);
+  if (version < oldestVersion)
+    throw new BrowserNotFoundError(productName, `Only version ${version}`);
 }
 
 const linuxPrograms: [name: string, program: string][] = [

@@ -41,15 +41,14 @@ export async function showErrorWithoutBrowser(
 ): Promise<void> {
   // The log also writes to standard error, and some machines have nothing else.
   log.error(`${title}: ${text}`);
-  const showing =
-    platform === "darwin"
-      ? run("/usr/bin/osascript", ["-e", macAlert, title, text])
-      : platform === "win32"
-        ? run(powerShellProgram(), powerShellScript(windowsAlert), {
-            env: { ALERT_TITLE: title, ALERT_TEXT: text },
-          })
-        : run("zenity", ["--error", "--no-markup", `--title=${title}`, `--text=${text}`]);
-  await showing.catch(() => {});
+  const show = async () => {
+    if (platform === "darwin") return run("/usr/bin/osascript", ["-e", macAlert, title, text]);
+    if (platform !== "win32")
+      return run("zenity", ["--error", "--no-markup", `--title=${title}`, `--text=${text}`]);
+    const env = { ALERT_TITLE: title, ALERT_TEXT: text };
+    return run(powerShellProgram(), powerShellScript(windowsAlert), { env });
+  };
+  await show().catch(() => {});
 }
 
 const macAlert = `on run argv

@@ -25,13 +25,11 @@ export interface Keyring {
 /**
  * Encrypts with a key from the system's keyring, and while there is none with a key file that only
  * this user can read. The keyring is asked at the first use, and the user may then have to unlock
- * it; null leaves it alone.
+ * it. Tests hand in another one, or null for none.
  */
-export function openSecretStore(
-  userData: string,
-  keyring: Keyring | null = systemKeyring(),
-): SecretStore {
-  const keyringKey = once(() => (keyring ? keyOfKeyring(keyring) : null));
+export function openSecretStore(userData: string, keyring?: Keyring | null): SecretStore {
+  const keyringKey =
+    keyring === undefined ? systemKeyringKey : once(() => keyring && keyOfKeyring(keyring));
   const fileKey = once(() => keyOfFile(join(userData, "secret.key")));
 
   const keyInUse = (): [mark: number, key: Buffer] | null => {
@@ -118,17 +116,18 @@ function createKeyFile(path: string): Buffer {
   return key;
 }
 
-function systemKeyring(): Keyring {
-  const entry = () =>
-    new Entry("Morvint Studio", "secrets", {
-      // By default Linux may fall back to kernel memory, and a restart would lose every secret.
-      linux: { store: "secret-service" },
-    });
-  return {
-    read() {
-      const key = entry().getSecret();
-      return key && Buffer.from(key);
-    },
-    write: (key) => entry().setSecret(key),
-  };
-}
+const keyringEntry = () =>
+  new Entry("Morvint Studio", "secrets", {
+    // By default Linux may fall back to kernel memory, and a restart would lose every secret.
+    linux: { store: "secret-service" },
+  });
+
+const systemKeyring: Keyring = {
+  read() {
+    const key = keyringEntry().getSecret();
+    return key && Buffer.from(key);
+  },
+  write: (key) => keyringEntry().setSecret(key),
+};
+
+const systemKeyringKey = once(() => keyOfKeyring(systemKeyring));

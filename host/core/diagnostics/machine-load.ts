@@ -42,26 +42,21 @@ export function readMachineLoad(): MachineLoad {
   };
 }
 
-/** Percentages of processor time between two moments. */
-export function cpuUseBetween(
-  before: MachineLoad,
-  now: MachineLoad,
-): { process: number; system: number } {
-  const idle = now.cores.idle - before.cores.idle;
+/** How busy this process kept one processor core between two moments. */
+export function processCpuPercent(before: MachineLoad, now: MachineLoad): number {
+  return percent(now.processCpu - before.processCpu, (now.time - before.time) * 1_000);
+}
+
+/** How busy all cores of the machine were between two moments. */
+export function sampleSystemCpuPercent(before: MachineLoad, now: MachineLoad): number {
   const total = now.cores.total - before.cores.total;
-  return {
-    process: percent(now.processCpu - before.processCpu, (now.time - before.time) * 1_000),
-    system: total > 0 ? roundPercent(100 - (100 * idle) / total) : 0,
-  };
+  const idle = now.cores.idle - before.cores.idle;
+  return percent(total - idle, total);
 }
 
 /** With two decimals; 0 when there is nothing to compare with. */
 export function percent(part: number, whole: number): number {
-  return whole > 0 ? roundPercent((part / whole) * 100) : 0;
-}
-
-function roundPercent(value: number): number {
-  return Math.round(value * 100) / 100;
+  return whole > 0 ? Math.round((part / whole) * 10_000) / 100 : 0;
 }
 
 function megabytes(bytes: number): number {

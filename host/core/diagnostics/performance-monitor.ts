@@ -2,7 +2,13 @@ import type { ActivitySnapshot, PerformanceSnapshot } from "#bridge/shared/perfo
 import type { ShellProcess } from "#host/desktop/types.ts";
 import { createLogger } from "../logging.ts";
 import { writeSettings } from "../settings/index.ts";
-import { cpuUseBetween, type MachineLoad, percent, readMachineLoad } from "./machine-load.ts";
+import {
+  type MachineLoad,
+  percent,
+  processCpuPercent,
+  readMachineLoad,
+  sampleSystemCpuPercent,
+} from "./machine-load.ts";
 
 const log = createLogger("performance-monitor");
 
@@ -65,7 +71,7 @@ export class PerformanceMonitor {
       const load = this.#readLoad();
       const previous = this.#previous;
       this.#previous = load;
-      if (previous) this.#save(load, cpuUseBetween(previous, load), workingSets);
+      if (previous) this.#save(previous, load, workingSets);
       else logFirstSample(load, workingSets);
     } catch (error) {
       log.error("Error capturing performance metrics:", error);
@@ -73,25 +79,27 @@ export class PerformanceMonitor {
   }
 
   #save(
+    previous: MachineLoad,
     load: MachineLoad,
-    cpu: { process: number; system: number },
     workingSets: Record<string, number> | null,
   ): void {
+    const cpu = processCpuPercent(previous, load);
+    const systemCpu = sampleSystemCpuPercent(previous, load);
     const activity = this.#options.activity();
     log.debug(
       `Performance: Memory=${load.memory}MB, Heap=${load.heapUsed}/${load.heapLimit}MB, ` +
-        `All Processes=${totalOf(workingSets)}MB, CPU=${cpu.process}%, ` +
+        `All Processes=${totalOf(workingSets)}MB, CPU=${cpu}%, ` +
         `System Memory=${load.systemMemoryUsed}/${load.systemMemoryTotal}MB ` +
-        `(${systemMemoryPercent(load)}%), System CPU=${cpu.system}%`,
+        `(${systemMemoryPercent(load)}%), System CPU=${systemCpu}%`,
     );
     this.#raisePeaks(load, activity, workingSets ?? {});
     const lastKnownPerformance: PerformanceSnapshot = {
       timestamp: Date.now(),
       memoryUsageMB: load.memory,
-      cpuUsagePercent: cpu.process,
+      cpuUsagePercent: cpu,
       systemMemoryUsageMB: load.systemMemoryUsed,
       systemMemoryTotalMB: load.systemMemoryTotal,
-      systemCpuPercent: cpu.system,
+      systemCpuPercent: systemCpu,
       heapUsedMB: load.heapUsed,
       heapLimitMB: load.heapLimit,
       ...(workingSets && { processWorkingSetsMB: workingSets }),
