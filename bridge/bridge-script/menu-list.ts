@@ -73,10 +73,18 @@ export class MenuList {
     if (entry?.row.type === "submenu" && !this.#submenu) {
       this.#submenu = new MenuList(entry.row.rows, this.#choose);
       entry.element.append(this.#submenu.element);
+      keepInside(this.#submenu.element);
     } else if (entry?.row.type === "item" && mayChoose) {
       this.#choose(entry.row.id);
     }
   }
+}
+
+/** A submenu opens to the left, or further up, where the window ends. */
+function keepInside(submenu: HTMLElement): void {
+  const { right, bottom } = submenu.getBoundingClientRect();
+  submenu.classList.toggle("to-left", right > innerWidth);
+  submenu.classList.toggle("upwards", bottom > innerHeight);
 }
 
 function hint(row: Entry["row"]): HTMLElement {

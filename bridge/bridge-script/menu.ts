@@ -18,6 +18,8 @@ const styles = `
     padding: 0 8px; border-radius: var(--radius-2, 5px);
   }
   .row .menu { left: 100%; top: -5px; }
+  .row .menu.to-left { left: auto; right: 100%; }
+  .row .menu.upwards { top: auto; bottom: -5px; }
   .row.active { background: var(--color-select, rgba(24, 26, 30, 0.085)); }
   .row[aria-disabled="true"] { color: var(--text-color-off, #9a9da4); }
   .hint { margin-left: auto; font-size: 12px; color: var(--text-color-3, #63666e); }

@@ -7,24 +7,37 @@ export function connectSocket(options: {
   announce(nonce: string): void;
   onPacket(packet: Uint8Array): void;
 }): { send(packet: Uint8Array): void } {
-  const nonce = crypto.randomUUID();
-  const socket = new WebSocket(`${options.path}?nonce=${nonce}`);
-  socket.binaryType = "arraybuffer";
-  options.announce(nonce);
-
   let waiting: Uint8Array[] = [];
+  let socket: WebSocket;
+
+  const connect = () => {
+    const nonce = crypto.randomUUID();
+    let wasOpen = false;
+    socket = new WebSocket(`${options.path}?nonce=${nonce}`);
+    socket.binaryType = "arraybuffer";
+    options.announce(nonce);
+    socket.addEventListener("open", () => {
+      wasOpen = true;
+      for (const packet of waiting) write(packet);
+      waiting = [];
+    });
+    socket.addEventListener("message", ({ data }: MessageEvent<ArrayBuffer>) =>
+      options.onPacket(new Uint8Array(data)),
+    );
+    socket.addEventListener("close", () => {
+      // A page that has missed messages of the host starts anew. A busy machine may also have kept
+      // the host from answering in time.
+      if (wasOpen) location.reload();
+      else connect();
+    });
+  };
   const write = (packet: Uint8Array) => socket.send(packet as Uint8Array<ArrayBuffer>);
-  socket.addEventListener("open", () => {
-    waiting.forEach(write);
-    waiting = [];
-  });
-  socket.addEventListener("message", ({ data }: MessageEvent<ArrayBuffer>) =>
-    options.onPacket(new Uint8Array(data)),
-  );
+
+  connect();
   return {
     send(packet) {
-      if (socket.readyState === WebSocket.CONNECTING) waiting.push(packet);
-      else write(packet);
+      if (socket.readyState === WebSocket.OPEN) write(packet);
+      else waiting.push(packet);
     },
   };
 }

@@ -1,4 +1,6 @@
+import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { readdirSync, readFileSync } from "node:fs";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -204,3 +206,30 @@ test("the windows come back when the browser is killed", async () => {
   expect(await studio.inPage("return document.title")).toBe("Page");
   expect(shell.windows()).toEqual([window]);
 });
+
+test("a killed host leaves no browser behind", async () => {
+  const { exit: _, ...options } = { ...studio.options, userData: `${studio.options.userData}-2` };
+  const script = `
+    const { startShell } = await import(${JSON.stringify(import.meta.resolve("../shell.ts"))});
+    const shell = await startShell(${JSON.stringify(options)});
+    const window = await shell.createWindow({ width: 900, height: 600, minWidth: 1, minHeight: 1 });
+    await window.page.load();
+    console.log("ready")`;
+  const host = spawn(process.execPath, ["--input-type=module", "--eval", script], {
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  await once(host.stdout, "data");
+  expect(processesOf(options.userData)).not.toEqual([]);
+  host.kill("SIGKILL");
+  await eventually(() => expect(processesOf(options.userData)).toEqual([]));
+});
+
+function processesOf(userData: string): string[] {
+  return readdirSync("/proc").filter((pid) => {
+    try {
+      return readFileSync(`/proc/${pid}/cmdline`, "utf8").includes(`${userData}/browser`);
+    } catch {
+      return false;
+    }
+  });
+}

@@ -1,0 +1,66 @@
+import { once } from "node:events";
+import { createServer, get, type IncomingMessage } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { WebSocket, WebSocketServer } from "ws";
+import { pageOrigin } from "./access.ts";
+import { PageServer } from "./page-server.ts";
+
+// Stands for the server that builds the page anew while it is being developed.
+const requests: IncomingMessage[] = [];
+const development = createServer((request, response) => {
+  requests.push(request);
+  response.end(`page for ${request.url}`);
+});
+new WebSocketServer({ server: development }).on("connection", (socket, request) => {
+  socket.send(`${socket.protocol} ${request.url}`);
+});
+let server: PageServer;
+let port: number;
+
+beforeAll(async () => {
+  development.listen(0, "127.0.0.1");
+  await once(development, "listening");
+  const { port: developmentPort } = development.address() as AddressInfo;
+  server = new PageServer({
+    pageDir: "unused",
+    entry: "unused",
+    pageServer: new URL(`http://127.0.0.1:${developmentPort}`),
+    onBridge() {},
+  });
+  port = await server.listen();
+});
+
+afterAll(() => {
+  server.close();
+  development.close();
+  development.closeAllConnections();
+});
+
+const headers = () => ({
+  host: new URL(pageOrigin).host,
+  origin: pageOrigin,
+  cookie: `${server.access.cookie.name}=${server.access.cookie.value}`,
+});
+
+test("in development the page and its reloads come from the development server", async () => {
+  const socket = new WebSocket(`ws://127.0.0.1:${port}/?token=1`, "hot-reload", {
+    headers: headers(),
+  });
+  const [message] = (await once(socket, "message")) as [Buffer];
+  expect(message.toString()).toBe("hot-reload /?token=1");
+  socket.close();
+
+  const request = get({ host: "127.0.0.1", port, path: "/chat?id=1", headers: headers() });
+  const [response] = (await once(request, "response")) as [IncomingMessage];
+  expect(String(await response.toArray())).toBe("page for /chat?id=1");
+  expect(requests[0]?.headers.cookie).toBeUndefined();
+});
+
+test("another site cannot open the page's sockets", async () => {
+  const socket = new WebSocket(`ws://127.0.0.1:${port}/`, {
+    headers: { ...headers(), origin: "http://localhost:3000" },
+  });
+  const [error] = (await once(socket, "error")) as [Error];
+  expect(error.message).toContain("403");
+});
