@@ -14,9 +14,12 @@ import { render } from "vitest-browser-react";
 /** Draws a view as every page of a window has it around; `Page` is what the address shows. */
 export async function renderInWindow(
   View: FunctionComponent,
-  { path = "/", Page }: { path?: string; Page?: FunctionComponent } = {},
+  {
+    path = "/",
+    Page,
+    store = createStore(),
+  }: { path?: string; Page?: FunctionComponent; store?: ReturnType<typeof createStore> } = {},
 ) {
-  const store = createStore();
   const queryClient = new QueryClient({ defaultOptions: { queries: { retry: false } } });
   const rootRoute = createRootRoute({
     component: () => (

@@ -28,6 +28,9 @@ export interface ClosedChatTab {
 /** The tabs that can be reopened, the one closed last first. */
 export const recentlyClosedTabsAtom = atom<readonly ClosedChatTab[]>([]);
 
+/** Chats whose answer ended while another chat was selected. */
+export const chatsWithNewsAtom = atom<ReadonlySet<number>>(new Set<number>());
+
 /** This window's stored tabs. Writing the cell stores them. */
 export const chatTabSessionAtom = atomWithStorage(
   "chat-tab-session",
@@ -39,6 +42,14 @@ export const chatTabSessionAtom = atomWithStorage(
 export const groupTabsByAppAtom = atomWithStorage("group-tabs-by-app", false, undefined, {
   getOnInit: true,
 });
+
+/** All that decides which tabs the window shows, and where. */
+export const chatTabOrderAtom = atom((get) => ({
+  order: get(openChatTabsAtom),
+  openIds: get(openChatTabIdSetAtom),
+  closedIds: get(closedChatTabsAtom),
+  isGrouped: get(groupTabsByAppAtom),
+}));
 
 /** For the moment when the page has learned its window session. */
 export const reloadChatTabSessionAtom = atom(null, (_get, set) => {
@@ -95,6 +106,14 @@ export const setOpenChatTabsAtom = atom(null, (_get, set, order: readonly number
 
 export const markChatTabOpenAtom = atom(null, (get, set, chatId: number) => {
   set(openChatTabIdSetAtom, withMember(get(openChatTabIdSetAtom), chatId));
+});
+
+/** Puts the tabs that have no place yet behind the others, while there is room for them. */
+export const placeNewChatTabsAtom = atom(null, (get, set) => {
+  const order = get(openChatTabsAtom);
+  const added = [...get(openChatTabIdSetAtom)].filter((chatId) => !order.includes(chatId));
+  if (added.length > 0 && order.length < mostChatTabs)
+    set(setOpenChatTabsAtom, [...order, ...added]);
 });
 
 /** Gives a chat a tab in front; a tab that it has already keeps its place. */

@@ -1,0 +1,34 @@
+import { useAtomValue } from "jotai";
+import { useCallback, useSyncExternalStore } from "react";
+import { Dot } from "#ui/kit/dot.tsx";
+import { Spinner } from "#ui/kit/spinner.tsx";
+import { chatsWithNewsAtom } from "../state/chat-tabs.ts";
+import { useTranslator } from "../translations/translator.ts";
+import type { ChatStreams } from "./services.ts";
+
+interface ChatTabActivityIndicatorProps {
+  chatId: number;
+  chatStreams: ChatStreams | undefined;
+}
+
+/** Turns while the chat is being answered, and marks an answer that the user has not seen. */
+export function ChatTabActivityIndicator({ chatId, chatStreams }: ChatTabActivityIndicatorProps) {
+  const { t } = useTranslator("chat");
+  const hasNews = useAtomValue(chatsWithNewsAtom).has(chatId);
+  const subscribe = useCallback(
+    (listener: () => void) => chatStreams?.subscribeKey(chatId, listener) ?? (() => {}),
+    [chatStreams, chatId],
+  );
+  const isBusy = useSyncExternalStore(subscribe, () => chatStreams?.isActive(chatId) ?? false);
+
+  if (isBusy)
+    return (
+      <Spinner
+        role="img"
+        aria-hidden={false}
+        aria-label={t("chatInProgress")}
+        className="text-accent"
+      />
+    );
+  return hasNews ? <Dot variant="accent" label={t("newActivity")} /> : null;
+}

@@ -1,0 +1,56 @@
+import type { ComponentProps } from "react";
+import type { ChatListItem } from "#bridge/contracts/chat.ts";
+import { Avatar } from "#ui/kit/avatar.tsx";
+import { StripTab } from "#ui/kit/strip-tab.tsx";
+import { Tooltip } from "#ui/kit/tooltip.tsx";
+import { initialsOf } from "../avatar.ts";
+import { useTranslator } from "../translations/translator.ts";
+import { ChatTabActivityIndicator } from "./activity-indicator.tsx";
+import { truncateTabTitle } from "./order.ts";
+import type { ChatTabs } from "./services.ts";
+
+interface ChatTabProps extends Omit<ComponentProps<typeof StripTab>, "onSelect" | "onClose"> {
+  chat: ChatListItem;
+  appName: string;
+  tabs: ChatTabs;
+}
+
+/** One tab. A press selects it at once, without waiting for the button to come up again. */
+export function ChatTab({ chat, appName, tabs, ...props }: ChatTabProps) {
+  const { t } = useTranslator("chat");
+  const { window, actions } = tabs;
+  const title = chat.title?.trim() || t("newChat");
+  return (
+    <Tooltip
+      text={
+        <span>
+          <b className="font-semibold">{appName}</b>
+          <br />
+          {truncateTabTitle(title)}
+        </span>
+      }
+    >
+      <StripTab
+        {...props}
+        icon={<Avatar initials={initialsOf(appName)} />}
+        trailing={<ChatTabActivityIndicator chatId={chat.id} chatStreams={window.chatStreams} />}
+        closeLabel={t("closeChatTab", { title })}
+        onSelect={() => actions.activate(chat)}
+        onClose={() => actions.close(chat.id)}
+        onPointerDown={(event) => {
+          const isOnClose = (event.target as Element).closest("[aria-current]") === null;
+          if (event.button === 0 && !isOnClose) actions.activate(chat);
+        }}
+        onAuxClick={(event) => {
+          if (event.button === 1) actions.close(chat.id);
+        }}
+      >
+        {/* The app's name gives way where there is no room for both. */}
+        <span className="flex h-chip flex-row-reverse flex-wrap justify-end gap-x-1.5 overflow-hidden">
+          <span className="max-w-full truncate">{title}</span>{" "}
+          <span className="max-w-full truncate font-normal text-3">{appName}</span>
+        </span>
+      </StripTab>
+    </Tooltip>
+  );
+}

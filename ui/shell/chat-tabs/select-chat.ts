@@ -1,0 +1,46 @@
+import { type RegisteredRouter, useRouter } from "@tanstack/react-router";
+import { useStore } from "jotai";
+import { useCallback } from "react";
+import { focusChatTabAtom, markChatTabOpenAtom } from "../state/chat-tabs.ts";
+import { chatInputValueAtom, pendingScrollToBottomAtom } from "../state/chats.ts";
+import { withMember } from "../state/collections.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "../state/selection.ts";
+import type { WindowStateStore } from "../state/store.ts";
+
+export interface ChatToSelect {
+  chatId: number;
+  appId: number;
+  /** Otherwise the chat's tab comes to the front. */
+  preserveTabOrder?: boolean;
+  /** Replaces the chat's draft, also when it is empty. */
+  prefillInput?: string;
+  scrollToBottom?: boolean;
+}
+
+/** Opens a chat in this window. */
+export function selectChat(
+  { store, router }: { store: WindowStateStore; router: RegisteredRouter },
+  { chatId, appId, preserveTabOrder, prefillInput, scrollToBottom }: ChatToSelect,
+): void {
+  if (scrollToBottom) store.set(pendingScrollToBottomAtom, (chats) => withMember(chats, chatId));
+  store.set(selectedChatIdAtom, chatId);
+  store.set(selectedAppIdAtom, appId);
+  store.set(markChatTabOpenAtom, chatId);
+  if (!preserveTabOrder) store.set(focusChatTabAtom, chatId);
+  router.navigate({ to: "/chat", search: { id: chatId, appId } }).then(
+    () => {
+      if (prefillInput !== undefined) store.set(chatInputValueAtom, prefillInput);
+    },
+    () => {},
+  );
+}
+
+export function useSelectChat(): { selectChat: (chat: ChatToSelect) => void } {
+  const store = useStore();
+  const router = useRouter();
+  const select = useCallback(
+    (chat: ChatToSelect) => selectChat({ store, router }, chat),
+    [store, router],
+  );
+  return { selectChat: select };
+}

@@ -1,0 +1,220 @@
+import { createStore, useAtomValue } from "jotai";
+import { beforeEach, describe, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { chatContracts, type ChatListItem } from "#bridge/contracts/chat.ts";
+import { miscContracts } from "#bridge/contracts/misc.ts";
+import { settingsContracts } from "#bridge/contracts/settings.ts";
+import { windowInfrastructureContracts } from "#bridge/contracts/window-infrastructure.ts";
+import { defaultUserSettings } from "#bridge/shared/settings-record.ts";
+import "#ui/styles/base.css";
+import { TestHost } from "../infrastructure/test-host.ts";
+import { renderInWindow } from "../infrastructure/test-window.tsx";
+import { chatTabSessionAtom, groupTabsByAppAtom } from "../state/chat-tabs.ts";
+import { previewModeAtom, selectedCodeFileAtom, selectedComponentsAtom } from "../state/panels.ts";
+import { selectedChatIdAtom } from "../state/selection.ts";
+import type { ChatTabServices } from "./services.ts";
+import { ChatTabStrip } from "./strip.tsx";
+
+const titles = ["Tides", "Bookings", "Night bus", "Photos", "First version"];
+const chats: ChatListItem[] = titles.map((title, index) => ({
+  id: index + 1,
+  appId: title === "Bookings" ? 2 : 1,
+  title,
+  createdAt: new Date(),
+  chatMode: null,
+  isFavorite: false,
+  totalTokens: 0,
+}));
+
+const host = new TestHost();
+host.answer(chatContracts.getChats, () => chats);
+host.answer(settingsContracts.getUserSettings, () => defaultUserSettings(""));
+host.answer(miscContracts.getEnvVars, () => ({}));
+host.answer(appContracts.listApps, () => ({ apps: [] }));
+
+interface Start {
+  openChatIds?: number[];
+  selectedChatId?: number | null;
+  width?: number;
+  services?: ChatTabServices;
+}
+
+/** A window with these tabs from its last run. */
+async function openWindow({
+  openChatIds = [1, 2, 3],
+  selectedChatId = 1,
+  width = 800,
+  services,
+}: Start = {}) {
+  const store = createStore();
+  store.set(chatTabSessionAtom, { openChatIds, selectedChatId, closedChatIds: [], updatedAt: 1 });
+  const { screen, router } = await renderInWindow(
+    function Bar() {
+      const selected = useAtomValue(selectedChatIdAtom);
+      return (
+        <header className="flex h-bar" style={{ width }}>
+          <ChatTabStrip selectedChatId={selected} services={services} />
+        </header>
+      );
+    },
+    {
+      store,
+      Page: () => (
+        <div data-testid="messages-list" style={{ height: 100, overflow: "auto" }}>
+          <div style={{ height: 1000 }} />
+        </div>
+      ),
+    },
+  );
+  const tabs = () =>
+    [...document.querySelectorAll("[aria-current]")].map(
+      (tab) => titles.find((title) => tab.textContent.includes(title)) ?? "",
+    );
+  await vi.waitFor(() => expect(tabs().length).toBeGreaterThan(0));
+  return {
+    screen,
+    store,
+    router,
+    tabs,
+    /** The part of a tab that selects it. */
+    tab: (title: string) => screen.getByRole("button", { name: new RegExp(`^${title}`) }),
+    address: () => router.state.location.href,
+    selected: () => titles[(store.get(selectedChatIdAtom) ?? 0) - 1],
+  };
+}
+
+beforeEach(async () => {
+  await page.viewport(1000, 400);
+  localStorage.clear();
+  host.requests.length = 0;
+});
+
+test("a window comes back with its tabs and its chat, and stores what changes", async () => {
+  const { address, selected, tabs, tab, store } = await openWindow({ openChatIds: [3, 1] });
+  expect([tabs(), selected()]).toEqual([["Night bus", "Tides"], "Tides"]);
+  await vi.waitFor(() => expect(address()).toBe("/chat?id=1&appId=1"));
+  await tab("Night bus").click();
+  await expect.element(tab("Night bus")).toHaveAttribute("aria-current", "page");
+  expect(store.get(chatTabSessionAtom)).toMatchObject({ openChatIds: [3, 1], selectedChatId: 3 });
+  const { setChatTabOwnership } = windowInfrastructureContracts;
+  await vi.waitFor(() =>
+    expect(host.take(setChatTabOwnership).at(-1)).toMatchObject([{ chatId: 3 }, { chatId: 1 }]),
+  );
+});
+
+test("the keyboard reaches every tab and its close button", async () => {
+  const { selected, tabs, address } = await openWindow();
+  await userEvent.keyboard("{Tab}{Tab}{Tab}{Enter}");
+  expect(selected()).toBe("Bookings");
+  await userEvent.keyboard("{Tab}{Enter}");
+  expect([tabs(), selected()]).toEqual([["Tides", "Night bus"], "Night bus"]);
+  await userEvent.keyboard("{Shift>}{F10}{/Shift}");
+  expect(address()).toBe("/chat?id=3&appId=1");
+});
+
+test("each chat looks as it was left", async () => {
+  const { store, tab, tabs, address } = await openWindow();
+  await vi.waitFor(() => expect(address()).toBe("/chat?id=1&appId=1"));
+  const list = () => document.querySelector('[data-testid="messages-list"]');
+  const settle = () => new Promise((resolve) => setTimeout(resolve, 150));
+  await settle();
+  const component = { id: "a", name: "A", relativePath: "a.tsx", lineNumber: 1, columnNumber: 1 };
+  const view = () => [
+    list()?.scrollTop,
+    store.get(previewModeAtom),
+    store.get(selectedCodeFileAtom),
+    store.get(selectedComponentsAtom),
+  ];
+  list()?.scrollTo({ top: 420 });
+  store.set(previewModeAtom, "code");
+  store.set(selectedCodeFileAtom, { path: "src/app.ts" });
+  store.set(selectedComponentsAtom, [component]);
+  const left = view();
+  await tab("Bookings").click();
+  await settle();
+  expect(view()).toEqual([0, "preview", null, []]);
+  await tab("Tides").click();
+  await settle();
+  expect(view()).toEqual(left);
+  expect(tabs()).toHaveLength(3);
+});
+
+describe("a narrow window", () => {
+  test("keeps the tabs without room in a menu, from which they come to the front", async () => {
+    const { screen, selected, tabs } = await openWindow({
+      openChatIds: [1, 2, 3, 4, 5],
+      width: 500,
+    });
+    await expect.element(screen.getByRole("button", { name: "More tabs (3)" })).toBeVisible();
+    expect(tabs()).toEqual(["Tides", "Bookings"]);
+    await screen.getByRole("button", { name: "More tabs (3)" }).click();
+    await screen.getByRole("menuitem", { name: /Photos/ }).click();
+    expect([tabs(), selected()]).toEqual([["Photos", "Tides"], "Photos"]);
+  });
+
+  test("shows the tab of whatever is selected", async () => {
+    const { store, tabs } = await openWindow({ openChatIds: [1, 2, 3, 4], width: 500 });
+    store.set(selectedChatIdAtom, 4);
+    await vi.waitFor(() => expect(tabs()).toEqual(["Photos", "Tides"]));
+  });
+});
+
+test("the only tab closes to an empty window", async () => {
+  const { screen, selected, address } = await openWindow({ openChatIds: [1] });
+  await screen.getByRole("button", { name: "Close Tides" }).click();
+  expect(selected()).toBeUndefined();
+  await vi.waitFor(() => expect(address()).toBe("/"));
+});
+
+test("dragging changes the order, and ends the grouping by app", async () => {
+  const { store, tab, tabs } = await openWindow({ openChatIds: [1, 2, 3] });
+  store.set(groupTabsByAppAtom, true);
+  await vi.waitFor(() => expect(tabs()).toEqual(["Tides", "Night bus", "Bookings"]));
+  await tab("Bookings").dropTo(tab("Tides"));
+  await vi.waitFor(() => expect(tabs()).toEqual(["Bookings", "Tides", "Night bus"]));
+  expect(store.get(groupTabsByAppAtom)).toBe(false);
+});
+
+test("a tab tells of a running answer, and of one that ended unseen", async () => {
+  const running = new Set([2]);
+  const listeners = new Set<() => void>();
+  let finish: (turn: { chatId: number }) => void = () => {};
+  const { screen, tab } = await openWindow({
+    services: {
+      chatStreams: {
+        isActive: (chatId) => running.has(chatId),
+        subscribeKey: (_chatId, listener) => {
+          listeners.add(listener);
+          return () => listeners.delete(listener);
+        },
+        subscribeStreamFinished: (listener) => {
+          finish = listener;
+          return () => {};
+        },
+      },
+    },
+  });
+  await expect.element(screen.getByLabelText("Answer in progress")).toBeVisible();
+  running.clear();
+  for (const listener of listeners) listener();
+  finish({ chatId: 1 });
+  finish({ chatId: 2 });
+  await expect.element(screen.getByLabelText("Answer in progress")).not.toBeInTheDocument();
+  expect(screen.getByLabelText("New activity").elements()).toHaveLength(1);
+  await tab("Bookings").click();
+  await expect.element(screen.getByLabelText("New activity")).not.toBeInTheDocument();
+});
+
+test("the menu of a tab closes others and brings them back", async () => {
+  const { screen, tab, tabs } = await openWindow();
+  await tab("Bookings").click({ button: "right" });
+  await screen.getByRole("menuitem", { name: "Close tabs to the right" }).click();
+  expect(tabs()).toEqual(["Tides", "Bookings"]);
+  await tab("Bookings").click({ button: "right" });
+  await screen.getByRole("menuitem", { name: "Close other tabs" }).click();
+  expect(tabs()).toEqual(["Bookings"]);
+  await tab("Bookings").click({ button: "right" });
+  await screen.getByRole("menuitem", { name: /^Reopen Tides/ }).click();
+  expect(tabs()).toEqual(["Tides", "Bookings"]);
+});

@@ -1,0 +1,128 @@
+import { useQuery } from "@tanstack/react-query";
+import { useAtomValue } from "jotai";
+import { type DragEvent, useCallback, useLayoutEffect, useState } from "react";
+import type { ChatListItem } from "#bridge/contracts/chat.ts";
+import { ContextMenu } from "#ui/kit/context-menu.tsx";
+import { TooltipProvider } from "#ui/kit/tooltip.tsx";
+import { useApps } from "../services/use-apps.ts";
+import { useSettings } from "../services/use-settings.ts";
+import { chatTabOrderAtom } from "../state/chat-tabs.ts";
+import { showError } from "../toasts/toasts.tsx";
+import { useTranslator } from "../translations/translator.ts";
+import { ChatTab } from "./chat-tab.tsx";
+import { tabOrder, visibleTabCount } from "./order.ts";
+import { OverflowMenu } from "./overflow-menu.tsx";
+import type { ChatTabServices } from "./services.ts";
+import { allChatsQuery } from "./session.ts";
+import { currentWindowSessionId } from "./session-storage.ts";
+import { ChatTabMenu } from "./tab-menu.tsx";
+import { chatTabTransferType, readTransferData } from "./transfer-data.ts";
+import { adoptTransferredChatTab } from "./transfer-destination.ts";
+import { offerChatTab } from "./transfer-source.ts";
+import { useChatTabs } from "./use-chat-tabs.ts";
+
+interface ChatTabStripProps {
+  selectedChatId: number | null;
+  /** Those of the first drawing count. */
+  services?: ChatTabServices;
+}
+
+const tooltipDelayMs = 500;
+const noChats: readonly ChatListItem[] = [];
+const noServices: ChatTabServices = {};
+
+/** The chats that are open in this window. It takes all the room that its row has left. */
+export function ChatTabStrip({ selectedChatId, services = noServices }: ChatTabStripProps) {
+  const { t } = useTranslator("chat");
+  const isMultiWindow = useSettings().settings?.enableMultiWindow === true;
+  const { apps } = useApps();
+  const { data: chats = noChats } = useQuery(allChatsQuery);
+  const cells = useAtomValue(chatTabOrderAtom);
+  const tabs = useChatTabs(services);
+  const { actions } = tabs;
+  const [draggedId, setDraggedId] = useState<number | null>(null);
+  const [width, measure] = useWidth();
+
+  const shown = tabOrder(chats, cells);
+  const visibleCount = visibleTabCount(width, shown.length);
+  const isSelectedHidden =
+    width > 0 &&
+    chats.some(({ id }) => id === selectedChatId) &&
+    (cells.closedIds.has(selectedChatId ?? 0) ||
+      shown.findIndex(({ id }) => id === selectedChatId) >= visibleCount);
+  useLayoutEffect(() => {
+    if (selectedChatId !== null && isSelectedHidden) actions.reveal(selectedChatId);
+  }, [selectedChatId, isSelectedHidden, actions]);
+
+  const appNameOf = (appId: number) => apps.find(({ id }) => id === appId)?.name ?? `App ${appId}`;
+
+  const startDrag = (event: DragEvent, chat: ChatListItem) => {
+    const { dataTransfer: drag } = event;
+    drag.effectAllowed = "move";
+    drag.setData("text/plain", String(chat.id));
+    setDraggedId(chat.id);
+    if (!isMultiWindow) return;
+    if (chat.id === selectedChatId && services.hasPendingAttachments?.())
+      showError(t("moveTabAttachmentsBlocked"));
+    else if (!offerChatTab(tabs, chat, drag)) event.preventDefault();
+  };
+
+  const takesTransfers = (drag: DataTransfer) =>
+    tabs.session.isReady && isMultiWindow && drag.types.includes(chatTabTransferType);
+  const drop = (event: DragEvent) => {
+    if (!takesTransfers(event.dataTransfer)) return;
+    event.preventDefault();
+    const transfer = readTransferData(event.dataTransfer);
+    if (transfer && transfer.sourceWindowSessionId !== currentWindowSessionId())
+      void adoptTransferredChatTab(tabs, transfer.transferId);
+  };
+
+  return (
+    <TooltipProvider delay={tooltipDelayMs}>
+      <div
+        ref={measure}
+        className="flex h-full min-w-0 flex-1 items-end gap-1 [app-region:no-drag]"
+        onDragOver={(event) => {
+          if (takesTransfers(event.dataTransfer)) event.preventDefault();
+        }}
+        onDrop={drop}
+      >
+        {shown.slice(0, visibleCount).map((chat) => (
+          <ContextMenu key={chat.id} menu={<ChatTabMenu chat={chat} tabs={tabs} />}>
+            <ChatTab
+              chat={chat}
+              appName={appNameOf(chat.appId)}
+              tabs={tabs}
+              active={chat.id === selectedChatId}
+              className={chat.id === draggedId ? "opacity-50" : undefined}
+              draggable
+              onDragStart={(event) => startDrag(event, chat)}
+              onDragEnd={() => setDraggedId(null)}
+              onDragOver={(event) => {
+                if (draggedId !== null) event.preventDefault();
+              }}
+              onDrop={() => {
+                if (draggedId !== null) actions.reorder(draggedId, chat.id, visibleCount);
+              }}
+            />
+          </ContextMenu>
+        ))}
+        {shown.length > visibleCount && (
+          <OverflowMenu chats={shown.slice(visibleCount)} appNameOf={appNameOf} tabs={tabs} />
+        )}
+      </div>
+    </TooltipProvider>
+  );
+}
+
+/** The width of an element as its content sees it; 0 until it was measured. */
+function useWidth() {
+  const [width, setWidth] = useState(0);
+  const measure = useCallback((element: Element | null) => {
+    if (!element) return undefined;
+    const observer = new ResizeObserver(() => setWidth(element.clientWidth));
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, []);
+  return [width, measure] as const;
+}
