@@ -27,6 +27,8 @@ function install(program: keyof typeof programs, exitCode = 0): void {
 
 const calls = () =>
   existsSync(join(folder, "log")) ? readFileSync(join(folder, "log"), "utf8").split("\n") : [];
+// Programs start slowly on a busy machine.
+const patience = { timeout: 4_000 };
 const endSpeech = () => writeFileSync(join(folder, "spoken"), "");
 
 test.each<[NodeJS.Platform, (keyof typeof programs)[], string | undefined, string[] | null]>([
@@ -46,10 +48,10 @@ test("a new text takes the place of the one being spoken, and stopping is no fai
   install("spdSay");
   const speech = new SystemSpeech("linux", programs);
   const first = speech.speakWithSystemEngine("- one");
-  await expect.poll(calls).toContain("--wait|--|- one|");
+  await expect.poll(calls, patience).toContain("--wait|--|- one|");
   const second = speech.speakWithSystemEngine("two");
   await first;
-  await expect.poll(calls).toContain("--wait|--|two|");
+  await expect.poll(calls, patience).toContain("--wait|--|two|");
   speech.stopSpeaking();
   await second;
   const last = speech.speakWithSystemEngine("three");

@@ -1,11 +1,12 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { createSpellChecker } from "./spelling.ts";
 
-test("corrects misspelled words and leaves right ones alone", async () => {
+test("corrects misspelled words and leaves right ones alone", { timeout: 30_000 }, async () => {
   const suggest = createSpellChecker();
-  // The first question may come back without an answer while the dictionary loads.
-  await vi.waitFor(async () => expect(await suggest("langauge")).toEqual(["language"]), 10_000);
-  expect(await suggest("accomodation")).toContain("accommodation");
+  // A question that takes too long comes back without an answer, as while the dictionary loads.
+  const suggestions = (word: string) => expect.poll(() => suggest(word), { timeout: 10_000 });
+  await suggestions("langauge").toEqual(["language"]);
+  await suggestions("accomodation").toContain("accommodation");
   expect(await suggest("language")).toBeNull();
   expect(await suggest("don't")).toBeNull();
 });
