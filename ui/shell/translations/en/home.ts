@@ -69,7 +69,7 @@ export const home = {
 
   forceCloseDetected: "Morvint Studio did not close properly",
   forceCloseDescription:
-    "The last session ended unexpectedly. If this happens again, you can upload the chat that was open, so that we can find the cause.",
+    "The last session ended unexpectedly. If this keeps happening, please report it.",
   lastKnownState: "Last known state:",
   noDiagnosticData: "No diagnostic data was recorded.",
   processMetrics: "Morvint Studio",

@@ -66,7 +66,7 @@ export const home: Translation<typeof english> = {
   createApp: "Crear aplicación",
   forceCloseDetected: "Morvint Studio no se cerró correctamente",
   forceCloseDescription:
-    "La última sesión terminó de forma inesperada. Si vuelve a ocurrir, puedes subir el chat que estaba abierto para que encontremos la causa.",
+    "La última sesión terminó de forma inesperada. Si sigue ocurriendo, infórmanos del problema.",
   lastKnownState: "Último estado conocido:",
   noDiagnosticData: "No se registraron datos de diagnóstico.",
   processMetrics: "Morvint Studio",

@@ -63,7 +63,7 @@ export const home: Translation<typeof english> = {
   createApp: "Criar app",
   forceCloseDetected: "O Morvint Studio não foi fechado corretamente",
   forceCloseDescription:
-    "A última sessão terminou de forma inesperada. Se isso acontecer de novo, você pode enviar o chat que estava aberto para que possamos encontrar a causa.",
+    "A última sessão terminou de forma inesperada. Se isso continuar acontecendo, relate o problema.",
   lastKnownState: "Último estado conhecido:",
   noDiagnosticData: "Nenhum dado de diagnóstico foi registrado.",
   processMetrics: "Morvint Studio",

@@ -61,8 +61,7 @@ export const home: Translation<typeof english> = {
   renameFolderDescription: "文件夹将重命名为 {{folderName}}。",
   createApp: "创建应用",
   forceCloseDetected: "Morvint Studio 上次未正常关闭",
-  forceCloseDescription:
-    "上次会话意外结束。如果再次发生，你可以上传当时打开的聊天，帮助我们找到原因。",
+  forceCloseDescription: "上次会话意外结束。如果反复发生，请向我们报告。",
   lastKnownState: "最后已知状态：",
   noDiagnosticData: "没有记录诊断数据。",
   processMetrics: "Morvint Studio",

@@ -1,0 +1,53 @@
+import { BookOpen, Bug, MessageCircleQuestionMark } from "lucide-react";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Button } from "#ui/kit/button.tsx";
+import { Card } from "#ui/kit/card.tsx";
+import { buildSettings } from "../build-settings.ts";
+import { helpServices } from "./help-services.ts";
+
+interface HelpOptionsProps {
+  /** The help bot answers through the model gateway. */
+  hasGatewayKey: boolean;
+  isPreparingReport: boolean;
+  onOpenHelpBot: () => void;
+  onReportBug: () => void;
+}
+
+export function HelpOptions(props: HelpOptionsProps) {
+  const { documentation } = helpServices;
+  return (
+    <div className="flex flex-col gap-4">
+      {props.hasGatewayKey ? (
+        <Button variant="ink" size="lg" onClick={props.onOpenHelpBot}>
+          <MessageCircleQuestionMark />
+          Chat with VelkrinStudio help bot
+        </Button>
+      ) : (
+        documentation && (
+          <Button size="lg" onClick={() => void ipcClient.system.openExternalUrl(documentation)}>
+            <BookOpen />
+            Open Docs
+          </Button>
+        )
+      )}
+      {buildSettings.newIssueUrl && (
+        <>
+          <div className="flex items-center gap-3 text-small text-3 before:flex-1 before:border-t after:flex-1 after:border-t">
+            Report an issue
+          </div>
+          <Card className="flex flex-col items-start gap-2 px-4 py-3">
+            <h3 className="font-semibold">Report a Bug</h3>
+            <p className="text-small text-2">
+              Includes error logs and system info to help troubleshoot issues with Morvint Studio
+              (UI bugs, crashes, setup problems, etc.).
+            </p>
+            <Button busy={props.isPreparingReport} onClick={props.onReportBug}>
+              {!props.isPreparingReport && <Bug />}
+              {props.isPreparingReport ? "Preparing Report..." : "Report a Bug"}
+            </Button>
+          </Card>
+        </>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,89 @@
+import { type QueryClient, useQueryClient } from "@tanstack/react-query";
+import { useStore } from "jotai";
+import { useState } from "react";
+import type { ResolvedModelSelection, UserSettings } from "#bridge/shared/settings-record.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { buildSettings } from "../../build-settings.ts";
+import { queryKeys } from "../../query-keys.ts";
+import { useSettings } from "../../services/use-settings.ts";
+import { selectedChatIdAtom } from "../../state/selection.ts";
+import { modelSelectionKey, withResolvedEffortLevel } from "./model-effort.ts";
+import { bugReport, type Issue, type ReportFacts, sessionReport } from "./reports.ts";
+
+/** Opens issue forms that are filled in as far as the system can. */
+export function useReports() {
+  const queryClient = useQueryClient();
+  const store = useStore();
+  const { settings } = useSettings();
+  const [isPreparing, setPreparing] = useState(false);
+
+  const gatherFacts = async (): Promise<ReportFacts> => {
+    const [info, model] = await Promise.all([
+      ipcClient.system.getSystemDebugInfo(),
+      findModel(queryClient, settings, store.get(selectedChatIdAtom)),
+    ]);
+    return { info, settings, model };
+  };
+
+  const prepareBugReport = async () => {
+    setPreparing(true);
+    try {
+      await openIssueForm(bugReport(await gatherFacts()));
+    } catch (error) {
+      console.error("Failed to prepare bug report:", error);
+      await ipcClient.system.openExternalUrl(buildSettings.newIssueUrl ?? "");
+    } finally {
+      setPreparing(false);
+    }
+  };
+
+  const openSessionReportIssue = async (sessionId: string) => {
+    const facts = await gatherFacts().catch((error: unknown) => {
+      console.error("Failed to prepare session report:", error);
+      return null;
+    });
+    await openIssueForm(sessionReport(sessionId, facts));
+  };
+
+  return { isPreparing, prepareBugReport, openSessionReportIssue };
+}
+
+async function openIssueForm({ title, labels, body }: Issue): Promise<void> {
+  const fields = new URLSearchParams({ title, labels: labels.join(","), body });
+  await ipcClient.system.openExternalUrl(`${buildSettings.newIssueUrl}?${fields}`);
+}
+
+/** The model of the chat on screen, else the one that the user's next chat gets. */
+async function findModel(
+  queryClient: QueryClient,
+  settings: UserSettings | null,
+  chatId: number | null,
+): Promise<ResolvedModelSelection | null> {
+  // A report is worth sending without what can't be found out.
+  const ofChat =
+    chatId !== null &&
+    (await queryClient
+      .ensureQueryData({
+        queryKey: queryKeys.chats.detail({ chatId }),
+        queryFn: () => ipcClient.chat.getChat(chatId),
+      })
+      .catch(() => null));
+  if (ofChat && ofChat.modelSelection) return ofChat.modelSelection;
+  if (!settings) return null;
+
+  const model = settings.selectedModel;
+  const catalog = await queryClient
+    .ensureQueryData({
+      queryKey: queryKeys.languageModels.byProviders,
+      queryFn: () => ipcClient.languageModel.getModelsByProviders(),
+    })
+    .catch(() => null);
+  const models = catalog?.[model.provider] ?? [];
+  return withResolvedEffortLevel({
+    model,
+    catalogModel:
+      models.find(({ type, id }) => type === "custom" && id === model.customModelId) ??
+      models.find(({ apiName }) => apiName === model.name),
+    preferredEffortLevel: settings.modelEffortPreferences?.[modelSelectionKey(model)],
+  });
+}

@@ -1,0 +1,25 @@
+import { z } from "zod";
+import type { SessionDebugBundle } from "#bridge/contracts/debug-bundle.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { showError } from "../toasts/toasts.tsx";
+import { helpServices } from "./help-services.ts";
+
+const uploadSchema = z.object({ uploadUrl: z.string(), filename: z.string() });
+const contentType = "application/json";
+
+/** Hands the bundle to the maker's service; answers the id under which it is found there. */
+export async function uploadSessionBundle(bundle: SessionDebugBundle): Promise<string> {
+  const answer = await fetch(`${helpServices.logUpload}/generate-upload-url`, {
+    method: "POST",
+    headers: { "Content-Type": contentType },
+    body: JSON.stringify({ extension: "json", contentType }),
+  });
+  if (!answer.ok) {
+    const message = `Failed to get upload URL: ${answer.statusText}`;
+    showError(message);
+    throw new Error(message);
+  }
+  const { uploadUrl, filename } = uploadSchema.parse(await answer.json());
+  await ipcClient.system.uploadToSignedUrl({ url: uploadUrl, contentType, data: bundle });
+  return `v2:${filename.replace(".json", "")}`;
+}
