@@ -4,8 +4,10 @@ import { debugInfo } from "../test-records.ts";
 import { formatSettingsSummary, truncateReportSection } from "./report-sections.ts";
 import { bugReport, sessionReport } from "./reports.ts";
 
-const logs = `${"old".repeat(3000)}${"new".repeat(1000)}${"x".repeat(500)}`;
-const info = { ...debugInfo, logs };
+const info = {
+  ...debugInfo,
+  logs: `${"old".repeat(3000)}${"new".repeat(1000)}${"x".repeat(500)}`,
+};
 const settings = { ...defaultUserSettings("me"), autoApproveChanges: false };
 const model = { provider: "openai", name: "gpt-9", effortLevel: "high" };
 
