@@ -1,0 +1,107 @@
+import {
+  appendFileSync,
+  mkdirSync,
+  mkdtempSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import {
+  readFileLines,
+  readFileToOpen,
+  readFileWithinLimit,
+  truncationNotice,
+} from "./bounded-reader.ts";
+
+let root: string;
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), "reader-"));
+  mkdirSync(join(root, "app"));
+});
+afterEach(() => rmSync(root, { recursive: true }));
+
+const file = (name: string) => ({
+  rootPath: join(root, "app"),
+  filePath: join(root, "app", name),
+  displayPath: name,
+});
+function write(name: string, content: string | Buffer) {
+  writeFileSync(join(root, "app", name), content);
+  return file(name);
+}
+
+test("files up to 5 MiB are opened whole", async () => {
+  const limit = 5 * 1024 * 1024;
+  expect(await readFileToOpen(write("a.txt", "\ufeffé"))).toBe("\ufeffé");
+  expect(await readFileToOpen(write("a.txt", "x".repeat(limit)))).toHaveLength(limit);
+  await expect(readFileToOpen(write("a.txt", "x".repeat(limit + 1)))).rejects.toMatchObject({
+    message: "File is too large to open safely: a.txt (5242881 bytes; 5242880 byte limit)",
+    kind: "validation",
+  });
+});
+
+test("what is no text inside the app is refused", async () => {
+  writeFileSync(join(root, "secret"), "secret");
+  symlinkSync("../secret", join(root, "app", "link"));
+  write("nul", "a\0b");
+  write("latin", Buffer.from("é", "latin1"));
+  const refusals = [
+    ["missing", "not_found", "File does not exist: missing"],
+    [".", "validation", "Path is not a file: ."],
+    ["../secret", "precondition", "Cannot read files outside the app: ../secret"],
+    ["link", "precondition", "Cannot read files outside the app: link"],
+    ["nul", "validation", "Cannot read binary file as UTF-8 text: nul"],
+    ["latin", "validation", "Cannot read binary file as UTF-8 text: latin"],
+  ] as const;
+  for (const [name, kind, message] of refusals) {
+    await expect(readFileToOpen(file(name))).rejects.toMatchObject({ kind, message });
+    await expect(readFileLines(file(name))).rejects.toMatchObject({ kind, message });
+  }
+});
+
+test("a file that grows meanwhile is not shown by halves", async () => {
+  const growing = write("a.txt", "one");
+  const validateRealPath = () => appendFileSync(growing.filePath, " two");
+  await expect(
+    readFileWithinLimit({ ...growing, maxBytes: 100, validateRealPath }),
+  ).rejects.toMatchObject({
+    message: "File changed while it was being read: a.txt. Please try again.",
+    kind: "conflict",
+  });
+  const refuse = () => {
+    throw new Error("Not this one");
+  };
+  await expect(
+    readFileWithinLimit({ ...growing, maxBytes: 100, validateRealPath: refuse }),
+  ).rejects.toThrow("Not this one");
+});
+
+test.each([
+  [undefined, undefined, "a\r\nb\nc\n"],
+  [1, 1, "a\r"],
+  [2, 2, "b"],
+  [2, 3, "b\nc\n"],
+  [3, 3, "c\n"],
+  [4, undefined, ""],
+  [3, 2, ""],
+])("lines %s to %s", async (startLine, endLineInclusive, content) => {
+  const lines = write("lines", "a\r\nb\nc\n");
+  expect(await readFileLines({ ...lines, startLine, endLineInclusive })).toEqual({
+    content,
+    truncated: false,
+  });
+});
+
+test("a range is cut at its limit, between characters, however long the file", async () => {
+  const budget = 256 * 1024 - truncationNotice.length;
+  const long = write("long", `first\n${"é".repeat(200_000)}\nlast\0`);
+  const cut = await readFileLines({ ...long, startLine: 2 });
+  expect(cut).toEqual({ content: "é".repeat(Math.floor(budget / 2)), truncated: true });
+  expect(await readFileLines({ ...long, endLineInclusive: 1 })).toMatchObject({ content: "first" });
+  await expect(readFileLines({ ...long, startLine: 3 })).rejects.toThrow("Cannot read binary file");
+  const fitting = write("fitting", "x".repeat(budget));
+  expect(await readFileLines(fitting)).toMatchObject({ truncated: false });
+});

@@ -1,0 +1,192 @@
+import { type FileHandle, open, realpath, stat } from "node:fs/promises";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { isMissing, isWithin } from "./safe-paths.ts";
+
+const maxBytesToOpen = 5 * 1024 * 1024;
+const chunkSize = 64 * 1024;
+const probeSize = 8 * 1024;
+const lineFeed = 0x0a;
+
+/** To be put behind the content of a range that was cut. */
+export const truncationNotice =
+  "\n\n[Output truncated at 256 KiB. Read a smaller range with start_line_one_indexed and end_line_one_indexed_inclusive.]";
+const maxRangeBytes = 256 * 1024 - Buffer.byteLength(truncationNotice);
+
+export interface FileToRead {
+  rootPath: string;
+  filePath: string;
+  /** How messages name the file. */
+  displayPath: string;
+}
+
+interface CheckedFile extends FileToRead {
+  /** Throws to refuse a file, before anything of it is read. */
+  validateRealPath?(realPath: string, realRootPath: string): void | Promise<void>;
+}
+
+interface OpenedFile {
+  handle: FileHandle;
+  realPath: string;
+  realRootPath: string;
+  size: number;
+}
+
+/** Opens a file unless it really lies outside of its root. The caller closes the handle. */
+export async function openFileWithinRoot({
+  rootPath,
+  filePath,
+  displayPath,
+}: FileToRead): Promise<OpenedFile> {
+  const realRootPath = await realpath(rootPath);
+  const realPath = await realpath(filePath).catch((error: unknown) => {
+    if (!isMissing(error)) throw error;
+    throw new VelkrinStudioError(`File does not exist: ${displayPath}`, ErrorKind.NotFound);
+  });
+  if (!isWithin(realRootPath, realPath)) {
+    const message = `Cannot read files outside the app: ${displayPath}`;
+    throw new VelkrinStudioError(message, ErrorKind.Precondition);
+  }
+  // Before it is opened: opening a pipe would wait for somebody to write into it.
+  if (!(await stat(realPath)).isFile()) {
+    throw new VelkrinStudioError(`Path is not a file: ${displayPath}`, ErrorKind.Validation);
+  }
+  const handle = await open(realPath);
+  try {
+    return { handle, realPath, realRootPath, size: (await handle.stat()).size };
+  } catch (error) {
+    await handle.close();
+    throw error;
+  }
+}
+
+async function withOpenedFile<T>(
+  file: CheckedFile,
+  read: (opened: OpenedFile) => Promise<T>,
+): Promise<T> {
+  const opened = await openFileWithinRoot(file);
+  try {
+    await file.validateRealPath?.(opened.realPath, opened.realRootPath);
+    return await read(opened);
+  } finally {
+    await opened.handle.close();
+  }
+}
+
+export function readFileWithinLimit(file: CheckedFile & { maxBytes: number }): Promise<string> {
+  return readWhole(file, file.maxBytes, "read");
+}
+
+/** Reads a file that a person wants to see. */
+export function readFileToOpen(file: FileToRead): Promise<string> {
+  return readWhole(file, maxBytesToOpen, "open");
+}
+
+function readWhole(file: CheckedFile, maxBytes: number, purpose: string): Promise<string> {
+  const { displayPath } = file;
+  return withOpenedFile(file, async ({ handle, size }) => {
+    if (size > maxBytes) {
+      throw new VelkrinStudioError(
+        `File is too large to ${purpose} safely: ${displayPath} (${size} bytes; ${maxBytes} byte limit)`,
+        ErrorKind.Validation,
+      );
+    }
+    const bytes = await readBytes(handle, 0, size);
+    if ((await handle.stat()).size !== size) {
+      throw new VelkrinStudioError(
+        `File changed while it was being read: ${displayPath}. Please try again.`,
+        ErrorKind.Conflict,
+      );
+    }
+    return decodeUtf8Strict(bytes, displayPath);
+  });
+}
+
+/** Reads `length` bytes, or what there is of them. */
+async function readBytes(handle: FileHandle, start: number, length: number): Promise<Buffer> {
+  const buffer = Buffer.alloc(length);
+  let filled = 0;
+  while (filled < length) {
+    const { bytesRead } = await handle.read(buffer, filled, length - filled, start + filled);
+    if (bytesRead === 0) break;
+    filled += bytesRead;
+  }
+  return buffer.subarray(0, filled);
+}
+
+export function decodeUtf8Strict(bytes: Uint8Array, displayPath: string): string {
+  const decoder = new StrictDecoder(displayPath);
+  return decoder.decode(bytes) + decoder.end();
+}
+
+/** Decodes text piece by piece, and refuses what is none. */
+class StrictDecoder {
+  readonly #displayPath: string;
+  readonly #decoder = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
+
+  constructor(displayPath: string) {
+    this.#displayPath = displayPath;
+  }
+
+  decode(bytes: Uint8Array): string {
+    if (bytes.includes(0)) throw this.#refusal();
+    return this.#attempt(() => this.#decoder.decode(bytes, { stream: true }));
+  }
+
+  /** Refuses a text that ends within a character. */
+  end(): string {
+    return this.#attempt(() => this.#decoder.decode());
+  }
+
+  #attempt(decode: () => string): string {
+    try {
+      return decode();
+    } catch {
+      throw this.#refusal();
+    }
+  }
+
+  #refusal(): VelkrinStudioError {
+    const message = `Cannot read binary file as UTF-8 text: ${this.#displayPath}`;
+    return new VelkrinStudioError(message, ErrorKind.Validation);
+  }
+}
+
+export interface LineRange {
+  content: string;
+  /** The range was longer than anyone should read at once. */
+  truncated: boolean;
+}
+
+/** Reads some lines, counted from 1, of a file of any size. */
+export function readFileLines({
+  startLine = 1,
+  endLineInclusive = Infinity,
+  ...file
+}: CheckedFile & { startLine?: number; endLineInclusive?: number }): Promise<LineRange> {
+  return withOpenedFile(file, async ({ handle, size }) => {
+    const probe = await readBytes(handle, 0, Math.min(size, probeSize));
+    new StrictDecoder(file.displayPath).decode(probe);
+
+    const decoder = new StrictDecoder(file.displayPath);
+    let content = "";
+    let room = maxRangeBytes;
+    let line = 1;
+    for (let offset = 0; offset < size && line <= endLineInclusive; offset += chunkSize) {
+      const chunk = await readBytes(handle, offset, Math.min(chunkSize, size - offset));
+      for (let start = 0; start < chunk.length && line <= endLineInclusive;) {
+        const lineEnd = chunk.indexOf(lineFeed, start);
+        const next = lineEnd === -1 ? chunk.length : lineEnd + 1;
+        if (line >= startLine) {
+          const isInnerEnd = line === endLineInclusive && lineEnd !== -1 && offset + next < size;
+          const piece = chunk.subarray(start, isInnerEnd ? lineEnd : next);
+          content += decoder.decode(piece.subarray(0, room));
+          if (piece.length > room) return { content, truncated: true };
+          room -= piece.length;
+        }
+        if (lineEnd !== -1) line++;
+        start = next;
+      }
+    }
+    return { content: content + decoder.end(), truncated: false };
+  });
+}

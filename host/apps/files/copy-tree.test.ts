@@ -1,0 +1,58 @@
+import { lstatSync, readFileSync, readlinkSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { temporaryRepository } from "#host/git/test-repository.ts";
+import { copyAppTree, copyDirectory } from "./copy-tree.ts";
+import { listAppFilesSync } from "./list-files.ts";
+
+const app = temporaryRepository({ ".gitignore": "build\n*.pack\nconfig\n", "a.txt": "a" });
+
+test("a project is copied with its history and without what it ignores", async () => {
+  app.write({
+    "build/out.js": "",
+    "src/build/out.js": "",
+    "src/new.ts": "new",
+    "node_modules/a/a.js": "",
+  });
+  app.git("gc", "-q");
+  symlinkSync("../a.txt", join(app.path, "src/file-link"));
+  symlinkSync("src", join(app.path, "folder-link"));
+  symlinkSync("nowhere", join(app.path, "dangling"));
+
+  const target = join(app.home, "apps/copy");
+  await copyAppTree(app.path, target);
+  expect(listAppFilesSync(target, target)).toEqual([
+    ".gitignore",
+    "a.txt",
+    "dangling",
+    "folder-link",
+    "src/file-link",
+    "src/new.ts",
+  ]);
+  expect(app.git("-C", target, "fsck", "--full")).toBe("");
+  expect(app.git("-C", target, "log", "--format=%s")).toBe("First");
+  expect(lstatSync(join(target, "src/file-link")).isFile()).toBe(true);
+  expect(readFileSync(join(target, "src/file-link"), "utf8")).toBe("a");
+  expect(readlinkSync(join(target, "folder-link"))).toBe("src");
+});
+
+test("a folder is copied whole, and its links lead to the copy", async () => {
+  app.write({
+    "build/out.js": "",
+    "node_modules/a/a.js": "",
+    "b/node_modules/b.js": "",
+    "b/b": "",
+  });
+  symlinkSync("a.txt", join(app.path, "link"));
+  const target = join(app.home, "copy");
+  const isWanted = (path: string) => !path.endsWith(".git");
+  await copyDirectory(app.path, target, isWanted, { excludeNodeModules: true });
+  expect(listAppFilesSync(target, target)).toEqual([
+    ".gitignore",
+    "a.txt",
+    "b/b",
+    "build/out.js",
+    "link",
+  ]);
+  expect(readlinkSync(join(target, "link"))).toBe("a.txt");
+});

@@ -1,0 +1,98 @@
+import { appendFile, readFile, stat } from "node:fs/promises";
+import { dirname, join, relative, resolve, sep } from "node:path";
+import ignore, { type Ignore } from "ignore";
+import { createLogger } from "#host/core/logging.ts";
+import { isMissing, isWithin } from "./safe-paths.ts";
+
+const log = createLogger("gitignore_utils");
+
+// As git does it by default.
+const isCaseIgnored = process.platform === "win32" || process.platform === "darwin";
+
+const cache = new Map<string, { mtimeMs: number; matcher: Ignore }>();
+
+/** The `.gitignore` files that speak of what lies in a folder, outermost first. */
+export type IgnoreRules = readonly { folder: string; matcher: Ignore }[];
+
+/** The rules for what lies in a folder; null when the folder itself is ignored. */
+export async function loadRules(basePath: string, folder: string): Promise<IgnoreRules | null> {
+  if (resolve(folder) === resolve(basePath)) return addRulesOf(folder, []);
+  const outer = await loadRules(basePath, dirname(folder));
+  return outer === null || isIgnoredBy(outer, folder, true) ? null : addRulesOf(folder, outer);
+}
+
+/** Adds a folder's own rules to those of the folders around it. */
+export async function addRulesOf(folder: string, outer: IgnoreRules): Promise<IgnoreRules> {
+  const matcher = await loadMatcher(join(folder, ".gitignore"));
+  return matcher ? [...outer, { folder, matcher }] : outer;
+}
+
+async function loadMatcher(path: string): Promise<Ignore | null> {
+  try {
+    const { mtimeMs } = await stat(path);
+    const cached = cache.get(path);
+    if (cached?.mtimeMs === mtimeMs) return cached.matcher;
+    const matcher = ignore({ ignorecase: isCaseIgnored }).add(await readFile(path, "utf8"));
+    cache.set(path, { mtimeMs, matcher });
+    return matcher;
+  } catch (error) {
+    cache.delete(path);
+    if (!isMissing(error)) log.error(`Error checking if path is git ignored: ${path}`, error);
+    return null;
+  }
+}
+
+/** Whether the rules ignore an entry of a folder that is not ignored itself. */
+export function isIgnoredBy(rules: IgnoreRules, path: string, isDirectory: boolean): boolean {
+  let isIgnored = false;
+  for (const { folder, matcher } of rules) {
+    const tested = relative(folder, path).replaceAll(sep, "/") + (isDirectory ? "/" : "");
+    const { ignored, unignored } = matcher.test(tested);
+    if (unignored) isIgnored = false;
+    else if (ignored && !isIgnoredWithParent(matcher, tested)) isIgnored = true;
+  }
+  return isIgnored;
+}
+
+/** A folder that a deeper file has taken back in says nothing of what it holds. */
+function isIgnoredWithParent(matcher: Ignore, path: string): boolean {
+  const parent = dirname(path);
+  return parent !== "." && matcher.test(`${parent}/`).ignored;
+}
+
+/** Whether the `.gitignore` files from `basePath` down ignore a path. */
+export async function isGitIgnored({
+  basePath,
+  filePath,
+  isDirectory = false,
+}: {
+  basePath: string;
+  filePath: string;
+  isDirectory?: boolean;
+}): Promise<boolean> {
+  const isBase = resolve(filePath) === resolve(basePath);
+  if (isBase || !isWithin(resolve(basePath), resolve(filePath))) return false;
+  const rules = await loadRules(basePath, dirname(filePath));
+  return rules === null || isIgnoredBy(rules, filePath, isDirectory);
+}
+
+/** Adds the lines that an app's `.gitignore` lacks; a folder counts without its slash, too. */
+export async function appendGitignoreEntries(appFolder: string, lines: string[]): Promise<void> {
+  const path = join(appFolder, ".gitignore");
+  const text = await readFile(path, "utf8").catch((error: unknown) => {
+    if (isMissing(error)) return "";
+    throw error;
+  });
+  const present = new Set(text.split("\n").map((line) => line.trim()));
+  const missing = lines.filter(
+    (line) => !present.has(line) && !present.has(line.replace(/\/$/, "")),
+  );
+  if (missing.length === 0) return;
+  const start = text === "" || text.endsWith("\n") ? "" : "\n";
+  await appendFile(path, `${start}${missing.join("\n")}\n`);
+}
+
+/** Keeps what the system stores in an app out of the app's commits. */
+export function ensureAppDataDirsGitignored(appFolder: string): Promise<void> {
+  return appendGitignoreEntries(appFolder, [".morvint/", ".velkrinStudio/"]);
+}

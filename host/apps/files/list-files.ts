@@ -1,0 +1,63 @@
+import { type Dirent, readdirSync } from "node:fs";
+import { readdir } from "node:fs/promises";
+import { join, relative, sep } from "node:path";
+import { addRulesOf, type IgnoreRules, isIgnoredBy, loadRules } from "./gitignore.ts";
+import { isMissing } from "./safe-paths.ts";
+
+const neverListed = new Set(["node_modules", ".git", ".next"]);
+const byName = new Intl.Collator().compare;
+
+/** All files below a folder that no `.gitignore` rules out, as paths from `baseFolder`. */
+export async function listAppFiles(folder: string, baseFolder: string): Promise<string[]> {
+  const files: string[] = [];
+  // One folder after the other: the host has to answer others in between.
+  const collect = async (parent: string, rules: IgnoreRules): Promise<void> => {
+    const entries = await readdir(parent, { withFileTypes: true }).catch(noneWhenMissing);
+    for (const entry of listedEntries(entries)) {
+      const path = join(parent, entry.name);
+      if (entry.name !== ".git" && isIgnoredBy(rules, path, entry.isDirectory())) continue;
+      if (entry.isDirectory()) await collect(path, await addRulesOf(path, rules));
+      else files.push(path);
+    }
+  };
+  const rules = await loadRules(baseFolder, folder);
+  if (rules !== null) await collect(folder, rules);
+  return pathsFrom(baseFolder, files);
+}
+
+/** All files below a folder, whatever `.gitignore` files say. */
+export function listAppFilesSync(folder: string, baseFolder: string): string[] {
+  const files: string[] = [];
+  const collect = (parent: string): void => {
+    for (const entry of listedEntries(readFolderSync(parent))) {
+      const path = join(parent, entry.name);
+      if (entry.isDirectory()) collect(path);
+      else files.push(path);
+    }
+  };
+  collect(folder);
+  return pathsFrom(baseFolder, files);
+}
+
+function readFolderSync(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true });
+  } catch (error) {
+    return noneWhenMissing(error);
+  }
+}
+
+function noneWhenMissing(error: unknown): [] {
+  if (isMissing(error)) return [];
+  throw error;
+}
+
+function listedEntries(entries: Dirent[]): Dirent[] {
+  return entries
+    .filter((entry) => !(entry.isDirectory() && neverListed.has(entry.name)))
+    .toSorted((a, b) => byName(a.name, b.name));
+}
+
+function pathsFrom(baseFolder: string, files: string[]): string[] {
+  return files.map((file) => relative(baseFolder, file).replaceAll(sep, "/")).toSorted(byName);
+}

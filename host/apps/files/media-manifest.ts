@@ -1,0 +1,181 @@
+import { randomUUID } from "node:crypto";
+import { mkdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import { basename, join, posix, resolve } from "node:path";
+import { z } from "zod";
+import { withKeyedLock } from "#host/core/keyed-lock.ts";
+import { isMissing } from "./safe-paths.ts";
+
+const manifestName = "attachments-manifest.json";
+const maxNameLength = 160;
+
+const entryFields = {
+  /** Under this name prompts and tools refer to the file, as "attachments:<name>". */
+  logicalName: z.string(),
+  originalName: z.string(),
+  /** Its name in the media folder. */
+  storedFileName: z.string(),
+  mimeType: z.string(),
+  sizeBytes: z.number(),
+  createdAt: z.string(),
+};
+// What else an entry may hold is kept as it is.
+const entrySchema = z.looseObject(entryFields);
+export type MediaManifestEntry = z.infer<z.ZodObject<typeof entryFields>>;
+
+export type NewMediaEntry = Omit<MediaManifestEntry, "logicalName"> & {
+  requestedLogicalName: string;
+};
+
+export function getAppMediaDir(appFolder: string): string {
+  return join(appFolder, ".morvint", "media");
+}
+
+/** The folders in which an app's media are looked for; the second is that of older versions. */
+export function getAppMediaDirs(appFolder: string): string[] {
+  return [getAppMediaDir(appFolder), join(appFolder, ".velkrinStudio", "media")];
+}
+
+/** Whether a path names something in the media folder of whatever app. */
+export function isInsideMediaFolder(path: string): boolean {
+  return /[\\/]\.(morvint|velkrinStudio)[\\/]media[\\/]./.test(resolve(path));
+}
+
+/** The well-formed entries of a manifest; none when it is missing or damaged. */
+export async function readMediaManifest(path: string): Promise<MediaManifestEntry[]> {
+  const text = await readFile(path, "utf8").catch((error: unknown) => {
+    if (isMissing(error)) return "[]";
+    throw error;
+  });
+  const list = parseJson(text);
+  if (!Array.isArray(list)) return [];
+  return list.flatMap((item) => entrySchema.safeParse(item).data ?? []);
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}
+
+async function readAppManifest(appFolder: string): Promise<MediaManifestEntry[]> {
+  const paths = getAppMediaDirs(appFolder).map((folder) => join(folder, manifestName));
+  for (const path of paths) if (await isFile(path)) return readMediaManifest(path);
+  return [];
+}
+
+/** Readers see the old manifest or the new one, never a part. */
+async function writeAppManifest(appFolder: string, entries: MediaManifestEntry[]): Promise<void> {
+  const folder = getAppMediaDir(appFolder);
+  const temporary = join(folder, `.${manifestName}.${process.pid}.${randomUUID()}.tmp`);
+  await mkdir(folder, { recursive: true });
+  try {
+    await writeFile(temporary, JSON.stringify(entries, null, 2), { flush: true });
+    await rename(temporary, join(folder, manifestName));
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+function withManifestLock<T>(appFolder: string, work: () => Promise<T>): Promise<T> {
+  return withKeyedLock(`attachments-manifest:${appFolder}`, work);
+}
+
+/**
+ * Lists files that were put into the app's media folder and answers their entries in the same order.
+ * A file that is listed already keeps its entry.
+ */
+export function storeMediaManifestEntries(
+  appFolder: string,
+  newEntries: NewMediaEntry[],
+): Promise<MediaManifestEntry[]> {
+  return withManifestLock(appFolder, () => addMediaManifestEntries(appFolder, newEntries));
+}
+
+async function addMediaManifestEntries(
+  appFolder: string,
+  newEntries: NewMediaEntry[],
+): Promise<MediaManifestEntry[]> {
+  if (newEntries.length === 0) return [];
+  const listed = await readAppManifest(appFolder);
+  const byName = new Map(listed.map((entry) => [entry.logicalName, entry]));
+  const usedNames = new Set(byName.keys());
+  // Of several entries for a file, the first one is left.
+  const byFile = new Map(
+    [...byName.values()].toReversed().map((entry) => [entry.storedFileName, entry]),
+  );
+  const results = newEntries.map(({ requestedLogicalName, ...fields }) => {
+    const known = byFile.get(fields.storedFileName);
+    if (known) return known;
+    const logicalName = allocateAttachmentName(requestedLogicalName, usedNames);
+    const entry = { logicalName, ...fields };
+    byName.set(logicalName, entry);
+    byFile.set(entry.storedFileName, entry);
+    return entry;
+  });
+  await writeAppManifest(appFolder, [...byName.values()]);
+  return results;
+}
+
+/** A free name that prompts can hold, made from the one that was asked for; it is used from now on. */
+export function allocateAttachmentName(requestedName: string, usedNames: Set<string>): string {
+  const segment = requestedName.split(/[\\/]/).at(-1)!.trim() || "attachment";
+  const name =
+    segment
+      // oxlint-disable-next-line no-control-regex -- it would end the name for some programs
+      .replace(/```|[<>{}`:\u0000\r\n]/g, "_")
+      .slice(0, maxNameLength)
+      // Half a character.
+      .replace(/[\ud800-\udbff]$/, "")
+      .trim() || "attachment";
+  const extension = posix.extname(name);
+  const base = name.slice(0, name.length - extension.length);
+  let free = name;
+  for (let n = 2; usedNames.has(free); n++) free = `${base}-${n}${extension}`;
+  usedNames.add(free);
+  return free;
+}
+
+/** The file that a reference such as "attachments:photo.png" stands for. */
+export async function resolveAttachment(
+  appFolder: string,
+  reference: string,
+): Promise<(MediaManifestEntry & { filePath: string }) | null> {
+  const name = reference.replace(/^attachments:/, "");
+  const entry = (await readAppManifest(appFolder)).find(({ logicalName }) => logicalName === name);
+  const filePath = entry && (await findStoredFile(appFolder, entry));
+  return filePath ? { ...entry, filePath } : null;
+}
+
+async function findStoredFile(
+  appFolder: string,
+  { storedFileName }: MediaManifestEntry,
+): Promise<string | null> {
+  for (const folder of getAppMediaDirs(appFolder)) {
+    const path = join(folder, basename(storedFileName));
+    if (await isFile(path)) return path;
+  }
+  return null;
+}
+
+async function isFile(path: string): Promise<boolean> {
+  try {
+    return (await stat(path)).isFile();
+  } catch (error) {
+    if (isMissing(error)) return false;
+    throw error;
+  }
+}
+
+/** Forgets the entries whose files are gone; answers how many. */
+export function pruneMediaManifest(appFolder: string): Promise<number> {
+  return withManifestLock(appFolder, async () => {
+    const entries = await readAppManifest(appFolder);
+    const files = await Promise.all(entries.map((entry) => findStoredFile(appFolder, entry)));
+    const kept = entries.filter((_, index) => files[index]);
+    if (kept.length < entries.length) await writeAppManifest(appFolder, kept);
+    return entries.length - kept.length;
+  });
+}
