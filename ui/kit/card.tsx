@@ -2,7 +2,7 @@ import { cva, type VariantProps } from "class-variance-authority";
 import type { ComponentProps } from "react";
 import { cn } from "./cn.ts";
 
-const look = cva("relative min-w-0 overflow-hidden rounded-2 border", {
+const look = cva("relative min-w-0 overflow-clip rounded-2 border", {
   variants: {
     variant: { paper: "bg-paper", sunken: "bg-sunken" },
     /** A stripe at the left: something is pending (`accent`) or failed (`danger`). */

@@ -6,23 +6,24 @@ import { type LabelProps, WithLabel } from "./with-label.tsx";
 type CheckboxProps = Omit<BaseCheckbox.Root.Props, "className"> & LabelProps;
 
 export function Checkbox({ label, description, className, ...props }: CheckboxProps) {
-  const control = (
-    <BaseCheckbox.Root
-      className={cn(
-        "flex size-box shrink-0 items-center justify-center rounded-1 border border-line-field bg-paper text-on-accent icon-12 transition-colors",
-        "data-checked:border-accent data-checked:bg-accent data-indeterminate:border-accent data-indeterminate:bg-accent",
-        "data-disabled:border-line-2 data-disabled:bg-sunken data-checked:data-disabled:bg-line-2 data-checked:data-disabled:text-paper",
-        !label && className,
-      )}
-      {...props}
-    >
-      <BaseCheckbox.Indicator>{props.indeterminate ? <Minus /> : <Check />}</BaseCheckbox.Indicator>
-    </BaseCheckbox.Root>
-  );
-  if (!label) return control;
   return (
     <WithLabel label={label} description={description} className={className}>
-      {control}
+      {(ids) => (
+        <BaseCheckbox.Root
+          className={cn(
+            "flex size-box shrink-0 items-center justify-center rounded-1 border border-line-field bg-paper text-on-accent icon-12 transition-colors",
+            "data-checked:border-accent data-checked:bg-accent data-indeterminate:border-accent data-indeterminate:bg-accent",
+            "data-disabled:border-line-2 data-disabled:bg-sunken data-checked:data-disabled:bg-line-2 data-checked:data-disabled:text-paper",
+            !label && className,
+          )}
+          {...ids}
+          {...props}
+        >
+          <BaseCheckbox.Indicator>
+            {props.indeterminate ? <Minus /> : <Check />}
+          </BaseCheckbox.Indicator>
+        </BaseCheckbox.Root>
+      )}
     </WithLabel>
   );
 }

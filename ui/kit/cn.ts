@@ -7,7 +7,8 @@ const merge = extendTailwindMerge<"icon">({
     classGroups: {
       icon: [{ icon: ["12", "14", "16", "20"] }],
       "border-w": [{ border: ["spin", "mark", "stripe"] }],
-      "border-w-l": [{ "border-l": ["spin", "mark", "stripe"] }],
+      "border-w-l": [{ "border-l": ["mark", "stripe"] }],
+      "border-w-t": [{ "border-t": ["mark"] }],
     },
     theme: {
       text: ["count", "micro", "small", "code", "ui", "read", "title", "display", "initial"],

@@ -19,7 +19,7 @@ export const CodeBlock = memo(
   function CodeBlock({ code, language, className }: CodeBlockProps) {
     const text = code.trim();
     return (
-      <div className={cn("overflow-hidden rounded-2 border bg-sunken", className)}>
+      <div className={cn("min-w-0 overflow-clip rounded-2 border bg-sunken", className)}>
         {text && (
           <div
             data-plan-annotation-ignore

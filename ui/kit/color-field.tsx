@@ -8,6 +8,8 @@ interface ColorFieldProps {
   onChange: (value: string) => void;
   disabled?: boolean;
   "aria-label"?: string;
+  /** Names the swatch, if not like the text. */
+  pickerLabel?: string;
   className?: string;
 }
 
@@ -20,6 +22,7 @@ export function ColorField({
   disabled,
   className,
   "aria-label": label,
+  pickerLabel = label,
   ...props
 }: ColorFieldProps) {
   return (
@@ -35,7 +38,7 @@ export function ColorField({
       icon={
         <input
           type="color"
-          aria-label={label}
+          aria-label={pickerLabel}
           disabled={disabled}
           value={isHexColor(value) ? value : "#000000"}
           onChange={(event) => onChange(event.target.value)}

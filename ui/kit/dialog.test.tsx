@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { toast } from "sonner";
 import { expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
@@ -8,6 +9,7 @@ import { ConfirmDialog } from "./confirm-dialog.tsx";
 import { DeleteItemDialog } from "./delete-item-dialog.tsx";
 import { Dialog } from "./dialog.tsx";
 import { TextField } from "./text-field.tsx";
+import { Toast, Toaster } from "./toast.tsx";
 
 const clickOutside = () => userEvent.click(document.body, { position: { x: 5, y: 5 } });
 
@@ -96,4 +98,23 @@ test("an item is deleted only by the delete button, and a click outside answers 
   await dialog.getByRole("button", { name: "Delete" }).click();
   await expect.element(dialog).not.toBeInTheDocument();
   expect(onDelete).toHaveBeenCalledOnce();
+});
+
+test("a toast over a dialog can be clicked, and the dialog stays", async () => {
+  const screen = await render(
+    <>
+      <Toaster />
+      <Dialog trigger={<Button>Rename</Button>} title="Rename chat" />
+    </>,
+  );
+  await screen.getByRole("button", { name: "Rename" }).click();
+  const onCopy = vi.fn<() => void>();
+  toast.custom(() => (
+    <Toast variant="danger" title="Error">
+      <Button onClick={onCopy}>Copy error details</Button>
+    </Toast>
+  ));
+  await screen.getByRole("button", { name: "Copy error details" }).click();
+  expect(onCopy).toHaveBeenCalledOnce();
+  await expect.element(screen.getByRole("dialog")).toBeVisible();
 });

@@ -5,6 +5,7 @@ import type { ReactElement, ReactNode, RefObject } from "react";
 import { cn } from "./cn.ts";
 import { IconButton } from "./icon-button.tsx";
 import { useKitTexts } from "./texts.ts";
+import { isInToast } from "./toast.tsx";
 
 const fade = "transition-opacity data-ending-style:opacity-0 data-starting-style:opacity-0";
 export const dialogBackdrop = `fixed inset-0 bg-scrim ${fade}`;
@@ -50,7 +51,13 @@ export function Dialog({
   const Root = alert ? BaseAlertDialog.Root : BaseDialog.Root;
   const Trigger = alert ? BaseAlertDialog.Trigger : BaseDialog.Trigger;
   return (
-    <Root open={open} onOpenChange={(next) => onOpenChange?.(next)}>
+    <Root
+      open={open}
+      onOpenChange={(next, details) => {
+        if (isInToast(details.event.target)) details.cancel();
+        else onOpenChange?.(next);
+      }}
+    >
       {trigger && <Trigger render={trigger} />}
       <BaseDialog.Portal>
         <BaseDialog.Backdrop className={dialogBackdrop} />

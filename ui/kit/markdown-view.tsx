@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { memo, type ReactNode } from "react";
 import { type Components, Streamdown } from "streamdown/core";
 import { cn } from "./cn.ts";
 import { CodeBlock } from "./code-block.tsx";
@@ -11,7 +11,12 @@ export interface MarkdownViewProps {
   components?: Components;
 }
 
-export default function MarkdownView({ text, streaming = false, components }: MarkdownViewProps) {
+/** Drawn anew only when the text changes. */
+export default memo(function MarkdownView({
+  text,
+  streaming = false,
+  components,
+}: MarkdownViewProps) {
   return (
     <Streamdown
       mode={streaming ? "streaming" : "static"}
@@ -23,10 +28,10 @@ export default function MarkdownView({ text, streaming = false, components }: Ma
       {text}
     </Streamdown>
   );
-}
+});
 
 const prose = cn(
-  "flex flex-col gap-2",
+  "flex flex-col gap-2 [&>:first-child]:mt-0",
   "[&_:is(h1,h2,h3,h4,h5,h6)]:mt-2 [&_:is(h1,h2,h3,h4,h5,h6)]:font-semibold [&_:is(h1,h2)]:text-title",
   "[&_:is(ul,ol)]:pl-6 [&_ol]:list-decimal [&_ul]:list-disc [&_li]:marker:normal-nums [&_li]:marker:text-3",
   "[&_strong]:font-semibold [&_hr]:my-2 [&_blockquote]:border-l-mark [&_blockquote]:pl-3 [&_blockquote]:text-2",

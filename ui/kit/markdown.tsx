@@ -1,4 +1,4 @@
-import { lazy, memo, type MouseEvent, Suspense } from "react";
+import { lazy, type MouseEvent, Suspense } from "react";
 import { cn } from "./cn.ts";
 import type { MarkdownViewProps } from "./markdown-view.tsx";
 
@@ -11,10 +11,10 @@ interface MarkdownProps extends MarkdownViewProps {
 }
 
 /**
- * GitHub-flavoured Markdown without raw HTML. The renderer loads with the first text; until then the
- * text stands there as written.
+ * GitHub-flavoured Markdown without raw HTML. The renderer loads with the first text, which keeps
+ * its place until then.
  */
-export const Markdown = memo(function Markdown({ onOpenLink, className, ...props }: MarkdownProps) {
+export function Markdown({ onOpenLink, className, ...props }: MarkdownProps) {
   const openLink = (event: MouseEvent) => {
     const link = (event.target as Element).closest("a");
     if (!link) return;
@@ -28,9 +28,9 @@ export const Markdown = memo(function Markdown({ onOpenLink, className, ...props
       onClick={openLink}
       onAuxClick={openLink}
     >
-      <Suspense fallback={<div className="whitespace-pre-wrap">{props.text}</div>}>
+      <Suspense fallback={<div className="invisible whitespace-pre-wrap">{props.text}</div>}>
         <MarkdownView {...props} />
       </Suspense>
     </div>
   );
-});
+}

@@ -34,13 +34,16 @@ export function RadioGroup<Value>({
     >
       {options.map(({ value, label, description, disabled }) => (
         <WithLabel key={String(value)} label={label} description={description}>
-          <Radio.Root
-            value={value}
-            disabled={disabled}
-            className="flex size-box items-center justify-center rounded-full border border-line-field bg-paper transition-colors data-checked:border-accent data-checked:bg-accent data-disabled:border-line-2 data-disabled:bg-sunken"
-          >
-            <Radio.Indicator className="size-dot rounded-full bg-on-accent" />
-          </Radio.Root>
+          {(ids) => (
+            <Radio.Root
+              {...ids}
+              value={value}
+              disabled={disabled}
+              className="flex size-box items-center justify-center rounded-full border border-line-field bg-paper transition-colors data-checked:border-accent data-checked:bg-accent data-disabled:border-line-2 data-disabled:bg-sunken"
+            >
+              <Radio.Indicator className="size-dot rounded-full bg-on-accent" />
+            </Radio.Root>
+          )}
         </WithLabel>
       ))}
     </BaseRadioGroup>

@@ -6,22 +6,21 @@ type SwitchProps = Omit<BaseSwitch.Root.Props, "className"> & LabelProps;
 
 /** Takes effect at once. What waits for a Save button is a `Checkbox`. */
 export function Switch({ label, description, className, ...props }: SwitchProps) {
-  const control = (
-    <BaseSwitch.Root
-      className={cn(
-        "relative h-box w-control shrink-0 rounded-full bg-line-field transition-colors",
-        "data-checked:bg-accent data-disabled:bg-line-2 data-checked:data-disabled:bg-accent-line",
-        !label && className,
-      )}
-      {...props}
-    >
-      <BaseSwitch.Thumb className="absolute top-0.5 left-0.5 size-3 rounded-full bg-paper transition-transform data-checked:translate-x-3 data-checked:bg-on-accent" />
-    </BaseSwitch.Root>
-  );
-  if (!label) return control;
   return (
     <WithLabel label={label} description={description} className={className}>
-      {control}
+      {(ids) => (
+        <BaseSwitch.Root
+          className={cn(
+            "relative h-box w-control shrink-0 rounded-full bg-line-field transition-colors",
+            "data-checked:bg-accent data-disabled:bg-line-2 data-checked:data-disabled:bg-accent-line",
+            !label && className,
+          )}
+          {...ids}
+          {...props}
+        >
+          <BaseSwitch.Thumb className="absolute top-0.5 left-0.5 size-3 rounded-full bg-paper transition-transform data-checked:translate-x-3 data-checked:bg-on-accent" />
+        </BaseSwitch.Root>
+      )}
     </WithLabel>
   );
 }

@@ -1,5 +1,6 @@
 import { CircleAlert, CircleCheck, CircleX, Info, TriangleAlert, X } from "lucide-react";
 import type { ComponentProps, ReactNode } from "react";
+import { createPortal } from "react-dom";
 import { Toaster as Sonner } from "sonner";
 import { buttonLook } from "./button.tsx";
 import { cn } from "./cn.ts";
@@ -65,7 +66,8 @@ const line = cn(frame, "w-full");
 
 /** Where toasts appear: once in a window, at the lower right. A `toast.custom` holds a `Toast`. */
 export function Toaster(props: ComponentProps<typeof Sonner>) {
-  return (
+  // At the end of the body, so that an open dialog does not cover what went wrong in it.
+  return createPortal(
     <Sonner
       expand
       gap={8}
@@ -86,6 +88,11 @@ export function Toaster(props: ComponentProps<typeof Sonner>) {
         },
       }}
       {...props}
-    />
+    />,
+    document.body,
   );
 }
+
+/** Tells clicks on a toast from those on the page around a dialog. */
+export const isInToast = (target: EventTarget | null): boolean =>
+  target instanceof Element && target.closest("[data-sonner-toaster]") !== null;

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useId } from "react";
 import { cn } from "./cn.ts";
 
 export interface LabelProps {
@@ -10,19 +10,30 @@ export interface LabelProps {
   className?: string;
 }
 
-/** Puts a label at the right of a switch, checkbox or radio button. */
-export function WithLabel({
-  label,
-  description,
-  className,
-  children,
-}: LabelProps & { children: ReactNode }) {
+interface WithLabelProps extends LabelProps {
+  /** Draws the control, which takes these ids for its name and description. */
+  children: (ids: { "aria-labelledby"?: string; "aria-describedby"?: string }) => ReactNode;
+}
+
+/** Puts a label, where there is one, at the right of a switch, checkbox or radio button. */
+export function WithLabel({ label, description, className, children }: WithLabelProps) {
+  const id = useId();
+  const descriptionId = description ? `${id}-description` : undefined;
+  if (!label) return children({});
   return (
     <label className={cn("flex min-w-0 items-start gap-2", className)}>
-      <span className="flex h-chip items-center">{children}</span>
+      <span className="flex h-chip items-center">
+        {children({ "aria-labelledby": id, "aria-describedby": descriptionId })}
+      </span>
       <span className="min-w-0">
-        <span className={cn(description && "font-medium")}>{label}</span>
-        {description && <span className="block text-small text-2">{description}</span>}
+        <span id={id} className={cn(description && "font-medium")}>
+          {label}
+        </span>
+        {description && (
+          <span id={descriptionId} className="block text-small text-2">
+            {description}
+          </span>
+        )}
       </span>
     </label>
   );
