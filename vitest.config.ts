@@ -21,6 +21,7 @@ export default defineConfig({
           environment: "node",
           // Each file runs an application of its own.
           maxWorkers: 3,
+          sequence: { groupOrder: 1 },
           testTimeout: 30_000,
           hookTimeout: 60_000,
         },

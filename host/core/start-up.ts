@@ -6,13 +6,18 @@ import { connectHandlers } from "#bridge/host/handlers.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import { type InstanceLock, lockInstance } from "#host/desktop/instance-lock.ts";
+import { showErrorWithoutBrowser } from "#host/desktop/dialogs.ts";
 import { openSecretStore } from "#host/desktop/secrets.ts";
 import { startShell } from "#host/desktop/shell.ts";
 import type { Shell } from "#host/desktop/types.ts";
+import { mainActorHost } from "#host/machines/main-actor-host.ts";
 import { installApplicationEvents } from "./application-events.ts";
 import { BackupManager } from "./backups.ts";
 import { buildMode } from "./build-mode.ts";
+import { CrashDiagnostics } from "./crash/crash-diagnostics.ts";
+import { clearCrashSentinel } from "./crash/session-files.ts";
 import { getDatabasePath, initializeDatabase } from "./database/index.ts";
+import { PerformanceMonitor } from "./diagnostics/performance-monitor.ts";
 import { getUserDataPath, platformAppDataFolder, setShellUserData } from "./folders.ts";
 import { registerAllIpcHandlers } from "./handler-registration.ts";
 import { offerLegacyImport } from "./legacy-import.ts";
@@ -25,6 +30,8 @@ import {
   setSecretStore,
   tryWriteSettings,
 } from "./settings/index.ts";
+import { SystemSpeech } from "./speech.ts";
+import { registerLinuxProtocolHandler } from "./url-handler-registration.ts";
 import { findDeepLinkArgument } from "./shutdown.ts";
 import { connectTelemetry } from "./telemetry.ts";
 import { createApplicationWindows } from "./windows/application-windows.ts";
@@ -39,18 +46,28 @@ export async function startHost(args: string[]): Promise<void> {
   recordUncaughtErrors();
   if (existsSync(".env")) process.loadEnvFile();
 
-  const lock = buildMode() === "test" ? undefined : await lockInstance(userData, args);
-  if (lock === null) return;
-  // The browser takes longest to start, so everything else happens meanwhile.
-  const shellStart = startDesktop(userData);
-  setSecretStore(openSecretStore(userData));
-  let shell: Shell | undefined;
-  registerAllIpcHandlers(() => {
-    if (!shell) throw new Error("The desktop shell has not started yet.");
-    return shell;
-  });
-  shell = await shellStart;
-  await onReady(shell, args, lock);
+  try {
+    const lock = buildMode() === "test" ? undefined : await lockInstance(userData, args);
+    if (lock === null) return;
+    // The browser takes longest to start, so everything else happens meanwhile.
+    const shellStart = startDesktop(userData);
+    setSecretStore(openSecretStore(userData));
+    const speech = new SystemSpeech();
+    let shell: Shell | undefined;
+    registerAllIpcHandlers({
+      speech,
+      shell: () => {
+        if (!shell) throw new Error("The desktop shell has not started yet.");
+        return shell;
+      },
+    });
+    shell = await shellStart;
+    await onReady(shell, { args, lock, speech });
+  } catch (error) {
+    logger.error("Morvint Studio could not start:", error);
+    await showErrorWithoutBrowser("Morvint Studio could not start", errorMessage(error));
+    process.exit(1);
+  }
 }
 
 function openUserData(): string {
@@ -93,20 +110,40 @@ function startDesktop(userData: string): Promise<Shell> {
 }
 
 /** Runs once, when the desktop is there: data first, then the first window. */
-export async function onReady(shell: Shell, args: string[], lock?: InstanceLock): Promise<void> {
-  const windows = createApplicationWindows(shell);
+export async function onReady(
+  shell: Shell,
+  { args, lock, speech }: { args: string[]; lock: InstanceLock | undefined; speech: SystemSpeech },
+): Promise<void> {
+  const crash = new CrashDiagnostics({
+    crashDumps: shell.crashDumps,
+    mainWindow: () => windows.product.mainWindow,
+  });
+  const windows = createApplicationWindows(shell, crash);
+  const monitor = new PerformanceMonitor({
+    processes: () => shell.processes(),
+    activity: () => ({
+      activeStreams: 0,
+      runningApps: 0,
+      extractCodebase: false,
+      tsUtilityProcess: null,
+    }),
+  });
   connectTelemetry(() => shell.windows());
   connectHandlers(shell.ipc);
   installApplicationEvents({
     shell,
     lock,
     windows,
-    cleanupSteps: [],
-    clearCrashSentinel() {},
-    onWillQuit() {},
+    cleanupSteps: [{ name: "remote-machine-host", run: () => mainActorHost.dispose() }],
+    clearCrashSentinel,
+    onWillQuit: () => {
+      monitor.stopPerformanceMonitor();
+      speech.stopSpeaking();
+    },
     isBackgroundHostActive: () => false,
   });
 
+  void registerLinuxProtocolHandler(getUserDataPath());
   await offerLegacyImport(shell.dialogs);
   await new BackupManager({
     settingsFile: getSettingsPath(),
@@ -117,7 +154,10 @@ export async function onReady(shell: Shell, args: string[], lock?: InstanceLock)
     .catch((error: unknown) => logger.error("Error initializing backup manager", error));
   if (!(await openData(shell))) return;
 
-  await onFirstRunMaybe(await readSettingsWithRemoteDefaults());
+  const settings = await readSettingsWithRemoteDefaults();
+  crash.startRun();
+  monitor.startPerformanceMonitor();
+  await onFirstRunMaybe(settings);
   forgetLegacyWindowSessions();
   await windows.product.openInitial();
   const link = findDeepLinkArgument(args);

@@ -1,9 +1,10 @@
 import { configureTrustedRenderer } from "#bridge/host/trust-policy.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
-import type { Shell } from "#host/desktop/types.ts";
+import type { Shell, ShellWindow } from "#host/desktop/types.ts";
 import { buildMode } from "../build-mode.ts";
 import { createDeepLinkHandler } from "../deep-links.ts";
 import { createLifecycleLog, type LifecycleLog } from "../lifecycle-log.ts";
+import type { CrashDiagnostics } from "../crash/crash-diagnostics.ts";
 import { notBuiltYet } from "../not-built-yet.ts";
 import { applicationMenu } from "./application-menu.ts";
 import { ProductWindows } from "./product-windows.ts";
@@ -22,7 +23,10 @@ export interface ApplicationWindows {
 }
 
 /** Ties the product windows to everything that follows them. */
-export function createApplicationWindows(shell: Shell): ApplicationWindows {
+export function createApplicationWindows(
+  shell: Shell,
+  crash: CrashDiagnostics,
+): ApplicationWindows {
   const development = buildMode() === "development";
   const handleDeepLink = createDeepLinkHandler({
     mainWindow: () => product.mainWindow,
@@ -42,18 +46,25 @@ export function createApplicationWindows(shell: Shell): ApplicationWindows {
       productWindowCount: product.count,
     }),
   });
+  const crashNotice: WindowReadinessGate<ShellWindow> = new WindowReadinessGate({
+    markReady: () => {
+      const window = crashNotice.getTarget();
+      if (window) void crash.deliverCrashNotice(window);
+    },
+    markNotReady() {},
+  });
   const product = new ProductWindows({
     shell,
     registry: windowRegistry,
     deepLinks: new WindowReadinessGate(deepLinks),
-    crashNotice: new WindowReadinessGate({ markReady() {}, markNotReady() {} }),
+    crashNotice,
     development,
     makerSiteOrigins: [],
     configureTrustedRenderer,
     log,
-    onPageLoaded() {},
-    onWindowReady() {},
-    onPageGone() {},
+    onPageLoaded: () => void crash.collectNativeCrashDumps(),
+    onWindowReady: (window) => crash.reportPageCrash(window),
+    onPageGone: (details) => crash.recordPageCrash(details),
   });
   setWindowInfrastructure(product);
   shell.setMenu(applicationMenu({ development }));

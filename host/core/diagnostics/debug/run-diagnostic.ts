@@ -1,0 +1,15 @@
+import { execFile } from "node:child_process";
+import { promisify } from "node:util";
+
+const run = promisify(execFile);
+const limits = { timeout: 3_000, maxBuffer: 1024 * 1024, windowsHide: true };
+
+/** What a small program of the system prints; fails when it does, or takes too long. */
+export async function runDiagnostic(
+  program: string,
+  args: string[],
+  env?: NodeJS.ProcessEnv,
+): Promise<string> {
+  const { stdout } = await run(program, args, { ...limits, env });
+  return stdout;
+}

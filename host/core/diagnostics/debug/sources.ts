@@ -1,0 +1,24 @@
+import type { AppChatContext } from "#bridge/contracts/context.ts";
+import type { ResolvedModelSelection, UserSettings } from "#bridge/shared/settings-record.ts";
+import type { Shell, ShellWindow } from "#host/desktop/types.ts";
+import type { RunningApp } from "./memory/process-trees.ts";
+
+/** What the rest of the host tells for a problem report. */
+export interface DebugSources {
+  shell(): Pick<Shell, "processes" | "windows">;
+  /** Of this application. */
+  version: string;
+  /** Of the browser that draws the windows. */
+  shellVersion(): Promise<string>;
+  /** Where the script of the usage analytics comes from; empty when there is none. */
+  telemetryUrl: string;
+  /** The environment in which the system's own pnpm comes first. */
+  pnpmEnv(): NodeJS.ProcessEnv;
+  runningApps(): RunningApp[];
+  /** The selected model with the effort that the user prefers for it. */
+  resolveSelectedModel(settings: UserSettings): Promise<ResolvedModelSelection>;
+  /** The app's code as the model is shown it. */
+  extractCodebase(appPath: string, context: AppChatContext): Promise<string>;
+  /** Puts a picture of the window's page on the clipboard; false when there is no picture. */
+  copyPicture(window: ShellWindow): Promise<boolean>;
+}

@@ -1,0 +1,33 @@
+import { systemContracts } from "#bridge/contracts/system.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import type { ShellWindow } from "#host/desktop/types.ts";
+import { createLogger } from "../logging.ts";
+import { getFirstSessionFlag } from "../settings/index.ts";
+
+const log = createLogger("window-handlers");
+
+const commands = {
+  minimizeWindow: (window) => window.minimize(),
+  maximizeWindow: (window) => (window.isMaximized() ? window.restore() : window.maximize()),
+  closeWindow: (window) => window.close(),
+  focusWindow(window) {
+    if (window.isMinimized()) window.restore();
+    window.show();
+    window.focus();
+  },
+} satisfies Partial<Record<keyof typeof systemContracts, (window: ShellWindow) => void>>;
+
+/** What a page does with its own window, and what it asks about its surroundings. */
+export function registerWindowControlHandlers(openWindows: () => ShellWindow[]): void {
+  log.debug("Registering window control handlers");
+  for (const name of Object.keys(commands) as (keyof typeof commands)[])
+    registerContractHandler(systemContracts[name], ({ sender }) => {
+      const window = openWindows().find(({ page }) => page.id === sender.id);
+      if (window) commands[name](window);
+      else log.error(`${systemContracts[name].channel}: the calling page has no window`);
+    });
+  registerContractHandler(systemContracts.getSystemPlatform, () => process.platform);
+  registerContractHandler(systemContracts.getInitialLoadTelemetryContext, () => ({
+    isFirstSession: getFirstSessionFlag(),
+  }));
+}
