@@ -6,6 +6,8 @@ import { connectHandlers } from "#bridge/host/handlers.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import { type InstanceLock, lockInstance } from "#host/desktop/instance-lock.ts";
+import { pruneMediaManifest } from "#host/apps/files/media-manifest.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
 import { showErrorWithoutBrowser } from "#host/desktop/dialogs.ts";
 import { openSecretStore } from "#host/desktop/secrets.ts";
 import { startShell } from "#host/desktop/shell.ts";
@@ -22,7 +24,10 @@ import { getUserDataPath, platformAppDataFolder, setShellUserData } from "./fold
 import { registerAllIpcHandlers } from "./handler-registration.ts";
 import { offerLegacyImport } from "./legacy-import.ts";
 import { createLogger, openLogFile } from "./logging.ts";
+import { scrubGitRemoteTokens } from "./maintenance/git-remotes.ts";
+import { cleanupOldMedia } from "./maintenance/old-media.ts";
 import { applicationFolder } from "./project-files.ts";
+import { installProtocolHandlers } from "./protocols/index.ts";
 import {
   getSettingsPath,
   readSettingsWithRemoteDefaults,
@@ -153,10 +158,14 @@ export async function onReady(
     .initialize()
     .catch((error: unknown) => logger.error("Error initializing backup manager", error));
   if (!(await openData(shell))) return;
+  // Both take their time and fail quietly.
+  void cleanupOldMedia({ resolveAppDirectory, pruneMediaManifest });
+  void scrubGitRemoteTokens({ resolveAppDirectory });
 
   const settings = await readSettingsWithRemoteDefaults();
   crash.startRun();
   monitor.startPerformanceMonitor();
+  installProtocolHandlers(shell);
   await onFirstRunMaybe(settings);
   forgetLegacyWindowSessions();
   await windows.product.openInitial();

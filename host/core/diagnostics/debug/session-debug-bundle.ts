@@ -29,22 +29,20 @@ export async function getSessionDebugBundle(
   if (!app) throw notFound("App", chat.appId);
 
   const settings = readSettings();
-  const [toolchain, memoryDiagnostics, shellVersion, model, codebase, logs, updaterLogs] =
-    await Promise.all([
-      readToolchain(sources.pnpmEnv()),
-      collectMemoryDiagnostics({
-        processes: () => sources.shell().processes(),
-        runningApps: sources.runningApps,
-      }).catch((error: unknown) => {
-        log.error("Failed to collect memory diagnostics:", error);
-        return null;
-      }),
-      sources.shellVersion().catch(() => "unknown"),
-      chat.modelSelection ?? sources.resolveSelectedModel(settings),
-      describeCodebase(app, sources),
-      readLogTail(mostLogLines),
-      readUpdaterLogs(),
-    ]);
+  const [toolchain, memoryDiagnostics, model, codebase, logs, updaterLogs] = await Promise.all([
+    readToolchain(sources.pnpmEnv()),
+    collectMemoryDiagnostics({
+      processes: () => sources.shell().processes(),
+      runningApps: sources.runningApps,
+    }).catch((error: unknown) => {
+      log.error("Failed to collect memory diagnostics:", error);
+      return null;
+    }),
+    chat.modelSelection ?? sources.resolveSelectedModel(settings),
+    describeCodebase(app, sources),
+    readLogTail(mostLogLines),
+    readUpdaterLogs(),
+  ]);
   return {
     schemaVersion: 4,
     exportedAt: new Date().toISOString(),
@@ -53,7 +51,7 @@ export async function getSessionDebugBundle(
       platform: process.platform,
       architecture: process.arch,
       ...toolchain,
-      shellVersion,
+      shellVersion: sources.shellVersion ?? "unknown",
       telemetryId:
         settings.telemetryConsent === "opted_out" ? null : settings.telemetryUserId || "unknown",
     },
