@@ -1,0 +1,24 @@
+import { eq } from "drizzle-orm";
+import { type AppView, appViewSchema } from "#bridge/contracts/app.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { type AppRecord, apps, db } from "#host/core/database/index.ts";
+import { resolveAppDirectory } from "./names.ts";
+
+export function findApp(appId: number): AppRecord | undefined {
+  return db.select().from(apps).where(eq(apps.id, appId)).get();
+}
+
+export function loadApp(appId: number): AppRecord {
+  const app = findApp(appId);
+  if (!app) throw new VelkrinStudioError("App not found", ErrorKind.NotFound);
+  return app;
+}
+
+/** The app as windows may see it: secrets and inner notes of the row stay here. */
+export function toAppView(app: AppRecord): AppView {
+  return appViewSchema.parse(app);
+}
+
+export function toLocatedAppView(app: AppRecord): AppView & { resolvedPath: string } {
+  return { ...toAppView(app), resolvedPath: resolveAppDirectory(app) };
+}
