@@ -2,6 +2,8 @@ import { useStore } from "jotai";
 import { type ReactNode, useEffect } from "react";
 import { Toaster } from "#ui/kit/toast.tsx";
 import { TooltipProvider } from "#ui/kit/tooltip.tsx";
+import { ForceCloseDialog } from "../help/force-close-dialog.tsx";
+import { ReleaseNotesDialog } from "../help/release-notes-dialog.tsx";
 import { useAppBlueprintEvents } from "../listeners/use-app-blueprint-events.ts";
 import { useIntegrationRequestNotifications } from "../listeners/use-integration-request-notifications.ts";
 import { usePlanEvents } from "../listeners/use-plan-events.ts";
@@ -17,6 +19,7 @@ import { useAutomaticChatMode } from "./automatic-chat-mode.ts";
 import { TranslatedKit, useInterfaceLanguage } from "./interface-language.tsx";
 import { mainContentId } from "./main-content.ts";
 import { TitleBar } from "./title-bar.tsx";
+import { useReopenTabShortcut } from "./use-reopen-tab-shortcut.ts";
 import { usePageZoom } from "./use-page-zoom.ts";
 
 const testToastDurationMs = 500;
@@ -33,6 +36,7 @@ export function RootLayout({ children }: { children: ReactNode }) {
   useIntegrationRequestNotifications();
   useAppBlueprintEvents();
   useZoomShortcuts();
+  useReopenTabShortcut();
   return (
     <ThemeProvider>
       <DeepLinkProvider>
@@ -47,6 +51,8 @@ export function RootLayout({ children }: { children: ReactNode }) {
                 </main>
               </div>
             </div>
+            <ReleaseNotesDialog />
+            <ForceCloseDialog />
             <Toaster {...(settings?.isTestMode && { duration: testToastDurationMs })} />
           </TooltipProvider>
         </TranslatedKit>

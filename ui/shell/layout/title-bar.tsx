@@ -3,13 +3,14 @@ import { useAtomValue } from "jotai";
 import { cn } from "#ui/kit/cn.ts";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { Logo } from "#ui/logo/logo.tsx";
+import { ChatTabStrip } from "../chat-tabs/strip.tsx";
 import { isFramelessWindow } from "../platform.ts";
 import { useApps } from "../services/use-apps.ts";
 import { useSystemPlatform } from "../services/use-system-platform.ts";
-import { selectedAppIdAtom } from "../state/selection.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "../state/selection.ts";
 import { WindowControls } from "./window-controls.tsx";
 
-/** Across the top of the page: the selected app, the chat tabs and, if need be, the window's buttons. */
+/** The selected app, the chat tabs and, where the system draws none, the window's buttons. */
 export function TitleBar() {
   const { data: platform } = useSystemPlatform();
   const isFrameless = isFramelessWindow();
@@ -17,9 +18,9 @@ export function TitleBar() {
   return (
     <header className={cn("flex h-bar shrink-0 items-end", isFrameless && "[app-region:drag]")}>
       {/* There the system draws its three buttons into the page. */}
-      {isFrameless && !hasControls && <div className="w-xs/2 shrink-0" />}
+      {isFrameless && !hasControls && <div className="mr-6 w-12 shrink-0" />}
       <AppButton />
-      <div className="flex-1" />
+      <ChatTabStrip selectedChatId={useAtomValue(selectedChatIdAtom)} />
       {hasControls && <WindowControls />}
     </header>
   );
@@ -40,12 +41,12 @@ function AppButton() {
         data-app-name={app?.name ?? ""}
         data-app-path={app?.path ?? ""}
         onClick={() => app && void navigate({ to: "/app-details", search: { appId: app.id } })}
-        className="flex h-full w-sidebar-narrow shrink-0 items-center gap-2 pt-1 pr-2 pl-3 -outline-offset-2 [app-region:no-drag] disabled:text-3 @min-[theme(--breakpoint-wide)]:w-sidebar"
+        className="flex h-full w-sidebar-narrow shrink-0 items-center gap-2 pt-1 pr-2 pl-3 -outline-offset-2 [app-region:no-drag] disabled:text-3 @wide:w-sidebar"
       >
         <Logo />
         <span className="min-w-0 truncate">
           <b className="font-semibold">{app?.name ?? "Morvint"}</b>
-          <span className="hidden text-3 @min-[theme(--breakpoint-wide)]:inline"> Studio</span>
+          <span className="hidden text-3 @wide:inline"> Studio</span>
         </span>
       </button>
     </Tooltip>

@@ -1,6 +1,9 @@
 import { useQuery } from "@tanstack/react-query";
+import type { AppListItem } from "#bridge/contracts/app.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "../query-keys.ts";
+
+const noApps: readonly AppListItem[] = [];
 
 /** Every app; an empty list until they have loaded. */
 export function useApps() {
@@ -8,5 +11,5 @@ export function useApps() {
     queryKey: queryKeys.apps.all,
     queryFn: async () => (await ipcClient.app.listApps()).apps,
   });
-  return { apps: data ?? [], loading: isLoading, error };
+  return { apps: data ?? noApps, loading: isLoading, error };
 }

@@ -1,8 +1,9 @@
 import { Link, useLocation } from "@tanstack/react-router";
-import { useAtomValue } from "jotai";
+import { useAtomValue, useSetAtom } from "jotai";
 import {
   Bot,
   CalendarDays,
+  CircleQuestionMark,
   LibraryBig,
   MessagesSquare,
   Settings2,
@@ -11,7 +12,12 @@ import {
 import type { ReactNode } from "react";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { NavRow } from "#ui/kit/nav-row.tsx";
+import { buildSettings } from "../build-settings.ts";
+import { HelpDialog } from "../help/help-dialog.tsx";
+import { helpServices } from "../help/help-services.ts";
 import { useApps } from "../services/use-apps.ts";
+import { useSettings } from "../services/use-settings.ts";
+import { helpDialogAtom } from "../state/help.ts";
 import { selectedAppIdAtom } from "../state/selection.ts";
 import { EconomyModeToggle } from "./economy-mode-toggle.tsx";
 import { LibrarySidebar } from "./library-sidebar.tsx";
@@ -27,7 +33,7 @@ export function AppSidebar() {
   const showsChats = showsChatsPanel({ panel, path, selectedAppId, defaultChatProjectId });
 
   return (
-    <aside className="flex w-sidebar-narrow shrink-0 flex-col pt-1 @min-[theme(--breakpoint-wide)]:w-sidebar">
+    <aside className="flex w-sidebar-narrow shrink-0 flex-col pt-1 @wide:w-sidebar">
       <div className="min-h-0 flex-1 overflow-x-hidden overflow-y-auto px-2 pb-2">
         {panel === "Apps" && !showsChats && (
           <SlidingPanel key="projects" from="left">
@@ -63,9 +69,24 @@ export function AppSidebar() {
         <NavRow icon={<LibraryBig />} active={panel === "Library"} render={<Link to="/library" />}>
           Library
         </NavRow>
+        <HelpRow />
         <EconomyModeToggle />
       </nav>
+      <HelpDialog />
     </aside>
+  );
+}
+
+/** Absent where neither the build nor the user's key leads to any help. */
+function HelpRow() {
+  const openHelp = useSetAtom(helpDialogAtom);
+  const { settings } = useSettings();
+  const hasHelpBot = Boolean(settings?.providerSettings.auto?.apiKey?.value);
+  if (!hasHelpBot && !helpServices.documentation && !buildSettings.newIssueUrl) return null;
+  return (
+    <NavRow icon={<CircleQuestionMark />} onClick={() => openHelp({ open: true })}>
+      Help
+    </NavRow>
   );
 }
 
