@@ -1,5 +1,4 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { miscContracts } from "#bridge/contracts/misc.ts";
@@ -16,14 +15,13 @@ import {
   mcpServers,
   messages,
 } from "../../database/index.ts";
-import { getUserDataPath } from "../../folders.ts";
 import { writeSettings } from "../../settings/index.ts";
 import { temporarySettings } from "../../settings/test-store.ts";
 import { registerDebugHandlers } from "./index.ts";
 import { stripInlineMedia } from "./inline-media.ts";
 import { readUpdaterLogs, recordUpdaterError } from "./updater-logs.ts";
 
-temporarySettings();
+const storage = temporarySettings();
 const window = new TestWindow();
 let focused: Partial<ShellWindow>[] = [];
 registerDebugHandlers({
@@ -41,7 +39,7 @@ beforeAll(() => void initializeDatabase(":memory:"));
 afterAll(closeDatabase);
 
 function writeLog(lines: string[]): void {
-  const file = join(getUserDataPath(), "logs", "main.log");
+  const file = join(storage.userData, "logs", "main.log");
   mkdirSync(dirname(file), { recursive: true });
   writeFileSync(file, `${lines.join("\n")}\n`);
 }
@@ -142,10 +140,10 @@ test("pictures and files leave the messages of a model when they are long", () =
 
 test("the updater's last error comes before the tails of the installer's logs", async () => {
   expect(await readUpdaterLogs()).toBeNull();
-  const folder = mkdtempSync(join(tmpdir(), "morvint-updater-"));
-  writeFileSync(join(folder, "Squirrel-Update.log"), `old${"x".repeat(4000)}`);
+  const { userData } = storage;
+  writeFileSync(join(userData, "Squirrel-Update.log"), `old${"x".repeat(4000)}`);
   recordUpdaterError("No network");
-  const text = await readUpdaterLogs("win32", join(folder, "app-1.0.0", "Studio.exe"));
+  const text = await readUpdaterLogs("win32", join(userData, "app-1.0.0", "Studio.exe"));
   expect(text).toMatch(/^Last updater error \(this session\):\n\[[^\]]+\] No network\n\n/);
   expect(text?.endsWith(`\n\nSquirrel-Update.log (tail):\n${"x".repeat(4000)}`)).toBe(true);
 });
