@@ -26,7 +26,7 @@ export function PictureCard({
       type="button"
       className={cn(
         "relative block aspect-picture w-full overflow-hidden rounded-2 border border-line-2",
-        selected && "outline-2 outline-offset-1 outline-accent",
+        selected && "outline-2 outline-offset-1 outline-accent focus-visible:outline-offset-3",
         className,
       )}
       {...props}

@@ -13,6 +13,7 @@ import {
   TriangleAlert,
 } from "lucide-react";
 import { type ReactNode, useState } from "react";
+import { Avatar } from "../avatar.tsx";
 import { Badge } from "../badge.tsx";
 import { Banner } from "../banner.tsx";
 import { Button, type ButtonProps } from "../button.tsx";
@@ -403,6 +404,7 @@ function Badges() {
         <Badge hue="slate">LOGS</Badge>
         <Count value={3} />
         <Count value={240} />
+        <Avatar initials="SS" />
       </div>
     </Group>
   );

@@ -64,7 +64,7 @@ export function Reading() {
             language="python"
             code={`def is_near(at, high):\n    """Minutes either side."""\n    return any(abs(t - at) < 45 for t in high)`}
           />
-          <CodeBlock language="klingon" code="A language without a grammar" />
+          <CodeBlock language="tidal" code="A language without a grammar" />
         </div>
       </ResizablePanel>
     </ResizableGroup>
