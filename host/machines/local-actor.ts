@@ -186,7 +186,7 @@ export class LocalActor<T extends MachineTypes = MachineTypes> {
     return this.#disposal !== null;
   }
 
-  /** Takes no more events; the steps of the disposal follow on a later turn. Only the first call counts. */
+  /** Ends the actor at once for all who send; the steps of the disposal follow. */
   dispose(cause: ActorDisposalCause): Promise<void> {
     if (!this.#disposal) {
       this.#disposal = this.#runDisposal({

@@ -1,5 +1,6 @@
 import type { InvocationRef } from "#bridge/shared/invocation-ref.ts";
 import {
+  counterIntentContract,
   type CounterIntent,
   type CounterWindowTypes,
   counterWindowMachine,
@@ -125,7 +126,7 @@ export function createTrackedCounterMachine(work?: (operationId: string) => Prom
       settleWaiters: ({ metadata }) => void operations.settleActor(metadata.actorInstanceId),
     },
     remoteIntent: {
-      ...trackedCounterWindowMachine.remoteIntent,
+      ...counterIntentContract,
       toInternalEvent: ({ intent, requestIdentity }) => ({
         ...intent,
         requestId: requestIdentity?.requestId,

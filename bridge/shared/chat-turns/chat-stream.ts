@@ -259,7 +259,7 @@ export interface ChatStreamWindowTypes {
   snapshot: ChatStreamSnapshot;
 }
 
-export const chatStreamWindowMachine = {
+export const chatStreamWindowMachine: WindowMachineDefinition<ChatStreamWindowTypes> = {
   id: "chat_stream",
   remote: {
     protocolVersion: remoteProtocolVersion,
@@ -269,4 +269,4 @@ export const chatStreamWindowMachine = {
     snapshotCodec: chatStreamSnapshotSchema,
     unavailableSnapshot: ({ chatId }) => projectChatStreamSnapshot(idleChatStreamState, chatId, 0),
   },
-} satisfies WindowMachineDefinition<ChatStreamWindowTypes>;
+};

@@ -1,6 +1,10 @@
 import { z } from "zod";
 import { remoteProtocolVersion } from "#bridge/shared/remote-protocol/records.ts";
-import type { IntentPolicy, WindowMachineDefinition } from "./window-machine.ts";
+import type {
+  IntentPolicy,
+  WindowIntentContract,
+  WindowMachineDefinition,
+} from "./window-machine.ts";
 import { wireErrorSchema } from "./wire-error.ts";
 
 const appId = z.int().positive();
@@ -138,7 +142,20 @@ export interface AppRunWindowTypes {
   snapshot: AppRunSnapshot;
 }
 
-export const appRunWindowMachine = {
+export const appRunIntentContract: WindowIntentContract = {
+  intents: appRunIntentPolicies,
+  operationOutcome: {
+    maxEnvelopeBytes: 64 * 1024,
+    invocationRefCodec: z.strictObject({
+      kind: z.literal("app-run"),
+      entityKey: z.int(),
+      operationId: z.string().min(1).max(256),
+    }),
+    outcomeCodec: appRunOperationOutcomeSchema,
+  },
+};
+
+export const appRunWindowMachine: WindowMachineDefinition<AppRunWindowTypes> = {
   id: "app_run",
   remote: {
     protocolVersion: remoteProtocolVersion,
@@ -167,16 +184,5 @@ export const appRunWindowMachine = {
       lastSettlement: null,
     }),
   },
-  remoteIntent: {
-    intents: appRunIntentPolicies,
-    operationOutcome: {
-      maxEnvelopeBytes: 64 * 1024,
-      invocationRefCodec: z.strictObject({
-        kind: z.literal("app-run"),
-        entityKey: z.int(),
-        operationId: z.string().min(1).max(256),
-      }),
-      outcomeCodec: appRunOperationOutcomeSchema,
-    },
-  },
-} satisfies WindowMachineDefinition<AppRunWindowTypes>;
+  remoteIntent: appRunIntentContract,
+};

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { remoteProtocolVersion } from "#bridge/shared/remote-protocol/records.ts";
-import type { WindowMachineDefinition } from "./window-machine.ts";
+import type { WindowIntentContract, WindowMachineDefinition } from "./window-machine.ts";
 
 // A machine for tests only, small enough to see at a glance what it should do. Host and windows
 // both need its records, so they lie here.
@@ -28,7 +28,7 @@ const counterSnapshotSchema = z.strictObject({
 export type CounterSnapshot = z.infer<typeof counterSnapshotSchema>;
 
 /** By the older rules: a window may add whatever it has seen. */
-export const counterWindowMachine = {
+export const counterWindowMachine: WindowMachineDefinition<CounterWindowTypes> = {
   id: "counter",
   remote: {
     protocolVersion: remoteProtocolVersion,
@@ -38,25 +38,27 @@ export const counterWindowMachine = {
     snapshotCodec: counterSnapshotSchema,
     unavailableSnapshot: () => ({ count: 0, working: 0, revision: 0 }),
   },
-} satisfies WindowMachineDefinition<CounterWindowTypes>;
+};
 
 /** By the rules of an intent contract: windows learn how their work ended. */
-export const trackedCounterWindowMachine = {
+export const counterIntentContract: WindowIntentContract = {
+  intents: {
+    ADD: { completion: "admission-only", observedRevision: { kind: "none" } },
+    WORK: { completion: "tracked-completion", observedRevision: { kind: "actor" } },
+  },
+  operationOutcome: {
+    maxEnvelopeBytes: 1024,
+    invocationRefCodec: z.strictObject({
+      kind: z.literal("counter-work"),
+      entityKey: z.int(),
+      operationId: z.string(),
+    }),
+    outcomeCodec: z.strictObject({ ended: z.enum(["done", "cancelled"]) }),
+  },
+};
+
+export const trackedCounterWindowMachine: WindowMachineDefinition<CounterWindowTypes> = {
   ...counterWindowMachine,
   id: "tracked_counter",
-  remoteIntent: {
-    intents: {
-      ADD: { completion: "admission-only", observedRevision: { kind: "none" } },
-      WORK: { completion: "tracked-completion", observedRevision: { kind: "actor" } },
-    },
-    operationOutcome: {
-      maxEnvelopeBytes: 1024,
-      invocationRefCodec: z.strictObject({
-        kind: z.literal("counter-work"),
-        entityKey: z.int(),
-        operationId: z.string(),
-      }),
-      outcomeCodec: z.strictObject({ ended: z.enum(["done", "cancelled"]) }),
-    },
-  },
-} satisfies WindowMachineDefinition<CounterWindowTypes>;
+  remoteIntent: counterIntentContract,
+};

@@ -194,7 +194,7 @@ export interface GitHubOpsWindowTypes {
   snapshot: GitHubOpsSnapshot;
 }
 
-export const gitHubOpsWindowMachine = {
+export const gitHubOpsWindowMachine: WindowMachineDefinition<GitHubOpsWindowTypes> = {
   id: "github_ops",
   remote: {
     protocolVersion: remoteProtocolVersion,
@@ -210,4 +210,4 @@ export const gitHubOpsWindowMachine = {
       conflictResolutionClaimed: false,
     }),
   },
-} satisfies WindowMachineDefinition<GitHubOpsWindowTypes>;
+};

@@ -89,7 +89,7 @@ export interface ImageGenerationWindowTypes {
   snapshot: ImageGenerationSnapshot;
 }
 
-export const imageGenerationWindowMachine = {
+export const imageGenerationWindowMachine: WindowMachineDefinition<ImageGenerationWindowTypes> = {
   id: "image_generation",
   remote: {
     protocolVersion: remoteProtocolVersion,
@@ -99,4 +99,4 @@ export const imageGenerationWindowMachine = {
     snapshotCodec: imageGenerationSnapshotSchema,
     unavailableSnapshot: () => ({ jobs: [], revision: 0 }),
   },
-} satisfies WindowMachineDefinition<ImageGenerationWindowTypes>;
+};

@@ -66,7 +66,7 @@ export interface PlanHandoffWindowTypes {
   snapshot: PlanHandoffSnapshot;
 }
 
-export const planHandoffWindowMachine = {
+export const planHandoffWindowMachine: WindowMachineDefinition<PlanHandoffWindowTypes> = {
   id: "plan_handoff",
   remote: {
     protocolVersion: remoteProtocolVersion,
@@ -85,4 +85,4 @@ export const planHandoffWindowMachine = {
       failure: null,
     }),
   },
-} satisfies WindowMachineDefinition<PlanHandoffWindowTypes>;
+};

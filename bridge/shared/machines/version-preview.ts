@@ -134,7 +134,7 @@ export interface VersionPreviewWindowTypes {
   snapshot: VersionPreviewSnapshot;
 }
 
-export const versionPreviewWindowMachine = {
+export const versionPreviewWindowMachine: WindowMachineDefinition<VersionPreviewWindowTypes> = {
   id: "version_preview",
   remote: {
     protocolVersion: remoteProtocolVersion,
@@ -150,4 +150,4 @@ export const versionPreviewWindowMachine = {
       lastSettlement: null,
     }),
   },
-} satisfies WindowMachineDefinition<VersionPreviewWindowTypes>;
+};

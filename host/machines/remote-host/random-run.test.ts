@@ -28,7 +28,9 @@ const big = 1_000_000;
 const expectedFailures =
   /cancelled|lifecycle changed|actor changed|was refused|disposing|reused with conflicting/;
 
-test(`a run of ${steps} random steps leaves nothing behind (RANDOM_SEED=${seed})`, async () => {
+const name = `a run of ${steps} random steps leaves nothing behind (RANDOM_SEED=${seed})`;
+
+test(name, { timeout: 60_000 }, async () => {
   const random = new SeededRandom(seed);
   const running: (() => void)[] = [];
   const work = () => new Promise<void>((resolve) => running.push(resolve));

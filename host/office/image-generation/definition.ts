@@ -25,7 +25,7 @@ export const imageGenerationMachine = defineFrameworkCoveredMachine<ImageGenerat
   lifecycle: { ...hostHeldLifecycle, entityDeletion: "retain", flushOnShutdown: true },
   remote: {
     ...remote,
-    projectSnapshot: () => remote.unavailableSnapshot(),
+    projectSnapshot: (_state, key) => remote.unavailableSnapshot(key),
     authorizeSubscribe: () => {},
     authorizeDispatch: () => {},
   },

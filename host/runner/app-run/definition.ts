@@ -1,6 +1,7 @@
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import {
   type AppRunIntent,
+  appRunIntentContract,
   type AppRunWindowTypes,
   appRunWindowMachine,
 } from "#bridge/shared/machines/app-run.ts";
@@ -19,7 +20,7 @@ interface AppRunTypes extends AppRunWindowTypes {
   outcome: never;
 }
 
-const { id, remote, remoteIntent } = appRunWindowMachine;
+const { id, remote } = appRunWindowMachine;
 
 /** Runs the development server of each app. */
 export const appRunMachine = defineFrameworkCoveredMachine<AppRunTypes>({
@@ -42,7 +43,7 @@ export const appRunMachine = defineFrameworkCoveredMachine<AppRunTypes>({
     authorizeDispatch: ({ key }) => requireApp(key.appId),
   },
   remoteIntent: {
-    ...remoteIntent,
+    ...appRunIntentContract,
     keyIntentRelationship: {
       kind: "validate",
       validate: ({ appId }, intent) =>
