@@ -23,6 +23,7 @@ import { createSpellChecker } from "./spelling.ts";
 import { createTray } from "./tray.ts";
 import { createToPackagedUrl } from "./trusted-url.ts";
 import type {
+  BrowserCommands,
   Dialogs,
   MenuItem,
   MenuRole,
@@ -91,13 +92,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     prepare: (started) =>
       Promise.all([
         started.send("Storage.setCookies", { cookies: [server.access.cookie] }),
-        ...grantedPermissions.map((name) =>
-          started.send("Browser.setPermission", {
-            permission: { name },
-            setting: "granted",
-            origin: pageOrigin,
-          }),
-        ),
+        ...grantedPermissions.map((name) => grantToPage(started, name)),
       ]),
   });
   await browser.started();
@@ -106,6 +101,14 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
 
 // The page asks for these by the web's own means, and the product is trusted with them.
 const grantedPermissions = ["notifications", "microphone", "clipboard-read", "clipboard-write"];
+
+async function grantToPage(browser: BrowserCommands, name: string): Promise<void> {
+  const permission = { permission: { name }, setting: "granted", origin: pageOrigin } as const;
+  // A browser that knows no such permission will ask the user.
+  await browser
+    .send("Browser.setPermission", permission)
+    .catch((error: unknown) => logger.warn("No permission granted:", name, error));
+}
 
 class DesktopShell implements Shell {
   readonly packagedUrl: string;

@@ -2,7 +2,7 @@ import { constants } from "node:os";
 import { createLogger } from "#host/core/logging.ts";
 import { Emitter } from "../emitter.ts";
 import type { BrowserCommands } from "../types.ts";
-import { type Target, Targets } from "../windows/target.ts";
+import { announceTargets, type Target, Targets } from "../windows/target.ts";
 import {
   type BrowserExit,
   type BrowserOptions,
@@ -22,8 +22,6 @@ type KeeperEvents = {
 };
 
 interface KeeperOptions extends BrowserOptions {
-  /** Runs in each new browser before it opens a window. */
-  prepare(browser: BrowserCommands): Promise<unknown>;
   /** Keeps the request for a page of our own waiting until the returned function is called. */
   hold(url: string): () => void;
 }
@@ -40,7 +38,6 @@ const deathWindow = 60_000;
 /** Keeps a browser running: when it dies, another one takes its place. */
 export class BrowserKeeper implements BrowserCommands {
   readonly #options: BrowserOptions;
-  readonly #prepare: KeeperOptions["prepare"];
   readonly #hold: KeeperOptions["hold"];
   readonly #events = new Emitter<KeeperEvents>();
   readonly on: Emitter<KeeperEvents>["on"] = (event, listener) => this.#events.on(event, listener);
@@ -49,8 +46,10 @@ export class BrowserKeeper implements BrowserCommands {
   #isStopped = false;
 
   constructor({ prepare, hold, ...options }: KeeperOptions) {
-    this.#options = options;
-    this.#prepare = prepare;
+    this.#options = {
+      ...options,
+      prepare: (client) => Promise.all([prepare?.(client), announceTargets(client)]),
+    };
     this.#hold = hold;
     this.#running = this.#start();
   }
@@ -79,10 +78,8 @@ export class BrowserKeeper implements BrowserCommands {
 
   async #start(): Promise<RunningBrowser> {
     const process = await startBrowser(this.#options);
-    const targets = new Targets(process, this.#hold);
     void process.exited.then((exit) => this.#replace(exit));
-    await Promise.all([this.#prepare(process.client), targets.listen()]);
-    return { process, targets };
+    return { process, targets: new Targets(process, this.#hold) };
   }
 
   #replace(exit: BrowserExit): void {

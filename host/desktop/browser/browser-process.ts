@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
+import { openAppWindow } from "./app-window.ts";
 import { ProtocolClient } from "./protocol-client.ts";
 import { seedPreferences } from "./preferences.ts";
 
@@ -17,6 +18,8 @@ export interface BrowserOptions {
   headless: boolean;
   /** Opens a port besides the pipe. */
   openToTests: boolean;
+  /** The first commands to the browser; it is ready when they have succeeded. */
+  prepare?(client: ProtocolClient): Promise<unknown>;
 }
 
 export interface BrowserProcess {
@@ -34,7 +37,8 @@ export interface BrowserExit {
   signal: NodeJS.Signals | null;
 }
 
-const appWindowTimeout = 3_000;
+// The first that the pages and the bridge script were written for.
+const oldestVersion = 128;
 const stopTimeout = 3_000;
 const profileTimeout = 5_000;
 
@@ -88,46 +92,31 @@ async function tryToStart(options: BrowserOptions): Promise<BrowserProcess | nul
     output: child.stdio[3] as Writable,
     input: child.stdio[4] as Readable,
   });
-  const exitedEarly = await Promise.race([
-    exited,
-    client.send("Browser.getVersion").then(
-      () => null,
-      () => exited,
-    ),
-  ]);
-  if (exitedEarly?.exitCode === 0) return null;
-  if (exitedEarly) throw new Error(startFailure(exitedEarly, lastWords()));
+  try {
+    const [{ product }] = await Promise.all([
+      client.send("Browser.getVersion"),
+      options.prepare?.(client),
+    ]);
+    refuseOldBrowser(product);
+  } catch (error) {
+    if (!client.isClosed) {
+      child.kill();
+      throw error;
+    }
+    const exit = await exited;
+    if (exit.exitCode === 0) return null;
+    throw new Error(startFailure(exit, lastWords()), { cause: error });
+  }
   return {
     client,
     exited,
-    openAppWindow: (url) =>
-      headless
-        ? client.send("Target.createTarget", { url, newWindow: true }).then(() => {})
-        : openAppWindow({ program, profile, url, isRunning: () => !client.isClosed }),
+    async openAppWindow(url) {
+      if (client.isClosed) throw new Error("The browser has gone.");
+      if (headless) await client.send("Target.createTarget", { url, newWindow: true });
+      else await openAppWindow({ program, profile, flags: sandboxFlags, url });
+    },
     stop: () => stop(child, client),
   };
-}
-
-/** A second start of the program hands the window over to the running one and exits. */
-async function openAppWindow(options: {
-  program: string;
-  profile: string;
-  url: string;
-  isRunning(): boolean;
-}): Promise<void> {
-  const { program, profile, url, isRunning } = options;
-  if (!isRunning()) throw new Error("The browser has gone.");
-  const starter = spawn(
-    program,
-    // Without the test type, every window complains about the rules for host names.
-    [`--user-data-dir=${profile}`, "--test-type", ...sandboxFlags, `--app=${url}`],
-    { stdio: "ignore" },
-  );
-  // When the running browser has died meanwhile, this one becomes a browser that nobody drives.
-  const timer = setTimeout(() => starter.kill("SIGKILL"), appWindowTimeout);
-  const { exitCode } = await exitOf(starter);
-  clearTimeout(timer);
-  if (exitCode !== 0) throw new Error(`The browser opened no window (exit code ${exitCode}).`);
 }
 
 async function exitOf(child: ChildProcess): Promise<BrowserExit> {
@@ -150,6 +139,15 @@ function keepLastWords(output: Readable): () => string {
     text = (text + chunk).slice(-2_000);
   });
   return () => text.trim();
+}
+
+/** `product` is a name and a version, such as "Chrome/156.0.1.2". */
+function refuseOldBrowser(product: string): void {
+  const version = Number(/\/(\d+)/.exec(product)?.[1]);
+  if (version < oldestVersion)
+    throw new Error(
+      `Morvint Studio needs version ${oldestVersion} or later of the browser. This is ${version}.`,
+    );
 }
 
 function startFailure({ exitCode, signal }: BrowserExit, output: string): string {

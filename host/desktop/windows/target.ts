@@ -3,6 +3,7 @@ import type { BrowserProcess } from "../browser/browser-process.ts";
 import type { ProtocolClient, ProtocolSession } from "../browser/protocol-client.ts";
 import { Emitter } from "../emitter.ts";
 import { pageOrigin } from "../server/access.ts";
+import type { BrowserCommands } from "../types.ts";
 
 type TargetEvents = {
   /** The page opened a window, which waits until `answer` is called. */
@@ -27,6 +28,20 @@ export interface Target extends OpenTarget {
 }
 
 const openTimeout = 15_000;
+
+/** Makes the browser tell of its pages, before it has any. */
+export async function announceTargets(browser: BrowserCommands): Promise<void> {
+  await Promise.all([
+    browser.send("Target.setAutoAttach", {
+      autoAttach: true,
+      // A page that runs already would miss what is set up for it.
+      waitForDebuggerOnStart: true,
+      flatten: true,
+    }),
+    // The browser tells how a page died only to those who follow all pages.
+    browser.send("Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] }),
+  ]);
+}
 
 /** Knows the pages that the browser opens, and leads each to whoever waits for it. */
 export class Targets {
@@ -72,20 +87,6 @@ export class Targets {
     client.on("Target.targetCrashed", ({ targetId, status, errorCode }) =>
       this.#open.get(targetId)?.events.emit("crashed", { reason: status, exitCode: errorCode }),
     );
-  }
-
-  async listen(): Promise<void> {
-    const { client } = this.#browser;
-    await Promise.all([
-      client.send("Target.setAutoAttach", {
-        autoAttach: true,
-        // A page that runs already would miss what is set up for it.
-        waitForDebuggerOnStart: true,
-        flatten: true,
-      }),
-      // The browser tells how a page died only to those who follow all pages.
-      client.send("Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] }),
-    ]);
   }
 
   /** Opens a window on a page of our own, which loads after `begin`. */

@@ -176,9 +176,10 @@ test("the page learns where dropped files lie", async () => {
 
 test("a message box answers the button", async () => {
   const answer = shell.dialogs.message(window, { message: "Sure?", buttons: ["Yes", "No"] });
-  await eventually(() =>
-    studio.withPage((box) => box.getByText("No").click({ timeout: 1_000 }), pageOrigin + boxPath),
-  );
+  const box = pageOrigin + boxPath;
+  await eventually(() => studio.withPage((page) => page.waitForSelector("button"), box));
+  // The box closes under the click.
+  await studio.withPage((page) => page.getByText("No").click(), box).catch(() => {});
   expect(await answer).toBe(1);
 });
 
