@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
+import { languageModelContracts } from "#bridge/contracts/language-model.ts";
 import { miscContracts } from "#bridge/contracts/misc.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
@@ -22,6 +23,7 @@ beforeEach(() => {
   helpServices.logUpload = "https://logs.test";
   host.answer(settingsContracts.getUserSettings, () => defaultUserSettings("me"));
   host.answer(miscContracts.getEnvVars, () => ({}));
+  host.answer(languageModelContracts.getModelsByProviders, () => ({}));
   host.answer(systemContracts.getSystemDebugInfo, () => debugInfo);
   host.answer(miscContracts.getSessionDebugBundle, () => bundle);
 });

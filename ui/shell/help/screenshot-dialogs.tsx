@@ -48,15 +48,11 @@ export function BugReportDialogs(props: BugReportDialogsProps) {
         onTakeScreenshot={() => void takeScreenshot()}
         onSkip={() => void prepareBugReport()}
       />
-      <Dialog
-        open={isCaptured}
+      <ScreenshotCapturedDialog
+        isOpen={isCaptured}
         onOpenChange={setCaptured}
-        title="Screenshot captured to clipboard! Please paste in GitHub issue."
-        footer={
-          <Button variant="ink" busy={isPreparing} onClick={() => void finish()}>
-            {isPreparing ? "Preparing Report..." : "Create GitHub issue"}
-          </Button>
-        }
+        isPreparing={isPreparing}
+        onCreateIssue={() => void finish()}
       />
     </>
   );
@@ -100,5 +96,28 @@ function BugReportScreenshotStep(props: ScreenshotStepProps) {
         )}
       </div>
     </Dialog>
+  );
+}
+
+interface ScreenshotCapturedProps {
+  isOpen: boolean;
+  onOpenChange: (isOpen: boolean) => void;
+  isPreparing: boolean;
+  onCreateIssue: () => void;
+}
+
+function ScreenshotCapturedDialog(props: ScreenshotCapturedProps) {
+  const { isOpen, onOpenChange, isPreparing, onCreateIssue } = props;
+  return (
+    <Dialog
+      open={isOpen}
+      onOpenChange={onOpenChange}
+      title="Screenshot captured to clipboard! Please paste in GitHub issue."
+      footer={
+        <Button variant="ink" busy={isPreparing} onClick={onCreateIssue}>
+          {isPreparing ? "Preparing Report..." : "Create GitHub issue"}
+        </Button>
+      }
+    />
   );
 }

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { userEvent } from "vitest/browser";
+import { miscContracts } from "#bridge/contracts/misc.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { defaultUserSettings } from "#bridge/shared/settings-record.ts";
@@ -20,6 +21,7 @@ test("the notes of a new version show once, and open in the browser as they are"
   const stored = { ...defaultUserSettings("me"), lastShownReleaseNotesVersion: "1.0.0" };
   host.answer(settingsContracts.getUserSettings, () => stored);
   host.answer(settingsContracts.setUserSettings, (changes) => ({ ...stored, ...changes }));
+  host.answer(miscContracts.getEnvVars, () => ({}));
   host.answer(systemContracts.getAppVersion, () => ({ version: "2.0.0" }));
   host.answer(systemContracts.doesReleaseNoteExist, () => ({ exists: true, url }));
   const View = () => (

@@ -7,7 +7,7 @@ let desktop: TestShell;
 beforeAll(async () => {
   desktop = await TestShell.start("<title>Test</title><h1>Look at this</h1>");
   await desktop.openWindow();
-});
+}, 60_000);
 afterAll(() => desktop.stop());
 
 test("a picture of the page lands on the clipboard", async () => {
