@@ -29,6 +29,8 @@ export default defineConfig({
       {
         extends: "./vite.config.ts",
         root: ".",
+        // Found before the tests run: a dependency found later reloads the page in their middle.
+        optimizeDeps: { entries: ["ui/**/*.{ts,tsx}"] },
         test: {
           name: "ui",
           include: ["ui/**/*.test.{ts,tsx}"],

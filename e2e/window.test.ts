@@ -1,27 +1,67 @@
+import { once } from "node:events";
+import { join } from "node:path";
+import Sqlite from "better-sqlite3";
+import type { Page } from "@playwright/test";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { Studio, waitUntil } from "./studio.ts";
+import { Studio } from "./studio.ts";
 
 let studio: Studio;
+let appId: number | bigint;
 
 beforeAll(async () => {
   studio = await Studio.start();
+  const database = new Sqlite(join(studio.userData, "morvint.db"));
+  const add = database.prepare("INSERT INTO apps (name, path) VALUES ('Shop', 'shop')");
+  appId = add.run().lastInsertRowid;
+  database.close();
 });
 
-afterAll(async () => {
-  await studio.stop();
-});
+afterAll(() => studio?.stop());
+
+const call = (page: Page, channel: string, input?: unknown): Promise<unknown> =>
+  page.evaluate(([name, value]) => globalThis.hostBridge?.ipc.invoke(name, value), [
+    channel,
+    input,
+  ] as const);
 
 test("the first window draws its frame", async () => {
   const page = await studio.window();
-  await page
-    .getByRole("button", { name: "Settings" })
-    .or(page.getByText("Settings"))
-    .first()
-    .waitFor();
+  await page.getByRole("navigation").first().waitFor();
   expect(await page.title()).toBe("Morvint Studio");
 });
 
-test("a second start brings up no second application", async () => {
-  expect(studio.windows()).toHaveLength(1);
-  await waitUntil("the log tells of the window", () => studio.log().includes("window:created"));
+test("what one window changes, the other one hears of", async () => {
+  const first = await studio.window();
+  await call(first, "window-infrastructure:open-entity-in-new-window", {
+    kind: "app",
+    id: Number(appId),
+  });
+  const second = await studio.window(1);
+  await second.getByRole("navigation").first().waitFor();
+  const heard: unknown[] = [];
+  await second.exposeFunction("hear", (message: unknown) => heard.push(message));
+  await second.evaluate(() => {
+    const { hear } = globalThis as unknown as { hear(message: unknown): void };
+    globalThis.hostBridge?.ipc.on("window:query-invalidations", hear);
+  });
+  await call(first, "create-chat-in-default-project");
+  await expect
+    .poll(() => heard)
+    .toMatchObject([{ invalidations: [{ scopes: [{ family: "chats" }] }] }]);
+});
+
+test("a request without a handler says so", async () => {
+  await expect(call(await studio.window(), "chat:stream", {})).rejects.toThrow("No handler");
+});
+
+test("settings and windows outlive a killed host", async () => {
+  const page = await studio.window();
+  await call(page, "set-user-settings", { zoomLevel: "110" });
+  const { host } = studio;
+  const exited = once(host, "exit");
+  host.kill("SIGKILL");
+  await exited;
+  await studio.launch();
+  const settings = await call(await studio.window(), "get-user-settings");
+  expect(settings).toMatchObject({ zoomLevel: "110" });
 });

@@ -1,5 +1,7 @@
+import { appServicesForChats } from "#host/apps/chat-services.ts";
 import { registerFirstPromptSendHandlers } from "#host/apps/requests/first-prompt.ts";
 import { loadChatMessages } from "#host/chat/records/load-messages.ts";
+import { registerChatHandlers } from "#host/chat/requests/index.ts";
 import type { Shell } from "#host/desktop/types.ts";
 import { remoteMachineHost } from "#host/machines/registry.ts";
 import { registerDistributedMachineHandlers } from "#host/machines/remote-host/handlers.ts";
@@ -24,6 +26,7 @@ export function registerAllIpcHandlers({
   shell(): Shell;
   speech: SystemSpeech;
 }): void {
+  registerChatHandlers(appServicesForChats);
   registerUserSettingsHandlers({});
   registerShellHandlers(shell);
   registerReleaseNoteHandlers();

@@ -6,6 +6,7 @@ import { connectHandlers } from "#bridge/host/handlers.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import { type InstanceLock, lockInstance } from "#host/desktop/instance-lock.ts";
+import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import { pruneMediaManifest } from "#host/apps/files/media-manifest.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { showErrorWithoutBrowser } from "#host/desktop/dialogs.ts";
@@ -158,6 +159,11 @@ export async function onReady(
     .initialize()
     .catch((error: unknown) => logger.error("Error initializing backup manager", error));
   if (!(await openData(shell))) return;
+  try {
+    ensureDefaultChatProject();
+  } catch (error) {
+    logger.error("Failed to ensure default chat project", error);
+  }
   // Both take their time and fail quietly.
   void cleanupOldMedia({ resolveAppDirectory, pruneMediaManifest });
   void scrubGitRemoteTokens({ resolveAppDirectory });
