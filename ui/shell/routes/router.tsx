@@ -128,7 +128,7 @@ const routes = [
 /** Shows one page for each address of the window; lives as long as the window's page. */
 export const appRouter = createRouter({
   routeTree: rootRoute.addChildren(routes),
-  defaultNotFoundComponent: () => <Navigate to="/" replace />,
+  defaultNotFoundComponent: NotFoundRedirect,
   defaultErrorComponent: RouteErrorBoundary,
 });
 
@@ -136,4 +136,8 @@ declare module "@tanstack/react-router" {
   interface Register {
     router: typeof appRouter;
   }
+}
+
+function NotFoundRedirect() {
+  return <Navigate to="/" replace />;
 }

@@ -47,7 +47,6 @@ export function ErrorToast({ message, action, onCopied, onClose }: ErrorToastPro
       <section
         aria-label="Error details"
         // Long texts scroll, also by keyboard.
-        // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
         tabIndex={0}
         className="max-h-sm overflow-y-auto whitespace-pre-wrap"
       >
