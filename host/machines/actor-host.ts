@@ -17,6 +17,18 @@ import type {
   MachineTypes,
 } from "./definition.ts";
 import { waitForEvery } from "./disposal.ts";
+import {
+  actorDisposing,
+  actorMissing,
+  assertNotFenced,
+  disposeActors,
+  fenceKey,
+  findActor,
+  hostDisposed,
+  type HostedMachine,
+  keyText,
+  machineDisposing,
+} from "./hosted-machine.ts";
 import { LocalActor } from "./local-actor.ts";
 import { beginMachineFence, type MachineFence } from "./machine-fence.ts";
 
@@ -27,7 +39,7 @@ export interface ActorHostOptions {
   reportError?(report: { machineId: string; key: unknown; failure: unknown }): void;
 }
 
-/** Captured before work that waits, and handed back with it: what has ended meanwhile refuses it. */
+/** Captured before work that waits and handed back with it: what ended meanwhile refuses it. */
 export interface AdmissionGeneration {
   machine: number;
   gate: GateGeneration;
@@ -42,25 +54,12 @@ export interface FenceOptions<T extends MachineTypes> {
   allowDuringDrain(event: T["event"]): boolean;
 }
 
-interface Machine {
-  readonly definition: MachineDefinition;
-  readonly gate: KeyedAdmissionGate;
-  /** By the text of the key, so that equal keys are one actor. */
-  readonly actors: Map<string, LocalActor | Construction>;
-  /** Keys whose work nobody can wait for. */
-  readonly untrackedKeys: Set<string>;
-  /** How often all actors were disposed. */
-  generation: number;
-  disposal: Promise<void> | null;
-  fence: MachineFence | null;
-}
-
 const disposalFailed = "ActorHost disposal failed";
 
 /** Holds the actors of all machines of one placement, at most one for each key. */
 export class ActorHost {
   readonly #options: ActorHostOptions;
-  readonly #machines = new Map<string, Machine>();
+  readonly #machines = new Map<string, HostedMachine>();
   readonly #disposalListeners = new Set<(notice: ActorDisposalNotice) => void>();
   #disposal: Promise<void> | null = null;
 
@@ -283,7 +282,7 @@ export class ActorHost {
    * The machine's own code runs while the actor is being built. Whatever it does to the host, no
    * actor comes out of it that should not be there.
    */
-  #create(machine: Machine, key: unknown): LocalActor {
+  #create(machine: HostedMachine, key: unknown): LocalActor {
     assertNotFenced(machine);
     const { definition, gate, actors } = machine;
     const text = keyText(machine, key);
@@ -321,20 +320,20 @@ export class ActorHost {
     return actor;
   }
 
-  #machine(machineId: string): Machine {
+  #machine(machineId: string): HostedMachine {
     const machine = this.#machines.get(machineId);
     if (!machine) throw new Error(`Machine ${machineId} is not registered`);
     return machine;
   }
 
-  #registered<T extends MachineTypes>(definition: MachineDefinition<T>): Machine {
+  #registered<T extends MachineTypes>(definition: MachineDefinition<T>): HostedMachine {
     const machine = this.#machine(definition.id);
     if (machine.definition !== definition)
       throw new Error(`Machine ${definition.id} is not registered`);
     return machine;
   }
 
-  #assertOpen({ definition, disposal }: Machine): void {
+  #assertOpen({ definition, disposal }: HostedMachine): void {
     if (this.#disposal) throw hostDisposed();
     if (disposal) throw machineDisposing(definition.id);
   }
@@ -371,51 +370,6 @@ export class ActorHost {
   }
 }
 
-function keyText({ definition }: Machine, key: unknown): string {
-  return definition.remote.keyToString(key);
-}
-
-/** The actor that holds the place of the key; refused unless it takes events. */
-function findActor({ definition, actors }: Machine, text: string): LocalActor | undefined {
-  const actor = actors.get(text);
-  if (actor?.isDisposing()) throw actorDisposing(definition.id);
-  if (actor instanceof Construction)
-    throw new ActorAdmissionError("actor-constructing", `Actor ${definition.id} is constructing`);
-  return actor;
-}
-
-function assertNotFenced({ definition, fence }: Machine): void {
-  if (fence)
-    throw new ActorAdmissionError("key-fenced", `Actor machine ${definition.id} is fenced`);
-}
-
-function disposeActors({ actors }: Machine, cause: ActorDisposalCause): Promise<void>[] {
-  return [...actors.values()].map((actor) => actor.dispose(cause));
-}
-
-function fenceKey(
-  { definition, gate, untrackedKeys }: Machine,
-  text: string,
-  allowDuringDrain: (event: unknown) => boolean,
-): KeyFence {
-  const assertTracked = () => {
-    if (untrackedKeys.has(text))
-      throw new ActorAdmissionError(
-        "untracked-command-completion",
-        `Actor ${definition.id} handed off command work without a completion promise`,
-      );
-  };
-  assertTracked();
-  const fence = gate.beginFence(text, allowDuringDrain);
-  return {
-    ...fence,
-    seal: async () => {
-      await fence.seal();
-      assertTracked();
-    },
-  };
-}
-
 function refusalAsTicket<State>(send: () => ActorTicket<State>): ActorTicket<State> {
   try {
     return send();
@@ -424,11 +378,3 @@ function refusalAsTicket<State>(send: () => ActorTicket<State>): ActorTicket<Sta
     throw error;
   }
 }
-
-const hostDisposed = () => new ActorAdmissionError("host-disposed", "ActorHost is disposed");
-const machineDisposing = (id: string) =>
-  new ActorAdmissionError("machine-disposing", `Machine ${id} is disposing`);
-const actorDisposing = (id: string) =>
-  new ActorAdmissionError("actor-disposing", `Actor ${id} is disposing`);
-const actorMissing = (id: string) =>
-  new ActorAdmissionError("stale-actor-instance", `Actor ${id} no longer exists`);

@@ -1,4 +1,4 @@
-/** The era of a key: work of an earlier one can't touch what came after it. Compared by identity. */
+/** The era of a key: work of an earlier one can't touch a later one. Compared by identity. */
 export interface GateGeneration {
   readonly ordinal: number;
 }
@@ -109,12 +109,7 @@ export class KeyedAdmissionGate {
     }
   }
 
-  /** Runs work that a fence of the key has to wait for. */
-  track<T>(key: unknown, work: () => Promise<T>): Promise<T> {
-    return this.trackCaptured(key, this.captureGeneration(key), work);
-  }
-
-  /** Refuses at once, not through the promise. */
+  /** Runs work that a fence of the key has to wait for. Refuses at once, not by the promise. */
   trackCaptured<T>(key: unknown, generation: GateGeneration, work: () => Promise<T>): Promise<T> {
     this.#assertTrackingAllowed(key, generation);
     return this.#follow(key, work);
@@ -195,10 +190,6 @@ export class KeyedAdmissionGate {
       generation: this.#generationOf(key),
       trackedContinuations: entry?.active.size ?? 0,
     };
-  }
-
-  inspectEntryCount(): number {
-    return this.#entries.size;
   }
 
   dispose(): void {

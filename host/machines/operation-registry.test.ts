@@ -3,8 +3,8 @@ import {
   OperationCapacityError,
   type OperationIdentity,
   OperationIdentityConflictError,
-  OperationRegistry,
-} from "./operation-registry.ts";
+} from "./operation-records.ts";
+import { OperationRegistry } from "./operation-registry.ts";
 import { admitTrackedOperation, createOperationOutcomePublisher } from "./tracked-operation.ts";
 
 const actor = { actorInstanceId: "actor", snapshotRevision: 1, transactionSequence: 1 };
@@ -92,7 +92,12 @@ describe("an operation", () => {
       1,
     );
     expect(registry.has("b")).toBe(false);
+    let told = 0;
+    registry.onDispose(() => told++);
     registry.dispose();
+    registry.dispose();
+    registry.onDispose(() => told++);
+    expect(told).toBe(2);
     expect(await Promise.all(admissions.map(outcomeOf))).toEqual([
       "gone: window-session",
       "gone: key",

@@ -3,10 +3,10 @@ import { isThenable, type OutcomePublisher } from "#bridge/shared/state/dispatch
 import type {
   OperationAdmission,
   OperationReceipt,
-  OperationRegistry,
   OperationRequest,
   OperationTicket,
-} from "./operation-registry.ts";
+} from "./operation-records.ts";
+import type { OperationRegistry } from "./operation-registry.ts";
 
 export interface TrackedOperationRequest<Outcome, Result> {
   registry: OperationRegistry<Outcome>;

@@ -7,7 +7,7 @@ export interface Manager {
   dispose(): void;
 }
 
-/** Starts the manager with the view and ends it with the view; a view that comes right back keeps it. */
+/** The manager starts and ends with the view; a view that comes right back keeps it. */
 export function useManagerLifecycle(manager: Manager): void {
   const [mounts] = useState(() => new Map<Manager, number>());
   useEffect(() => {

@@ -87,7 +87,7 @@ export class RemoteMachineClient implements StoreOwner {
     return store;
   }
 
-  /** A refusal is a receipt too; only a lost connection, an invalid intent or the host's own failure throws. */
+  /** A refusal is a receipt too; a lost connection, a wrong intent or a failing host throws. */
   async dispatch<T extends WindowMachineTypes>(
     store: RemoteActorStore<T>,
     intent: T["intent"],

@@ -9,7 +9,7 @@ import type {
 } from "#bridge/shared/remote-protocol/records.ts";
 import { ActorAdmissionError, type ActorTicket } from "../actor-admission.ts";
 import type { ActorMetadata, RequestIdentity } from "../definition.ts";
-import type { OperationTicket } from "../operation-registry.ts";
+import type { OperationTicket } from "../operation-records.ts";
 import { admitTrackedOperation } from "../tracked-operation.ts";
 import { isCurrentSender, rateLimited, type RemoteContext } from "./context.ts";
 import { type PreparedDispatch, rejected } from "./prepared-dispatch.ts";

@@ -110,7 +110,7 @@ describe("a window that watches an actor", () => {
     expect(next.snapshot.actorInstanceId).not.toBe(snapshot.actorInstanceId);
   });
 
-  test("is authorized once for subscriptions that come together, and holds the actor once", async () => {
+  test("is authorized once for subscriptions that come together", async () => {
     const authorizeSubscribe = vi.fn<Remote["authorizeSubscribe"]>();
     const { remote, addressOf } = setUp({ authorizeSubscribe });
     const window = new TestWindow();
@@ -182,7 +182,7 @@ describe("a window that watches an actor", () => {
 });
 
 describe("a dispatch", () => {
-  test("is done once, however often it comes, and its message stands for nothing else", async () => {
+  test("is done once, however often its message comes", async () => {
     const { authorize, allow } = slowAuthorization();
     const { dispatch, watch } = setUp({ authorizeDispatch: authorize });
     const { window } = await watch();

@@ -1,6 +1,7 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { AppRunOperationOutcome } from "#bridge/shared/machines/app-run.ts";
-import { type DisposalScope, OperationRegistry } from "#host/machines/operation-registry.ts";
+import type { DisposalScope } from "#host/machines/operation-records.ts";
+import { OperationRegistry } from "#host/machines/operation-registry.ts";
 
 type CancelReason = Extract<AppRunOperationOutcome, { kind: "cancelled" }>["reason"];
 
