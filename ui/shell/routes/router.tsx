@@ -7,7 +7,7 @@ import {
   redirect,
 } from "@tanstack/react-router";
 import { z } from "zod";
-import { RootLayout } from "../layout/root-layout.tsx";
+import { RootProviders } from "../layout/root-providers.tsx";
 import { SettingsSectionId } from "../sidebar/settings/setting-ids.ts";
 import { activeSettingsSectionAtom } from "../state/settings-page.ts";
 import { windowStateStore } from "../state/store.ts";
@@ -17,9 +17,9 @@ import { RouteErrorBoundary } from "./route-error-boundary.tsx";
 
 const rootRoute = createRootRoute({
   component: () => (
-    <RootLayout>
+    <RootProviders>
       <Outlet />
-    </RootLayout>
+    </RootProviders>
   ),
 });
 
