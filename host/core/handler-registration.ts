@@ -2,14 +2,20 @@ import { appServicesForChats } from "#host/apps/chat-services.ts";
 import { registerFirstPromptSendHandlers } from "#host/apps/requests/first-prompt.ts";
 import { loadChatMessages } from "#host/chat/records/load-messages.ts";
 import { registerChatHandlers } from "#host/chat/requests/index.ts";
+import { withResolvedEffortLevel } from "#bridge/shared/model-effort.ts";
 import type { Shell } from "#host/desktop/types.ts";
 import { remoteMachineHost } from "#host/machines/registry.ts";
 import { registerDistributedMachineHandlers } from "#host/machines/remote-host/handlers.ts";
+import { registerDebugHandlers } from "./diagnostics/debug/index.ts";
+import { notBuiltYet } from "./not-built-yet.ts";
+import { applicationVersion } from "./project-files.ts";
 import { registerErrorToastReadyHandler } from "./requests/error-toast-ready.ts";
 import { registerReleaseNoteHandlers } from "./requests/release-notes.ts";
 import { registerClearSessionDataHandler } from "./requests/session-data.ts";
 import { registerShellHandlers } from "./requests/shell-handlers.ts";
 import { registerSpeechHandlers } from "./requests/speak-text.ts";
+import { registerUploadHandlers } from "./requests/signed-url-upload.ts";
+import { registerWindowControlHandlers } from "./requests/window-controls.ts";
 import { registerUserSettingsHandlers } from "./requests/user-settings.ts";
 import { readSettings } from "./settings/index.ts";
 import type { SystemSpeech } from "./speech.ts";
@@ -40,4 +46,20 @@ export function registerAllIpcHandlers({
   });
   registerDistributedMachineHandlers(remoteMachineHost);
   registerSpeechHandlers(speech);
+  registerWindowControlHandlers(() => shell().windows());
+  registerUploadHandlers();
+  registerDebugHandlers({
+    shell,
+    version: applicationVersion,
+    telemetryUrl: "",
+    pnpmEnv: () => process.env,
+    runningApps: () => [],
+    resolveSelectedModel: async ({ selectedModel }) =>
+      withResolvedEffortLevel({
+        model: selectedModel,
+        catalogModel: undefined,
+        preferredEffortLevel: undefined,
+      }),
+    extractCodebase: async () => notBuiltYet("The code of an app in a session report"),
+  });
 }

@@ -1,8 +1,14 @@
-import { existsSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 
 /** The folder of the application itself; the built host lies deeper in it than the sources. */
 export const applicationFolder = findApplicationFolder(import.meta.dirname);
+
+export const applicationVersion = readVersion(join(applicationFolder, "package.json"));
+
+function readVersion(packageFile: string): string {
+  return (JSON.parse(readFileSync(packageFile, "utf8")) as { version: string }).version;
+}
 
 function findApplicationFolder(folder: string): string {
   if (existsSync(join(folder, "package.json"))) return folder;

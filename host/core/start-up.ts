@@ -27,7 +27,7 @@ import { offerLegacyImport } from "./legacy-import.ts";
 import { createLogger, openLogFile } from "./logging.ts";
 import { scrubGitRemoteTokens } from "./maintenance/git-remotes.ts";
 import { cleanupOldMedia } from "./maintenance/old-media.ts";
-import { applicationFolder } from "./project-files.ts";
+import { applicationFolder, applicationVersion } from "./project-files.ts";
 import { installProtocolHandlers } from "./protocols/index.ts";
 import {
   getSettingsPath,
@@ -154,7 +154,7 @@ export async function onReady(
   await new BackupManager({
     settingsFile: getSettingsPath(),
     dbFile: getDatabasePath(),
-    version: applicationVersion(),
+    version: applicationVersion,
   })
     .initialize()
     .catch((error: unknown) => logger.error("Error initializing backup manager", error));
@@ -212,9 +212,4 @@ function forgetLegacyWindowSessions(): void {
       error,
     );
   }
-}
-
-function applicationVersion(): string {
-  const file = readFileSync(join(applicationFolder, "package.json"), "utf8");
-  return (JSON.parse(file) as { version: string }).version;
 }

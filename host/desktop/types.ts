@@ -126,6 +126,8 @@ export interface PageEndpoint extends Omit<WindowEndpoint, "on">, EventSource<Pa
   navigationGuard(allowed: (url: string) => boolean): void;
   windowOpenPolicy(allowed: (request: WindowOpenRequest) => boolean): void;
   popupMenu(items: MenuItem[]): void;
+  /** Puts a picture of the page on the clipboard; false when the browser draws none. */
+  copyPicture(): Promise<boolean>;
 }
 
 export interface WindowOpenRequest {

@@ -27,6 +27,7 @@ import { droppedPaths } from "./dropped-files.ts";
 import { followFrames } from "./frames.ts";
 import type { EditingRole } from "./menu-roles.ts";
 import { guardNavigation } from "./navigation.ts";
+import { copyPicture } from "./page-picture.ts";
 import { PageMenus, type PageMenusOptions } from "./page-menus.ts";
 import type { Target } from "./target.ts";
 
@@ -134,6 +135,10 @@ export class Page implements PageEndpoint {
 
   popupMenu(items: MenuItem[]): void {
     this.#command(() => this.#menus.show(items));
+  }
+
+  async copyPicture(): Promise<boolean> {
+    return this.#target !== null && copyPicture(this.#target.session);
   }
 
   /** Carries out an editing command on what has the focus. */

@@ -174,6 +174,12 @@ test("the page learns where dropped files lie", async () => {
   });
 });
 
+test("a picture of the page lands on the clipboard", async () => {
+  expect(await window.page.copyPicture()).toBe(true);
+  const kind = await studio.inPage("return (await navigator.clipboard.read())[0].types");
+  expect(kind).toEqual(["image/png"]);
+});
+
 test("a message box answers the button", async () => {
   const answer = shell.dialogs.message(window, { message: "Sure?", buttons: ["Yes", "No"] });
   const box = pageOrigin + boxPath;

@@ -24,6 +24,10 @@ import { readUpdaterLogs, recordUpdaterError } from "./updater-logs.ts";
 const storage = temporarySettings();
 const window = new TestWindow();
 let focused: Partial<ShellWindow>[] = [];
+const focusedWindow = (hasPicture: boolean): Partial<ShellWindow> => ({
+  isFocused: () => true,
+  page: { copyPicture: async () => hasPicture } as ShellWindow["page"],
+});
 registerDebugHandlers({
   shell: () => ({ processes: async () => [], windows: () => focused as ShellWindow[] }),
   version: "1.2.3",
@@ -32,7 +36,6 @@ registerDebugHandlers({
   runningApps: () => [],
   resolveSelectedModel: async ({ selectedModel }) => ({ ...selectedModel, effortLevel: "low" }),
   extractCodebase: async (path, { contextPaths }) => `${path} ${contextPaths.length}`,
-  copyPicture: async ({ id }) => id === 1,
 });
 
 beforeAll(() => void initializeDatabase(":memory:"));
@@ -107,9 +110,9 @@ test("a codeless project sends no code", async () => {
 test("the window in front is captured", async () => {
   const take = () => window.request(systemContracts.takeScreenshot, undefined);
   await expect(take()).rejects.toThrow("No focused window to capture");
-  focused = [{ id: 1, isFocused: () => true }];
+  focused = [focusedWindow(true)];
   await take();
-  focused = [{ id: 2, isFocused: () => true }];
+  focused = [focusedWindow(false)];
   await expect(take()).rejects.toThrow("Failed to capture screenshot");
 });
 

@@ -28,7 +28,7 @@ export function registerDebugHandlers(sources: DebugSources): void {
       .windows()
       .find((one) => one.isFocused());
     if (!window) throw new Error("No focused window to capture");
-    if (!(await sources.copyPicture(window)))
+    if (!(await window.page.copyPicture()))
       throw new VelkrinStudioError("Failed to capture screenshot", ErrorKind.External);
   });
   log.debug("Registered debug IPC handlers");

@@ -1,6 +1,6 @@
 import type { AppChatContext } from "#bridge/contracts/context.ts";
 import type { ResolvedModelSelection, UserSettings } from "#bridge/shared/settings-record.ts";
-import type { Shell, ShellWindow } from "#host/desktop/types.ts";
+import type { Shell } from "#host/desktop/types.ts";
 import type { RunningApp } from "./memory/process-trees.ts";
 
 /** What the rest of the host tells for a problem report. */
@@ -19,6 +19,4 @@ export interface DebugSources {
   resolveSelectedModel(settings: UserSettings): Promise<ResolvedModelSelection>;
   /** The app's code as the model is shown it. */
   extractCodebase(appPath: string, context: AppChatContext): Promise<string>;
-  /** Puts a picture of the window's page on the clipboard; false when there is no picture. */
-  copyPicture(window: ShellWindow): Promise<boolean>;
 }

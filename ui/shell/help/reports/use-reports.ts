@@ -7,7 +7,7 @@ import { buildSettings } from "../../build-settings.ts";
 import { queryKeys } from "../../query-keys.ts";
 import { useSettings } from "../../services/use-settings.ts";
 import { selectedChatIdAtom } from "../../state/selection.ts";
-import { modelSelectionKey, withResolvedEffortLevel } from "./model-effort.ts";
+import { modelSelectionKey, withResolvedEffortLevel } from "#bridge/shared/model-effort.ts";
 import { bugReport, type Issue, type ReportFacts, sessionReport } from "./reports.ts";
 
 /** Opens issue forms that are filled in as far as the system can. */

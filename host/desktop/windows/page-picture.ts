@@ -1,4 +1,4 @@
-import type { BrowserCommands } from "#host/desktop/types.ts";
+import type { BrowserCommands } from "../types.ts";
 
 /** Puts a picture of a page on the clipboard; false when the browser draws none. */
 export async function copyPicture(page: BrowserCommands): Promise<boolean> {
