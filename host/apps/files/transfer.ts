@@ -1,0 +1,100 @@
+import { randomUUID } from "node:crypto";
+import { lstatSync } from "node:fs";
+import { cp, mkdir, readdir, rename, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { replaceFolder } from "../folders/staging.ts";
+import { isWithin } from "./safe-paths.ts";
+
+interface TransferOptions {
+  overwrite?: boolean | undefined;
+  /** How messages name the target. */
+  displayPath: string;
+}
+
+/**
+ * Copies a file or a folder, named by its real path, to a place. A folder that stands there already
+ * gets what it lacks; its files stay unless they are to be overwritten.
+ */
+export async function copyEntry(
+  source: string,
+  target: string,
+  options: TransferOptions,
+): Promise<void> {
+  if (isWithin(source, target)) throw intoItself("copy", options);
+  await mkdir(dirname(target), { recursive: true });
+  await merge(source, target, options);
+}
+
+async function merge(source: string, target: string, options: TransferOptions): Promise<void> {
+  const existing = entryAt(target);
+  if (!existing) {
+    await copyWhole(source, target);
+    return;
+  }
+  const isFolder = lstatSync(source).isDirectory();
+  if (isFolder !== existing.isDirectory()) throw alreadyExists(options);
+  if (isFolder) {
+    for (const name of await readdir(source)) {
+      const displayPath = `${options.displayPath}/${name}`;
+      await merge(join(source, name), join(target, name), { ...options, displayPath });
+    }
+  } else if (options.overwrite) {
+    await replaceFile(source, target);
+  }
+}
+
+function copyWhole(source: string, target: string): Promise<void> {
+  return cp(source, target, { recursive: true, verbatimSymlinks: true });
+}
+
+/** The old file stays until the new one is whole. */
+async function replaceFile(source: string, target: string): Promise<void> {
+  const copy = join(dirname(target), `.${randomUUID()}.tmp`);
+  try {
+    await copyWhole(source, copy);
+    await rename(copy, target);
+  } catch (error) {
+    await rm(copy, { force: true });
+    throw error;
+  }
+}
+
+/** Moves a file, a folder or a link. What it replaces stays until it is in its place. */
+export async function moveEntry(
+  source: string,
+  target: string,
+  options: TransferOptions,
+): Promise<void> {
+  const existing = isOtherSpelling(source, target) ? undefined : entryAt(target);
+  if (existing && !options.overwrite) throw alreadyExists(options);
+  if (isWithin(source, target) || isWithin(target, source)) throw intoItself("move", options);
+  await mkdir(dirname(target), { recursive: true });
+  const isReplacingFile = !existing?.isDirectory() && !entryAt(source)?.isDirectory();
+  // Only of files the system swaps the old and the new one in one step.
+  if (!existing || isReplacingFile) await rename(source, target);
+  else await replaceFolder(source, target);
+}
+
+/** What stands at a path; a link that leads nowhere takes the place too. */
+function entryAt(path: string) {
+  return lstatSync(path, { throwIfNoEntry: false });
+}
+
+/** On a disk that ignores case, an entry stands in the way of its own new name. */
+function isOtherSpelling(source: string, target: string): boolean {
+  if (source === target || source.toLowerCase() !== target.toLowerCase()) return false;
+  const [from, to] = [entryAt(source), entryAt(target)];
+  return from !== undefined && from.ino === to?.ino && from.dev === to.dev;
+}
+
+function alreadyExists({ displayPath }: TransferOptions): VelkrinStudioError {
+  return new VelkrinStudioError(`Destination already exists: ${displayPath}`, ErrorKind.Conflict);
+}
+
+function intoItself(what: string, { displayPath }: TransferOptions): VelkrinStudioError {
+  return new VelkrinStudioError(
+    `Cannot ${what} an entry into or over itself: ${displayPath}`,
+    ErrorKind.Validation,
+  );
+}

@@ -1,0 +1,16 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { dirname } from "node:path";
+import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { locateEntry } from "../../files/locate-entry.ts";
+import { openProject } from "./project.ts";
+
+export function registerCreateFile(): void {
+  registerContractHandler(fileManagerContracts.createFile, async (_event, { appId, path }) => {
+    const { folder, stage } = openProject(appId);
+    const { relativePath, fullPath } = await locateEntry(folder, path);
+    await mkdir(dirname(fullPath), { recursive: true });
+    await writeFile(fullPath, "", { flag: "wx" });
+    await stage(relativePath);
+  });
+}

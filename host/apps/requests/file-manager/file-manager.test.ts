@@ -1,0 +1,136 @@
+import { existsSync, readFileSync, readdirSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
+import { TestWindow } from "#bridge/host/test-doubles.ts";
+import { temporaryProjects } from "../../test-projects.ts";
+import { registerFileManagerHandlers } from "./index.ts";
+
+const projects = temporaryProjects();
+registerFileManagerHandlers();
+const window = new TestWindow();
+const { importExternalFiles, createFile, createFolder, deletePaths, copyPaths, movePaths } =
+  fileManagerContracts;
+
+const textIn = (folder: string) => (path: string) => readFileSync(join(folder, path), "utf8");
+
+test("every change of a project with a repository is staged", async () => {
+  const {
+    id: appId,
+    folder,
+    git,
+  } = projects.add("shop", { "a.txt": "a", "b.txt": "b", "c/d.txt": "d" }, { withGit: true });
+  const photo = join(projects.folder("downloads", { "photo.png": "pixels" }), "photo.png");
+  await window.request(createFile, { appId, path: "src\\new.ts" });
+  await window.request(createFolder, { appId, path: "empty" });
+  await window.request(deletePaths, { appId, paths: ["a.txt"] });
+  await window.request(copyPaths, { appId, entries: [{ from: "c", to: "copy" }] });
+  await window.request(movePaths, { appId, entries: [{ from: "b.txt", to: "deep/b.txt" }] });
+  const entry = { sourcePath: photo, destPath: "public/photo.png" };
+  const imported = await window.request(importExternalFiles, { appId, entries: [entry] });
+
+  expect(imported.results).toEqual([{ ...entry, ok: true }]);
+  expect(git("diff", "--cached", "--name-status").split("\n")).toEqual([
+    "D\ta.txt",
+    "A\tcopy/d.txt",
+    "R100\tb.txt\tdeep/b.txt",
+    "A\tpublic/photo.png",
+    "A\tsrc/new.ts",
+  ]);
+  expect(readdirSync(join(folder, "empty"))).toEqual([]);
+  expect(git("status", "--porcelain", "--untracked-files=all")).not.toContain("??");
+});
+
+test("one entry that fails does not stop the others", async () => {
+  const { id: appId, folder } = projects.add(
+    "notes",
+    { "a.md": "a", "b.md": "b" },
+    { type: "chat" },
+  );
+  const { results } = await window.request(deletePaths, {
+    appId,
+    paths: ["a.md", ".", "../notes", "missing.md", "b.md"],
+  });
+  expect(results.map(({ ok }) => ok)).toEqual([true, false, false, true, true]);
+  expect(results[1]?.error).toContain("Refusing to delete project root");
+  expect(readdirSync(folder)).toEqual([]);
+});
+
+test("a file that exists is never emptied by creating it again", async () => {
+  const { id: appId, folder } = projects.add("shop", { "a.txt": "precious" });
+  await expect(window.request(createFile, { appId, path: "a.txt" })).rejects.toThrow();
+  expect(textIn(folder)("a.txt")).toBe("precious");
+  await expect(window.request(createFile, { appId: 99, path: "a.txt" })).rejects.toMatchObject({
+    message: "App not found",
+    kind: "not_found",
+  });
+});
+
+test("copying over a folder adds what it lacks, and replaces files only when told to", async () => {
+  const { id: appId, folder } = projects.add("shop", {
+    "from/both.txt": "new",
+    "from/sub/only.txt": "new",
+    "to/both.txt": "old",
+    "to/rest.txt": "old",
+  });
+  const read = textIn(join(folder, "to"));
+  const copy = (overwrite: boolean) =>
+    window.request(copyPaths, { appId, entries: [{ from: "from", to: "to", overwrite }] });
+  expect(await copy(false)).toEqual({ results: [{ path: "to", ok: true }] });
+  expect(["both.txt", "sub/only.txt", "rest.txt"].map(read)).toEqual(["old", "new", "old"]);
+  await copy(true);
+  expect(["both.txt", "sub/only.txt", "rest.txt"].map(read)).toEqual(["new", "new", "old"]);
+});
+
+test.each([
+  { from: "a/b", to: "c", overwrite: false, error: "Destination already exists: c" },
+  { from: "a/a", to: "a", overwrite: true, error: "into or over itself" },
+  { from: "a", to: "a/b/a", overwrite: false, error: "into or over itself" },
+  { from: "a", to: "a", overwrite: true, error: "into or over itself" },
+  { from: "missing", to: "c", overwrite: true, error: "ENOENT" },
+  { from: "missing", to: "file", overwrite: true, error: "ENOENT" },
+  { from: "c", to: "../c", overwrite: false, error: "Unsafe path" },
+])("moving $from to $to is refused and changes nothing", async ({ error, ...entry }) => {
+  const files = { "a/a/x": "1", "a/b/x": "2", "c/x": "3", file: "4" };
+  const { id: appId, folder } = projects.add("shop", files);
+  const { results } = await window.request(movePaths, { appId, entries: [entry] });
+  expect(results).toMatchObject([{ path: entry.to, ok: false }]);
+  expect(results[0]?.error).toContain(error);
+  expect(Object.keys(files).map(textIn(folder))).toEqual(Object.values(files));
+  expect(readdirSync(folder)).toEqual(["a", "c", "file"]);
+});
+
+test("what a move overwrites is replaced whole", async () => {
+  const files = { "a/new": "1", "b/old": "2", "c/x": "3", file: "4", other: "5" };
+  const { id: appId, folder } = projects.add("shop", files);
+  const { results } = await window.request(movePaths, {
+    appId,
+    entries: [
+      { from: "a", to: "b", overwrite: true },
+      { from: "file", to: "c", overwrite: true },
+      { from: "other", to: "c", overwrite: true },
+    ],
+  });
+  expect(results.every(({ ok }) => ok)).toBe(true);
+  expect(readdirSync(folder)).toEqual(["b", "c"]);
+  expect(readdirSync(join(folder, "b"))).toEqual(["new"]);
+  expect(textIn(folder)("c")).toBe("5");
+});
+
+test("links to other projects are moved and deleted as links, and never followed out", async () => {
+  const other = projects.folder("other", { "precious.txt": "1" });
+  const { id: appId, folder } = projects.add("shop", { "a.txt": "a" });
+  symlinkSync(other, join(folder, "link"));
+  const copied = await window.request(copyPaths, {
+    appId,
+    entries: [
+      { from: "link", to: "copy" },
+      { from: "a.txt", to: "link/precious.txt", overwrite: true },
+    ],
+  });
+  expect(copied.results.map(({ ok }) => ok)).toEqual([false, false]);
+  await window.request(movePaths, { appId, entries: [{ from: "link", to: "moved" }] });
+  await window.request(deletePaths, { appId, paths: ["moved"] });
+  expect(existsSync(join(folder, "moved"))).toBe(false);
+  expect(textIn(other)("precious.txt")).toBe("1");
+});

@@ -1,0 +1,24 @@
+import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { resolveExistingAppEntry } from "../../files/safe-paths.ts";
+import { moveEntry } from "../../files/transfer.ts";
+import { locateEntry } from "../../files/locate-entry.ts";
+import { openProject } from "./project.ts";
+import { runBatch } from "./run-batch.ts";
+
+export function registerMovePaths(): void {
+  registerContractHandler(fileManagerContracts.movePaths, (_event, { appId, entries }) => {
+    const { folder, stage } = openProject(appId);
+    return runBatch(
+      entries,
+      ({ to }) => ({ path: to }),
+      async ({ from, to, overwrite }) => {
+        const source = await resolveExistingAppEntry(folder, from);
+        const target = await locateEntry(folder, to, { followFinalSymlink: false });
+        await moveEntry(source.fullPath, target.fullPath, { overwrite, displayPath: to });
+        await stage(source.relativePath);
+        await stage(target.relativePath);
+      },
+    );
+  });
+}
