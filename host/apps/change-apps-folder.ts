@@ -1,0 +1,46 @@
+import { isAbsolute, join, normalize } from "node:path";
+import { eq } from "drizzle-orm";
+import { apps, db } from "#host/core/database/index.ts";
+import {
+  ensureDefaultAppsFolder,
+  getAppsFolder,
+  isWritableDirectory,
+  resetAppsFolderCache,
+  resolveAppPath,
+} from "#host/core/folders.ts";
+import { createLogger } from "#host/core/logging.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
+import { gitAddSafeDirectory } from "#host/git/index.ts";
+
+const log = createLogger("custom_apps_folder_handlers");
+
+/**
+ * New apps go into this folder from now on, with null into the default one. Those that exist stay
+ * where they are.
+ */
+export async function changeAppsFolder(chosen: string | null): Promise<void> {
+  if (chosen !== null && !isAbsolute(chosen)) throw new Error("Directory path is not absolute");
+  if (chosen !== null && !isWritableDirectory(chosen)) throw new Error("Path is not a directory");
+  resetAppsFolderCache();
+  const custom = chosen === null ? null : normalize(chosen);
+  const folder = custom ?? ensureDefaultAppsFolder();
+  if (folder !== normalize(getAppsFolder())) {
+    pinApps();
+    await gitAddSafeDirectory(join(folder, "*"));
+  }
+  writeSettings({ customAppsFolder: custom });
+  resetAppsFolderCache();
+}
+
+/** Stores where each app lies now, so that a change of the apps folder doesn't concern it. */
+function pinApps(): void {
+  db.transaction(() => {
+    // A chat project has no path to pin.
+    for (const app of db.select().from(apps).where(eq(apps.type, "app")).all()) {
+      if (isAbsolute(app.path)) continue;
+      const path = resolveAppPath(app.path);
+      db.update(apps).set({ path }).where(eq(apps.id, app.id)).run();
+      log.info(`${app.name} stays in its folder: ${app.path} is stored as ${path}`);
+    }
+  });
+}

@@ -1,0 +1,100 @@
+import { existsSync, lstatSync } from "node:fs";
+import { realpath, rm, stat } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import { eq } from "drizzle-orm";
+import { normalizeAppName } from "#bridge/shared/app-names.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { apps, chats, db } from "#host/core/database/index.ts";
+import { getAppsFolder, isInsideAppsFolder } from "#host/core/folders.ts";
+import { createLogger } from "#host/core/logging.ts";
+import { gitResolveRef, gitService } from "#host/git/index.ts";
+import { copyAppTree } from "./files/copy-tree.ts";
+import { isWithin } from "./files/safe-paths.ts";
+import { placeFolder, withStagingFolder } from "./folders/staging.ts";
+import { findAppPlace } from "./new-app-place.ts";
+
+const log = createLogger("import-handlers");
+
+export interface ImportedProject {
+  appId: number;
+  chatId: number;
+}
+
+interface ImportRequest {
+  path: string;
+  appName: string;
+  installCommand?: string | undefined;
+  startCommand?: string | undefined;
+  /** Takes the folder as it lies. */
+  skipCopy?: boolean | undefined;
+}
+
+/** Makes an app of a project that exists, by a copy unless the folder is an app's already. */
+export async function importProject(request: ImportRequest): Promise<ImportedProject> {
+  const name = normalizeAppName(request.appName);
+  const source = resolve(request.path);
+  if (!(await isFolder(source)))
+    throw new VelkrinStudioError("Source folder does not exist", ErrorKind.NotFound);
+  const appsFolder = getAppsFolder();
+  if (isWithin(await realpath(source), await realpath(appsFolder).catch(() => appsFolder))) {
+    const message = "A folder that holds the folder of all apps can't be imported";
+    throw new VelkrinStudioError(message, ErrorKind.Validation);
+  }
+  assertNameIsFree(name);
+
+  const store = (folder: string, initialCommitHash: string | null) => {
+    const { installCommand, startCommand } = request;
+    const app = { name, path: folder, installCommand, startCommand };
+    const { id: appId } = db.insert(apps).values(app).returning().get();
+    const chat = db.insert(chats).values({ appId, initialCommitHash }).returning().get();
+    return { appId, chatId: chat.id };
+  };
+
+  if (request.skipCopy || isInsideAppsFolder(source)) {
+    const commit = await ensureRepository(source);
+    assertNameIsFree(name);
+    return db.transaction(() => store(source, commit));
+  }
+  return withStagingFolder(findAppPlace(name).parent, async (staging) => {
+    await copyAppTree(source, staging);
+    await dropForeignRepository(staging);
+    const commit = await ensureRepository(staging);
+    // From here on nothing waits: no other app can take the name or the folder any more.
+    assertNameIsFree(name);
+    const { folder } = findAppPlace(name);
+    return placeFolder(staging, folder, () => store(folder, commit));
+  });
+}
+
+export function isAppNameTaken(name: string): boolean {
+  return db.select({ id: apps.id }).from(apps).where(eq(apps.name, name)).get() !== undefined;
+}
+
+function assertNameIsFree(name: string): void {
+  if (isAppNameTaken(name))
+    throw new VelkrinStudioError("An app with this name already exists", ErrorKind.Conflict);
+}
+
+async function isFolder(path: string): Promise<boolean> {
+  return stat(path).then(
+    (stats) => stats.isDirectory(),
+    () => false,
+  );
+}
+
+/** Of a submodule or a worktree only a pointer was copied: the copy would change the original. */
+async function dropForeignRepository(folder: string): Promise<void> {
+  const git = join(folder, ".git");
+  if (lstatSync(git, { throwIfNoEntry: false })?.isDirectory() === false) await rm(git);
+}
+
+/** Answers the commit that the project stands at; a repository without commits has none. */
+async function ensureRepository(path: string): Promise<string | null> {
+  if (!existsSync(join(path, ".git"))) await gitService.initRepoWithInitialCommit({ path });
+  try {
+    return await gitResolveRef({ path });
+  } catch (error) {
+    log.error("Error getting git revision for imported app:", error);
+    return null;
+  }
+}

@@ -1,0 +1,131 @@
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import { monitorEventLoopDelay } from "node:perf_hooks";
+import { expect, test } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { importContracts } from "#bridge/contracts/import.ts";
+import { systemContracts } from "#bridge/contracts/system.ts";
+import { TestWindow } from "#bridge/host/test-doubles.ts";
+import { apps, chats, db } from "#host/core/database/index.ts";
+import { getAppsFolder } from "#host/core/folders.ts";
+import { fakeFolderPicker, temporaryProjects } from "../../test-projects.ts";
+import { registerImportHandlers } from "./index.ts";
+
+const projects = temporaryProjects();
+const picker = fakeFolderPicker();
+registerImportHandlers(picker.shell);
+const window = new TestWindow();
+const { importApp, checkAppName, checkAiRules } = importContracts;
+
+const allApps = () => db.select().from(apps).all();
+const allChats = () => db.select().from(chats).all();
+
+test("a project is copied with its history, and without what it ignores", async () => {
+  const shop = projects.add(
+    "shop",
+    { ".gitignore": "dist\n", "a.txt": "a", "dist/b.js": "b" },
+    { withGit: true },
+  );
+  projects.folder("shop", { "node_modules/c/d.js": "d" });
+  const { appId, chatId } = await window.request(importApp, {
+    path: shop.folder,
+    appName: " My  Shop ",
+    installCommand: "make",
+    startCommand: "make start",
+  });
+  const app = allApps().at(-1)!;
+  const folder = join(getAppsFolder(), "my-shop");
+  expect(app).toMatchObject({
+    id: appId,
+    name: "My Shop",
+    path: folder,
+    installCommand: "make",
+    startCommand: "make start",
+  });
+  expect(readdirSync(folder)).toEqual([".git", ".gitignore", "a.txt"]);
+  const initialCommitHash = shop.git("rev-parse", "HEAD");
+  expect(allChats()).toMatchObject([{ id: chatId, appId, chatMode: null, initialCommitHash }]);
+  expect(shop.git("-C", folder, "status", "--porcelain")).toBe("");
+});
+
+test.each([
+  ["where it lies, when the user wants that", () => projects.folder("own", { a: "" }), true],
+  [
+    "in place, when it lies among the apps already",
+    () => {
+      const folder = join(getAppsFolder(), "found");
+      mkdirSync(folder, { recursive: true });
+      writeFileSync(join(folder, "a"), "");
+      return folder;
+    },
+    false,
+  ],
+])("a project becomes an app %s", async (_case, makeFolder, skipCopy) => {
+  const path = makeFolder();
+  await window.request(importApp, { path, appName: "Shop", skipCopy });
+  expect(allApps()).toMatchObject([{ path, installCommand: null }]);
+  expect(existsSync(join(path, ".git"))).toBe(true);
+  expect(allChats()[0]?.initialCommitHash).toMatch(/^[0-9a-f]{40}$/);
+});
+
+test("the copy of a worktree has a repository of its own", async () => {
+  const shop = projects.add("shop", { a: "1" }, { withGit: true });
+  const worktree = join(dirname(shop.folder), "worktree");
+  shop.git("worktree", "add", "--quiet", worktree);
+  await window.request(importApp, { path: worktree, appName: "Copy" });
+  const copy = allApps().at(-1)!.path;
+  expect(shop.git("-C", copy, "rev-parse", "--path-format=absolute", "--git-dir")).toBe(
+    join(copy, ".git"),
+  );
+});
+
+test("an import that can't be leaves nothing behind", async () => {
+  const folder = projects.folder("shop", { "a.txt": "a" });
+  await window.request(importApp, { path: folder, appName: "My App" });
+  for (const [path, message] of [
+    [folder, "An app with this name already exists"],
+    [join(folder, "a.txt"), "Source folder does not exist"],
+    [dirname(folder), "A folder that holds the folder of all apps can't be imported"],
+  ] as const) {
+    const imported = window.request(importApp, { path, appName: "My  App" });
+    await expect(imported).rejects.toThrow(message);
+  }
+  expect(readdirSync(getAppsFolder())).toEqual(["my-app"]);
+  expect(allApps()).toHaveLength(1);
+});
+
+test("a name is checked as it would be stored", async () => {
+  projects.add("My App");
+  for (const contract of [checkAppName, appContracts.checkAppName]) {
+    const exists = (appName: string) => window.request(contract, { appName });
+    expect(await exists(" My \n App")).toEqual({ exists: true });
+    expect(await exists("my app")).toEqual({ exists: false });
+  }
+});
+
+test("the user chooses the folder, and learns whether it has rules for the model", async () => {
+  const folder = projects.folder("shop", { "AI_RULES.md": "" });
+  const select = () => window.request(systemContracts.selectAppFolder, undefined);
+  expect(await select()).toEqual({ path: null, name: null });
+  picker.choice = folder;
+  expect(await select()).toEqual({ path: folder, name: basename(folder) });
+  expect(await window.request(checkAiRules, { path: folder })).toEqual({ exists: true });
+  const other = { path: dirname(folder) };
+  expect(await window.request(checkAiRules, other)).toEqual({ exists: false });
+});
+
+test("the host goes on answering while a large project is imported", async () => {
+  const path = projects.folder("large");
+  for (let folder = 0; folder < 10; folder++) {
+    mkdirSync(join(path, `${folder}`));
+    for (let file = 0; file < 1_000; file++) writeFileSync(join(path, `${folder}`, `${file}`), "");
+  }
+  const delay = monitorEventLoopDelay({ resolution: 10 });
+  const start = performance.now();
+  delay.enable();
+  await window.request(importApp, { path, appName: "Large" });
+  delay.disable();
+  const longestPause = delay.max / 1e6;
+  expect(longestPause).toBeLessThan((performance.now() - start) / 5);
+  expect(readdirSync(join(allApps()[0]!.path, "9"))).toHaveLength(1_000);
+}, 60_000);

@@ -1,0 +1,13 @@
+import type { FolderPicker } from "../../pick-folder.ts";
+import { registerCheckAiRules } from "./check-ai-rules.ts";
+import { registerCheckAppName } from "./check-app-name.ts";
+import { registerImportApp } from "./import-app.ts";
+import { registerSelectAppFolder } from "./select-app-folder.ts";
+
+/** Answers the requests by which an existing project becomes an app. */
+export function registerImportHandlers(shell: FolderPicker): void {
+  registerSelectAppFolder(shell);
+  registerCheckAiRules();
+  registerCheckAppName();
+  registerImportApp();
+}
