@@ -1,0 +1,14 @@
+import { registerAddVisual } from "./add-visual.ts";
+import { registerApproveBlueprint } from "./approve-blueprint.ts";
+import { registerEditField } from "./edit-field.ts";
+import { registerEditVisual } from "./edit-visual.ts";
+import { registerRemoveVisual } from "./remove-visual.ts";
+
+/** Answers the requests by which a user reviews what the model wants to build. */
+export function registerAppBlueprintHandlers(): void {
+  registerApproveBlueprint();
+  registerEditField();
+  registerEditVisual();
+  registerAddVisual();
+  registerRemoveVisual();
+}
