@@ -1,0 +1,133 @@
+import type { Dirent } from "node:fs";
+import { mkdir, readdir, readFile, realpath, stat, writeFile } from "node:fs/promises";
+import { dirname, extname, join, relative, resolve, sep } from "node:path";
+import type { ChatProjectEntry, ChatProjectFileContent } from "#bridge/contracts/chat-project.ts";
+import { ErrorKind, isVelkrinStudioError, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/core/logging.ts";
+import { findApp } from "./app-records.ts";
+import { isWithin } from "./files/safe-paths.ts";
+import { writeWholeFile } from "./files/write-whole-file.ts";
+import { resolveAppDirectory } from "./names.ts";
+
+const log = createLogger("chat_project_handlers");
+
+const maxDepth = 8;
+const maxEntries = 4_000;
+const maxFileBytes = 512 * 1024;
+
+const markdownExtensions = new Set([".md", ".markdown", ".mdx"]);
+const skippedFolders = new Set(
+  ".git .github node_modules .next dist build .cache .velkrinStudio".split(" "),
+);
+const byName = new Intl.Collator().compare;
+
+const readme = `# Chat project
+
+This is a workspace without code. Ask in the chat for notes, plans and documents: they are written here as Markdown files and shown in the preview pane.
+
+## What you can do here
+
+- Ask the assistant to draft, edit or summarise documents.
+- See the project's files and folders in the tree on the left.
+- Open any \`.md\` file to read it as a page. Other files open as text.
+`;
+
+/** The folder of a project for chats and documents; refuses apps, which have code. */
+export function chatProjectFolder(projectId: number): string {
+  const project = findApp(projectId);
+  if (project?.type !== "chat")
+    throw new VelkrinStudioError("Chat project not found", ErrorKind.NotFound);
+  return resolveAppDirectory(project);
+}
+
+/** Explains the workspace to those who find it empty. Never fails: the files matter more. */
+async function ensureChatProjectReadme(folder: string): Promise<void> {
+  try {
+    await mkdir(folder, { recursive: true });
+    const names = await readdir(folder);
+    if (names.every((name) => skippedFolders.has(name)))
+      await writeFile(join(folder, "README.md"), readme, { flag: "wx" });
+  } catch (error) {
+    log.warn(`${folder} gets no README.md:`, error);
+  }
+}
+
+/** Every folder is followed by what it holds. */
+export async function listChatProjectEntries(folder: string): Promise<ChatProjectEntry[]> {
+  await ensureChatProjectReadme(folder);
+  const found: ChatProjectEntry[] = [];
+  const collect = async (parent: string, depth: number): Promise<void> => {
+    if (depth > maxDepth) return;
+    for (const entry of await readSorted(parent)) {
+      if (found.length >= maxEntries) return;
+      const { name } = entry;
+      const fullPath = join(parent, name);
+      const path = relative(folder, fullPath).replaceAll(sep, "/");
+      if (entry.isDirectory() && !skippedFolders.has(name)) {
+        found.push({ name, path, type: "dir" });
+        await collect(fullPath, depth + 1);
+      } else if (entry.isFile()) {
+        const size = (await stat(fullPath).catch(() => null))?.size;
+        found.push({ name, path, type: "file", size, isMarkdown: isMarkdown(name) });
+      }
+    }
+  };
+  await collect(folder, 0);
+  return found;
+}
+
+async function readSorted(folder: string): Promise<Dirent[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  return entries.toSorted(
+    (a, b) => Number(b.isDirectory()) - Number(a.isDirectory()) || byName(a.name, b.name),
+  );
+}
+
+export async function readChatProjectFile(
+  folder: string,
+  path: string,
+): Promise<ChatProjectFileContent> {
+  const file = resolveChatProjectFilePath(folder, path);
+  const stats = await stat(file).catch(() => null);
+  if (!stats) throw new VelkrinStudioError("File not found", ErrorKind.NotFound);
+  if (!stats.isFile()) throw refusal("Not a file");
+  if (stats.size > maxFileBytes) throw refusal("This file is too large to preview");
+  return { content: await readFile(file, "utf8"), isMarkdown: isMarkdown(file) };
+}
+
+export async function writeChatProjectFile(
+  folder: string,
+  path: string,
+  content: string,
+): Promise<ChatProjectFileContent> {
+  await ensureChatProjectReadme(folder);
+  const file = resolveChatProjectFilePath(folder, path);
+  if (Buffer.byteLength(content) > maxFileBytes) throw refusal("This file is too large to save");
+  try {
+    if ((await stat(file).catch(() => null))?.isDirectory())
+      throw refusal("Cannot write to a folder");
+    await mkdir(dirname(file), { recursive: true });
+    // A link to a file of another project stays one.
+    await writeWholeFile(await realpath(file).catch(() => file), content);
+  } catch (error) {
+    if (isVelkrinStudioError(error)) throw error;
+    throw new VelkrinStudioError("Could not save the file", ErrorKind.Conflict, { cause: error });
+  }
+  return { content, isMarkdown: isMarkdown(file) };
+}
+
+function resolveChatProjectFilePath(folder: string, path: string): string {
+  const normalized = path.replaceAll("\\", "/");
+  const file = resolve(folder, normalized);
+  const isSafe = !normalized.includes("\0") && !normalized.split("/").includes("..");
+  if (!isSafe || !isWithin(resolve(folder), file)) throw refusal("Invalid file path");
+  return file;
+}
+
+function isMarkdown(path: string): boolean {
+  return markdownExtensions.has(extname(path).toLowerCase());
+}
+
+function refusal(message: string): VelkrinStudioError {
+  return new VelkrinStudioError(message, ErrorKind.Validation);
+}

@@ -1,0 +1,123 @@
+import { existsSync, readdirSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { chatProjectContracts } from "#bridge/contracts/chat-project.ts";
+import { TestWindow } from "#bridge/host/test-doubles.ts";
+import { apps, db } from "#host/core/database/index.ts";
+import { fakeFolderPicker, temporaryProjects } from "../../test-projects.ts";
+import { registerChatProjectHandlers } from "./index.ts";
+
+const projects = temporaryProjects();
+const picker = fakeFolderPicker();
+registerChatProjectHandlers(picker.shell);
+const window = new TestWindow();
+const { listFiles, pickDirectory, setDirectory, readFile, writeFile } = chatProjectContracts;
+
+const addNotes = (files: Record<string, string> = {}) =>
+  projects.add("notes", files, { type: "chat" });
+const pathsOf = async (projectId: number) =>
+  (await window.request(listFiles, projectId)).map(({ path }) => path);
+
+test("a new project gets its folder and explains itself", async () => {
+  const row = { name: "Notes", type: "chat" as const, path: "" };
+  const projectId = db.insert(apps).values(row).returning().get().id;
+  const [readme, ...others] = await window.request(listFiles, projectId);
+  expect(readme).toMatchObject({ path: "README.md", type: "file", isMarkdown: true });
+  expect(others).toEqual([]);
+  const { content } = await window.request(readFile, { projectId, path: "README.md" });
+  expect(content).toMatch(/^# Chat project\n/);
+});
+
+test("folders stand before files, each with what it holds, and without links", async () => {
+  const { id, folder } = addNotes({
+    "b.txt": "12",
+    "a/c.MD": "",
+    "a/d/e": "",
+    "node_modules/f": "",
+  });
+  symlinkSync(projects.folder("other", { g: "" }), join(folder, "link"));
+  const entries = await window.request(listFiles, id);
+  expect(entries.map(({ path }) => path)).toEqual(["a", "a/d", "a/d/e", "a/c.MD", "b.txt"]);
+  expect(entries[3]).toMatchObject({ name: "c.MD", isMarkdown: true });
+  expect(entries[4]).toMatchObject({ size: 2, isMarkdown: false });
+});
+
+test("a huge workspace is listed in part", async () => {
+  const numbers = Array.from({ length: 4_100 }, (_, number) => [`${number}`, ""]);
+  const { id } = addNotes(Object.fromEntries(numbers) as Record<string, string>);
+  expect(await pathsOf(id)).toHaveLength(4_000);
+  const deep = "1/2/3/4/5/6/7/8/9";
+  const nested = projects.add("deep", { [`${deep}/file`]: "" }, { type: "chat" });
+  expect((await pathsOf(nested.id)).at(-1)).toBe(deep);
+});
+
+test("documents are written and read", async () => {
+  const { id: projectId, folder } = addNotes();
+  const file = { projectId, path: "plans\\summer.md" };
+  const written = { content: "Sun ☀", isMarkdown: true };
+  expect(await window.request(writeFile, { ...file, content: "Sun ☀" })).toEqual(written);
+  expect(await window.request(readFile, file)).toEqual(written);
+  expect(readdirSync(folder)).toEqual(["README.md", "plans"]);
+});
+
+test.each([
+  ["missing", "File not found"],
+  ["a", "Not a file"],
+  ["../notes/b", "Invalid file path"],
+  ["a\\..\\b", "Invalid file path"],
+  ["/etc/hostname", "Invalid file path"],
+  ["b\0", "Invalid file path"],
+])("reading %j is refused", async (path, message) => {
+  const { id: projectId } = addNotes({ "a/x": "", b: "" });
+  await expect(window.request(readFile, { projectId, path })).rejects.toThrow(message);
+});
+
+test("files are read and written up to 512 KiB", async () => {
+  const limit = 524_288;
+  const { id: projectId } = addNotes({ fits: "x".repeat(limit), large: "x".repeat(limit + 1) });
+  const read = (path: string) => window.request(readFile, { projectId, path });
+  const write = (content: string) => window.request(writeFile, { projectId, path: "new", content });
+  const { content } = await read("fits");
+  await write(content);
+  await expect(read("large")).rejects.toThrow("This file is too large to preview");
+  await expect(write(`${content}x`)).rejects.toThrow("This file is too large to save");
+  expect((await read("new")).content).toHaveLength(limit);
+});
+
+test("a failed save says so in words", async () => {
+  const { id: projectId } = addNotes({ "a/x": "", b: "" });
+  const write = (path: string) => window.request(writeFile, { projectId, path, content: "" });
+  await expect(write("a")).rejects.toThrow("Cannot write to a folder");
+  const below = write("b/c");
+  await expect(below).rejects.toMatchObject({
+    message: "Could not save the file",
+    kind: "conflict",
+  });
+});
+
+test("the user chooses another folder, and returns to the project's own", async () => {
+  const { id: projectId } = addNotes({ old: "" });
+  picker.choice = projects.folder("documents", { new: "" });
+  const { path: directory } = await window.request(pickDirectory, undefined);
+  await window.request(setDirectory, { projectId, directory });
+  expect(await pathsOf(projectId)).toEqual(["new"]);
+  for (const [wrong, message] of [
+    ["documents", "Directory path must be absolute"],
+    [join(directory!, "new"), "Selected path is not a directory"],
+  ] as const) {
+    const request = window.request(setDirectory, { projectId, directory: wrong });
+    await expect(request).rejects.toThrow(message);
+  }
+  await window.request(setDirectory, { projectId, directory: null });
+  expect(await pathsOf(projectId)).toEqual(["README.md"]);
+});
+
+test("apps are no chat projects", async () => {
+  const app = projects.add("shop");
+  const request = window.request(writeFile, { projectId: app.id, path: "a", content: "" });
+  await expect(request).rejects.toMatchObject({
+    message: "Chat project not found",
+    kind: "not_found",
+  });
+  expect(existsSync(join(app.folder, "a"))).toBe(false);
+});
