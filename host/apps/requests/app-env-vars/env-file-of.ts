@@ -1,0 +1,22 @@
+import { join } from "node:path";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/core/logging.ts";
+import { loadApp } from "../../app-records.ts";
+import { resolveAppDirectory } from "../../names.ts";
+
+const log = createLogger("app_env_vars_handlers");
+
+export function envFileOf(appId: number): string {
+  return join(resolveAppDirectory(loadApp(appId)), ".env.local");
+}
+
+/** Puts what failed before the reason. */
+export async function explained<T>(failure: string, work: () => Promise<T>): Promise<T> {
+  try {
+    return await work();
+  } catch (error) {
+    log.error(`${failure}:`, error);
+    const reason = errorMessage(error) || "Unknown error";
+    throw new Error(`${failure}: ${reason}`, { cause: error });
+  }
+}

@@ -1,0 +1,8 @@
+import { registerGetAppEnvVars } from "./get-app-env-vars.ts";
+import { type CloudSandboxSync, registerSetAppEnvVars } from "./set-app-env-vars.ts";
+
+/** Answers the requests on the variables that an app finds in its environment on this machine. */
+export function registerAppEnvVarHandlers(sandboxes?: CloudSandboxSync): void {
+  registerGetAppEnvVars();
+  registerSetAppEnvVars(sandboxes);
+}

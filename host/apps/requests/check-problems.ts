@@ -1,0 +1,46 @@
+import { miscContracts, type ProblemReport } from "#bridge/contracts/misc.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/core/logging.ts";
+import { notBuiltYet } from "#host/core/not-built-yet.ts";
+import { findApp } from "../app-records.ts";
+import { resolveAppDirectory } from "../names.ts";
+
+const log = createLogger("problems_handlers");
+
+/** What a project lacks for a type check. */
+export type TypeCheckFailureKind = "typescript-not-found" | "tsconfig-not-found";
+
+export interface TypeChecks {
+  runTypeCheck(project: { appPath: string }): Promise<ProblemReport>;
+  /** Undefined for a failure that is not the project's. */
+  typeCheckFailureKind(error: unknown): TypeCheckFailureKind | undefined;
+  /** What the user can do about it. */
+  typeCheckUnavailableMessage(failure: {
+    kind: TypeCheckFailureKind;
+    appPath: string;
+  }): Promise<string> | string;
+}
+
+/** Answers what the type check finds in an app; without `checks`, that there is none yet. */
+export function registerProblemsHandlers(checks?: TypeChecks): void {
+  registerContractHandler(miscContracts.checkProblems, async (_event, { appId }) => {
+    const app = findApp(appId);
+    if (!app) throw new VelkrinStudioError(`App not found: ${appId}`, ErrorKind.NotFound);
+    if (!checks) return notBuiltYet("Checking an app for problems");
+
+    const appPath = resolveAppDirectory(app);
+    try {
+      return await checks.runTypeCheck({ appPath });
+    } catch (error) {
+      const kind = checks.typeCheckFailureKind(error);
+      if (!kind) {
+        log.error("Error checking problems:", error);
+        throw error;
+      }
+      const message = await checks.typeCheckUnavailableMessage({ kind, appPath });
+      log.info("Type checking precondition failed:", message);
+      throw new VelkrinStudioError(message, ErrorKind.Precondition, { cause: error });
+    }
+  });
+}
