@@ -19,6 +19,7 @@ export const attachmentMessages = {
     `${quoted(name)} exceeds the ${inMebibytes(attachmentLimits.bytesPerFile)} attachment limit.`,
   fileTooLarge: (name: string, bytes: number) =>
     `${quoted(name)} is ${inMebibytes(bytes)}. Each attachment must be ${inMebibytes(attachmentLimits.bytesPerFile)} or smaller.`,
+  unknownSize: (name: string) => `Could not determine the size of ${quoted(name)}.`,
   invalidDataUrl: (name: string) => `${quoted(name)} is not a valid base64 attachment.`,
   totalTooLarge: (bytes: number) =>
     `Attachments total ${inMebibytes(bytes)}. The combined limit is ${inMebibytes(attachmentLimits.bytesTogether)}.`,

@@ -1,0 +1,90 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { chatContracts } from "#bridge/contracts/chat.ts";
+import { hasManuallySelectedChatModeAtom } from "#ui/shell/state/composer.ts";
+import { TestLibrary } from "../test-library.ts";
+import { renderWithToasts } from "../test-window.tsx";
+import { useChatModeSelection } from "./use-chat-mode-selection.ts";
+import { useChats } from "./use-chats.ts";
+import { useToggleChatFavorite } from "./use-toggle-chat-favorite.ts";
+
+const host = new TestLibrary();
+const refuse = () => {
+  throw new Error("The disk is full");
+};
+
+beforeEach(() => {
+  vi.spyOn(console, "error").mockReturnValue();
+  host.reset();
+  host.addChat({ id: 1, appId: 5 });
+  host.addChat({ id: 2, appId: 5 });
+  host.addChat({ id: 3, appId: 6 });
+});
+
+/** Runs a hook in a window; the answer always holds what it gave last. */
+async function use<Result>(hook: () => Result) {
+  const last = {} as { current: Result };
+  const window = await renderWithToasts(() => {
+    last.current = hook();
+    return null;
+  });
+  return { ...window, last };
+}
+
+test("a star shows in both lists at once, and goes where the host refuses it", async () => {
+  const { last } = await use(() => ({
+    ofApp: useChats(5).chats,
+    ofOtherApp: useChats(6).chats,
+    all: useChats().chats,
+    toggle: useToggleChatFavorite(),
+  }));
+  const stars = () =>
+    [last.current.ofApp, last.current.all].map((chats) =>
+      chats.filter(({ isFavorite }) => isFavorite).map(({ id }) => id),
+    );
+  await vi.waitFor(() => expect(last.current.all).toHaveLength(3));
+
+  const answer = Promise.withResolvers<{ isFavorite: boolean }>();
+  host.answer(chatContracts.setChatFavorite, () => answer.promise);
+  const toggled = last.current.toggle.mutateAsync({ chatId: 2, appId: 5, isFavorite: true });
+  await vi.waitFor(() => expect(stars()).toEqual([[2], [2]]));
+  host.take(chatContracts.getChats);
+  answer.reject(new Error("The disk is full"));
+  await expect(toggled).rejects.toThrow("The disk is full");
+  await vi.waitFor(() => expect(stars()).toEqual([[], []]));
+  expect(new Set(host.take(chatContracts.getChats))).toEqual(new Set([5, undefined]));
+});
+
+test("the mode of a chat is its own, else the default", async () => {
+  host.settings = { ...host.settings, defaultChatMode: "ask", selectedChatMode: "plan" };
+  const chat = { title: "", messages: [], referencedApps: [], appId: 5 };
+  host.answer(chatContracts.getChat, (id) => ({
+    ...chat,
+    id,
+    chatMode: host.chats.find((each) => each.id === id)!.chatMode,
+  }));
+  const { last, store, screen } = await use(() => ({
+    chat: useChatModeSelection(1),
+    home: useChatModeSelection(),
+    list: useChats(5).chats,
+  }));
+  await vi.waitFor(() => expect(last.current.chat.selectedMode).toBe("ask"));
+  expect(last.current.home.selectedMode).toBe("ask");
+  store.set(hasManuallySelectedChatModeAtom, true);
+  await vi.waitFor(() => expect(last.current.home.selectedMode).toBe("plan"));
+
+  await last.current.chat.setChatMode("plan");
+  await vi.waitFor(() =>
+    expect(last.current.list.find(({ id }) => id === 1)?.chatMode).toBe("plan"),
+  );
+  expect(last.current.chat.selectedMode).toBe("plan");
+  await last.current.chat.setChatMode(null);
+  await vi.waitFor(() => expect(last.current.chat.selectedMode).toBe("ask"));
+
+  const model = { name: "large", provider: "openai", effortLevel: "high" } as const;
+  await last.current.home.setChatModelSelection(model);
+  expect(host.take(chatContracts.updateChat)).toHaveLength(2);
+  host.answer(chatContracts.updateChat, refuse);
+  await expect(last.current.chat.setChatModelSelection(model)).rejects.toThrow("full");
+  await expect.element(screen.getByText("Error: The disk is full")).toBeVisible();
+  expect(last.current.chat.selectedModel).toEqual(host.settings.selectedModel);
+});

@@ -1,0 +1,29 @@
+import { useMutation, useQueryClient } from "@tanstack/react-query";
+import type { AppListItem } from "#bridge/contracts/app.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+
+/** Makes an app a favourite, or no longer one, and says so. */
+export function useToggleAppFavorite() {
+  const queryClient = useQueryClient();
+  const { mutate, mutateAsync, isPending, error, isError, isSuccess } = useMutation({
+    mutationFn: async (appId: number) => (await ipcClient.app.addToFavorite({ appId })).isFavorite,
+    onSuccess: (isFavorite, appId) => {
+      queryClient.setQueryData<readonly AppListItem[]>(queryKeys.apps.all, (apps) =>
+        apps?.map((app) => (app.id === appId ? { ...app, isFavorite } : app)),
+      );
+      showSuccess("App favorite status updated");
+    },
+    onError: (failure) => showError(errorMessage(failure) || "Failed to update favorite status"),
+  });
+  return {
+    toggleFavorite: mutate as (appId: number) => void,
+    toggleFavoriteAsync: mutateAsync as (appId: number) => Promise<boolean>,
+    isLoading: isPending,
+    error,
+    isError,
+    isSuccess,
+  };
+}
