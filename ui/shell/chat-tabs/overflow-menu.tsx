@@ -22,8 +22,9 @@ export function OverflowMenu({ chats, appNameOf, tabs: { window, actions } }: Ov
   return (
     <Menu
       align="end"
+      className="max-w-md"
       trigger={
-        <IconButton label={t("openOverflowTabs", { count: chats.length })} className="mx-1 mb-0.5">
+        <IconButton label={t("openOverflowTabs", { count: chats.length })} className="mr-1 mb-1">
           <ChevronDown />
         </IconButton>
       }

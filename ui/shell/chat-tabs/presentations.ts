@@ -135,12 +135,15 @@ export class ChatTabPresentations {
     const selected = this.#window.store.get(selectedChatIdAtom);
     if (selected === this.#shownChatId) return;
     const chat = this.#window.getChats().find(({ id }) => id === selected);
-    if (chat) this.switchTo(chat);
-    else {
-      this.rememberPresentationOnLeave();
-      this.cancelRestores();
-      this.#shownChatId = selected;
+    if (chat) {
+      this.switchTo(chat);
+      return;
     }
+    this.rememberPresentationOnLeave();
+    this.cancelRestores();
+    // A chat that was created just now is not in the list yet.
+    if (selected !== null) this.restorePanels(this.defaultTabPresentation(selected));
+    this.#shownChatId = selected;
   }
 
   restoreTabPresentation(presentation: ChatTabPresentation, appId: number, chatId: number): void {

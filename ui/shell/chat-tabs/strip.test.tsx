@@ -1,88 +1,10 @@
-import { createStore, useAtomValue } from "jotai";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { appContracts } from "#bridge/contracts/app.ts";
-import { chatContracts, type ChatListItem } from "#bridge/contracts/chat.ts";
-import { miscContracts } from "#bridge/contracts/misc.ts";
-import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { windowInfrastructureContracts } from "#bridge/contracts/window-infrastructure.ts";
-import { defaultUserSettings } from "#bridge/shared/settings-record.ts";
-import "#ui/styles/base.css";
-import { TestHost } from "../infrastructure/test-host.ts";
-import { renderInWindow } from "../infrastructure/test-window.tsx";
 import { chatTabSessionAtom, groupTabsByAppAtom } from "../state/chat-tabs.ts";
 import { previewModeAtom, selectedCodeFileAtom, selectedComponentsAtom } from "../state/panels.ts";
 import { selectedChatIdAtom } from "../state/selection.ts";
-import type { ChatTabServices } from "./services.ts";
-import { ChatTabStrip } from "./strip.tsx";
-
-const titles = ["Tides", "Bookings", "Night bus", "Photos", "First version"];
-const chats: ChatListItem[] = titles.map((title, index) => ({
-  id: index + 1,
-  appId: title === "Bookings" ? 2 : 1,
-  title,
-  createdAt: new Date(),
-  chatMode: null,
-  isFavorite: false,
-  totalTokens: 0,
-}));
-
-const host = new TestHost();
-host.answer(chatContracts.getChats, () => chats);
-host.answer(settingsContracts.getUserSettings, () => defaultUserSettings(""));
-host.answer(miscContracts.getEnvVars, () => ({}));
-host.answer(appContracts.listApps, () => ({ apps: [] }));
-
-interface Start {
-  openChatIds?: number[];
-  selectedChatId?: number | null;
-  width?: number;
-  services?: ChatTabServices;
-}
-
-/** A window with these tabs from its last run. */
-async function openWindow({
-  openChatIds = [1, 2, 3],
-  selectedChatId = 1,
-  width = 800,
-  services,
-}: Start = {}) {
-  const store = createStore();
-  store.set(chatTabSessionAtom, { openChatIds, selectedChatId, closedChatIds: [], updatedAt: 1 });
-  const { screen, router } = await renderInWindow(
-    function Bar() {
-      const selected = useAtomValue(selectedChatIdAtom);
-      return (
-        <header className="flex h-bar" style={{ width }}>
-          <ChatTabStrip selectedChatId={selected} services={services} />
-        </header>
-      );
-    },
-    {
-      store,
-      Page: () => (
-        <div data-testid="messages-list" style={{ height: 100, overflow: "auto" }}>
-          <div style={{ height: 1000 }} />
-        </div>
-      ),
-    },
-  );
-  const tabs = () =>
-    [...document.querySelectorAll("[aria-current]")].map(
-      (tab) => titles.find((title) => tab.textContent.includes(title)) ?? "",
-    );
-  await vi.waitFor(() => expect(tabs().length).toBeGreaterThan(0));
-  return {
-    screen,
-    store,
-    router,
-    tabs,
-    /** The part of a tab that selects it. */
-    tab: (title: string) => screen.getByRole("button", { name: new RegExp(`^${title}`) }),
-    address: () => router.state.location.href,
-    selected: () => titles[(store.get(selectedChatIdAtom) ?? 0) - 1],
-  };
-}
+import { host, openWindow } from "./test-strip.tsx";
 
 beforeEach(async () => {
   await page.viewport(1000, 400);
@@ -91,11 +13,13 @@ beforeEach(async () => {
 });
 
 test("a window comes back with its tabs and its chat, and stores what changes", async () => {
-  const { address, selected, tabs, tab, store } = await openWindow({ openChatIds: [3, 1] });
+  const { address, selected, tabs, tab, store, router } = await openWindow({ openChatIds: [3, 1] });
   expect([tabs(), selected()]).toEqual([["Night bus", "Tides"], "Tides"]);
   await vi.waitFor(() => expect(address()).toBe("/chat?id=1&appId=1"));
+  const { length } = router.history;
   await tab("Night bus").click();
   await expect.element(tab("Night bus")).toHaveAttribute("aria-current", "page");
+  expect(router.history.length).toBe(length + 1);
   expect(store.get(chatTabSessionAtom)).toMatchObject({ openChatIds: [3, 1], selectedChatId: 3 });
   const { setChatTabOwnership } = windowInfrastructureContracts;
   await vi.waitFor(() =>
@@ -149,6 +73,8 @@ describe("a narrow window", () => {
     await expect.element(screen.getByRole("button", { name: "More tabs (3)" })).toBeVisible();
     expect(tabs()).toEqual(["Tides", "Bookings"]);
     await screen.getByRole("button", { name: "More tabs (3)" }).click();
+    await screen.getByRole("button", { name: "Close Night bus" }).click();
+    expect(selected()).toBe("Tides");
     await screen.getByRole("menuitem", { name: /Photos/ }).click();
     expect([tabs(), selected()]).toEqual([["Photos", "Tides"], "Photos"]);
   });

@@ -58,13 +58,15 @@ export function ChatTabStrip({ selectedChatId, services = noServices }: ChatTabS
 
   const startDrag = (event: DragEvent, chat: ChatListItem) => {
     const { dataTransfer: drag } = event;
+    const isHeldBack = chat.id === selectedChatId && services.hasPendingAttachments?.();
+    if (isMultiWindow && isHeldBack) showError(t("moveTabAttachmentsBlocked"));
+    else if (isMultiWindow && !offerChatTab(tabs, chat, drag)) {
+      event.preventDefault();
+      return;
+    }
     drag.effectAllowed = "move";
     drag.setData("text/plain", String(chat.id));
     setDraggedId(chat.id);
-    if (!isMultiWindow) return;
-    if (chat.id === selectedChatId && services.hasPendingAttachments?.())
-      showError(t("moveTabAttachmentsBlocked"));
-    else if (!offerChatTab(tabs, chat, drag)) event.preventDefault();
   };
 
   const takesTransfers = (drag: DataTransfer) =>

@@ -1,6 +1,7 @@
 import { useAtom } from "jotai";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { MenuCheckItem, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
+import { isMacPlatform } from "../platform.ts";
 import { useSettings } from "../services/use-settings.ts";
 import { groupTabsByAppAtom } from "../state/chat-tabs.ts";
 import { showError } from "../toasts/toasts.tsx";
@@ -47,7 +48,7 @@ export function ChatTabMenu({
       </MenuCheckItem>
       <MenuItem
         disabled={!hasClosedTabs}
-        shortcut="mod+shift+t"
+        shortcut={isMacPlatform() ? "shift+mod+t" : "mod+shift+t"}
         title={t("reopenClosedTabTooltip")}
         onClick={reopenClosedTab}
       >
