@@ -1,0 +1,39 @@
+import type { ReactNode } from "react";
+import { Badge } from "#ui/kit/badge.tsx";
+import { Button, type ButtonProps } from "#ui/kit/button.tsx";
+import { Tile } from "#ui/kit/tile.tsx";
+
+interface OptionButtonProps extends Omit<ButtonProps, "variant" | "size" | "title"> {
+  icon: ReactNode;
+  title: string;
+  isRecommended?: boolean;
+  /** What the option leads to. */
+  children: ReactNode;
+}
+
+/** One of the ways on from a dialog: a click takes it at once. */
+export function OptionButton({
+  icon,
+  title,
+  isRecommended,
+  children,
+  ...props
+}: OptionButtonProps) {
+  return (
+    <Button
+      className="h-auto w-full justify-start gap-3 p-3 text-left font-normal whitespace-normal"
+      {...props}
+    >
+      {!props.busy && <Tile>{icon}</Tile>}
+      <span className="min-w-0 flex-1">
+        <span className="flex flex-wrap items-center gap-2 font-medium">
+          {title}
+          {isRecommended && <Badge>Recommended</Badge>}
+        </span>
+        <span className="block text-small wrap-anywhere text-2 in-data-disabled:text-off">
+          {children}
+        </span>
+      </span>
+    </Button>
+  );
+}
