@@ -65,8 +65,12 @@ export class Studio {
       env: this.env,
       stdio: ["ignore", "ignore", "ignore"],
     });
-    await waitUntil("the browser listens", () => existsSync(portFile));
-    const [port = ""] = readFileSync(portFile, "utf8").split("\n");
+    let port = "";
+    await waitUntil("the browser listens", () => {
+      // The file is there a moment before it is filled.
+      [port = ""] = existsSync(portFile) ? readFileSync(portFile, "utf8").split("\n") : [];
+      return port !== "";
+    });
     this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
     await waitUntil("a window opens", () => this.windows().length > 0);
   }
