@@ -23,19 +23,25 @@ test("windows can reach every handler", () => {
   expect(handledChannels().filter((channel) => !invokeChannels.includes(channel))).toEqual([]);
 });
 
-test.each(["chat", "windowInfrastructure", "distributedMachine"] as const)(
-  "every request of %s is answered, but those that later versions bring",
-  (namespace) => {
-    const later = new Set([
-      "chat:count-tokens",
-      "chat:cancel",
-      "chat:response:ack",
-      "chat:classify-mode",
-    ]);
-    const channels = Object.values(contracts.requestTables[namespace]).map(
-      ({ channel }) => channel,
-    );
-    const missing = channels.filter((channel) => !handledChannels().includes(channel));
-    expect(missing.filter((channel) => !later.has(channel))).toEqual([]);
-  },
-);
+test.each([
+  "appBlueprint",
+  "appCollection",
+  "chat",
+  "chatProject",
+  "distributedMachine",
+  "fileManager",
+  "import",
+  "prompt",
+  "symlink",
+  "windowInfrastructure",
+] as const)("every request of %s is answered, but those that later versions bring", (namespace) => {
+  const later = new Set([
+    "chat:count-tokens",
+    "chat:cancel",
+    "chat:response:ack",
+    "chat:classify-mode",
+  ]);
+  const channels = Object.values(contracts.requestTables[namespace]).map(({ channel }) => channel);
+  const missing = channels.filter((channel) => !handledChannels().includes(channel));
+  expect(missing.filter((channel) => !later.has(channel))).toEqual([]);
+});

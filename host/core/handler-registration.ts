@@ -1,5 +1,16 @@
 import { appServicesForChats } from "#host/apps/chat-services.ts";
+import { registerAppBlueprintHandlers } from "#host/apps/requests/app-blueprints/index.ts";
+import { registerAppCollectionHandlers } from "#host/apps/requests/app-collections/index.ts";
+import { registerAppEnvVarHandlers } from "#host/apps/requests/app-env-vars/index.ts";
+import { registerCustomAppsFolderHandlers } from "#host/apps/requests/apps-folder/index.ts";
+import { registerChatProjectHandlers } from "#host/apps/requests/chat-project/index.ts";
+import { registerProblemsHandlers } from "#host/apps/requests/check-problems.ts";
+import { registerFileManagerHandlers } from "#host/apps/requests/file-manager/index.ts";
 import { registerFirstPromptSendHandlers } from "#host/apps/requests/first-prompt.ts";
+import { registerImportHandlers } from "#host/apps/requests/import/index.ts";
+import { registerPromptHandlers } from "#host/apps/requests/prompts/index.ts";
+import { registerSymlinkHandlers } from "#host/apps/requests/symlinks/index.ts";
+import { registerThemeHandlers } from "#host/apps/requests/themes/index.ts";
 import { loadChatMessages } from "#host/chat/records/load-messages.ts";
 import { registerChatHandlers } from "#host/chat/requests/index.ts";
 import { withResolvedEffortLevel } from "#bridge/shared/model-effort.ts";
@@ -33,6 +44,17 @@ export function registerAllIpcHandlers({
   speech: SystemSpeech;
 }): void {
   registerChatHandlers(appServicesForChats);
+  registerFileManagerHandlers();
+  registerSymlinkHandlers();
+  registerCustomAppsFolderHandlers(shell);
+  registerProblemsHandlers();
+  registerImportHandlers(shell);
+  registerAppEnvVarHandlers();
+  registerPromptHandlers();
+  registerAppBlueprintHandlers();
+  registerAppCollectionHandlers();
+  registerChatProjectHandlers(shell);
+  registerThemeHandlers();
   registerUserSettingsHandlers({});
   registerShellHandlers(shell);
   registerReleaseNoteHandlers();
