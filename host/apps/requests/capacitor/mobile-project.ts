@@ -1,0 +1,11 @@
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { hasCapacitorConfig } from "../../upgrades/capacitor.ts";
+import { locateApp } from "../../upgrades/locate-app.ts";
+
+/** The folder of an app that has mobile projects. */
+export function mobileProjectPath(appId: number): string {
+  const { appPath } = locateApp(appId);
+  if (!hasCapacitorConfig(appPath))
+    throw new VelkrinStudioError("Capacitor is not installed in this app", ErrorKind.Precondition);
+  return appPath;
+}

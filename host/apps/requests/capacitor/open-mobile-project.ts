@@ -1,0 +1,39 @@
+import { capacitorContracts } from "#bridge/contracts/capacitor.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { buildMode } from "#host/core/build-mode.ts";
+import { createLogger } from "#host/core/logging.ts";
+import { notBuiltYet } from "#host/core/not-built-yet.ts";
+import type { AppToolchain } from "../../upgrades/toolchain.ts";
+import { mobileProjectPath } from "./mobile-project.ts";
+
+const log = createLogger("capacitor_handlers");
+
+const platforms = [
+  { contract: capacitorContracts.openIos, id: "ios", name: "iOS", program: "Xcode" },
+  {
+    contract: capacitorContracts.openAndroid,
+    id: "android",
+    name: "Android",
+    program: "Android Studio",
+  },
+];
+
+/** Opens the project of a platform in the program that builds it. */
+export function registerOpenMobileProject(toolchain?: AppToolchain): void {
+  for (const { contract, id, name, program } of platforms) {
+    registerContractHandler(contract, async (_event, { appId }) => {
+      const cwd = mobileProjectPath(appId);
+      if (buildMode() === "test") {
+        log.info(`Test mode: Simulating opening ${name} project in ${program}`);
+        return;
+      }
+      if (!toolchain) notBuiltYet("Building an app for phones");
+      await toolchain.runLoggedCommand({
+        command: `npx cap open ${id}`,
+        cwd,
+        successMessage: `${name} project opened successfully`,
+        errorPrefix: `Failed to open ${name} project`,
+      });
+    });
+  }
+}

@@ -1,0 +1,27 @@
+import { capacitorContracts } from "#bridge/contracts/capacitor.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { notBuiltYet } from "#host/core/not-built-yet.ts";
+import type { AppToolchain } from "../../upgrades/toolchain.ts";
+import { mobileProjectPath } from "./mobile-project.ts";
+
+/** Builds the app and takes the result into its mobile projects. */
+export function registerSyncCapacitor(toolchain?: AppToolchain): void {
+  registerContractHandler(capacitorContracts.syncCapacitor, async (_event, { appId }) => {
+    const cwd = mobileProjectPath(appId);
+    if (!toolchain) notBuiltYet("Building an app for phones");
+    await toolchain.runLoggedCommand({
+      command: "npm run build",
+      cwd,
+      successMessage: "App built successfully",
+      errorPrefix: "Failed to build app",
+    });
+    await toolchain.runLoggedCommand({
+      command: "npx cap sync",
+      cwd,
+      // The tools of iOS fail with any other encoding.
+      env: { ...toolchain.managedPnpmEnv(), LANG: "en_US.UTF-8" },
+      successMessage: "Capacitor synced successfully",
+      errorPrefix: "Failed to sync Capacitor",
+    });
+  });
+}

@@ -1,0 +1,9 @@
+import type { AppToolchain } from "../../upgrades/toolchain.ts";
+import { registerExecuteAppUpgrade } from "./execute-app-upgrade.ts";
+import { registerGetAppUpgrades } from "./get-app-upgrades.ts";
+
+/** Answers the requests on what an app's project lacks; without a toolchain nothing is installed. */
+export function registerAppUpgradeHandlers(toolchain?: AppToolchain): void {
+  registerGetAppUpgrades(toolchain);
+  registerExecuteAppUpgrade(toolchain);
+}

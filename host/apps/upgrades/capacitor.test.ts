@@ -1,0 +1,43 @@
+import { expect, test } from "vitest";
+import { temporaryProjects } from "../test-projects.ts";
+import { addCapacitorToApp, needsCapacitorUpgrade } from "./capacitor.ts";
+import { recordingToolchain } from "./test-toolchain.ts";
+
+const projects = temporaryProjects();
+const recorder = recordingToolchain();
+const { toolchain } = recorder;
+
+test.each([
+  [["vite.config.js"], true],
+  [["vite.config.ts", "capacitor.config.json"], false],
+  [["next.config.js"], false],
+])("an app with %j needs it: %s", (files, isNeeded) => {
+  const { folder } = projects.add("shop", Object.fromEntries(files.map((file) => [file, ""])));
+  expect(needsCapacitorUpgrade(folder)).toBe(isNeeded);
+});
+
+test.each([
+  ["My App!", "com.example.myapp"],
+  ["2048", "com.example.app2048"],
+  ['"; rm -rf /', "com.example.rmrf"],
+])("an app named %s becomes %s on phones", async (appName, id) => {
+  const { folder: appPath, git } = projects.add("shop", { a: "" }, { withGit: true });
+  projects.folder("shop", { "capacitor.config.json": "{}" });
+  await addCapacitorToApp({ appName, appPath, toolchain });
+  const packages = ["core", "cli", "ios", "android"].map((name) => `@capacitor/${name}@7.4.4`);
+  expect(recorder.commands).toEqual([
+    `pnpm --config.pm-on-fail=ignore add --ignore-workspace-root-check ${packages.join(" ")}`,
+    `npx cap init ${appName} ${id} --web-dir=dist`,
+    "pnpm --config.pm-on-fail=ignore install --prod=false",
+    "npx cap add ios && npx cap add android",
+  ]);
+  expect(git("log", "-1", "--format=%s")).toBe("add Capacitor for mobile app support");
+});
+
+test("changes that can't be committed are left to the user", async () => {
+  const { folder: appPath } = projects.add("shop");
+  const added = addCapacitorToApp({ appName: "Shop", appPath, toolchain });
+  await expect(added).rejects.toThrow(
+    "Failed to commit Capacitor changes. Please commit them manually. Error: ",
+  );
+});

@@ -1,0 +1,91 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/core/logging.ts";
+import { gitService } from "#host/git/index.ts";
+import { runPnpmOrNpm } from "./run-pnpm-or-npm.ts";
+import type { AppToolchain } from "./toolchain.ts";
+import { findViteConfigPath } from "./vite-config.ts";
+
+const log = createLogger("app_upgrade_utils");
+
+const packages = ["core", "cli", "ios", "android"]
+  .map((name) => `@capacitor/${name}@7.4.4`)
+  .join(" ");
+
+export function hasCapacitorConfig(appPath: string): boolean {
+  return ["js", "ts", "json"].some((extension) =>
+    existsSync(join(appPath, `capacitor.config.${extension}`)),
+  );
+}
+
+export function needsCapacitorUpgrade(appPath: string): boolean {
+  return findViteConfigPath(appPath) !== undefined && !hasCapacitorConfig(appPath);
+}
+
+/** Lets an app be built for phones, too. After a failure, what was done so far stays uncommitted. */
+export async function addCapacitorToApp({
+  appName,
+  appPath,
+  toolchain,
+}: {
+  appName: string;
+  appPath: string;
+  toolchain: AppToolchain;
+}): Promise<void> {
+  await runPnpmOrNpm(toolchain, appPath, {
+    pnpm: {
+      command: `add --ignore-workspace-root-check ${packages}`,
+      successMessage: "Capacitor dependencies installed successfully with pnpm",
+      errorPrefix: "Failed to install Capacitor dependencies via pnpm",
+    },
+    npm: {
+      command: `install ${packages} --legacy-peer-deps`,
+      successMessage: "Capacitor dependencies installed successfully with npm",
+      errorPrefix: "Failed to install Capacitor dependencies",
+    },
+  });
+  await toolchain.runLoggedCommand({
+    command: "npx",
+    // The name is the user's own text, which no shell may read.
+    args: ["cap", "init", appName, mobileAppId(appName), "--web-dir=dist"],
+    cwd: appPath,
+    successMessage: "Capacitor initialized successfully",
+    errorPrefix: "Failed to initialize Capacitor",
+  });
+  await runPnpmOrNpm(toolchain, appPath, {
+    pnpm: {
+      command: "install --prod=false",
+      successMessage: "Development dependencies installed successfully with pnpm",
+      errorPrefix: "Failed to install development dependencies via pnpm",
+    },
+    npm: {
+      command: "install --include=dev --legacy-peer-deps",
+      successMessage: "Development dependencies installed successfully with npm",
+      errorPrefix: "Failed to install development dependencies",
+    },
+  });
+  await toolchain.runLoggedCommand({
+    command: "npx cap add ios && npx cap add android",
+    cwd: appPath,
+    successMessage: "iOS and Android platforms added successfully",
+    errorPrefix: "Failed to add iOS and Android platforms",
+  });
+  await commit(appPath);
+}
+
+/** Phones accept an id only if each part of it begins with a letter. */
+function mobileAppId(appName: string): string {
+  const name = appName.toLowerCase().replace(/[^a-z0-9]/g, "");
+  return `com.example.${/^[a-z]/.test(name) ? name : `app${name}`}`;
+}
+
+async function commit(path: string): Promise<void> {
+  try {
+    await gitService.stageAllAndCommit({ path, message: "add Capacitor for mobile app support" });
+  } catch (error) {
+    log.error("Failed to commit Capacitor changes:", error);
+    const message = `Failed to commit Capacitor changes. Please commit them manually. Error: ${String(error)}`;
+    throw new VelkrinStudioError(message, ErrorKind.External, { cause: error });
+  }
+}

@@ -1,0 +1,83 @@
+import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { temporaryProjects } from "../test-projects.ts";
+import { installComponentTagger, needsComponentTaggerUpgrade } from "./component-tagger.ts";
+import { recordingToolchain } from "./test-toolchain.ts";
+import { componentTaggerPackage } from "./vite-config.ts";
+
+const projects = temporaryProjects();
+const recorder = recordingToolchain();
+const { toolchain } = recorder;
+const config = `import react from "@vitejs/plugin-react";\nexport default { plugins: [react()] };\n`;
+const addApp = (files: Record<string, string> = {}) =>
+  projects.add(
+    "shop",
+    { "vite.config.ts": config, "package.json": "{}", ...files },
+    { withGit: true },
+  );
+const configOf = (folder: string) => readFileSync(join(folder, "vite.config.ts"), "utf8");
+
+test("the tagger is installed from a file in the app, and committed", async () => {
+  const { folder, git } = addApp();
+  expect(await needsComponentTaggerUpgrade(folder)).toBe(true);
+  await installComponentTagger(folder, { toolchain });
+  expect(await needsComponentTaggerUpgrade(folder)).toBe(false);
+  const [command, ...others] = recorder.commands;
+  expect(others).toEqual([]);
+  const install =
+    /^pnpm --config\.pm-on-fail=ignore add --ignore-workspace-root-check -D "(.+)@file:(.+)"$/;
+  const [, name, file] = install.exec(command!)!;
+  expect(name).toBe(componentTaggerPackage);
+  expect(existsSync(join(folder, file!))).toBe(true);
+  expect(git("log", "-1", "--format=%s")).toBe("add VelkrinStudio component tagger");
+  expect(git("status", "--porcelain")).toBe("");
+});
+
+test("npm steps in for pnpm", async () => {
+  const { folder } = addApp();
+  recorder.failing = /^pnpm/;
+  await installComponentTagger(folder, { toolchain });
+  expect(recorder.commands.map((command) => command.split(" ")[0])).toEqual(["pnpm", "npm"]);
+  expect(configOf(folder)).not.toBe(config);
+});
+
+test("when nothing can install the tagger, the app is as it was", async () => {
+  const { folder, git } = addApp();
+  const failLate = async () => {
+    writeFileSync(join(folder, "package.json"), '{ "devDependencies": {} }');
+    writeFileSync(join(folder, "pnpm-lock.yaml"), "lockfileVersion: '9.0'");
+    throw new Error("Ignored build scripts");
+  };
+  const failing = { runCommandWithBuildSelfHeal: failLate, runLoggedCommand: failLate };
+  const installed = installComponentTagger(folder, { toolchain: { ...toolchain, ...failing } });
+  await expect(installed).rejects.toThrow("Failed to install component tagger dependency");
+  expect(git("status", "--porcelain")).toBe("");
+});
+
+test("a configuration without plugins is left alone", async () => {
+  const { folder } = addApp({ "vite.config.ts": "export default {};" });
+  const installed = installComponentTagger(folder, { toolchain });
+  const message = "Could not find 'plugins: [' in vite.config.ts. Manual installation required.";
+  await expect(installed).rejects.toThrow(message);
+  expect(configOf(folder)).toBe("export default {};");
+  expect(recorder.commands).toEqual([]);
+});
+
+test("without installing, the package becomes a development dependency", async () => {
+  vi.stubEnv("MORVINT_COMPONENT_TAGGER", "^0.9.0");
+  const file = { name: "shop", dependencies: { [componentTaggerPackage]: "1.0.0" } };
+  const { folder } = addApp({ "package.json": JSON.stringify(file) });
+  await installComponentTagger(folder, { installDependencies: false });
+  const text = readFileSync(join(folder, "package.json"), "utf8");
+  const expected = { name: "shop", devDependencies: { [componentTaggerPackage]: "^0.9.0" } };
+  expect(text).toBe(`${JSON.stringify(expected, null, 2)}\n`);
+  expect(readdirSync(folder)).not.toContain("vendor");
+});
+
+test("a package file that can't be read undoes the change of the configuration", async () => {
+  const { folder } = addApp({ "package.json": "{" });
+  const installed = installComponentTagger(folder, { installDependencies: false });
+  await expect(installed).rejects.toThrow("Failed to update package.json for component tagger:");
+  expect(configOf(folder)).toBe(config);
+});

@@ -1,0 +1,139 @@
+import { existsSync } from "node:fs";
+import { copyFile, mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/core/logging.ts";
+import { applicationFolder } from "#host/core/project-files.ts";
+import { gitService } from "#host/git/index.ts";
+import { runPnpmOrNpm } from "./run-pnpm-or-npm.ts";
+import type { AppToolchain } from "./toolchain.ts";
+import {
+  addTaggerToViteConfig,
+  componentTaggerPackage,
+  findViteConfigPath,
+} from "./vite-config.ts";
+
+const log = createLogger("app_upgrade_utils");
+const scaffold = join(applicationFolder, "scaffold");
+
+interface PackageFile {
+  dependencies?: Record<string, string>;
+  devDependencies?: Record<string, string>;
+}
+
+export async function needsComponentTaggerUpgrade(appPath: string): Promise<boolean> {
+  const configPath = findViteConfigPath(appPath);
+  if (!configPath) return false;
+  try {
+    const config = await readFile(configPath, "utf8");
+    return config.includes("plugin-react") && !config.includes(componentTaggerPackage);
+  } catch (error) {
+    log.error("Error reading vite config", error);
+    return false;
+  }
+}
+
+/**
+ * Lets the elements of an app tell where they stand in its source. Without installing, the package
+ * is only declared. A failure leaves the app as it was.
+ */
+export async function installComponentTagger(
+  appPath: string,
+  options: { installDependencies: false } | { installDependencies?: true; toolchain: AppToolchain },
+): Promise<void> {
+  const configPath = findViteConfigPath(appPath);
+  if (!configPath) {
+    const message = "Could not find vite.config.js or vite.config.ts";
+    throw new VelkrinStudioError(message, ErrorKind.External);
+  }
+  const config = addTaggerToViteConfig(await readFile(configPath, "utf8"), basename(configPath));
+  const { source, shippedFile } = await findTaggerPackage();
+  const changed = ["package.json", "package-lock.json", "pnpm-lock.yaml", shippedFile ?? []].flat();
+  await restoringOnFailure(
+    [configPath, ...changed.map((file) => join(appPath, file))],
+    async () => {
+      await writeFile(configPath, config);
+      if (shippedFile) {
+        await mkdir(dirname(join(appPath, shippedFile)), { recursive: true });
+        await copyFile(join(scaffold, shippedFile), join(appPath, shippedFile));
+      }
+      if (options.installDependencies === false) await declarePackage(appPath, source);
+      else await installPackage(appPath, source, options.toolchain);
+    },
+  );
+  await gitService
+    .stageAllAndCommit({ path: appPath, message: "add VelkrinStudio component tagger" })
+    .catch((error: unknown) => log.warn("Failed to commit the component tagger:", error));
+}
+
+/**
+ * Where apps install the package from: a file that new apps have, too, or what an environment
+ * variable names in its place, such as a version in a registry.
+ */
+async function findTaggerPackage(): Promise<{ source: string; shippedFile?: string }> {
+  const otherSource = process.env.MORVINT_COMPONENT_TAGGER;
+  if (otherSource) return { source: otherSource };
+  const source = (await readPackageFile(scaffold)).devDependencies![componentTaggerPackage]!;
+  return { source, shippedFile: source.replace(/^file:/, "") };
+}
+
+/** When `work` fails, the files are what they were before, and new ones are gone. */
+async function restoringOnFailure(paths: string[], work: () => Promise<void>): Promise<void> {
+  const before = new Map<string, Buffer | null>();
+  for (const path of paths) before.set(path, existsSync(path) ? await readFile(path) : null);
+  try {
+    await work();
+  } catch (error) {
+    for (const [path, content] of before) {
+      const restored = content ? writeFile(path, content) : rm(path, { force: true });
+      await restored.catch((rollbackError: unknown) =>
+        log.error("Failed to rollback vite config changes", rollbackError),
+      );
+    }
+    throw error;
+  }
+}
+
+async function installPackage(
+  appPath: string,
+  source: string,
+  toolchain: AppToolchain,
+): Promise<void> {
+  const spec = `"${componentTaggerPackage}@${source}"`;
+  const successMessage = "component-tagger dependency installed successfully with";
+  try {
+    await runPnpmOrNpm(toolchain, appPath, {
+      pnpm: {
+        command: `add --ignore-workspace-root-check -D ${spec}`,
+        successMessage: `${successMessage} pnpm`,
+        errorPrefix: "Failed to install dependency via pnpm",
+      },
+      npm: {
+        command: `install --save-dev --legacy-peer-deps ${spec}`,
+        successMessage: `${successMessage} npm`,
+        errorPrefix: "Failed to install dependency via npm",
+      },
+    });
+  } catch (error) {
+    const message = "Failed to install component tagger dependency";
+    throw new VelkrinStudioError(message, ErrorKind.Internal, { cause: error });
+  }
+}
+
+async function declarePackage(appPath: string, source: string): Promise<void> {
+  try {
+    const file = await readPackageFile(appPath);
+    file.devDependencies = { ...file.devDependencies, [componentTaggerPackage]: source };
+    delete file.dependencies?.[componentTaggerPackage];
+    if (file.dependencies && Object.keys(file.dependencies).length === 0) delete file.dependencies;
+    await writeFile(join(appPath, "package.json"), `${JSON.stringify(file, null, 2)}\n`);
+  } catch (error) {
+    const message = `Failed to update package.json for component tagger: ${errorMessage(error)}`;
+    throw new VelkrinStudioError(message, ErrorKind.Internal, { cause: error });
+  }
+  log.info("Skipping dependency install for component tagger");
+}
+
+async function readPackageFile(folder: string): Promise<PackageFile> {
+  return JSON.parse(await readFile(join(folder, "package.json"), "utf8")) as PackageFile;
+}

@@ -1,0 +1,21 @@
+import { createLogger } from "#host/core/logging.ts";
+import type { AppCommand, AppToolchain } from "./toolchain.ts";
+
+const log = createLogger("app_upgrade_utils");
+
+type Step = Pick<AppCommand, "command" | "successMessage" | "errorPrefix">;
+
+/** Runs a command of pnpm, and when that fails, the one of npm that does the same. */
+export async function runPnpmOrNpm(
+  toolchain: AppToolchain,
+  cwd: string,
+  { pnpm, npm }: { pnpm: Step; npm: Step },
+): Promise<void> {
+  try {
+    const command = `pnpm --config.pm-on-fail=ignore ${pnpm.command}`;
+    await toolchain.runCommandWithBuildSelfHeal({ ...pnpm, command, cwd });
+  } catch (error) {
+    log.info("pnpm install failed, falling back to npm", error);
+    await toolchain.runLoggedCommand({ ...npm, command: `npm ${npm.command}`, cwd });
+  }
+}

@@ -1,0 +1,23 @@
+/** A command in the folder of an app. */
+export interface AppCommand {
+  /** A line for the shell; with `args`, the program alone, and no shell reads them. */
+  command: string;
+  args?: string[];
+  cwd: string;
+  successMessage: string;
+  /** Begins the error's message, which also holds all that the command has printed. */
+  errorPrefix: string;
+  /** In place of the environment in which package managers run. */
+  env?: NodeJS.ProcessEnv;
+}
+
+/** What upgrades and mobile builds need of the app runner. */
+export interface AppToolchain {
+  runLoggedCommand(command: AppCommand): Promise<void>;
+  /** Runs a command of pnpm once more when only undecided build scripts have stopped it. */
+  runCommandWithBuildSelfHeal(command: AppCommand): Promise<void>;
+  managedPnpmEnv(): NodeJS.ProcessEnv;
+  managedPnpmMajor(): number;
+  needsPnpmMigration(appPath: string): Promise<boolean>;
+  migrateAppToPnpmMajor(app: { appPath: string }): Promise<void>;
+}
