@@ -14,6 +14,15 @@ export function loadApp(appId: number): AppRecord {
   return app;
 }
 
+/**
+ * Refuses what only an app with code can do. A chat project has no path, and its folder may be one
+ * that the user works in.
+ */
+export function assertHasCode(app: AppRecord, done: string): void {
+  if (app.type === "chat")
+    throw new VelkrinStudioError(`A chat project can't be ${done}.`, ErrorKind.Precondition);
+}
+
 /** The app as windows may see it: secrets and inner notes of the row stay here. */
 export function toAppView(app: AppRecord): AppView {
   return appViewSchema.parse(app);

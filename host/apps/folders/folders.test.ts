@@ -1,0 +1,89 @@
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { homedir } from "node:os";
+import { dirname, join } from "node:path";
+import { describe, expect, test } from "vitest";
+import { chats, db } from "#host/core/database/index.ts";
+import { getAppsFolder, getUserDataPath, getWorkspacesFolder } from "#host/core/folders.ts";
+import { temporaryProjects } from "../test-projects.ts";
+import { recoverProjectFolders } from "./recover.ts";
+import { removeProjectFolder } from "./remove-project.ts";
+import { placeFolder, replacedPrefix, scratchPrefix } from "./staging.ts";
+
+const projects = temporaryProjects();
+
+test("a folder keeps its old place when what refers to it can't be stored", () => {
+  const staging = projects.folder("staging", { "a.txt": "" });
+  const place = join(dirname(staging), "place");
+  const store = () => {
+    // The database finds out only when it commits.
+    db.$client.pragma("defer_foreign_keys = ON");
+    db.insert(chats).values({ appId: 99 }).run();
+  };
+  expect(() => placeFolder(staging, place, store)).toThrow("FOREIGN KEY");
+  expect(existsSync(place)).toBe(false);
+  expect(readdirSync(staging)).toEqual(["a.txt"]);
+  expect(db.select().from(chats).all()).toEqual([]);
+});
+
+describe("removing a project's folder", () => {
+  test("takes a link away, and not what it leads to", async () => {
+    const real = projects.folder("real", { "a.txt": "" });
+    const link = join(dirname(real), "link");
+    symlinkSync(real, link);
+    await removeProjectFolder(link, 1);
+    expect(existsSync(link)).toBe(false);
+    expect(readdirSync(real)).toEqual(["a.txt"]);
+  });
+
+  test("spares the folders of the application, of the user and of other projects", async () => {
+    const shop = projects.add("code/shop", { "a.txt": "" });
+    const alias = join(homedir(), "alias");
+    symlinkSync(dirname(shop.folder), alias);
+    const spared = [
+      getAppsFolder(),
+      join(getAppsFolder(), "."),
+      dirname(getAppsFolder()),
+      getWorkspacesFolder(),
+      getUserDataPath(),
+      homedir(),
+      "/",
+      shop.folder,
+      dirname(shop.folder),
+      join(alias, "shop"),
+    ];
+    for (const folder of spared) {
+      await expect(removeProjectFolder(folder, 99), folder).rejects.toThrow("still needed");
+      expect(existsSync(folder)).toBe(true);
+    }
+  });
+});
+
+describe("after a kill", () => {
+  test("a replaced folder comes back when its successor is missing", async () => {
+    const apps = getAppsFolder();
+    const make = (name: string) => {
+      mkdirSync(join(apps, name));
+      writeFileSync(join(apps, name, "name.txt"), name);
+    };
+    make(`${replacedPrefix}shop`);
+    make(`${replacedPrefix}blog`);
+    make("blog");
+    // Nobody has this number.
+    make(`${scratchPrefix}4194305-x`);
+    make(`${scratchPrefix}${process.pid}-x`);
+    await recoverProjectFolders();
+    expect(readdirSync(apps).toSorted()).toEqual([
+      `${scratchPrefix}${process.pid}-x`,
+      "blog",
+      "shop",
+    ]);
+    expect(readFileSync(join(apps, "blog", "name.txt"), "utf8")).toBe("blog");
+  });
+});

@@ -1,0 +1,47 @@
+import { lstat, mkdir, realpath } from "node:fs/promises";
+import { dirname } from "node:path";
+import { createLogger } from "#host/core/logging.ts";
+import { isWithin } from "../files/safe-paths.ts";
+import { linkProject } from "./copy-project.ts";
+import { assertHoldsOneProject } from "./remove-project.ts";
+import { discardFolder, placeFolder, withStagingFolder } from "./staging.ts";
+
+const log = createLogger("app_handlers");
+
+/**
+ * Moves an app's folder and stores its new place. Until that is stored, the app is whole in its old
+ * folder; from then on, in the new one.
+ */
+export async function moveProject({
+  appId,
+  from,
+  to,
+  store,
+}: {
+  appId: number;
+  from: string;
+  to: string;
+  store(): void;
+}): Promise<void> {
+  const parent = dirname(to);
+  await mkdir(parent, { recursive: true });
+  if (isWithin(await realpath(from), await realpath(parent)))
+    throw new Error("A folder can't be moved into itself.");
+  await assertHoldsOneProject(from, appId);
+
+  await withStagingFolder(parent, async (staging) => {
+    await linkProject(from, staging);
+    placeFolder(staging, to, store);
+  });
+  await discardFolder(from).catch((error: unknown) =>
+    log.warn(`Error deleting old app directory ${from}:`, error),
+  );
+}
+
+/** Whether two paths that differ only in the case of letters lead to one folder on this disk. */
+export async function isSameFolder(path: string, other: string): Promise<boolean> {
+  const [one, two] = await Promise.all(
+    [path, other].map((folder) => lstat(folder, { bigint: true }).catch(() => null)),
+  );
+  return one?.ino === two?.ino && one?.dev === two?.dev && one !== null;
+}

@@ -1,0 +1,41 @@
+import { existsSync } from "node:fs";
+import { readdir, rename } from "node:fs/promises";
+import { dirname, isAbsolute, join } from "node:path";
+import { eq } from "drizzle-orm";
+import { apps, db } from "#host/core/database/index.ts";
+import { getAppsFolder } from "#host/core/folders.ts";
+import { createLogger } from "#host/core/logging.ts";
+import { discardFolder, replacedPrefix, scratchPrefix } from "./staging.ts";
+
+const log = createLogger("app_folders");
+
+/** Ends what a killed host has left undone among the projects. Belongs into the start. */
+export async function recoverProjectFolders(): Promise<void> {
+  const paths = db.select({ path: apps.path }).from(apps).where(eq(apps.type, "app")).all();
+  const elsewhere = paths.flatMap(({ path }) => (isAbsolute(path) ? dirname(path) : []));
+  for (const parent of new Set([getAppsFolder(), ...elsewhere])) {
+    const names = await readdir(parent).catch(() => []);
+    for (const name of names) await recover(parent, name).catch(log.warn);
+  }
+}
+
+async function recover(parent: string, name: string): Promise<void> {
+  const path = join(parent, name);
+  if (name.startsWith(replacedPrefix)) {
+    const place = join(parent, name.slice(replacedPrefix.length));
+    if (existsSync(place)) await discardFolder(path);
+    else await rename(path, place);
+  } else if (name.startsWith(scratchPrefix)) {
+    const pid = Number.parseInt(name.slice(scratchPrefix.length));
+    if (!isRunning(pid)) await discardFolder(path);
+  }
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === "EPERM";
+  }
+}

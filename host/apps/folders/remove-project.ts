@@ -1,0 +1,63 @@
+import { lstat, realpath } from "node:fs/promises";
+import { homedir } from "node:os";
+import { dirname, join, resolve } from "node:path";
+import { ne } from "drizzle-orm";
+import { apps, db } from "#host/core/database/index.ts";
+import {
+  getAppsFolder,
+  getDefaultAppsFolder,
+  getUserDataPath,
+  getWorkspacesFolder,
+  legacyAppsFolders,
+} from "#host/core/folders.ts";
+import { isWithin } from "../files/safe-paths.ts";
+import { resolveAppDirectory } from "../names.ts";
+import { discardFolder } from "./staging.ts";
+
+/** Removes the folder of a project that is gone, unless something else lies in it. */
+export async function removeProjectFolder(folder: string, appId: number): Promise<void> {
+  await assertHoldsOneProject(folder, appId);
+  await discardFolder(folder);
+}
+
+/** Refuses a folder that is or holds that of another project, or one of the application itself. */
+export async function assertHoldsOneProject(folder: string, appId: number): Promise<void> {
+  const others = db.select().from(apps).where(ne(apps.id, appId)).all();
+  await assertHoldsNone([...applicationFolders(), ...others.map(resolveAppDirectory)], folder);
+}
+
+/** Whether a chat project lies in a folder of the user's, and not in one that was made for it. */
+export async function isChosenFolder(folder: string): Promise<boolean> {
+  const parent = await realPlace(dirname(folder));
+  const made = [getWorkspacesFolder(), join(getUserDataPath(), "chat-projects")];
+  return !(await Promise.all(made.map(realPlace))).includes(parent);
+}
+
+function realPlace(path: string): Promise<string> {
+  return realpath(path).catch(() => resolve(path));
+}
+
+/** What must survive, whatever a stored path says. */
+export function applicationFolders(): string[] {
+  return [
+    homedir(),
+    getUserDataPath(),
+    getAppsFolder(),
+    getDefaultAppsFolder(),
+    getWorkspacesFolder(),
+    ...legacyAppsFolders(),
+  ];
+}
+
+export async function assertHoldsNone(paths: readonly string[], folder: string): Promise<void> {
+  const entry = await lstat(folder).catch(() => null);
+  if (entry === null) return;
+  const places = [resolve(folder)];
+  // What a link leads to stays when the link goes.
+  if (!entry.isSymbolicLink()) places.push(await realpath(folder));
+  for (const path of paths) {
+    const neededPlaces = [resolve(path), await realPlace(path)];
+    if (places.some((place) => neededPlaces.some((needed) => isWithin(place, needed))))
+      throw new Error(`The folder ${folder} holds ${path}, which is still needed.`);
+  }
+}

@@ -1,0 +1,91 @@
+import { randomUUID } from "node:crypto";
+import { renameSync } from "node:fs";
+import { rename, rm } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { db } from "#host/core/database/index.ts";
+import { createLogger } from "#host/core/logging.ts";
+
+const log = createLogger("app_folders");
+
+/** Begins the names of folders that hold nothing of worth: half-made or thrown away. */
+export const scratchPrefix = ".velkrin-studio-scratch-";
+/** Begins the name of a folder that has made room for its successor. */
+export const replacedPrefix = ".velkrin-studio-replaced-";
+
+/** On the same disk as the projects in `parent`, so that a rename is enough to move it there. */
+function scratchPath(parent: string): string {
+  return join(parent, `${scratchPrefix}${process.pid}-${randomUUID()}`);
+}
+
+/**
+ * Lets a project be built out of sight, in a folder that doesn't exist yet. What `work` has not put
+ * into a place of its own is gone afterwards.
+ */
+export async function withStagingFolder<T>(
+  parent: string,
+  work: (staging: string) => Promise<T>,
+): Promise<T> {
+  const staging = scratchPath(parent);
+  try {
+    return await work(staging);
+  } finally {
+    await rm(staging, { recursive: true, force: true }).catch((error: unknown) =>
+      warnOfLeftover(staging, error),
+    );
+  }
+}
+
+function warnOfLeftover(folder: string, error: unknown): void {
+  log.warn(`${folder} stays until the next start:`, error);
+}
+
+/** Puts a finished folder into its place and stores what refers to it there: both, or neither. */
+export function placeFolder<T>(staging: string, place: string, store: () => T): T {
+  let isPlaced = false;
+  try {
+    return db.transaction(() => {
+      const stored = store();
+      renameSync(staging, place);
+      isPlaced = true;
+      return stored;
+    });
+  } catch (error) {
+    if (isPlaced) renameSync(place, staging);
+    throw error;
+  }
+}
+
+/** Puts a finished folder into the place of the one that is there. */
+export async function replaceFolder(staging: string, place: string): Promise<void> {
+  const replaced = join(dirname(place), replacedPrefix + basename(place));
+  await rm(replaced, { recursive: true, force: true });
+  // Nothing comes between the two; after a kill, the next start finishes or undoes them.
+  renameSync(place, replaced);
+  try {
+    renameSync(staging, place);
+  } catch (error) {
+    renameSync(replaced, place);
+    throw error;
+  }
+  await discardFolder(replaced).catch((error: unknown) => warnOfLeftover(replaced, error));
+}
+
+/** Removes a folder in one step as far as anyone can see; what can't be removed stays in its place. */
+export async function discardFolder(folder: string): Promise<void> {
+  const scratch = scratchPath(dirname(folder));
+  const isAside = await rename(folder, scratch).then(
+    () => true,
+    () => false,
+  );
+  try {
+    await rm(isAside ? scratch : folder, {
+      recursive: true,
+      force: true,
+      maxRetries: 5,
+      retryDelay: 200,
+    });
+  } catch (error) {
+    if (isAside) await rename(scratch, folder).catch(() => {});
+    throw error;
+  }
+}
