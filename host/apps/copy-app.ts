@@ -1,0 +1,84 @@
+import { and, eq, isNotNull, ne, or } from "drizzle-orm";
+import { normalizeAppName } from "#bridge/shared/app-names.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { type AppRecord, apps, db, versions } from "#host/core/database/index.ts";
+import { createLogger } from "#host/core/logging.ts";
+import { gitService } from "#host/git/index.ts";
+import { assertHasCode, findApp } from "./app-records.ts";
+import { copyProject } from "./folders/copy-project.ts";
+import { placeFolder, withStagingFolder } from "./folders/staging.ts";
+import { resolveAppDirectory } from "./names.ts";
+import { assertNameIsFree, findAppPlace } from "./new-app-place.ts";
+import { appOperationCoordinator, readResourceClaim } from "./operation-coordinator.ts";
+
+const log = createLogger("app_handlers");
+
+/** Makes an app of its own from another one; it belongs to none of the other's outside services. */
+export async function copyApp({
+  appId,
+  newAppName,
+  withHistory,
+}: {
+  appId: number;
+  newAppName: string;
+  withHistory: boolean;
+}): Promise<AppRecord> {
+  const name = normalizeAppName(newAppName);
+  assertNameIsFree(name);
+  const request = {
+    appId,
+    operation: "copy-app",
+    resources: [readResourceClaim("app-path"), readResourceClaim("runtime-config")],
+    refuseWhenRecording: "duplicate this app",
+  };
+  return appOperationCoordinator.run(request, async () => {
+    const source = findApp(appId);
+    if (!source) throw new VelkrinStudioError("Original app not found.", ErrorKind.NotFound);
+    assertHasCode(source, "duplicated");
+    return withStagingFolder(findAppPlace(name).parent, async (staging) => {
+      await copyFiles(source, staging, withHistory);
+      if (!withHistory) await gitService.initRepoWithInitialCommit({ path: staging });
+
+      assertNameIsFree(name);
+      const { path, folder } = findAppPlace(name);
+      return placeFolder(staging, folder, () => {
+        const { installCommand, startCommand, previewUrl } = source;
+        const copy = db
+          .insert(apps)
+          .values({ name, path, installCommand, startCommand, previewUrl })
+          .returning()
+          .get();
+        if (withHistory) copyVersionMarks(source.id, copy.id);
+        return copy;
+      });
+    });
+  });
+}
+
+async function copyFiles(source: AppRecord, target: string, withHistory: boolean): Promise<void> {
+  try {
+    await copyProject(resolveAppDirectory(source), target, { withHistory });
+  } catch (error) {
+    log.error("Failed to copy app directory:", error);
+    throw new VelkrinStudioError("Failed to copy app directory.", ErrorKind.External, {
+      cause: error,
+    });
+  }
+}
+
+function copyVersionMarks(sourceId: number, copyId: number): void {
+  const isMarked = or(
+    eq(versions.isFavorite, true),
+    and(isNotNull(versions.note), ne(versions.note, "")),
+  );
+  const { commitHash, isFavorite, note } = versions;
+  const marks = db
+    .select({ commitHash, isFavorite, note })
+    .from(versions)
+    .where(and(eq(versions.appId, sourceId), isMarked))
+    .all();
+  for (const mark of marks)
+    db.insert(versions)
+      .values({ appId: copyId, ...mark })
+      .run();
+}

@@ -1,0 +1,52 @@
+import { normalizeAppName } from "#bridge/shared/app-names.ts";
+import type { ChatMode } from "#bridge/shared/settings-record.ts";
+import { type AppRecord, apps, chats, db } from "#host/core/database/index.ts";
+import { readSettings } from "#host/core/settings/index.ts";
+import { gitService } from "#host/git/index.ts";
+import { ensureAppDataDirsGitignored } from "./files/gitignore.ts";
+import { placeFolder, withStagingFolder } from "./folders/staging.ts";
+import { assertNameIsFree, findAppPlace } from "./new-app-place.ts";
+import { copyTemplateIntoApp } from "./templates/copy-template.ts";
+
+/**
+ * Makes an app from the selected template, with its repository and its first chat. Until it is
+ * finished nobody sees anything of it, so a failure or a kill leaves nothing behind.
+ */
+export async function createApp({
+  name: wantedName,
+  initialChatMode,
+}: {
+  name: string;
+  initialChatMode?: ChatMode;
+}): Promise<{ app: AppRecord; chatId: number }> {
+  const name = normalizeAppName(wantedName);
+  assertNameIsFree(name);
+  return withStagingFolder(findAppPlace(name).parent, async (staging) => {
+    await copyTemplateIntoApp({ fullAppPath: staging });
+    await ensureAppDataDirsGitignored(staging);
+    const initialCommitHash = await gitService.initRepoWithInitialCommit({ path: staging });
+
+    // From here on nothing waits: no other app can take the name or the folder any more.
+    assertNameIsFree(name);
+    const { path, folder } = findAppPlace(name);
+    return placeFolder(staging, folder, () => {
+      const settings = readSettings();
+      const app = db
+        .insert(apps)
+        .values({
+          name,
+          path,
+          needsAppBlueprint: settings.enableAppBlueprint,
+          testingEnabled: settings.enableTestingForNewApps ?? false,
+        })
+        .returning()
+        .get();
+      const chat = db
+        .insert(chats)
+        .values({ appId: app.id, chatMode: initialChatMode ?? null, initialCommitHash })
+        .returning()
+        .get();
+      return { app, chatId: chat.id };
+    });
+  });
+}

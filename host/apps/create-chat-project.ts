@@ -1,0 +1,20 @@
+import { mkdirSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { slugifyAppName } from "#bridge/shared/app-names.ts";
+import { apps, db } from "#host/core/database/index.ts";
+import { getWorkspacesFolder } from "#host/core/folders.ts";
+import { uniqueWorkspaceFolderName } from "./names.ts";
+
+/** Makes a project for chats and documents, in the folder that the user chose or in a new one. */
+export function createChatProject(wantedName: string, chosenFolder?: string | null): number {
+  const name = wantedName.trim();
+  const directory = chosenFolder ? resolve(chosenFolder) : createWorkspace(name);
+  return db.insert(apps).values({ name, type: "chat", path: "", directory }).returning().get().id;
+}
+
+function createWorkspace(name: string): string {
+  const workspaces = getWorkspacesFolder();
+  const folder = join(workspaces, uniqueWorkspaceFolderName(workspaces, slugifyAppName(name)));
+  mkdirSync(folder, { recursive: true });
+  return folder;
+}

@@ -1,0 +1,24 @@
+import { dirname } from "node:path";
+import { eq } from "drizzle-orm";
+import { slugifyAppName } from "#bridge/shared/app-names.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { apps, db } from "#host/core/database/index.ts";
+import { isParentWritable, resolveAppPath } from "#host/core/folders.ts";
+import { allocateAppFolderName } from "./names.ts";
+
+export function assertNameIsFree(name: string): void {
+  if (db.select({ id: apps.id }).from(apps).where(eq(apps.name, name)).get())
+    throw new VelkrinStudioError(`An app named "${name}" already exists.`, ErrorKind.Conflict);
+}
+
+/** Where a new app with this name goes: the path to store, and the folder that it stands for. */
+export function findAppPlace(name: string): { path: string; folder: string; parent: string } {
+  const path = allocateAppFolderName(slugifyAppName(name));
+  const folder = resolveAppPath(path);
+  if (!isParentWritable(folder)) {
+    throw new Error(
+      `The path ${folder} is inaccessible. Please check your custom apps folder setting.`,
+    );
+  }
+  return { path, folder, parent: dirname(folder) };
+}

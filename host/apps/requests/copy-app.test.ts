@@ -1,0 +1,105 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { apps, db, versions } from "#host/core/database/index.ts";
+import { getAppsFolder } from "#host/core/folders.ts";
+import { listAppFilesSync } from "../files/list-files.ts";
+import { startAppTestHost } from "./test-host.ts";
+
+const host = startAppTestHost();
+const copy = (appId: number, withHistory = true, newAppName = "Copy") =>
+  host.window.request(appContracts.copyApp, { appId, newAppName, withHistory });
+const gitOfCopy = (...args: string[]) =>
+  execFileSync("git", args, { cwd: join(getAppsFolder(), "copy"), encoding: "utf8" }).trim();
+
+const files = {
+  "src/a.ts": "1",
+  ".env.local": "KEY=1",
+  ".gitignore": ".env.local\nnode_modules\n",
+  "node_modules/x/index.js": "",
+  "packages/b/node_modules/y/index.js": "",
+  "packages/b/b.ts": "2",
+};
+
+test("a copy has the files and the history, but neither packages nor outside services", async () => {
+  const shop = host.add("shop", files, { withGit: true });
+  shop.git("branch", "node_modules");
+  const outside = {
+    githubOrg: "me",
+    supabaseProjectId: "s",
+    startCommand: "go",
+    installCommand: "in",
+  };
+  db.update(apps).set(outside).run();
+  const commitHash = shop.git("rev-parse", "HEAD");
+  const marks = [
+    { commitHash, note: "good" },
+    { commitHash: "b", isFavorite: true },
+    { commitHash: "c", note: "" },
+  ];
+  for (const mark of marks)
+    db.insert(versions)
+      .values({ appId: shop.id, ...mark })
+      .run();
+
+  const { app } = await copy(shop.id);
+  expect(app).toMatchObject({
+    name: "Copy",
+    path: "copy",
+    startCommand: "go",
+    installCommand: "in",
+    githubOrg: null,
+    supabaseProjectId: null,
+  });
+  const folder = join(getAppsFolder(), "copy");
+  expect(listAppFilesSync(folder, folder)).toEqual([
+    ".env.local",
+    ".gitignore",
+    "packages/b/b.ts",
+    "src/a.ts",
+  ]);
+  expect(gitOfCopy("rev-parse", "HEAD", "node_modules")).toBe(`${commitHash}\n${commitHash}`);
+  const copied = db
+    .select()
+    .from(versions)
+    .all()
+    .filter(({ appId }) => appId === app.id);
+  expect(copied.map((mark) => [mark.commitHash, mark.note, mark.isFavorite])).toEqual([
+    [commitHash, "good", false],
+    ["b", null, true],
+  ]);
+});
+
+test("a copy without history begins with one commit", async () => {
+  const shop = host.add("shop", files, { withGit: true });
+  shop.git("commit", "--allow-empty", "-m", "Second");
+  await copy(shop.id, false);
+  expect(gitOfCopy("log", "--format=%s")).toBe("Init Morvint Studio app");
+  expect(shop.git("rev-list", "--count", "HEAD")).toBe("2");
+});
+
+test("the copy of an app behind a link has files of its own", async () => {
+  const shop = host.add("shop", files, { withGit: true });
+  const elsewhere = host.folder("elsewhere");
+  renameSync(shop.folder, join(elsewhere, "shop"));
+  symlinkSync(join(elsewhere, "shop"), shop.folder);
+  await copy(shop.id);
+  writeFileSync(join(getAppsFolder(), "copy", "src", "a.ts"), "changed");
+  expect(shop.git("status", "--porcelain")).toBe("");
+});
+
+test("a copy that fails or may not be leaves nothing behind", async () => {
+  const shop = host.add("shop", files);
+  const notes = host.add("notes", { "a.md": "" }, { type: "chat" });
+  await expect(copy(shop.id, true, "shop")).rejects.toThrow('An app named "shop" already exists.');
+  await expect(copy(99)).rejects.toThrow("Original app not found.");
+  await expect(copy(notes.id)).rejects.toThrow("A chat project can't be duplicated.");
+  mkdirSync(join(shop.folder, "z"));
+  // Nothing can copy a pipe.
+  execFileSync("mkfifo", [join(shop.folder, "z", "pipe")]);
+  await expect(copy(shop.id)).rejects.toThrow("Failed to copy app directory.");
+  expect(host.appFolders()).toEqual([]);
+  expect(db.select().from(apps).all()).toHaveLength(2);
+});
