@@ -1,0 +1,74 @@
+import { existsSync, lstatSync } from "node:fs";
+import { basename, isAbsolute, join, normalize } from "node:path";
+import { and, eq, ne } from "drizzle-orm";
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { apps, db } from "#host/core/database/index.ts";
+import { resolveAppPath } from "#host/core/folders.ts";
+import { createLogger } from "#host/core/logging.ts";
+import { assertHasCode, loadApp } from "./app-records.ts";
+import { moveProject } from "./folders/move-project.ts";
+import { resolveAppDirectory } from "./names.ts";
+import { appOperationCoordinator } from "./operation-coordinator.ts";
+import type { AppServices } from "./services.ts";
+import { stopServer } from "./stop-server.ts";
+
+const log = createLogger("app_handlers");
+
+/** Moves an app's folder into another one and answers where it is now. */
+export async function moveApp(
+  services: Pick<AppServices, "servers">,
+  { appId, parentDirectory }: { appId: number; parentDirectory: string },
+): Promise<string> {
+  if (!parentDirectory) throw refusal("No destination folder provided.");
+  if (!isAbsolute(parentDirectory)) throw refusal("Please select an absolute destination folder.");
+  const operation = {
+    appId,
+    operation: "change-app-location",
+    resources: ["app-path" as const, "repository" as const, "runtime" as const],
+    refuseWhenRecording: "move this app",
+  };
+  return appOperationCoordinator.run(operation, async () => {
+    const app = loadApp(appId);
+    assertHasCode(app, "moved");
+    const current = resolveAppDirectory(app);
+    const target = join(normalize(parentDirectory), basename(current));
+    const store = () => void db.update(apps).set({ path: target }).where(eq(apps.id, appId)).run();
+
+    if (target === current) {
+      store();
+      return target;
+    }
+    assertIsFree(target, appId);
+    if (!existsSync(current)) {
+      log.warn(`Source path ${current} does not exist. Updating database path only.`);
+      store();
+      return target;
+    }
+    await stopServer(services, appId, "moving");
+    try {
+      await moveProject({ appId, from: current, to: target, store });
+    } catch (error) {
+      log.error(`Error moving app files from ${current} to ${target}:`, error);
+      throw refusal(`Failed to move app files: ${errorMessage(error)}`);
+    }
+    return target;
+  });
+}
+
+function assertIsFree(target: string, appId: number): void {
+  const others = db
+    .select({ path: apps.path })
+    .from(apps)
+    .where(and(eq(apps.type, "app"), ne(apps.id, appId)))
+    .all();
+  if (others.some(({ path }) => resolveAppPath(path) === target)) {
+    throw new Error(`Another app already exists at '${target}'. Please choose a different folder.`);
+  }
+  if (lstatSync(target, { throwIfNoEntry: false })) {
+    throw new Error(`Destination path '${target}' already exists. Please choose an empty folder.`);
+  }
+}
+
+function refusal(message: string): VelkrinStudioError {
+  return new VelkrinStudioError(message, ErrorKind.External);
+}

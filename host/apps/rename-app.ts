@@ -1,0 +1,155 @@
+import { lstatSync } from "node:fs";
+import { dirname, isAbsolute, join } from "node:path";
+import { and, eq, ne } from "drizzle-orm";
+import { normalizeAppName, slugifyAppName } from "#bridge/shared/app-names.ts";
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { type AppRecord, apps, db } from "#host/core/database/index.ts";
+import { resolveAppPath } from "#host/core/folders.ts";
+import { createLogger } from "#host/core/logging.ts";
+import { assertHasCode, loadApp } from "./app-records.ts";
+import { isSameFolder, moveProject } from "./folders/move-project.ts";
+import { placeFolder } from "./folders/staging.ts";
+import {
+  allocateAppFolderName,
+  allocateAppName,
+  resolveAppDirectory,
+  validateFolderName,
+} from "./names.ts";
+import { appOperationCoordinator } from "./operation-coordinator.ts";
+import type { AppServices } from "./services.ts";
+import { stopServer } from "./stop-server.ts";
+
+const log = createLogger("app_handlers");
+
+export interface RenameRequest {
+  appId: number;
+  appName: string;
+  /** The name of the wanted folder, or the stored path to keep the one that it has. */
+  appPath: string;
+  /** Takes the next free name and folder where the wanted ones are taken. */
+  autoResolveConflicts?: boolean;
+}
+
+/** Gives an app another name, another folder beside the old one, or both. */
+export async function renameApp(
+  services: Pick<AppServices, "servers">,
+  request: RenameRequest,
+): Promise<{ name: string; path: string }> {
+  const { appId } = request;
+  const operation = {
+    appId,
+    operation: "rename-app",
+    resources: ["app-path" as const, "repository" as const, "runtime" as const],
+    refuseWhenRecording: "rename this app",
+  };
+  return appOperationCoordinator.run(operation, async () => {
+    const app = loadApp(appId);
+    const { name, folderName } = chooseNames(app, request);
+    const current = resolveAppDirectory(app);
+    const target = folderName === app.path ? current : resolveFolderName(app, folderName);
+    // An app that was moved out of the apps folder stays where it is.
+    const path = folderName === app.path || !isAbsolute(app.path) ? folderName : target;
+    const store = () => storeNames(appId, { name, path });
+
+    if (target === current) {
+      store();
+    } else {
+      await stopServer(services, appId, "renaming");
+      await moveFolder({ appId, from: current, to: target, store });
+    }
+    return { name, path };
+  });
+}
+
+function chooseNames(
+  app: AppRecord,
+  { appName, appPath, autoResolveConflicts = false }: RenameRequest,
+): { name: string; folderName: string } {
+  const name = normalizeAppName(appName);
+  const keepsFolder = appPath === app.path;
+  if (!keepsFolder) assertFolderName(app, appPath);
+  if (!autoResolveConflicts) {
+    assertNoOtherAppIs(app, name);
+    if (!keepsFolder) assertNoOtherAppIsIn(app, resolveFolderName(app, appPath));
+    return { name, folderName: appPath };
+  }
+  const freeName = allocateAppName(name, { excludeAppId: app.id });
+  if (app.type === "chat" || (keepsFolder && freeName === name))
+    return { name: freeName, folderName: appPath };
+  const folderName = allocateAppFolderName(freeName === name ? appPath : slugifyAppName(freeName), {
+    excludeAppId: app.id,
+    resolveCandidate: (candidate) => resolveFolderName(app, candidate),
+  });
+  return { name: freeName, folderName };
+}
+
+/** Renaming keeps an app in the folder where it is, be it the apps folder or another one. */
+function resolveFolderName(app: AppRecord, folderName: string): string {
+  return isAbsolute(app.path) ? join(dirname(app.path), folderName) : resolveAppPath(folderName);
+}
+
+function assertFolderName(app: AppRecord, folderName: string): void {
+  assertHasCode(app, "given another folder");
+  if (isAbsolute(folderName)) {
+    throw new Error(
+      "Absolute paths are not allowed when renaming an app folder. Please use a relative folder name only. To change the storage location, use the 'Change location' button.",
+    );
+  }
+  const fault = validateFolderName(folderName);
+  if (fault !== null) throw new VelkrinStudioError(fault, ErrorKind.Validation);
+}
+
+function assertNoOtherAppIs(app: AppRecord, name: string): void {
+  const other = db
+    .select({ id: apps.id })
+    .from(apps)
+    .where(and(eq(apps.name, name), ne(apps.id, app.id)))
+    .get();
+  if (other) {
+    const message = `An app with the name '${name}' already exists`;
+    throw new VelkrinStudioError(message, ErrorKind.Conflict);
+  }
+}
+
+function assertNoOtherAppIsIn(app: AppRecord, folder: string): void {
+  const others = db
+    .select({ path: apps.path })
+    .from(apps)
+    .where(and(eq(apps.type, "app"), ne(apps.id, app.id)))
+    .all();
+  if (others.some(({ path }) => resolveAppPath(path).toLowerCase() === folder.toLowerCase())) {
+    const message = `An app with the path '${folder}' already exists`;
+    throw new VelkrinStudioError(message, ErrorKind.Conflict);
+  }
+}
+
+function storeNames(appId: number, names: { name: string; path: string }): void {
+  try {
+    db.update(apps).set(names).where(eq(apps.id, appId)).run();
+  } catch (error) {
+    log.error(`Error updating app ${appId} in database:`, error);
+    const message = `Failed to update app in database: ${errorMessage(error)}`;
+    throw new VelkrinStudioError(message, ErrorKind.External, { cause: error });
+  }
+}
+
+async function moveFolder(move: Parameters<typeof moveProject>[0]): Promise<void> {
+  const { from, to, store } = move;
+  try {
+    if (from.toLowerCase() === to.toLowerCase() && (await isSameFolder(from, to))) {
+      // On a disk that ignores case, the new name is free only for the folder itself.
+      placeFolder(from, to, store);
+      return;
+    }
+    if (lstatSync(to, { throwIfNoEntry: false })) {
+      const message = `Destination path '${to}' already exists`;
+      throw new VelkrinStudioError(message, ErrorKind.Conflict);
+    }
+    await moveProject(move);
+  } catch (error) {
+    log.error(`Error moving app files from ${from} to ${to}:`, error);
+    if (error instanceof VelkrinStudioError) throw error;
+    const message = `Failed to move app files: ${errorMessage(error)}`;
+    throw new VelkrinStudioError(message, ErrorKind.External, { cause: error });
+  }
+}

@@ -1,0 +1,66 @@
+import { mkdirSync, readFileSync, realpathSync, rmSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { getAppsFolder } from "#host/core/folders.ts";
+import { loadApp } from "../app-records.ts";
+import { startAppTestHost } from "./test-host.ts";
+
+const host = startAppTestHost();
+const move = async (appId: number, parentDirectory: string) => {
+  const input = { appId, parentDirectory };
+  return (await host.window.request(appContracts.changeAppLocation, input)).resolvedPath;
+};
+
+test("an app moves into another folder, which is made if need be", async () => {
+  const appId = host.addToAppsFolder("shop");
+  const target = join(host.folder("elsewhere"), "new", "shop");
+  expect(await move(appId, join(target, ".."))).toBe(target);
+  expect(loadApp(appId).path).toBe(target);
+  expect(readFileSync(join(target, "a.txt"), "utf8")).toBe("shop");
+  expect(host.appFolders()).toEqual([]);
+});
+
+test("a place is stored without moving anything when the folder is there or gone", async () => {
+  const appId = host.addToAppsFolder("shop");
+  const { files } = host.state();
+  expect(await move(appId, getAppsFolder())).toBe(join(getAppsFolder(), "shop"));
+  expect(loadApp(appId).path).toBe(join(getAppsFolder(), "shop"));
+  expect(host.state().files).toEqual(files);
+
+  rmSync(join(getAppsFolder(), "shop"), { recursive: true });
+  const target = join(host.folder("elsewhere"), "shop");
+  expect(await move(appId, join(target, ".."))).toBe(target);
+  expect(loadApp(appId).path).toBe(target);
+});
+
+test("an app behind a link moves its link", async () => {
+  const folder = host.folder("data/shop", { "a.txt": "1" });
+  const appId = host.addToAppsFolder("blog");
+  rmSync(join(getAppsFolder(), "blog"), { recursive: true });
+  symlinkSync("../../../../data/shop", join(getAppsFolder(), "blog"));
+  expect(realpathSync(await move(appId, host.folder("elsewhere")))).toBe(folder);
+  expect(host.appFolders()).toEqual([]);
+  expect(readFileSync(join(folder, "a.txt"), "utf8")).toBe("1");
+});
+
+test("whatever stands against a place, everything stays as it was", async () => {
+  const shop = host.addToAppsFolder("shop", { "a.txt": "1", "inner/b.txt": "2" });
+  const chats = host.add("notes", { "a.md": "" }, { type: "chat" });
+  const elsewhere = host.folder("elsewhere");
+  host.add("other/shop");
+  mkdirSync(join(elsewhere, "shop"));
+  const before = host.state();
+  const refusals: [appId: number, parent: string, message: string][] = [
+    [shop, "", "No destination folder provided."],
+    [shop, "elsewhere", "Please select an absolute destination folder."],
+    [shop, elsewhere, "already exists. Please choose an empty folder."],
+    [shop, host.folder("other"), "Another app already exists at"],
+    [shop, join(getAppsFolder(), "shop", "inner"), "A folder can't be moved into itself."],
+    [chats.id, elsewhere, "A chat project can't be moved."],
+  ];
+  for (const [appId, parent, message] of refusals) {
+    await expect(move(appId, parent), message).rejects.toThrow(message);
+    expect(host.state()).toEqual(before);
+  }
+});

@@ -1,0 +1,13 @@
+import { appContracts } from "#bridge/contracts/app.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { pickFolder } from "../pick-folder.ts";
+import type { AppServices } from "../services.ts";
+
+/** Lets the user choose where an app shall lie. */
+export function registerSelectAppLocation({ shell }: AppServices): void {
+  registerContractHandler(appContracts.selectAppLocation, async (event) => {
+    const title = "Select a folder where this app will be stored";
+    const path = await pickFolder(shell, event, { title, create: true });
+    return { path, canceled: path === null };
+  });
+}

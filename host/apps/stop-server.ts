@@ -1,0 +1,22 @@
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/core/logging.ts";
+import type { AppServices } from "./services.ts";
+
+const log = createLogger("app_handlers");
+
+/** Stops the app's development server before its folder changes; answers whether it ran. */
+export async function stopServer(
+  { servers }: Pick<AppServices, "servers">,
+  appId: number,
+  purpose: string,
+): Promise<boolean> {
+  if (!servers?.runningAppIds().includes(appId)) return false;
+  try {
+    await servers.stop(appId);
+    return true;
+  } catch (error) {
+    log.error(`Error stopping app ${appId} before ${purpose}:`, error);
+    const message = `Failed to stop app before ${purpose}: ${errorMessage(error)}`;
+    throw new VelkrinStudioError(message, ErrorKind.External, { cause: error });
+  }
+}
