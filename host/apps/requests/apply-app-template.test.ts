@@ -1,0 +1,88 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, readFileSync, symlinkSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { afterEach, expect, test } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { templateContracts } from "#bridge/contracts/template.ts";
+import { apps, chats, db } from "#host/core/database/index.ts";
+import { getAppsFolder } from "#host/core/folders.ts";
+import { startAppTestHost } from "./test-host.ts";
+
+const host = startAppTestHost();
+const apply = (appId: number, more: { chatId?: number; templateId?: string } = {}) =>
+  host.window.request(templateContracts.applyAppTemplate, { appId, templateId: "react", ...more });
+afterEach(() => {
+  delete host.services.servers;
+});
+
+const files = {
+  "old.txt": "1",
+  ".gitignore": ".env.local\n.morvint\n.velkrinStudio\nignored\n",
+  ".env.local": "KEY=1",
+  ".morvint/media/a.png": "",
+  ".velkrinStudio/plans/a.md": "",
+  ignored: "",
+};
+const kept = [".env.local", ".morvint/media/a.png", ".velkrinStudio/plans/a.md"];
+
+test("an app outside of the apps folder gets the template in its place", async () => {
+  const shop = host.add("shop", files, { withGit: true });
+  const chat = db.insert(chats).values({ appId: shop.id }).returning().get();
+  const { files: before } = host.state();
+  expect(await apply(shop.id, { chatId: chat.id })).toEqual({ applied: true, needsRestart: true });
+
+  for (const path of kept) expect(existsSync(join(shop.folder, path)), path).toBe(true);
+  for (const path of ["old.txt", "ignored"])
+    expect(existsSync(join(shop.folder, path))).toBe(false);
+  expect(shop.git("log", "--format=%s")).toBe("Apply react template\nFirst");
+  expect(shop.git("status", "--porcelain")).toBe("");
+  expect(db.select().from(chats).all()).toMatchObject([
+    { initialCommitHash: shop.git("rev-parse", "HEAD") },
+  ]);
+  // Nothing lies about beside it.
+  const outside = (paths: string[]) => paths.filter((path) => !path.startsWith("shop/"));
+  expect(outside(host.state().files)).toEqual(outside(before));
+
+  expect(await apply(shop.id)).toEqual({ applied: false, needsRestart: false });
+  expect(shop.git("rev-list", "--count", "HEAD")).toBe("2");
+});
+
+test("an app in the apps folder moves to the folder that is called like it", async () => {
+  const { app } = await host.window.request(appContracts.createApp, { name: "Shop" });
+  const git = (...args: string[]) =>
+    execFileSync("git", args, { cwd: join(getAppsFolder(), "random-name"), encoding: "utf8" });
+  await host.window.request(appContracts.renameApp, {
+    appId: app.id,
+    appName: "Shop",
+    appPath: "random-name",
+  });
+  git("rm", "--quiet", "AI_RULES.md");
+  git("-c", "user.name=A", "-c", "user.email=a@example.com", "commit", "-m", "Change");
+  expect(await apply(app.id)).toMatchObject({ applied: true });
+  expect(host.appFolders()).toEqual(["shop"]);
+  expect(db.select().from(apps).all()).toMatchObject([{ path: "shop" }]);
+  expect(existsSync(join(getAppsFolder(), "shop", "AI_RULES.md"))).toBe(true);
+});
+
+test("what a link leads to is replaced, and the link stays", async () => {
+  const shop = host.add("shop", files, { withGit: true });
+  const link = join(dirname(shop.folder), "link");
+  symlinkSync(shop.folder, link);
+  db.update(apps).set({ path: link }).run();
+  await apply(shop.id);
+  expect(readFileSync(join(link, "package.json"), "utf8")).toBe(
+    readFileSync(join(shop.folder, "package.json"), "utf8"),
+  );
+});
+
+test("an app with changes, or a template that can't be had, leaves everything as it was", async () => {
+  const shop = host.add("shop", files, { withGit: true });
+  host.services.servers = { runningAppIds: () => [shop.id] } as never;
+  const before = host.state();
+  await expect(apply(shop.id, { templateId: "gone" })).rejects.toThrow("Template gone not found.");
+  expect(host.state()).toEqual(before);
+
+  host.folder("shop", { "old.txt": "2" });
+  await expect(apply(shop.id)).rejects.toThrow("Cannot change templates after local modifications");
+  expect(host.state()).toEqual(before);
+});

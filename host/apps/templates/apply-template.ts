@@ -1,0 +1,151 @@
+import { cp, readdir, realpath, rm } from "node:fs/promises";
+import { dirname, isAbsolute, join } from "node:path";
+import { and, eq, isNull } from "drizzle-orm";
+import { slugifyAppName } from "#bridge/shared/app-names.ts";
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { type AppRecord, apps, chats, db } from "#host/core/database/index.ts";
+import { resolveAppPath } from "#host/core/folders.ts";
+import { createLogger } from "#host/core/logging.ts";
+import { ensureRepoConfig, gitService, listUncommittedPaths } from "#host/git/index.ts";
+import { assertHasCode, loadApp } from "../app-records.ts";
+import { ensureAppDataDirsGitignored } from "../files/gitignore.ts";
+import { assertHoldsOneProject } from "../folders/remove-project.ts";
+import {
+  discardFolder,
+  placeFolder,
+  replaceFolder,
+  withStagingFolder,
+} from "../folders/staging.ts";
+import { allocateAppFolderName, resolveAppDirectory } from "../names.ts";
+import { appOperationCoordinator } from "../operation-coordinator.ts";
+import type { AppServices } from "../services.ts";
+import { stopServer } from "../stop-server.ts";
+import { copyTemplateIntoApp } from "./copy-template.ts";
+
+const log = createLogger("template_handlers");
+
+export interface TemplateRequest {
+  appId: number;
+  templateId: string;
+  /** Gets the new commit as its first one, if it has none. */
+  chatId?: number;
+}
+
+type Servers = Pick<AppServices, "servers">;
+
+/** Replaces the files of an unchanged app by those of a template, and commits that. */
+export async function applyAppTemplate(
+  services: Servers,
+  request: TemplateRequest,
+): Promise<{ applied: boolean; needsRestart: boolean }> {
+  const operation = {
+    appId: request.appId,
+    operation: "apply-app-template",
+    resources: [
+      "app-path" as const,
+      "chat-content" as const,
+      "repository" as const,
+      "runtime" as const,
+    ],
+    refuseWhenRecording: "apply a template",
+  };
+  return appOperationCoordinator.run(operation, async () => {
+    const app = loadApp(request.appId);
+    assertHasCode(app, "filled from a template");
+    const folder = resolveAppDirectory(app);
+    if ((await listUncommittedPaths({ path: folder })).length > 0) {
+      throw new VelkrinStudioError(
+        "Cannot change templates after local modifications. Please commit or discard your changes first.",
+        ErrorKind.Precondition,
+      );
+    }
+    await assertHoldsOneProject(folder, app.id);
+    return refill(services, request, app, folder);
+  });
+}
+
+/** Builds the new state beside the old one, which stays until the new one is whole. */
+async function refill(
+  services: Servers,
+  request: TemplateRequest,
+  app: AppRecord,
+  folder: string,
+): Promise<{ applied: boolean; needsRestart: boolean }> {
+  const { templateId, chatId } = request;
+  const newFolder = planTemplateFolderSwap(app);
+  // What a link leads to is replaced, not the link.
+  const place = newFolder?.path ?? (await realpath(folder));
+
+  return withStagingFolder(dirname(place), async (staging) => {
+    // First: while a repository can't be reached, the app goes on running.
+    await copyTemplateIntoApp({ fullAppPath: staging, templateId });
+    const wasStopped = await stopServer(services, app.id, "applying a template");
+    try {
+      await copyKeptTemplateEntries({ fromPath: folder, toPath: staging });
+      await ensureAppDataDirsGitignored(staging);
+      await ensureRepoConfig({ path: staging, writeGitattributes: true });
+      const message = `Apply ${templateId} template`;
+      const commit = await gitService.stageAllAndCommitIfChanged({ path: staging, message });
+      if (commit === null) return { applied: false, needsRestart: wasStopped };
+
+      if (newFolder) {
+        placeFolder(staging, place, () => storePath(app.id, newFolder.name));
+        await discardFolder(folder).catch((error: unknown) =>
+          log.warn(`Failed to delete the old folder ${folder}:`, error),
+        );
+      } else {
+        await replaceFolder(staging, place);
+      }
+      if (chatId !== undefined) storeFirstCommit(chatId, app.id, commit);
+      return { applied: true, needsRestart: true };
+    } catch (error) {
+      throw wasStopped ? failureAfterStop(templateId, error) : error;
+    }
+  });
+}
+
+/** The folder that an app moves to when its own isn't called like the app; null when it stays. */
+function planTemplateFolderSwap(app: AppRecord): { name: string; path: string } | null {
+  if (isAbsolute(app.path)) return null;
+  const name = allocateAppFolderName(slugifyAppName(app.name), { excludeAppId: app.id });
+  const path = resolveAppPath(name);
+  return path.toLowerCase() === resolveAppPath(app.path).toLowerCase() ? null : { name, path };
+}
+
+/** Takes over the history, what the system stores in the app, and the environment. */
+async function copyKeptTemplateEntries({
+  fromPath,
+  toPath,
+}: {
+  fromPath: string;
+  toPath: string;
+}): Promise<void> {
+  const kept = (await readdir(fromPath)).filter(isKeptTemplateEntry);
+  for (const name of kept) {
+    const target = join(toPath, name);
+    await rm(target, { recursive: true, force: true });
+    await cp(join(fromPath, name), target, { recursive: true, verbatimSymlinks: true });
+  }
+}
+
+function isKeptTemplateEntry(name: string): boolean {
+  return [".git", ".velkrinStudio", ".morvint"].includes(name) || name.startsWith(".env");
+}
+
+function storePath(appId: number, path: string): void {
+  db.update(apps).set({ path }).where(eq(apps.id, appId)).run();
+}
+
+function storeFirstCommit(chatId: number, appId: number, initialCommitHash: string): void {
+  const hasNone = and(
+    eq(chats.id, chatId),
+    eq(chats.appId, appId),
+    isNull(chats.initialCommitHash),
+  );
+  db.update(chats).set({ initialCommitHash }).where(hasNone).run();
+}
+
+function failureAfterStop(templateId: string, error: unknown): VelkrinStudioError {
+  const message = `Failed to apply template "${templateId}". The dev server was stopped before the failure and will need to be started manually. (${errorMessage(error)})`;
+  return new VelkrinStudioError(message, ErrorKind.Unknown, { cause: error });
+}
