@@ -1,0 +1,165 @@
+import { eq } from "drizzle-orm";
+import { entityDisposalPublisher } from "#bridge/host/entity-disposal.ts";
+import { chatActorKey } from "#bridge/shared/chat-turns/chat-stream.ts";
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { appRunActorKey } from "#bridge/shared/machines/app-run.ts";
+import { gitHubOpsActorKey } from "#bridge/shared/machines/github-ops.ts";
+import { planHandoffActorKey } from "#bridge/shared/machines/plan-handoff.ts";
+import { versionPreviewKey } from "#bridge/shared/machines/version-preview.ts";
+import { type AppRecord, apps, chats, db } from "#host/core/database/index.ts";
+import { createLogger } from "#host/core/logging.ts";
+import { runEveryStep } from "#host/machines/disposal.ts";
+import { mainActorHost } from "#host/machines/main-actor-host.ts";
+import { findApp, loadApp } from "./app-records.ts";
+import { isChosenFolder, removeProjectFolder } from "./folders/remove-project.ts";
+import { resolveAppDirectory } from "./names.ts";
+import type { AppDeletionHandle } from "./operation-coordinator.ts";
+import type { AppServices, ClosedWorker, RunFence } from "./services.ts";
+
+const log = createLogger("app_handlers");
+
+export interface DeletionOptions {
+  /** Leaves the folder on the disk. */
+  keepProjectFiles?: boolean;
+  /** It is fine when somebody else has deleted the app already. */
+  allowMissing?: boolean;
+  /** Tells the windows to let go of the app and its chats; default true. */
+  publishDisposal?: boolean;
+}
+
+interface Deletion {
+  services: AppServices;
+  appId: number;
+  handle: AppDeletionHandle;
+  runs: RunFence | undefined;
+  options: DeletionOptions;
+}
+
+/**
+ * Closes every door to the app, waits until it is quiet behind them, and deletes it. Answers the row
+ * as it was; null when there was none.
+ */
+export async function deleteQuietApp(deletion: Deletion): Promise<AppRecord | null> {
+  const { services, appId, handle } = deletion;
+  const { turns, workers = [] } = services;
+  const doors: (() => unknown)[] = [];
+  let isDeleted = false;
+  try {
+    // Opened last of all: a turn that has waited finds everything else working again.
+    if (turns) doors.push(turns.holdAppStreamStarts(appId));
+    const closed = workers.map((worker) => {
+      const door = worker.close(appId);
+      doors.push(() => door.reopen(isDeleted));
+      return door;
+    });
+    if (turns) doors.push(turns.holdAppUnavailable(appId));
+
+    // One after the other: a failure must find nobody still at work.
+    for (const door of closed) await door.settle?.();
+    await handle.drain();
+    const chatIds = await handle.runExclusive(() => listChatIds(appId));
+    if (turns) {
+      doors.push(...chatIds.map((chatId) => turns.holdChatUnavailable(chatId)));
+      await handle.runExclusive(() =>
+        Promise.all(chatIds.map((id) => turns.waitForChatActorIdle(id, { cancelActive: true }))),
+      );
+    }
+    const app = await handle.runExclusive(() => deleteRow(deletion, chatIds));
+    isDeleted = true;
+    await disposeAll(deletion, chatIds, closed);
+    if (app) await deleteFiles(app, deletion.options);
+    return app;
+  } finally {
+    await runEveryStep(doors.toReversed(), `App ${appId} was not reopened everywhere`).catch(
+      (error: unknown) => log.warn(error),
+    );
+  }
+}
+
+function listChatIds(appId: number): number[] {
+  const rows = db.select({ id: chats.id }).from(chats).where(eq(chats.appId, appId)).all();
+  return rows.map(({ id }) => id);
+}
+
+async function deleteRow(
+  { services, appId, runs, options }: Deletion,
+  chatIds: number[],
+): Promise<AppRecord | null> {
+  const { servers, cloud } = services;
+  if (!options.allowMissing) loadApp(appId);
+  if (servers?.runningAppIds().includes(appId)) {
+    log.info(`Stopping app ${appId} before deletion.`);
+    await servers
+      .stop(appId)
+      .catch((error: unknown) => log.error(`Error stopping app ${appId} before deletion:`, error));
+  }
+  await runs?.seal();
+  const app = findApp(appId);
+  try {
+    if (app && cloud && !(await cloud.deleteTestUser(app))) {
+      throw new Error(
+        "Failed to delete the app's temporary Supabase test user. Please retry app deletion.",
+      );
+    }
+    db.delete(apps).where(eq(apps.id, appId)).run();
+  } catch (error) {
+    log.error(`Error deleting app ${appId} from database:`, error);
+    const message = `Failed to delete app from database: ${errorMessage(error)}`;
+    throw new VelkrinStudioError(message, ErrorKind.External, { cause: error });
+  }
+  runs?.commit();
+  if (options.publishDisposal ?? true) {
+    for (const id of chatIds) entityDisposalPublisher.publish({ kind: "chat", id });
+    entityDisposalPublisher.publish({ kind: "app", id: appId });
+  }
+  return app ?? null;
+}
+
+/** Lets go of all that is kept in memory. The app is gone, so that a failure changes nothing. */
+async function disposeAll(
+  { services, appId }: Deletion,
+  chatIds: number[],
+  closed: ClosedWorker[],
+): Promise<void> {
+  const { servers, turns } = services;
+  const actors: [machineId: string, key: unknown][] = [
+    ["version_preview", versionPreviewKey(appId)],
+    ["github_ops", gitHubOpsActorKey(appId)],
+    ["app_run", appRunActorKey(appId)],
+    ...chatIds.flatMap((id): [string, unknown][] => [
+      ["chat_stream", chatActorKey(id)],
+      ["plan_handoff", planHandoffActorKey(id)],
+    ]),
+  ];
+  const disposals = await Promise.allSettled([
+    ...closed.map((door) => door.dispose?.()),
+    ...chatIds.map((id) => turns?.settleUserInput(id)),
+    ...chatIds.map((id) => turns?.settleChatActorsForDeletion(id)),
+    ...actors.map(([machineId, key]) => mainActorHost.entityDeleted(machineId, key)),
+    servers?.forget(appId),
+  ]);
+  for (const disposal of disposals) {
+    if (disposal.status === "rejected")
+      log.warn(`Post-deletion actor cleanup failed for app ${appId}`, disposal.reason);
+  }
+}
+
+async function deleteFiles(app: AppRecord, { keepProjectFiles }: DeletionOptions): Promise<void> {
+  const folder = resolveAppDirectory(app);
+  if (keepProjectFiles) {
+    log.info(`App ${app.id}: Preserving project files at "${folder}" as requested by user.`);
+    return;
+  }
+  if (app.type === "chat" && (await isChosenFolder(folder))) {
+    log.info(`App ${app.id}: "${folder}" stays, since the user has chosen it for the chats.`);
+    return;
+  }
+  try {
+    await removeProjectFolder(folder, app.id);
+  } catch (error) {
+    log.warn(
+      `App ${app.id} was deleted, but its files require manual cleanup. Please delete app files from ${folder} manually.`,
+      error,
+    );
+  }
+}

@@ -1,0 +1,71 @@
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import type { AppRecord } from "#host/core/database/index.ts";
+import { withKeyedLock } from "#host/core/keyed-lock.ts";
+import { createLogger } from "#host/core/logging.ts";
+import { deleteQuietApp, type DeletionOptions } from "./app-deletion.ts";
+import {
+  type AppDeletionHandle,
+  AppDeletionInProgressError,
+  appOperationCoordinator,
+} from "./operation-coordinator.ts";
+import { stopRecordingSessionForApp } from "./recording-holds.ts";
+import type { AppServices } from "./services.ts";
+
+const log = createLogger("app_handlers");
+
+/**
+ * Deletes an app or a chat project with its chats, after whatever works on it has ended. A failure
+ * before the row is gone leaves everything as it was.
+ */
+export async function deleteApp(
+  services: AppServices,
+  appId: number,
+  options: DeletionOptions = {},
+): Promise<void> {
+  const handle = beginDeletion(appId);
+  let deleted: AppRecord | null;
+  try {
+    const recording = await stopRecordingSessionForApp(appId, "app-stopped", { skipRestart: true });
+    if (!recording.envRestored)
+      log.warn(`App ${appId}: isolation teardown couldn't restore .env.local before deletion`);
+    const runs = services.servers?.fence(appId);
+    try {
+      deleted = await withKeyedLock("app-deletion", () =>
+        deleteQuietApp({ services, appId, handle, runs, options }),
+      );
+      runs?.release();
+    } catch (error) {
+      runs?.abort();
+      throw error;
+    }
+  } finally {
+    handle.release();
+  }
+  if (deleted?.neonTestBranchId) await deleteTestBranch(services, deleted);
+}
+
+function beginDeletion(appId: number): AppDeletionHandle {
+  try {
+    return appOperationCoordinator.beginAppDeletion(appId);
+  } catch (error) {
+    if (!(error instanceof AppDeletionInProgressError)) throw error;
+    const message = "This app is already being deleted.";
+    throw new VelkrinStudioError(message, ErrorKind.Precondition, { cause: error });
+  }
+}
+
+/** The app is gone already: what fails here can only be told. */
+async function deleteTestBranch({ cloud }: AppServices, app: AppRecord): Promise<void> {
+  const branch = app.neonTestBranchId?.replace(/^velkrin-studio-cleanup-only:v1:/, "");
+  const refusal = app.neonProjectId
+    ? "Neon rejected the delete"
+    : "the app was no longer linked to a Neon project, so Velkrin Studio could not address the branch";
+  const reason = await cloud
+    ?.deleteTestBranch(app)
+    .then((isGone) => (isGone ? null : refusal), errorMessage);
+  if (reason) {
+    log.error(
+      `App ${app.id} was deleted but its temporary Neon branch ${branch} could not be removed; it must be deleted manually: ${reason}`,
+    );
+  }
+}

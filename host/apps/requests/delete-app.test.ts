@@ -1,0 +1,163 @@
+import { existsSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, expect, test } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { windowInfrastructureEvents } from "#bridge/contracts/window-infrastructure.ts";
+import { apps, chats, db } from "#host/core/database/index.ts";
+import { getAppsFolder, getWorkspacesFolder } from "#host/core/folders.ts";
+import { ensureDefaultChatProject } from "../default-chat-project.ts";
+import type { AppServices } from "../services.ts";
+import { startAppTestHost } from "./test-host.ts";
+
+const host = startAppTestHost();
+const deleteApp = (appId: number, keepProjectFiles?: boolean) =>
+  host.window.request(appContracts.deleteApp, {
+    appId,
+    ...(keepProjectFiles !== undefined && { keepProjectFiles }),
+  });
+const addChat = (appId: number) => db.insert(chats).values({ appId }).returning().get().id;
+const storedApps = () =>
+  db
+    .select()
+    .from(apps)
+    .all()
+    .map(({ id }) => id);
+
+test("an app goes with its chats and its folder, and the windows hear of it", async () => {
+  const shop = host.addToAppsFolder("shop");
+  const blog = host.addToAppsFolder("blog");
+  const [first, second] = [addChat(shop), addChat(shop)];
+  addChat(blog);
+  await deleteApp(shop);
+  expect(storedApps()).toEqual([blog]);
+  expect(db.select().from(chats).all()).toMatchObject([{ appId: blog }]);
+  expect(host.appFolders()).toEqual(["blog"]);
+  expect(host.window.received(windowInfrastructureEvents.entityDisposed.channel)).toMatchObject([
+    { entity: { kind: "chat", id: first } },
+    { entity: { kind: "chat", id: second } },
+    { entity: { kind: "app", id: shop } },
+  ]);
+  await expect(deleteApp(shop)).rejects.toMatchObject({ message: "App not found" });
+});
+
+test("deleting a chat project removes the folder that was made for it, and no other", async () => {
+  host.addToAppsFolder("shop");
+  const chosen = host.add("documents", { "letter.md": "" }, { type: "chat" });
+  const input = { name: "Notes" };
+  const { appId } = await host.window.request(appContracts.createChatProject, input);
+  const { files } = host.state();
+
+  await deleteApp(ensureDefaultChatProject().id);
+  await deleteApp(chosen.id);
+  expect(host.state().files).toEqual(files);
+  await deleteApp(appId);
+  expect(readdirSync(getWorkspacesFolder())).toEqual([]);
+  expect(host.appFolders()).toEqual(["shop"]);
+});
+
+test("files stay when the user wants to keep them, or when another project needs them", async () => {
+  const shop = host.add("shop", { "a.txt": "" });
+  const blog = host.add("shop/packages/blog", { "b.txt": "" });
+  const broken = db.insert(apps).values({ name: "broken", path: "" }).returning().get();
+  await deleteApp(shop.id);
+  await deleteApp(broken.id);
+  await deleteApp(blog.id, true);
+  expect(storedApps()).toEqual([]);
+  expect(existsSync(join(blog.folder, "b.txt"))).toBe(true);
+  expect(existsSync(getAppsFolder())).toBe(true);
+});
+
+test("several apps are deleted each for itself", async () => {
+  const shop = host.addToAppsFolder("shop");
+  const { results } = await host.window.request(appContracts.deleteApps, {
+    appIds: [shop, 99, shop],
+  });
+  expect(results.toSorted((a, b) => a.appId - b.appId)).toEqual([
+    { appId: shop, success: false, error: "This app is already being deleted." },
+    { appId: shop, success: true },
+    { appId: 99, success: false, error: "App not found" },
+  ]);
+});
+
+/** Notes in their order what other subsystems are asked for. */
+function watchServices(calls: string[], changes: Partial<AppServices> = {}): void {
+  const note =
+    <T>(call: string, result?: T) =>
+    () => {
+      calls.push(call);
+      return result as T;
+    };
+  const noteAsync = <T>(call: string, result?: T) => note(call, Promise.resolve(result as T));
+  const worker = (name: string) => ({
+    name,
+    close: note(`close ${name}`, {
+      settle: noteAsync(`settle ${name}`),
+      dispose: noteAsync(`dispose ${name}`),
+      reopen: (isDeleted: boolean) => calls.push(`reopen ${name} ${isDeleted}`),
+    }),
+  });
+  Object.assign(host.services, {
+    workers: [worker("previews"), worker("images")],
+    turns: {
+      holdAppStreamStarts: note("hold turns", note("release turns")),
+      holdAppUnavailable: note("hold app", note("release app")),
+      holdChatUnavailable: note("hold chat", note("release chat")),
+      waitForChatActorIdle: noteAsync("end turn"),
+      settleUserInput: noteAsync("settle questions"),
+      settleChatActorsForDeletion: noteAsync("settle chat"),
+      settleAllUserInput: noteAsync("settle all questions"),
+    },
+    servers: {
+      runningAppIds: () => [1],
+      stop: noteAsync("stop server"),
+      forget: noteAsync("forget server"),
+      fence: note("fence runs", {
+        seal: noteAsync("seal runs"),
+        commit: note("commit runs"),
+        abort: note("abort runs"),
+        release: note("release runs"),
+      }),
+    },
+    ...changes,
+  } satisfies Partial<AppServices>);
+}
+afterEach(() => {
+  for (const name of ["workers", "turns", "servers", "cloud"] as const) delete host.services[name];
+});
+
+test("an app is deleted behind closed doors, after all work on it has ended", async () => {
+  const shop = host.addToAppsFolder("shop");
+  addChat(shop);
+  const calls: string[] = [];
+  watchServices(calls);
+  await deleteApp(shop);
+  expect(calls.join(", ")).toBe(
+    [
+      "fence runs, hold turns, close previews, close images, hold app",
+      "settle previews, settle images, hold chat, end turn",
+      "stop server, seal runs, commit runs",
+      "dispose previews, dispose images, settle questions, settle chat, forget server",
+      "release chat, release app, reopen images true, reopen previews true, release turns",
+      "release runs",
+    ].join(", "),
+  );
+});
+
+test("an app whose test user can't be deleted stays, and can be deleted later", async () => {
+  const shop = host.addToAppsFolder("shop");
+  const before = host.state();
+  const calls: string[] = [];
+  let isReachable = false;
+  const cloud = { deleteTestUser: async () => isReachable, deleteTestBranch: async () => true };
+  watchServices(calls, { cloud });
+  await expect(deleteApp(shop)).rejects.toThrow(
+    "Failed to delete app from database: Failed to delete the app's temporary Supabase test user.",
+  );
+  expect(host.state()).toEqual(before);
+  expect(calls.slice(-5).join(", ")).toBe(
+    "release app, reopen images false, reopen previews false, release turns, abort runs",
+  );
+  isReachable = true;
+  await deleteApp(shop);
+  expect(host.appFolders()).toEqual([]);
+});

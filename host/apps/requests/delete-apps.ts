@@ -1,0 +1,27 @@
+import { type AppDeletionResult, appContracts } from "#bridge/contracts/app.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/core/logging.ts";
+import { deleteApp } from "../delete-app.ts";
+import type { AppServices } from "../services.ts";
+
+const log = createLogger("app_handlers");
+
+/** Deletes each app for itself, and tells which ones are gone in the order in which they went. */
+export function registerDeleteApps(services: AppServices): void {
+  registerContractHandler(appContracts.deleteApps, async (_event, input) => {
+    const { appIds, keepProjectFiles = false } = input;
+    const results: AppDeletionResult[] = [];
+    const deleteOne = async (appId: number) => {
+      try {
+        await deleteApp(services, appId, { keepProjectFiles });
+        results.push({ appId, success: true });
+      } catch (error) {
+        log.error(`Error deleting app ${appId} in bulk delete:`, error);
+        results.push({ appId, success: false, error: errorMessage(error) });
+      }
+    };
+    await Promise.all(appIds.map(deleteOne));
+    return { results };
+  });
+}

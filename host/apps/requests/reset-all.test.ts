@@ -1,0 +1,38 @@
+import { existsSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { systemContracts } from "#bridge/contracts/system.ts";
+import { apps, closeDatabase, db, initializeDatabase } from "#host/core/database/index.ts";
+import {
+  getAppsFolder,
+  getDefaultAppsFolder,
+  getUserDataPath,
+  resetAppsFolderCache,
+} from "#host/core/folders.ts";
+import { readSettings, writeSettings } from "#host/core/settings/index.ts";
+import { startAppTestHost } from "./test-host.ts";
+
+const host = startAppTestHost();
+
+test("a reset takes the apps, the database and the settings, and nothing else", async () => {
+  closeDatabase();
+  initializeDatabase();
+  const customAppsFolder = host.folder("mine", { "letter.txt": "" });
+  writeSettings({ customAppsFolder });
+  resetAppsFolderCache();
+  host.addToAppsFolder("shop");
+  const blog = host.add("elsewhere/blog", { "a.txt": "" });
+  const documents = host.add("documents", { "b.txt": "" }, { type: "chat" });
+  host.folder("user-data/Morvint Studio/Projects/Apps/old", { "c.txt": "" });
+  db.insert(apps).values({ name: "broken", path: "" }).run();
+
+  await host.window.request(systemContracts.resetAll, undefined);
+  expect(readdirSync(customAppsFolder)).toEqual(["letter.txt"]);
+  expect(existsSync(blog.folder)).toBe(false);
+  expect(existsSync(join(documents.folder, "b.txt"))).toBe(true);
+  expect(readdirSync(getDefaultAppsFolder())).toEqual([]);
+  expect(() => db.select().from(apps).all()).toThrow("Database not initialized");
+  expect(readdirSync(getUserDataPath()).filter((name) => name.includes("morvint.db"))).toEqual([]);
+  expect(readSettings().customAppsFolder).toBeUndefined();
+  expect(getAppsFolder()).toBe(getDefaultAppsFolder());
+});

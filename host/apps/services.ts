@@ -1,0 +1,71 @@
+import type { ChatTurns } from "#host/chat/records/services.ts";
+import type { AppRecord } from "#host/core/database/index.ts";
+import type { Shell } from "#host/desktop/types.ts";
+
+/**
+ * What the requests on apps need of other subsystems. An absent one is a subsystem that this host
+ * doesn't run: there is nothing to stop in it then.
+ */
+export interface AppServices {
+  shell(): Pick<Shell, "dialogs" | "openPath" | "windows">;
+  applicationVersion(): string;
+  /** Quits the application and starts it again. */
+  restart(): void;
+  servers?: AppServers;
+  turns?: AppTurns;
+  /** Whoever else works on apps: version previews, operations on GitHub, generated images. */
+  workers?: readonly AppWorker[];
+  cloud?: AppCloud;
+}
+
+/** The development servers of apps. */
+export interface AppServers {
+  runningAppIds(): number[];
+  stop(appId: number): Promise<void>;
+  /** Closes the app's runs, or those of all apps, for a step that nothing may cross. */
+  fence(appId: number | "all"): RunFence;
+  /** Drops logs, terminals and claims on the server of an app that is gone, or of all apps. */
+  forget(appId: number | "all"): Promise<void> | void;
+}
+
+export interface RunFence {
+  /** Ends when all that has been admitted is over. */
+  seal(): Promise<void>;
+  /** After this, the fence can only be released. */
+  commit(): unknown;
+  abort(): unknown;
+  release(): unknown;
+}
+
+/** The running chat turns. Each hold lasts until the returned function is called. */
+export interface AppTurns extends Pick<
+  ChatTurns,
+  "holdChatUnavailable" | "waitForChatActorIdle" | "settleUserInput" | "settleChatActorsForDeletion"
+> {
+  /** New turns of the app's chats wait. */
+  holdAppStreamStarts(appId: number): () => void;
+  /** New work on the app is refused. */
+  holdAppUnavailable(appId: number): () => void;
+  settleAllUserInput(): Promise<unknown> | void;
+}
+
+export interface AppWorker {
+  name: string;
+  /** Refuses new work on the app, or on all apps. */
+  close(appId: number | "all"): ClosedWorker;
+}
+
+export interface ClosedWorker {
+  /** Ends the work that is under way. */
+  settle?(): Promise<unknown>;
+  /** Drops what is kept for the app, which is gone now. */
+  dispose?(): Promise<unknown>;
+  /** Takes work again. */
+  reopen(isDeleted: boolean): unknown;
+}
+
+/** What apps have in outside services only for tests. Each answers whether it is gone. */
+export interface AppCloud {
+  deleteTestUser(app: AppRecord): Promise<boolean>;
+  deleteTestBranch(app: AppRecord): Promise<boolean>;
+}
