@@ -1,0 +1,72 @@
+import { readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { strToU8, zipSync } from "fflate";
+import { expect, test } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { startAppTestHost } from "./test-host.ts";
+
+const host = startAppTestHost();
+const { window } = host;
+
+test("an app shows its files, and each of them opens", async () => {
+  const { id: appId, folder } = host.add("notes", { "a/b.md": "text" }, { type: "chat" });
+  expect(await window.request(appContracts.getApp, appId)).toMatchObject({
+    name: "notes",
+    files: ["a/b.md"],
+    resolvedPath: folder,
+  });
+  const read = (filePath: string) => window.request(appContracts.readAppFile, { appId, filePath });
+  expect(await read("a/b.md")).toBe("text");
+  await expect(read("../b.md")).rejects.toThrow("Unsafe path");
+
+  const open = (filePath: string) =>
+    window.request(appContracts.openFileExternally, { appId, filePath });
+  await open("a/b.MD");
+  expect(host.opened).toEqual([join(folder, "a/b.MD")]);
+  await expect(open("run.sh")).rejects.toThrow("This file type can't be opened externally");
+  await expect(open("../b.md")).rejects.toThrow("Unsafe path");
+});
+
+test("an edited file is saved whole and staged, and never outside of the app", async () => {
+  const { id: appId, folder, git } = host.add("shop", { "a.sh": "old" }, { withGit: true });
+  const path = join(folder, "a.sh");
+  const { mode } = statSync(path);
+  const edit = (filePath: string, content = "new") =>
+    window.request(appContracts.editAppFile, { appId, filePath, content });
+  await edit("a.sh");
+  await edit("src\\deep\\b.ts");
+  expect([readFileSync(path, "utf8"), statSync(path).mode]).toEqual(["new", mode]);
+  expect(git("diff", "--cached", "--name-only")).toBe("a.sh\nsrc/deep/b.ts");
+
+  symlinkSync(host.folder("outside", { "c.txt": "theirs" }), join(folder, "link"));
+  await expect(edit("link/c.txt")).rejects.toThrow("Cannot modify files outside the app");
+  await expect(edit("../outside/c.txt")).rejects.toThrow("Unsafe path");
+});
+
+test("an archive lists what it holds, up to a limit", async () => {
+  const { id: appId, folder } = host.add("shop", { "a.rar": "no archive" });
+  const list = (filePath: string) =>
+    window.request(appContracts.listArchiveEntries, { appId, filePath });
+  const pack = (name: string, names: string[]) =>
+    writeFileSync(
+      join(folder, name),
+      zipSync(Object.fromEntries(names.map((n) => [n, strToU8(n)]))),
+    );
+
+  pack("small.zip", ["b.txt", "a.txt", "z/"]);
+  const { entries, truncated } = await list("small.zip");
+  expect(entries.map(({ name, isDirectory }) => [name, isDirectory])).toEqual([
+    ["z/", true],
+    ["a.txt", false],
+    ["b.txt", false],
+  ]);
+  expect(truncated).toBe(false);
+
+  pack(
+    "large.zip",
+    Array.from({ length: 5_001 }, (_, index) => `${index}`),
+  );
+  const large = await list("large.zip");
+  expect([large.entries.length, large.truncated]).toEqual([5_000, true]);
+  await expect(list("a.rar")).rejects.toThrow("This archive format can't be listed inline");
+});

@@ -1,0 +1,18 @@
+import { appContracts } from "#bridge/contracts/app.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { createLogger } from "#host/core/logging.ts";
+import { loadApp, toLocatedAppView } from "../app-records.ts";
+import { listAppFiles } from "../files/list-files.ts";
+
+const log = createLogger("app_handlers");
+
+export function registerGetApp(): void {
+  registerContractHandler(appContracts.getApp, async (_event, appId) => {
+    const app = toLocatedAppView(loadApp(appId));
+    const files = await listAppFiles(app.resolvedPath, app.resolvedPath).catch((error: unknown) => {
+      log.error(`Error reading files for app ${appId}:`, error);
+      return [];
+    });
+    return { ...app, files, supabaseProjectName: null, vercelTeamSlug: null };
+  });
+}

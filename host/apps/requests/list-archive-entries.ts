@@ -1,0 +1,38 @@
+import { openPromise } from "yauzl";
+import { type ArchiveEntry, appContracts } from "#bridge/contracts/app.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { loadApp } from "../app-records.ts";
+import { safeJoin } from "../files/safe-paths.ts";
+import { resolveAppDirectory } from "../names.ts";
+
+const maxEntries = 5_000;
+const byName = new Intl.Collator().compare;
+
+/** Shows what an archive holds without unpacking it. */
+export function registerListArchiveEntries(): void {
+  registerContractHandler(appContracts.listArchiveEntries, async (_event, { appId, filePath }) => {
+    const path = safeJoin(resolveAppDirectory(loadApp(appId)), filePath);
+    try {
+      return await listZipEntries(path);
+    } catch (error) {
+      const message = "This archive format can't be listed inline";
+      throw new VelkrinStudioError(message, ErrorKind.Validation, { cause: error });
+    }
+  });
+}
+
+async function listZipEntries(path: string) {
+  const entries: ArchiveEntry[] = [];
+  const archive = await openPromise(path);
+  // Leaving the loop closes the archive.
+  for await (const { fileName: name, uncompressedSize, compressedSize } of archive.eachEntry()) {
+    if (entries.length === maxEntries) return { entries: entries.toSorted(order), truncated: true };
+    entries.push({ name, isDirectory: name.endsWith("/"), uncompressedSize, compressedSize });
+  }
+  return { entries: entries.toSorted(order), truncated: false };
+}
+
+function order(a: ArchiveEntry, b: ArchiveEntry): number {
+  return Number(b.isDirectory) - Number(a.isDirectory) || byName(a.name, b.name);
+}

@@ -1,0 +1,24 @@
+import { appContracts } from "#bridge/contracts/app.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/core/logging.ts";
+import { loadApp } from "../app-records.ts";
+import { readFileToOpen } from "../files/bounded-reader.ts";
+import { safeJoin } from "../files/safe-paths.ts";
+import { resolveAppDirectory } from "../names.ts";
+
+const log = createLogger("app_handlers");
+
+export function registerReadAppFile(): void {
+  registerContractHandler(appContracts.readAppFile, async (_event, { appId, filePath }) => {
+    const rootPath = resolveAppDirectory(loadApp(appId));
+    const file = { rootPath, filePath: safeJoin(rootPath, filePath), displayPath: filePath };
+    try {
+      return await readFileToOpen(file);
+    } catch (error) {
+      if (error instanceof VelkrinStudioError) throw error;
+      log.error(`Error reading file ${filePath} for app ${appId}:`, error);
+      throw new VelkrinStudioError("Failed to read file", ErrorKind.External, { cause: error });
+    }
+  });
+}

@@ -1,0 +1,42 @@
+import { appContracts } from "#bridge/contracts/app.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/core/logging.ts";
+import { runGit, runGitChecked, safeRef } from "#host/git/index.ts";
+import { loadApp } from "../app-records.ts";
+import { resolveAppDirectory } from "../names.ts";
+import { appOperationCoordinator, readResourceClaim } from "../operation-coordinator.ts";
+
+const log = createLogger("app_handlers");
+
+export function registerRenameBranch(): void {
+  registerContractHandler(appContracts.renameBranch, (_event, input) => {
+    const { appId, oldBranchName: from, newBranchName: to } = input;
+    const request = {
+      appId,
+      operation: "rename-branch",
+      resources: [readResourceClaim("app-path"), "repository" as const],
+      refuseWhenRecording: "rename this branch",
+    };
+    return appOperationCoordinator.run(request, async () => {
+      const path = resolveAppDirectory(loadApp(appId));
+      try {
+        await renameBranch(path, from, to);
+        log.info(`Branch renamed from '${from}' to '${to}' for app ${appId}`);
+      } catch (error) {
+        log.error(`Failed to rename branch for app ${appId}: ${errorMessage(error)}`);
+        const message = `Failed to rename branch '${from}' to '${to}': ${errorMessage(error)}`;
+        throw new Error(message, { cause: error });
+      }
+    });
+  });
+}
+
+async function renameBranch(path: string, from: string, to: string): Promise<void> {
+  const listed = await runGit(["for-each-ref", "--format=%(refname:lstrip=2)", "refs/heads"], path);
+  const branches = listed.stdout.split("\n");
+  if (!branches.includes(from))
+    throw new VelkrinStudioError(`Branch '${from}' not found.`, ErrorKind.NotFound);
+  if (branches.includes(to)) throw new Error(`Branch '${to}' already exists. Cannot rename.`);
+  await runGitChecked(["branch", "-m", safeRef(from), safeRef(to)], path);
+}

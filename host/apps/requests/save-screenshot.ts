@@ -1,0 +1,39 @@
+import { appContracts } from "#bridge/contracts/app.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/core/logging.ts";
+import { loadApp } from "../app-records.ts";
+import { appOperationCoordinator, readResourceClaim } from "../operation-coordinator.ts";
+import { isCommitHash, saveScreenshot } from "../screenshots.ts";
+
+const log = createLogger("app_handlers");
+
+const maxUrlLength = 5 * 1024 * 1024;
+
+/** Keeps a picture of an app as it looks at one commit. */
+export function registerSaveScreenshot(): void {
+  registerContractHandler(appContracts.saveAppScreenshot, async (_event, input) => {
+    const { appId, dataUrl, commitHash } = input;
+    const [prefix] = /^data:image\/(png|jpeg|jpg|webp);base64,/.exec(dataUrl) ?? [];
+    if (prefix === undefined) throw refusal("Invalid screenshot data URL format");
+    if (dataUrl.length > maxUrlLength)
+      throw refusal("Screenshot data URL exceeds maximum allowed size");
+    if (!isCommitHash(commitHash)) {
+      log.warn(`Skipping screenshot save for app ${appId}: unexpected commit hash format`);
+      return;
+    }
+    const request = {
+      appId,
+      operation: "save-app-screenshot",
+      resources: [readResourceClaim("app-path"), "media" as const],
+    };
+    const image = Buffer.from(dataUrl.slice(prefix.length), "base64");
+    await appOperationCoordinator.run(request, () =>
+      saveScreenshot(loadApp(appId), { commitHash, image }),
+    );
+  });
+}
+
+function refusal(message: string): VelkrinStudioError {
+  return new VelkrinStudioError(message, ErrorKind.Validation);
+}

@@ -1,0 +1,13 @@
+import { appContracts } from "#bridge/contracts/app.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { loadApp } from "../app-records.ts";
+import { resolveAppDirectory } from "../names.ts";
+import { ripgrepSearch } from "../text-search.ts";
+
+export function registerSearchAppFiles(): void {
+  registerContractHandler(appContracts.searchAppFiles, async (_event, { appId, query }) => {
+    const text = query.trim();
+    const appPath = resolveAppDirectory(loadApp(appId));
+    return text === "" ? [] : ripgrepSearch({ appPath, query: text });
+  });
+}

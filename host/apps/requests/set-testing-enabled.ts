@@ -1,0 +1,22 @@
+import { eq } from "drizzle-orm";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { apps, db } from "#host/core/database/index.ts";
+import { appOperationCoordinator } from "../operation-coordinator.ts";
+
+export function registerSetTestingEnabled(): void {
+  registerContractHandler(appContracts.setTestingEnabled, (_event, { appId, enabled }) => {
+    const request = { appId, operation: "set-testing-enabled", resources: ["metadata" as const] };
+    return appOperationCoordinator.run(request, () => {
+      const stored = db
+        .update(apps)
+        .set({ testingEnabled: enabled })
+        .where(eq(apps.id, appId))
+        .returning({ testingEnabled: apps.testingEnabled })
+        .get();
+      if (stored) return stored;
+      throw new VelkrinStudioError(`App with ID ${appId} not found.`, ErrorKind.NotFound);
+    });
+  });
+}

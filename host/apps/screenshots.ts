@@ -1,0 +1,65 @@
+import { mkdir, readdir, rm, stat } from "node:fs/promises";
+import { join } from "node:path";
+import type { AppRecord } from "#host/core/database/index.ts";
+import { createLogger } from "#host/core/logging.ts";
+import { locateEntry } from "./files/locate-entry.ts";
+import { writeWholeFile } from "./files/write-whole-file.ts";
+import { resolveAppDirectory } from "./names.ts";
+
+const log = createLogger("app_handlers");
+
+const folderName = ".velkrinStudio/screenshot";
+const maxScreenshots = 100;
+const fileNamePattern = /^[0-9a-f]{40}\.png$/;
+
+export interface Screenshot {
+  commitHash: string;
+  /** For the pages. */
+  url: string;
+}
+
+export function isCommitHash(text: string): boolean {
+  return fileNamePattern.test(`${text}.png`);
+}
+
+/** The pictures of an app, one for each commit, newest first. */
+export async function listScreenshots(app: AppRecord): Promise<Screenshot[]> {
+  const names = await listScreenshotFiles(join(resolveAppDirectory(app), folderName));
+  return names.map((name) => ({
+    commitHash: name.replace(/\.png$/, ""),
+    url: `velkrin-studio-media://media/app-id/${app.id}/${folderName}/${name}`,
+  }));
+}
+
+async function listScreenshotFiles(folder: string): Promise<string[]> {
+  const names = await readdir(folder).catch(() => []);
+  const files = await Promise.all(
+    names
+      .filter((name) => fileNamePattern.test(name))
+      .map(async (name) => ({ name, time: await modificationTime(join(folder, name)) })),
+  );
+  return files.toSorted((a, b) => b.time - a.time).map(({ name }) => name);
+}
+
+function modificationTime(path: string): Promise<number> {
+  return stat(path).then(
+    ({ mtimeMs }) => mtimeMs,
+    () => 0,
+  );
+}
+
+/** Keeps the picture of one commit, and the newest ones of the others. */
+export async function saveScreenshot(
+  app: AppRecord,
+  { commitHash, image }: { commitHash: string; image: Buffer },
+): Promise<void> {
+  const { fullPath: folder } = await locateEntry(resolveAppDirectory(app), folderName);
+  await mkdir(folder, { recursive: true });
+  await writeWholeFile(join(folder, `${commitHash}.png`), image);
+  const outdated = (await listScreenshotFiles(folder)).slice(maxScreenshots);
+  for (const name of outdated) {
+    await rm(join(folder, name)).catch((error: unknown) =>
+      log.warn(`Failed to prune screenshots for app ${app.id}`, error),
+    );
+  }
+}

@@ -1,0 +1,119 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { posix } from "node:path";
+import type { Readable } from "node:stream";
+import { rgPath } from "@vscode/ripgrep";
+import { z } from "zod";
+import type { FileSearchHit } from "#bridge/contracts/app.ts";
+import { createLogger } from "#host/core/logging.ts";
+
+const log = createLogger("ripgrep_utils");
+
+const maxFileSize = 1024 * 1024;
+/** In characters; a single letter may stand in every line of a large app. */
+const maxOutputLength = 32 * 1024 * 1024;
+
+const excluded = ["!node_modules/**", "!.git/**", "!.next/**"];
+const options = [
+  "--json",
+  "--no-config",
+  "--ignore-case",
+  "--fixed-strings",
+  "--max-filesize",
+  String(maxFileSize),
+  ...excluded.flatMap((glob) => ["--glob", glob]),
+];
+
+/** What the program reports of one matching line; offsets count bytes. */
+const matchSchema = z.object({
+  type: z.literal("match"),
+  data: z.object({
+    path: z.object({ text: z.string() }),
+    lines: z.object({ text: z.string() }),
+    line_number: z.number(),
+    submatches: z.tuple([z.object({ start: z.number(), end: z.number() })], z.unknown()),
+  }),
+});
+
+type Snippet = NonNullable<FileSearchHit["snippets"]>[number];
+
+/** Finds a text, in upper or lower case, in the files of an app, with every line where it stands. */
+export async function ripgrepSearch({
+  appPath,
+  query,
+}: {
+  appPath: string;
+  query: string;
+}): Promise<FileSearchHit[]> {
+  const program = spawn(rgPath, [...options, "--", query, "."], {
+    cwd: appPath,
+    stdio: ["ignore", "pipe", "pipe"],
+    windowsHide: true,
+  });
+  program.stderr.setEncoding("utf8").on("data", (text: string) => {
+    if (!/binary file skipped/i.test(text)) log.debug("ripgrep stderr:", text);
+  });
+  const [hits, [exitCode]] = await Promise.all([
+    collectHits(program.stdout),
+    once(program, "close") as Promise<[number | null]>,
+  ]);
+  // 1: nothing found. It is no failure either when nobody reads on.
+  if (exitCode !== 0 && exitCode !== 1) throw new Error(`ripgrep exited with code ${exitCode}`);
+  return hits;
+}
+
+async function collectHits(output: Readable): Promise<FileSearchHit[]> {
+  const snippets = new Map<string, Map<number, Snippet>>();
+  for await (const line of readLines(output)) {
+    const match = parseMatch(line);
+    if (!match) continue;
+    const path = posix.normalize(match.path.text.replaceAll("\\", "/"));
+    const ofFile = snippets.get(path) ?? new Map<number, Snippet>();
+    snippets.set(path, ofFile);
+    ofFile.set(match.line_number, toSnippet(match));
+  }
+  return Array.from(snippets, ([path, ofFile]) => ({
+    path,
+    matchesContent: true,
+    snippets: [...ofFile.values()],
+  }));
+}
+
+/** The lines as they come, until there are too many. */
+async function* readLines(output: Readable): AsyncGenerator<string> {
+  let length = 0;
+  let begun: string[] = [];
+  for await (const chunk of output.setEncoding("utf8") as AsyncIterable<string>) {
+    const [first = "", ...others] = chunk.split("\n");
+    begun.push(first);
+    for (const other of others) {
+      yield begun.join("");
+      begun = [other];
+    }
+    length += chunk.length;
+    if (length > maxOutputLength) return;
+  }
+}
+
+type Match = z.infer<typeof matchSchema>["data"];
+
+function parseMatch(line: string): Match | undefined {
+  try {
+    return matchSchema.safeParse(JSON.parse(line)).data?.data;
+  } catch (error) {
+    log.warn("Failed to parse ripgrep output line:", line, error);
+    return undefined;
+  }
+}
+
+function toSnippet({ lines, line_number: line, submatches: [first] }: Match): Snippet {
+  const bytes = Buffer.from(lines.text.replace(/\r?\n$/, ""));
+  const part = (start: number, end?: number) =>
+    bytes.toString("utf8", start, end).replace(/\s+/g, " ").trim();
+  return {
+    before: part(0, first.start),
+    match: part(first.start, first.end),
+    after: part(first.end),
+    line,
+  };
+}
