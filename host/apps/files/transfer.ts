@@ -40,22 +40,18 @@ async function merge(source: string, target: string, options: TransferOptions): 
       await merge(join(source, name), join(target, name), { ...options, displayPath });
     }
   } else if (options.overwrite) {
-    await replaceFile(source, target);
+    await copyWhole(source, target);
   }
 }
 
-function copyWhole(source: string, target: string): Promise<void> {
-  return cp(source, target, { recursive: true, verbatimSymlinks: true });
-}
-
-/** The old file stays until the new one is whole. */
-async function replaceFile(source: string, target: string): Promise<void> {
+/** Nothing is at the target, or a file; that stays until the copy is complete. */
+async function copyWhole(source: string, target: string): Promise<void> {
   const copy = join(dirname(target), `.${randomUUID()}.tmp`);
   try {
-    await copyWhole(source, copy);
+    await cp(source, copy, { recursive: true, verbatimSymlinks: true });
     await rename(copy, target);
   } catch (error) {
-    await rm(copy, { force: true });
+    await rm(copy, { recursive: true, force: true });
     throw error;
   }
 }
