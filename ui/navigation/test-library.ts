@@ -20,24 +20,20 @@ export class TestLibrary extends TestHost {
 
   constructor() {
     super();
-    this.answer(settingsContracts.getUserSettings, () => this.settings);
-    this.answer(settingsContracts.setUserSettings, (changes) => {
-      this.settings = { ...this.settings, ...changes };
-      return this.settings;
-    });
-    this.answer(miscContracts.getEnvVars, () => ({}));
-    this.#answerForApps();
-    this.#answerForChats();
-    this.#answerForCollections();
+    this.reset();
   }
 
-  /** Empties the library for the next test. */
+  /** An empty library that answers every request again. */
   reset(): void {
     this.apps = [];
     this.chats = [];
     this.collections = [];
     this.settings = defaultUserSettings("");
     this.requests.length = 0;
+    this.#answerForSettings();
+    this.#answerForApps();
+    this.#answerForChats();
+    this.#answerForCollections();
   }
 
   addApp(seed: AppSeed): AppListItem {
@@ -66,6 +62,15 @@ export class TestLibrary extends TestHost {
       apps.map(({ id }) => id),
     );
     return collection;
+  }
+
+  #answerForSettings(): void {
+    this.answer(settingsContracts.getUserSettings, () => this.settings);
+    this.answer(settingsContracts.setUserSettings, (changes) => {
+      this.settings = { ...this.settings, ...changes };
+      return this.settings;
+    });
+    this.answer(miscContracts.getEnvVars, () => ({}));
   }
 
   #answerForApps(): void {

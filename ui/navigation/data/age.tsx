@@ -1,23 +1,14 @@
 import { formatDistanceStrict } from "date-fns";
-import { useSyncExternalStore } from "react";
+import { useNow } from "./use-now.ts";
 
 const minuteMs = 60_000;
 
-/** How long ago something was, such as "2 hours ago". */
+/** How long ago something was, such as "2 hours ago". It grows while it stands on the screen. */
+export function Age({ of: date }: { of: Date }) {
+  return ageText(date, useNow());
+}
+
 export function ageText(date: Date, now: number): string {
   if (now - Number(date) < minuteMs) return "moments ago";
   return formatDistanceStrict(date, now, { addSuffix: true, roundingMethod: "floor" });
 }
-
-/** The age of something, which grows while it stands on the screen. */
-export function Age({ of: date }: { of: Date }) {
-  const minute = useSyncExternalStore(followMinutes, currentMinute);
-  return ageText(date, minute * minuteMs);
-}
-
-function followMinutes(onChange: () => void): () => void {
-  const timer = setInterval(onChange, minuteMs);
-  return () => clearInterval(timer);
-}
-
-const currentMinute = (): number => Math.floor(Date.now() / minuteMs);

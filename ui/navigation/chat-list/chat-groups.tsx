@@ -1,0 +1,49 @@
+import { useAtomValue } from "jotai";
+import { useMemo, useState } from "react";
+import type { ChatListItem } from "#bridge/contracts/chat.ts";
+import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useNow } from "../data/use-now.ts";
+import { GroupLabel } from "../projects-sidebar/group-label.tsx";
+import { ChatRow } from "./chat-row.tsx";
+import { groupChats } from "./group-chats.ts";
+
+interface ChatGroupsProps {
+  chats: readonly ChatListItem[];
+  onSelect: (chat: ChatListItem) => void;
+  onRename: (chat: ChatListItem) => void;
+  onDelete: (chat: ChatListItem) => void;
+}
+
+/** Chats under the headings of their age. */
+export function ChatGroups({ chats, onSelect, onRename, onDelete }: ChatGroupsProps) {
+  const { t } = useTranslator("chat");
+  const selectedChatId = useAtomValue(selectedChatIdAtom);
+  const now = useNow();
+  const groups = useMemo(() => groupChats(chats, new Date(now)), [chats, now]);
+  const [announcement, setAnnouncement] = useState("");
+  return (
+    <>
+      {/* One list for all groups: a row that moves to another group stays the same and keeps the focus. */}
+      {groups.flatMap((group) => [
+        <GroupLabel key={group.label} className="mt-2">
+          {t(group.label)}
+        </GroupLabel>,
+        ...group.chats.map((chat) => (
+          <ChatRow
+            key={chat.id}
+            chat={chat}
+            isSelected={chat.id === selectedChatId}
+            onSelect={() => onSelect(chat)}
+            onRename={() => onRename(chat)}
+            onDelete={() => onDelete(chat)}
+            announce={setAnnouncement}
+          />
+        )),
+      ])}
+      <p role="status" className="sr-only">
+        {announcement}
+      </p>
+    </>
+  );
+}

@@ -1,0 +1,122 @@
+import { EllipsisVertical, Pencil, Star, Trash2 } from "lucide-react";
+import type { ChatListItem } from "#bridge/contracts/chat.ts";
+import { cn } from "#ui/kit/cn.ts";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { Menu, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
+import { NavRow } from "#ui/kit/nav-row.tsx";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { Age } from "../data/age.tsx";
+import "./star-pop.css";
+import { useFavoriteToggle } from "./use-favorite-toggle.ts";
+import { type RowActivity, useRowActivity } from "./use-row-activity.ts";
+
+interface ChatRowProps {
+  chat: ChatListItem;
+  isSelected: boolean;
+  onSelect: () => void;
+  onRename: () => void;
+  onDelete: () => void;
+  /** Tells screen readers what has happened. */
+  announce: (message: string) => void;
+}
+
+/** One chat in the sidebar. Its star and its menu show up when the user comes near. */
+export function ChatRow({ chat, isSelected, onSelect, ...actions }: ChatRowProps) {
+  const { t } = useTranslator("chat");
+  const activity = useRowActivity();
+  const { isActive, hasKeyboardFocus, wasActive } = activity;
+  const { isFavorite } = chat;
+  const title = chat.title || t("newChat");
+  const hasTwoControls = isActive && (isFavorite || hasKeyboardFocus);
+  return (
+    <div className="relative" {...activity.rowProps}>
+      <NavRow
+        active={isSelected}
+        onClick={onSelect}
+        className={cn("h-tall", (isActive || isFavorite) && "pr-8", hasTwoControls && "pr-setting")}
+      >
+        <span className="block truncate">{title}</span>
+        <span
+          className={cn(
+            "block truncate text-micro font-normal text-3 tabular-nums group-hover:text-2",
+            isSelected && "text-2",
+          )}
+        >
+          <Age of={chat.createdAt} />
+        </span>
+      </NavRow>
+      {(wasActive || isFavorite) && (
+        <ChatRowControls chat={chat} title={title} activity={activity} {...actions} />
+      )}
+    </div>
+  );
+}
+
+interface ChatRowControlsProps extends Omit<ChatRowProps, "isSelected" | "onSelect"> {
+  title: string;
+  activity: RowActivity;
+}
+
+function ChatRowControls({
+  chat,
+  title,
+  activity: { isActive, hasKeyboardFocus, isMenuOpen, setMenuOpen },
+  onRename,
+  onDelete,
+  announce,
+}: ChatRowControlsProps) {
+  const { t } = useTranslator("chat");
+  const { isFavorite } = chat;
+  const { toggle, isToggling, isJustToggled } = useFavoriteToggle(chat, title, announce);
+  const favoriteAction = t(isFavorite ? "removeFromFavorites" : "addToFavorites");
+  return (
+    <div className="absolute top-2_5 right-1 flex gap-1">
+      {(isFavorite || isJustToggled || hasKeyboardFocus) && (
+        <IconButton
+          size="sm"
+          label={favoriteAction}
+          aria-label={t(isFavorite ? "removeChatFromFavorites" : "addChatToFavorites", { title })}
+          aria-pressed={isFavorite}
+          disabled={isToggling}
+          focusableWhenDisabled
+          onClick={toggle}
+          className={cn(
+            "transition-transform duration-slide ease-slide aria-pressed:bg-transparent",
+            // Without the menu button the star takes its place.
+            isFavorite && !isActive && "translate-x-control",
+          )}
+        >
+          <Star
+            fill={isFavorite ? "currentColor" : "none"}
+            className={cn(isJustToggled && "star-pop")}
+          />
+        </IconButton>
+      )}
+      <Menu
+        align="end"
+        open={isMenuOpen}
+        onOpenChange={setMenuOpen}
+        trigger={
+          <IconButton
+            size="sm"
+            label={t("chatActions", { title })}
+            className={cn(!isActive && "opacity-0")}
+          >
+            <EllipsisVertical />
+          </IconButton>
+        }
+      >
+        <MenuItem icon={<Star />} disabled={isToggling} onClick={toggle}>
+          {favoriteAction}
+        </MenuItem>
+        <MenuItem icon={<Pencil />} onClick={onRename}>
+          {t("renameChat")}
+        </MenuItem>
+        <MenuSeparator />
+        <MenuItem danger icon={<Trash2 />} onClick={onDelete}>
+          {t("deleteChat")}
+        </MenuItem>
+      </Menu>
+    </div>
+  );
+}

@@ -1,0 +1,53 @@
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import type { ChatListItem } from "#bridge/contracts/chat.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { useTextSearch } from "../data/use-text-search.ts";
+import { SearchDialog } from "../search/search-dialog.tsx";
+import { useSearchText } from "../search/use-search-text.ts";
+
+interface ChatSearchDialogProps {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  appId: number | null;
+  onSelectChat: (chat: { chatId: number; appId: number }) => void;
+  /** Shown while nothing is typed. */
+  allChats: readonly ChatListItem[];
+}
+
+/** Finds a chat of an app by its title or by what was said in it. */
+export function ChatSearchDialog({
+  appId,
+  onSelectChat,
+  allChats,
+  ...dialog
+}: ChatSearchDialogProps) {
+  const { query, text } = useSearchText();
+  const { chats: hits } = useChatSearch(appId, query);
+  const chats = query.trim() ? hits : allChats;
+  return (
+    <SearchDialog
+      {...dialog}
+      {...text}
+      placeholder="Search chats"
+      heading="Chats"
+      entries={chats.map((chat) => ({
+        id: chat.id,
+        title: chat.title || "Untitled Chat",
+        content: "matchedMessageContent" in chat ? chat.matchedMessageContent : null,
+      }))}
+      onSelect={(chatId) => {
+        const chat = chats.find(({ id }) => id === chatId);
+        if (chat) onSelectChat({ chatId, appId: chat.appId });
+      }}
+    />
+  );
+}
+
+/** Searches the titles and messages of an app's chats. */
+export function useChatSearch(appId: number | null, query: string) {
+  const { hits, loading } = useTextSearch(query, {
+    queryKey: queryKeys.chats.search({ appId, query }),
+    search: async () => (appId === null ? [] : ipcClient.chat.searchChats({ appId, query })),
+  });
+  return { chats: hits, loading };
+}

@@ -1,0 +1,56 @@
+import { useNavigate } from "@tanstack/react-router";
+import { useStore } from "jotai";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
+import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useChats } from "../data/use-chats.ts";
+import { useForgetChats } from "./use-forget-chats.ts";
+
+/** Starts and deletes chats of an app. */
+export function useChatActions(appId: number | null) {
+  const { t } = useTranslator("chat");
+  const store = useStore();
+  const navigate = useNavigate();
+  const { selectChat } = useSelectChat();
+  const { invalidateChats } = useChats(appId);
+  const forgetChats = useForgetChats();
+
+  const startChat = async () => {
+    if (appId === null) {
+      void navigate({ to: "/" });
+      return;
+    }
+    try {
+      const chatId = await ipcClient.chat.createChat(appId);
+      invalidateChats();
+      selectChat({ chatId, appId });
+    } catch (error) {
+      showError(t("failedCreateChat", { error: errorMessage(error) }));
+    }
+  };
+
+  const deleteChat = async (chatId: number) => {
+    // The host tells the window of the deletion first, which already clears the selection.
+    const wasSelected = store.get(selectedChatIdAtom) === chatId;
+    try {
+      await ipcClient.chat.deleteChat(chatId);
+    } catch (error) {
+      showError(t("failedDeleteChat", { error: errorMessage(error) }));
+      return;
+    }
+    showSuccess(t("chatDeleted"));
+    forgetChats([chatId]);
+    const selected = store.get(selectedChatIdAtom);
+    if (selected === chatId || (wasSelected && selected === null)) {
+      store.set(selectedChatIdAtom, null);
+      void (appId === null
+        ? navigate({ to: "/" })
+        : navigate({ to: "/app-details", search: { appId } }));
+    }
+    invalidateChats();
+  };
+  return { startChat, deleteChat };
+}

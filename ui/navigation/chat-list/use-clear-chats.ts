@@ -1,0 +1,51 @@
+import { useNavigate } from "@tanstack/react-router";
+import { useSetAtom } from "jotai";
+import { useState } from "react";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { useChats } from "../data/use-chats.ts";
+import { useForgetChats } from "./use-forget-chats.ts";
+
+interface ClearChatsTexts {
+  cleared: string;
+  failed: (error: unknown) => string;
+}
+
+/** Deletes all chats of an app, after a question. */
+export function useClearChats(appId: number | null, { cleared, failed }: ClearChatsTexts) {
+  const { chats, invalidateChats } = useChats(appId);
+  const forgetChats = useForgetChats();
+  const selectChat = useSetAtom(selectedChatIdAtom);
+  const navigate = useNavigate();
+  const [isOpen, setOpen] = useState(false);
+  const [isClearing, setClearing] = useState(false);
+
+  const clear = async (ofAppId: number) => {
+    setClearing(true);
+    const chatIds = chats.map(({ id }) => id);
+    try {
+      await ipcClient.chat.clearAppChats(ofAppId);
+      showSuccess(cleared);
+      forgetChats(chatIds);
+      selectChat(null);
+      void navigate({ to: "/chat", search: { appId: ofAppId } });
+      invalidateChats();
+    } catch (error) {
+      showError(failed(error));
+    } finally {
+      setClearing(false);
+    }
+  };
+  return {
+    canClear: appId !== null && chats.length > 0 && !isClearing,
+    askToClear: () => setOpen(true),
+    /** For `ClearAllChatsDialog`. */
+    dialog: {
+      isOpen,
+      onOpenChange: (open: boolean) => !isClearing && setOpen(open),
+      onConfirmClear: () => appId !== null && void clear(appId),
+      chatCount: chats.length,
+    },
+  };
+}

@@ -1,0 +1,103 @@
+import { type FormEvent, useId, useState } from "react";
+import type { AppCollection } from "#bridge/contracts/app-collection.ts";
+import type { AppListItem } from "#bridge/contracts/app.ts";
+import { Button } from "#ui/kit/button.tsx";
+import { Dialog } from "#ui/kit/dialog.tsx";
+import { Field } from "#ui/kit/field.tsx";
+import { TextField } from "#ui/kit/text-field.tsx";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { useOpenings } from "../dialogs/use-openings.ts";
+import { CollectionApps } from "./collection-apps.tsx";
+import { collectionNameByAppId, useAppCollections } from "./use-app-collections.ts";
+import { useCollectionDialog } from "./use-collection-dialog.ts";
+
+interface CollectionFormDialogProps {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  /** Null makes a new one. */
+  collection: AppCollection | null;
+  allApps: readonly AppListItem[];
+  collections: readonly AppCollection[];
+}
+
+/** Names a collection and chooses its apps. */
+export function CollectionFormDialog(props: CollectionFormDialogProps) {
+  return <Content key={useOpenings(props.open)} {...props} />;
+}
+
+function Content({
+  open,
+  onOpenChange,
+  collection,
+  allApps,
+  collections,
+}: CollectionFormDialogProps) {
+  const formId = useId();
+  const { createCollection, updateCollection } = useAppCollections();
+  const { isBusy, run, dialogState } = useCollectionDialog({ open, onOpenChange });
+  const [name, setName] = useState(collection?.name ?? "");
+  const [appIds, setAppIds] = useState<readonly number[]>(collection?.appIds ?? []);
+  const trimmedName = name.trim();
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (isBusy) return;
+    const fields = { name: trimmedName, appIds: [...appIds] };
+    if (!trimmedName) showError("Collection name is required");
+    else if (collection)
+      void run(
+        () => updateCollection({ id: collection.id, ...fields }),
+        `Collection "${trimmedName}" updated`,
+      );
+    else void run(() => createCollection(fields), `Collection "${trimmedName}" created`);
+  };
+  const submitLabel = collection ? "Save" : "Create";
+  return (
+    <Dialog
+      {...dialogState}
+      title={collection ? "Edit collection" : "Add collection"}
+      description={
+        collection
+          ? "Rename this collection or change which apps belong to it."
+          : "Group related apps together."
+      }
+      footer={
+        <>
+          <Button disabled={isBusy} onClick={() => onOpenChange(false)}>
+            Cancel
+          </Button>
+          <Button
+            type="submit"
+            form={formId}
+            variant="ink"
+            disabled={!trimmedName}
+            busy={isBusy}
+            data-testid="collection-submit-button"
+          >
+            {isBusy ? "Saving..." : submitLabel}
+          </Button>
+        </>
+      }
+    >
+      <form id={formId} onSubmit={submit} className="flex flex-col gap-4">
+        <Field label="Name">
+          <TextField
+            autoFocus
+            size="lg"
+            placeholder="e.g. Work"
+            data-testid="collection-name-input"
+            value={name}
+            onValueChange={(next) => setName(next)}
+          />
+        </Field>
+        <CollectionApps
+          apps={allApps}
+          appIds={appIds}
+          onAppIdsChange={setAppIds}
+          otherCollections={collectionNameByAppId(collections, collection?.id)}
+          disabled={isBusy}
+        />
+      </form>
+    </Dialog>
+  );
+}

@@ -1,0 +1,13 @@
+import { cn } from "#ui/kit/cn.ts";
+
+interface GroupLabelProps {
+  className?: string;
+  children: string;
+}
+
+/** Stands over some of the rows of a sidebar. */
+export function GroupLabel({ className, children }: GroupLabelProps) {
+  return (
+    <div className={cn("truncate px-2 pt-1 pb-0.5 text-micro text-3", className)}>{children}</div>
+  );
+}
