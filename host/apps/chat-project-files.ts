@@ -16,12 +16,12 @@ const maxEntries = 4_000;
 const maxFileBytes = 512 * 1024;
 
 const markdownExtensions = new Set([".md", ".markdown", ".mdx"]);
-const skippedFolders = new Set(
+const chatProjectSkippedFolders = new Set(
   ".git .github node_modules .next dist build .cache .velkrinStudio".split(" "),
 );
 const byName = new Intl.Collator().compare;
 
-const readme = `# Chat project
+const chatProjectReadme = `# Chat project
 
 This is a workspace without code. Ask in the chat for notes, plans and documents: they are written here as Markdown files and shown in the preview pane.
 
@@ -45,8 +45,8 @@ async function ensureChatProjectReadme(folder: string): Promise<void> {
   try {
     await mkdir(folder, { recursive: true });
     const names = await readdir(folder);
-    if (names.every((name) => skippedFolders.has(name)))
-      await writeFile(join(folder, "README.md"), readme, { flag: "wx" });
+    if (names.every((name) => chatProjectSkippedFolders.has(name)))
+      await writeFile(join(folder, "README.md"), chatProjectReadme, { flag: "wx" });
   } catch (error) {
     log.warn(`${folder} gets no README.md:`, error);
   }
@@ -63,7 +63,7 @@ export async function listChatProjectEntries(folder: string): Promise<ChatProjec
       const { name } = entry;
       const fullPath = join(parent, name);
       const path = relative(folder, fullPath).replaceAll(sep, "/");
-      if (entry.isDirectory() && !skippedFolders.has(name)) {
+      if (entry.isDirectory() && !chatProjectSkippedFolders.has(name)) {
         found.push({ name, path, type: "dir" });
         await collect(fullPath, depth + 1);
       } else if (entry.isFile()) {
