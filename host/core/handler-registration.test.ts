@@ -26,6 +26,7 @@ test("windows can reach every handler", () => {
 test.each([
   "appBlueprint",
   "appCollection",
+  "capacitor",
   "chat",
   "chatProject",
   "distributedMachine",
@@ -33,6 +34,7 @@ test.each([
   "import",
   "prompt",
   "symlink",
+  "upgrade",
   "windowInfrastructure",
 ] as const)("every request of %s is answered, but those that later versions bring", (namespace) => {
   const later = new Set([

@@ -3,6 +3,7 @@ import { registerAppBlueprintHandlers } from "#host/apps/requests/app-blueprints
 import { registerAppCollectionHandlers } from "#host/apps/requests/app-collections/index.ts";
 import { registerAppEnvVarHandlers } from "#host/apps/requests/app-env-vars/index.ts";
 import { registerCustomAppsFolderHandlers } from "#host/apps/requests/apps-folder/index.ts";
+import { registerCapacitorHandlers } from "#host/apps/requests/capacitor/index.ts";
 import { registerChatProjectHandlers } from "#host/apps/requests/chat-project/index.ts";
 import { registerProblemsHandlers } from "#host/apps/requests/check-problems.ts";
 import { registerFileManagerHandlers } from "#host/apps/requests/file-manager/index.ts";
@@ -11,6 +12,7 @@ import { registerImportHandlers } from "#host/apps/requests/import/index.ts";
 import { registerPromptHandlers } from "#host/apps/requests/prompts/index.ts";
 import { registerSymlinkHandlers } from "#host/apps/requests/symlinks/index.ts";
 import { registerThemeHandlers } from "#host/apps/requests/themes/index.ts";
+import { registerAppUpgradeHandlers } from "#host/apps/requests/upgrades/index.ts";
 import { loadChatMessages } from "#host/chat/records/load-messages.ts";
 import { registerChatHandlers } from "#host/chat/requests/index.ts";
 import { withResolvedEffortLevel } from "#bridge/shared/model-effort.ts";
@@ -49,6 +51,8 @@ export function registerAllIpcHandlers({
   registerCustomAppsFolderHandlers(shell);
   registerProblemsHandlers();
   registerImportHandlers(shell);
+  registerAppUpgradeHandlers();
+  registerCapacitorHandlers();
   registerAppEnvVarHandlers();
   registerPromptHandlers();
   registerAppBlueprintHandlers();

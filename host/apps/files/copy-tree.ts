@@ -17,25 +17,28 @@ export async function copyAppTree(
   if (rules !== null) await copyEntries(source, target, rules);
 }
 
-interface Copy {
-  entry: Dirent;
-  from: string;
-  to: string;
-}
+/** More at once would keep the rest of the host waiting for the disk. */
+const entriesAtOnce = 64;
 
 async function copyEntries(source: string, target: string, rules: IgnoreRules): Promise<void> {
-  const entries = (await readdir(source, { withFileTypes: true }))
-    .map((entry) => ({ entry, from: join(source, entry.name), to: join(target, entry.name) }))
-    .filter(({ entry, from }) => isCopied(entry, from, rules));
-  const folders = entries.filter(({ entry }) => entry.isDirectory());
-  const files = entries.filter(({ entry }) => !entry.isDirectory());
-
-  const copies = await Promise.allSettled(files.map(copyFileOrLink));
-  // Only now: after a failure, nothing may still be writing into the target.
-  for (const copy of copies) if (copy.status === "rejected") throw copy.reason;
-
-  for (const { entry, from, to } of folders) {
-    if (entry.name === ".git") {
+  const entries = await readdir(source, { withFileTypes: true });
+  const folders: Dirent[] = [];
+  for (let start = 0; start < entries.length; start += entriesAtOnce) {
+    const batch = entries
+      .slice(start, start + entriesAtOnce)
+      .filter((entry) => isCopied(entry, join(source, entry.name), rules));
+    folders.push(...batch.filter((entry) => entry.isDirectory()));
+    const copies = await Promise.allSettled(
+      batch
+        .filter((entry) => !entry.isDirectory())
+        .map((entry) => copyFileOrLink(entry, join(source, entry.name), join(target, entry.name))),
+    );
+    // Only now: after a failure, nothing may still be writing into the target.
+    for (const copy of copies) if (copy.status === "rejected") throw copy.reason;
+  }
+  for (const { name } of folders) {
+    const [from, to] = [join(source, name), join(target, name)];
+    if (name === ".git") {
       await copyDirectory(from, to);
     } else {
       await mkdir(to, { recursive: true });
@@ -50,7 +53,7 @@ function isCopied(entry: Dirent, path: string, rules: IgnoreRules): boolean {
 }
 
 /** A link to a file becomes that file; any other link stays one. */
-async function copyFileOrLink({ entry, from, to }: Copy): Promise<void> {
+async function copyFileOrLink(entry: Dirent, from: string, to: string): Promise<void> {
   const staysLink = entry.isSymbolicLink() && !(await stat(from).catch(() => null))?.isFile();
   if (staysLink) await symlink(await readlink(from), to);
   else await copyFile(from, to);
