@@ -9,7 +9,11 @@ import { copyProject } from "./folders/copy-project.ts";
 import { placeFolder, withStagingFolder } from "./folders/staging.ts";
 import { resolveAppDirectory } from "./names.ts";
 import { assertNameIsFree, findAppPlace } from "./new-app-place.ts";
-import { appOperationCoordinator, readResourceClaim } from "./operation-coordinator.ts";
+import {
+  type AppOperationRequest,
+  appOperationCoordinator,
+  readResourceClaim,
+} from "./operation-coordinator.ts";
 
 const log = createLogger("app_handlers");
 
@@ -25,7 +29,7 @@ export async function copyApp({
 }): Promise<AppRecord> {
   const name = normalizeAppName(newAppName);
   assertNameIsFree(name);
-  const request = {
+  const request: AppOperationRequest = {
     appId,
     operation: "copy-app",
     resources: [readResourceClaim("app-path"), readResourceClaim("runtime-config")],

@@ -8,7 +8,7 @@ import { createLogger } from "#host/core/logging.ts";
 import { assertHasCode, loadApp } from "./app-records.ts";
 import { moveProject } from "./folders/move-project.ts";
 import { resolveAppDirectory } from "./names.ts";
-import { appOperationCoordinator } from "./operation-coordinator.ts";
+import { type AppOperationRequest, appOperationCoordinator } from "./operation-coordinator.ts";
 import type { AppServices } from "./services.ts";
 import { stopServer } from "./stop-server.ts";
 
@@ -21,10 +21,10 @@ export async function moveApp(
 ): Promise<string> {
   if (!parentDirectory) throw refusal("No destination folder provided.");
   if (!isAbsolute(parentDirectory)) throw refusal("Please select an absolute destination folder.");
-  const operation = {
+  const operation: AppOperationRequest = {
     appId,
     operation: "change-app-location",
-    resources: ["app-path" as const, "repository" as const, "runtime" as const],
+    resources: ["app-path", "repository", "runtime"],
     refuseWhenRecording: "move this app",
   };
   return appOperationCoordinator.run(operation, async () => {

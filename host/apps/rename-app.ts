@@ -15,7 +15,7 @@ import {
   resolveAppDirectory,
   validateFolderName,
 } from "./names.ts";
-import { appOperationCoordinator } from "./operation-coordinator.ts";
+import { type AppOperationRequest, appOperationCoordinator } from "./operation-coordinator.ts";
 import type { AppServices } from "./services.ts";
 import { stopServer } from "./stop-server.ts";
 
@@ -36,10 +36,10 @@ export async function renameApp(
   request: RenameRequest,
 ): Promise<{ name: string; path: string }> {
   const { appId } = request;
-  const operation = {
+  const operation: AppOperationRequest = {
     appId,
     operation: "rename-app",
-    resources: ["app-path" as const, "repository" as const, "runtime" as const],
+    resources: ["app-path", "repository", "runtime"],
     refuseWhenRecording: "rename this app",
   };
   return appOperationCoordinator.run(operation, async () => {

@@ -57,8 +57,9 @@ export async function ripgrepSearch({
     collectHits(program.stdout),
     once(program, "close") as Promise<[number | null]>,
   ]);
-  // 1: nothing found. It is no failure either when nobody reads on.
-  if (exitCode !== 0 && exitCode !== 1) throw new Error(`ripgrep exited with code ${exitCode}`);
+  // 1: nothing found. Whatever the program says when nobody reads on is no failure either.
+  if (program.stdout.readableEnded && exitCode !== 0 && exitCode !== 1)
+    throw new Error(`ripgrep exited with code ${exitCode}`);
   return hits;
 }
 

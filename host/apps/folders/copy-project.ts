@@ -1,4 +1,4 @@
-import type { Dirent } from "node:fs";
+import { constants, type Dirent } from "node:fs";
 import {
   chmod,
   copyFile,
@@ -11,8 +11,10 @@ import {
   stat,
   symlink,
 } from "node:fs/promises";
-import { basename, join, relative, sep } from "node:path";
-import { copyDirectory } from "../files/copy-tree.ts";
+import { join } from "node:path";
+
+/** Puts one ordinary file into a second place. */
+type PlaceFile = (from: string, to: string) => Promise<void>;
 
 /**
  * Copies a project without its installed packages. Where the project's folder is a link, the copy is
@@ -23,13 +25,8 @@ export async function copyProject(
   target: string,
   { withHistory }: { withHistory: boolean },
 ): Promise<void> {
-  const root = await realpath(source);
-  await copyDirectory(root, target, (path) => {
-    const parts = relative(root, path).split(sep);
-    // A branch may be called "node_modules" too.
-    if (parts.includes(".git")) return withHistory;
-    return basename(path) !== "node_modules";
-  });
+  const leftOut = withHistory ? ["node_modules"] : ["node_modules", ".git"];
+  await repeatFolder(await realpath(source), target, copy, leftOut);
 }
 
 /**
@@ -39,30 +36,43 @@ export async function copyProject(
  */
 export async function linkProject(source: string, target: string): Promise<void> {
   if ((await lstat(source)).isSymbolicLink()) await symlink(await realpath(source), target);
-  else await linkFolder(source, target, false);
+  else await repeatFolder(source, target, linkOrCopy, ["node_modules"]);
 }
 
-async function linkFolder(source: string, target: string, isHistory: boolean): Promise<void> {
+/** Where the disk can, the copy shares its room with the original until one of them changes. */
+const copy: PlaceFile = (from, to) => copyFile(from, to, constants.COPYFILE_FICLONE);
+
+const linkOrCopy: PlaceFile = (from, to) => link(from, to).catch(() => copy(from, to));
+
+async function repeatFolder(
+  source: string,
+  target: string,
+  placeFile: PlaceFile,
+  leftOut: readonly string[],
+): Promise<void> {
   await mkdir(target);
-  const entries = await readdir(source, { withFileTypes: true });
-  for (const entry of entries) {
-    if (entry.name === "node_modules" && !isHistory) continue;
-    const [from, to] = [join(source, entry.name), join(target, entry.name)];
-    // One after the other: there may be thousands.
-    if (entry.isDirectory()) await linkFolder(from, to, isHistory || entry.name === ".git");
-    else await linkFile(entry, from, to);
+  const entries = (await readdir(source, { withFileTypes: true })).filter(
+    ({ name }) => !leftOut.includes(name),
+  );
+  const files = entries.filter((entry) => !entry.isDirectory());
+  const placed = await Promise.allSettled(
+    files.map((entry) => placeEntry(entry, join(target, entry.name), placeFile)),
+  );
+  // Only now: after a failure, nothing may still be writing into the target.
+  for (const result of placed) if (result.status === "rejected") throw result.reason;
+
+  for (const { name } of entries.filter((entry) => entry.isDirectory())) {
+    // A branch may be called "node_modules", too.
+    const leftOutInside = name === ".git" ? [] : leftOut;
+    await repeatFolder(join(source, name), join(target, name), placeFile, leftOutInside);
   }
-  // Last: the folder may be one that nobody can write to.
+  // Last: it may be a folder that nobody can write to.
   await chmod(target, (await stat(source)).mode);
 }
 
-async function linkFile(entry: Dirent, from: string, to: string): Promise<void> {
-  if (entry.isSymbolicLink()) {
-    await symlink(await readlink(from), to);
-    return;
-  }
-  await link(from, to).catch(async () => {
-    // Sockets and pipes of running programs have nothing to copy.
-    if (entry.isFile()) await copyFile(from, to);
-  });
+/** Sockets and pipes of running programs are left out. */
+async function placeEntry(entry: Dirent, to: string, placeFile: PlaceFile): Promise<void> {
+  const from = join(entry.parentPath, entry.name);
+  if (entry.isSymbolicLink()) await symlink(await readlink(from), to);
+  else if (entry.isFile()) await placeFile(from, to);
 }

@@ -11,6 +11,7 @@ import { dirname, join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { chats, db } from "#host/core/database/index.ts";
 import { getAppsFolder, getUserDataPath, getWorkspacesFolder } from "#host/core/folders.ts";
+import { listAppFilesSync } from "../files/list-files.ts";
 import { temporaryProjects } from "../test-projects.ts";
 import { recoverProjectFolders } from "./recover.ts";
 import { removeProjectFolder } from "./remove-project.ts";
@@ -34,12 +35,15 @@ test("a folder keeps its old place when what refers to it can't be stored", () =
 
 describe("removing a project's folder", () => {
   test("takes a link away, and not what it leads to", async () => {
-    const real = projects.folder("real", { "a.txt": "" });
-    const link = join(dirname(real), "link");
-    symlinkSync(real, link);
-    await removeProjectFolder(link, 1);
-    expect(existsSync(link)).toBe(false);
-    expect(readdirSync(real)).toEqual(["a.txt"]);
+    const real = projects.folder("real", { "a.txt": "", "b/c.txt": "" });
+    const links = projects.folder("links", { "inner/d.txt": "" });
+    for (const link of ["link", "links/link", "links/inner/link"])
+      symlinkSync(real, join(dirname(real), link));
+    await removeProjectFolder(join(dirname(real), "link"), 1);
+    await removeProjectFolder(links, 1);
+    expect(readdirSync(dirname(real))).not.toContain("link");
+    expect(existsSync(links)).toBe(false);
+    expect(listAppFilesSync(real, real)).toEqual(["a.txt", "b/c.txt"]);
   });
 
   test("spares the folders of the application, of the user and of other projects", async () => {

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { renameSync } from "node:fs";
-import { rename, rm } from "node:fs/promises";
+import { lstat, readdir, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/core/logging.ts";
@@ -29,9 +29,7 @@ export async function withStagingFolder<T>(
   try {
     return await work(staging);
   } finally {
-    await rm(staging, { recursive: true, force: true }).catch((error: unknown) =>
-      warnOfLeftover(staging, error),
-    );
+    await removeTree(staging).catch((error: unknown) => warnOfLeftover(staging, error));
   }
 }
 
@@ -58,7 +56,7 @@ export function placeFolder<T>(staging: string, place: string, store: () => T): 
 /** Puts a finished folder into the place of the one that is there. */
 export async function replaceFolder(staging: string, place: string): Promise<void> {
   const replaced = join(dirname(place), replacedPrefix + basename(place));
-  await rm(replaced, { recursive: true, force: true });
+  await removeTree(replaced);
   // Nothing comes between the two; after a kill, the next start finishes or undoes them.
   renameSync(place, replaced);
   try {
@@ -78,14 +76,20 @@ export async function discardFolder(folder: string): Promise<void> {
     () => false,
   );
   try {
-    await rm(isAside ? scratch : folder, {
-      recursive: true,
-      force: true,
-      maxRetries: 5,
-      retryDelay: 200,
-    });
+    await removeTree(isAside ? scratch : folder);
   } catch (error) {
     if (isAside) await rename(scratch, folder).catch(() => {});
     throw error;
   }
+}
+
+/**
+ * Removes what is at a path; of a link, only the link. It goes folder by folder: removed at once,
+ * thousands of files would keep the host from answering.
+ */
+async function removeTree(path: string): Promise<void> {
+  const isFolder = (await lstat(path).catch(() => null))?.isDirectory();
+  const entries = isFolder ? await readdir(path, { withFileTypes: true }) : [];
+  for (const entry of entries) if (entry.isDirectory()) await removeTree(join(path, entry.name));
+  await rm(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
 }

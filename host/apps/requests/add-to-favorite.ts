@@ -3,12 +3,16 @@ import { appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { apps, db } from "#host/core/database/index.ts";
-import { appOperationCoordinator } from "../operation-coordinator.ts";
+import { type AppOperationRequest, appOperationCoordinator } from "../operation-coordinator.ts";
 
 /** Makes an app a favourite, or takes it out of them. */
 export function registerAddToFavorite(): void {
   registerContractHandler(appContracts.addToFavorite, (_event, { appId }) => {
-    const request = { appId, operation: "toggle-favorite", resources: ["metadata" as const] };
+    const request: AppOperationRequest = {
+      appId,
+      operation: "toggle-favorite",
+      resources: ["metadata"],
+    };
     return appOperationCoordinator.run(request, () => {
       const toggled = db
         .update(apps)

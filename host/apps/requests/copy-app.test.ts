@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
+import { renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -26,6 +26,7 @@ const files = {
 test("a copy has the files and the history, but neither packages nor outside services", async () => {
   const shop = host.add("shop", files, { withGit: true });
   shop.git("branch", "node_modules");
+  execFileSync("mkfifo", [join(shop.folder, "src", "pipe")]);
   const outside = {
     githubOrg: "me",
     supabaseProjectId: "s",
@@ -36,8 +37,8 @@ test("a copy has the files and the history, but neither packages nor outside ser
   const commitHash = shop.git("rev-parse", "HEAD");
   const marks = [
     { commitHash, note: "good" },
-    { commitHash: "b", isFavorite: true },
-    { commitHash: "c", note: "" },
+    { commitHash: "x", isFavorite: true },
+    { commitHash: "y", note: "" },
   ];
   for (const mark of marks)
     db.insert(versions)
@@ -68,7 +69,7 @@ test("a copy has the files and the history, but neither packages nor outside ser
     .filter(({ appId }) => appId === app.id);
   expect(copied.map((mark) => [mark.commitHash, mark.note, mark.isFavorite])).toEqual([
     [commitHash, "good", false],
-    ["b", null, true],
+    ["x", null, true],
   ]);
 });
 
@@ -96,9 +97,7 @@ test("a copy that fails or may not be leaves nothing behind", async () => {
   await expect(copy(shop.id, true, "shop")).rejects.toThrow('An app named "shop" already exists.');
   await expect(copy(99)).rejects.toThrow("Original app not found.");
   await expect(copy(notes.id)).rejects.toThrow("A chat project can't be duplicated.");
-  mkdirSync(join(shop.folder, "z"));
-  // Nothing can copy a pipe.
-  execFileSync("mkfifo", [join(shop.folder, "z", "pipe")]);
+  rmSync(shop.folder, { recursive: true });
   await expect(copy(shop.id)).rejects.toThrow("Failed to copy app directory.");
   expect(host.appFolders()).toEqual([]);
   expect(db.select().from(apps).all()).toHaveLength(2);

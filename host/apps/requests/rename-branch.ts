@@ -5,17 +5,21 @@ import { createLogger } from "#host/core/logging.ts";
 import { runGit, runGitChecked, safeRef } from "#host/git/index.ts";
 import { loadApp } from "../app-records.ts";
 import { resolveAppDirectory } from "../names.ts";
-import { appOperationCoordinator, readResourceClaim } from "../operation-coordinator.ts";
+import {
+  type AppOperationRequest,
+  appOperationCoordinator,
+  readResourceClaim,
+} from "../operation-coordinator.ts";
 
 const log = createLogger("app_handlers");
 
 export function registerRenameBranch(): void {
   registerContractHandler(appContracts.renameBranch, (_event, input) => {
     const { appId, oldBranchName: from, newBranchName: to } = input;
-    const request = {
+    const request: AppOperationRequest = {
       appId,
       operation: "rename-branch",
-      resources: [readResourceClaim("app-path"), "repository" as const],
+      resources: [readResourceClaim("app-path"), "repository"],
       refuseWhenRecording: "rename this branch",
     };
     return appOperationCoordinator.run(request, async () => {

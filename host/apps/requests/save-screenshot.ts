@@ -3,7 +3,11 @@ import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/core/logging.ts";
 import { loadApp } from "../app-records.ts";
-import { appOperationCoordinator, readResourceClaim } from "../operation-coordinator.ts";
+import {
+  type AppOperationRequest,
+  appOperationCoordinator,
+  readResourceClaim,
+} from "../operation-coordinator.ts";
 import { isCommitHash, saveScreenshot } from "../screenshots.ts";
 
 const log = createLogger("app_handlers");
@@ -22,10 +26,10 @@ export function registerSaveScreenshot(): void {
       log.warn(`Skipping screenshot save for app ${appId}: unexpected commit hash format`);
       return;
     }
-    const request = {
+    const request: AppOperationRequest = {
       appId,
       operation: "save-app-screenshot",
-      resources: [readResourceClaim("app-path"), "media" as const],
+      resources: [readResourceClaim("app-path"), "media"],
     };
     const image = Buffer.from(dataUrl.slice(prefix.length), "base64");
     await appOperationCoordinator.run(request, () =>

@@ -3,11 +3,15 @@ import { appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { apps, db } from "#host/core/database/index.ts";
-import { appOperationCoordinator } from "../operation-coordinator.ts";
+import { type AppOperationRequest, appOperationCoordinator } from "../operation-coordinator.ts";
 
 export function registerSetTestingEnabled(): void {
   registerContractHandler(appContracts.setTestingEnabled, (_event, { appId, enabled }) => {
-    const request = { appId, operation: "set-testing-enabled", resources: ["metadata" as const] };
+    const request: AppOperationRequest = {
+      appId,
+      operation: "set-testing-enabled",
+      resources: ["metadata"],
+    };
     return appOperationCoordinator.run(request, () => {
       const stored = db
         .update(apps)

@@ -17,7 +17,7 @@ import {
   withStagingFolder,
 } from "../folders/staging.ts";
 import { allocateAppFolderName, resolveAppDirectory } from "../names.ts";
-import { appOperationCoordinator } from "../operation-coordinator.ts";
+import { type AppOperationRequest, appOperationCoordinator } from "../operation-coordinator.ts";
 import type { AppServices } from "../services.ts";
 import { stopServer } from "../stop-server.ts";
 import { copyTemplateIntoApp } from "./copy-template.ts";
@@ -38,15 +38,10 @@ export async function applyAppTemplate(
   services: Servers,
   request: TemplateRequest,
 ): Promise<{ applied: boolean; needsRestart: boolean }> {
-  const operation = {
+  const operation: AppOperationRequest = {
     appId: request.appId,
     operation: "apply-app-template",
-    resources: [
-      "app-path" as const,
-      "chat-content" as const,
-      "repository" as const,
-      "runtime" as const,
-    ],
+    resources: ["app-path", "chat-content", "repository", "runtime"],
     refuseWhenRecording: "apply a template",
   };
   return appOperationCoordinator.run(operation, async () => {
