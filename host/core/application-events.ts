@@ -5,7 +5,7 @@ import {
   type CleanupStep,
   createQuitCleanupHandler,
   findDeepLinkArgument,
-  QuitRelaunchRequest,
+  quitRelaunchRequest,
   runCleanupSteps,
 } from "./shutdown.ts";
 import { sendTelemetryEvent } from "./telemetry.ts";
@@ -30,10 +30,9 @@ export interface ApplicationEventsOptions {
 export function installApplicationEvents(options: ApplicationEventsOptions): void {
   const { shell, lock, cleanupSteps } = options;
   const { product, deepLinks, log } = options.windows;
-  const relaunchRequest = new QuitRelaunchRequest();
 
   const requestRelaunch = (deepLinkUrl?: string) => {
-    if (!relaunchRequest.request({ ...(deepLinkUrl && { deepLinkUrl }) })) return;
+    if (!quitRelaunchRequest.request({ ...(deepLinkUrl && { deepLinkUrl }) })) return;
     logger.info("Reopen requested during shutdown; relaunching after cleanup");
     log("relaunch:requested", { hasDeepLink: deepLinkUrl !== undefined });
   };
@@ -80,7 +79,7 @@ export function installApplicationEvents(options: ApplicationEventsOptions): voi
     cleanup: () => runCleanupSteps(cleanupSteps, log),
     quit: () => {
       log("app:quit-resume");
-      relaunchRequest.finish({
+      quitRelaunchRequest.finish({
         currentArgs: process.argv.slice(2),
         relaunch: (args) => {
           log("app:relaunch", { argumentCount: args.length });

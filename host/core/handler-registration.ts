@@ -8,6 +8,7 @@ import { registerChatProjectHandlers } from "#host/apps/requests/chat-project/in
 import { registerProblemsHandlers } from "#host/apps/requests/check-problems.ts";
 import { registerFileManagerHandlers } from "#host/apps/requests/file-manager/index.ts";
 import { registerFirstPromptSendHandlers } from "#host/apps/requests/first-prompt.ts";
+import { registerAppHandlers } from "#host/apps/requests/index.ts";
 import { registerImportHandlers } from "#host/apps/requests/import/index.ts";
 import { registerPromptHandlers } from "#host/apps/requests/prompts/index.ts";
 import { registerSymlinkHandlers } from "#host/apps/requests/symlinks/index.ts";
@@ -31,6 +32,7 @@ import { registerUploadHandlers } from "./requests/signed-url-upload.ts";
 import { registerWindowControlHandlers } from "./requests/window-controls.ts";
 import { registerUserSettingsHandlers } from "./requests/user-settings.ts";
 import { readSettings } from "./settings/index.ts";
+import { quitRelaunchRequest } from "./shutdown.ts";
 import type { SystemSpeech } from "./speech.ts";
 import { registerWindowInfrastructureHandlers } from "./windows/bootstrap/index.ts";
 
@@ -45,6 +47,14 @@ export function registerAllIpcHandlers({
   shell(): Shell;
   speech: SystemSpeech;
 }): void {
+  registerAppHandlers({
+    shell,
+    applicationVersion: () => applicationVersion,
+    restart: () => {
+      quitRelaunchRequest.request({});
+      shell().quit();
+    },
+  });
   registerChatHandlers(appServicesForChats);
   registerFileManagerHandlers();
   registerSymlinkHandlers();

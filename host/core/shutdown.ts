@@ -45,6 +45,9 @@ export class QuitRelaunchRequest {
   }
 }
 
+/** The one of this process: requests may ask for a new start too. */
+export const quitRelaunchRequest = new QuitRelaunchRequest();
+
 /**
  * The before-quit handler that holds the quit while `cleanup` runs, for `timeoutMs` at most, and
  * then quits once. A failed clean-up never keeps the application from quitting.

@@ -7,6 +7,7 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import { type InstanceLock, lockInstance } from "#host/desktop/instance-lock.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
+import { recoverProjectFolders } from "#host/apps/folders/recover.ts";
 import { pruneMediaManifest } from "#host/apps/files/media-manifest.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { showErrorWithoutBrowser } from "#host/desktop/dialogs.ts";
@@ -14,6 +15,7 @@ import { openSecretStore } from "#host/desktop/secrets.ts";
 import { startShell } from "#host/desktop/shell.ts";
 import type { Shell } from "#host/desktop/types.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
+import { finishStartUp } from "./after-start.ts";
 import { installApplicationEvents } from "./application-events.ts";
 import { BackupManager } from "./backups.ts";
 import { buildMode } from "./build-mode.ts";
@@ -164,7 +166,8 @@ export async function onReady(
   } catch (error) {
     logger.error("Failed to ensure default chat project", error);
   }
-  // Both take their time and fail quietly.
+  // These take their time and fail quietly.
+  void recoverProjectFolders();
   void cleanupOldMedia({ resolveAppDirectory, pruneMediaManifest });
   void scrubGitRemoteTokens({ resolveAppDirectory });
 
@@ -177,6 +180,7 @@ export async function onReady(
   await windows.product.openInitial();
   const link = findDeepLinkArgument(args);
   if (link) windows.deepLinks.handle(link);
+  finishStartUp(shell, settings);
 }
 
 async function openData(shell: Shell): Promise<boolean> {
