@@ -1,11 +1,7 @@
 /** The user's settings on disk: the only place where the host reads or changes them. */
 export { markErrorToastReady, queueErrorToast } from "./error-toasts.ts";
 export { getFirstSessionFlag, setFirstSessionFlag } from "./first-session.ts";
-export {
-  needsKeychainUnlock,
-  requestKeychainUnlock,
-  rewriteSettingsAfterKeychainUnlock,
-} from "./keychain-unlock.ts";
+export { promptKeychainUnlockOnce } from "./keychain-unlock.ts";
 export { fetchRemoteDesktopConfig, readSettingsWithRemoteDefaults } from "./remote-defaults.ts";
 export { setSecretStore } from "./secrets.ts";
 export {

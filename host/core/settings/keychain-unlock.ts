@@ -6,10 +6,21 @@ import { getSettingsPath, tryWriteSettings } from "./store.ts";
 const log = createLogger("legacy_keychain");
 
 export const needsKeychainUnlock = (): boolean => legacyKeychain().needsUnlock();
-export const requestKeychainUnlock = (): boolean => legacyKeychain().requestUnlock();
+const requestKeychainUnlock = (): boolean => legacyKeychain().requestUnlock();
+
+let hasPrompted = false;
+
+/** The first call of a run offers to unlock the keychain, once the event at hand is done with. */
+export function promptKeychainUnlockOnce(): void {
+  if (hasPrompted) return;
+  hasPrompted = true;
+  setImmediate(() => {
+    if (needsKeychainUnlock() && requestKeychainUnlock()) rewriteSettingsAfterKeychainUnlock();
+  });
+}
 
 /** Stores what the unlocked keychain gives back under the current key; answers how many secrets. */
-export function rewriteSettingsAfterKeychainUnlock(): number {
+function rewriteSettingsAfterKeychainUnlock(): number {
   const keychain = legacyKeychain();
   const before = keychain.recovered;
   const settings = readCurrentFile();

@@ -1,18 +1,18 @@
 import { createCipheriv, pbkdf2Sync } from "node:crypto";
 import { readFileSync, writeFileSync } from "node:fs";
+import { setImmediate } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { secretStoreMarker } from "#bridge/shared/settings-record.ts";
 import { openSecretStore } from "#host/desktop/secrets.ts";
 import {
   getSettingsPath,
-  needsKeychainUnlock,
+  promptKeychainUnlockOnce,
   readSettings,
-  requestKeychainUnlock,
-  rewriteSettingsAfterKeychainUnlock,
   setSecretStore,
   writeSettings,
 } from "./index.ts";
 import type { KeychainAddon } from "./keychain-readers.ts";
+import { needsKeychainUnlock } from "./keychain-unlock.ts";
 import { LegacyKeychain, type LegacyKeychainOptions } from "./legacy-keychain.ts";
 import { temporarySettings } from "./test-store.ts";
 
@@ -73,7 +73,7 @@ test("recovers nothing when two entries open it", () => {
   expect(keychain.recover(encryptLegacy("text", "same"))).toBeNull();
 });
 
-test("asks once for a locked keychain, then stores what it gives under the current key", () => {
+test("asks once for a locked keychain, then stores what it gives under the current key", async () => {
   let locked = true;
   const addon: KeychainAddon = {
     readGenericPassword: (service) =>
@@ -98,8 +98,9 @@ test("asks once for a locked keychain, then stores what it gives under the curre
   expect(needsKeychainUnlock()).toBe(false);
   expect(readSettings().githubAccessToken).toBeUndefined();
   expect(needsKeychainUnlock()).toBe(true);
-  expect(requestKeychainUnlock()).toBe(true);
-  expect(rewriteSettingsAfterKeychainUnlock()).toBe(1);
+  promptKeychainUnlockOnce();
+  promptKeychainUnlockOnce();
+  await setImmediate();
 
   setSecretStore(openSecretStore(folder.userData, null), { mode: "production" });
   expect(readSettings()).toMatchObject({ githubAccessToken: { value: "token" }, zoomLevel: "110" });

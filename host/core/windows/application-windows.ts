@@ -1,11 +1,14 @@
 import { configureTrustedRenderer } from "#bridge/host/trust-policy.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
 import type { Shell, ShellWindow } from "#host/desktop/types.ts";
 import { buildMode } from "../build-mode.ts";
 import { createDeepLinkHandler } from "../deep-links.ts";
 import { createLifecycleLog, type LifecycleLog } from "../lifecycle-log.ts";
+import { createLogger } from "../logging.ts";
 import type { CrashDiagnostics } from "../crash/crash-diagnostics.ts";
 import { notBuiltYet } from "../not-built-yet.ts";
+import { promptKeychainUnlockOnce } from "../settings/index.ts";
 import { applicationMenu } from "./application-menu.ts";
 import { ProductWindows } from "./product-windows.ts";
 import {
@@ -14,6 +17,8 @@ import {
   WindowReadinessGate,
 } from "./readiness-gate.ts";
 import { setWindowInfrastructure } from "./window-infrastructure.ts";
+
+const logger = createLogger("main");
 
 export interface ApplicationWindows {
   product: ProductWindows;
@@ -31,12 +36,17 @@ export function createApplicationWindows(
   const handleDeepLink = createDeepLinkHandler({
     mainWindow: () => product.mainWindow,
     showErrorBox: (title, text) => void shell.dialogs.error(title, text),
-    finishConnectionFlowReturn: () => notBuiltYet("Connecting an account"),
+    finishConnectionFlowReturn: async () => notBuiltYet("Connecting an account"),
     saveNeonTokens: () => notBuiltYet("Connecting an account"),
-    listSupabaseOrganizationsForToken: () => notBuiltYet("Connecting an account"),
-    completeDeepLinkLogin: () => notBuiltYet("Pairing a phone"),
+    listSupabaseOrganizationsForToken: async () => notBuiltYet("Connecting an account"),
+    completeDeepLinkLogin: async () => notBuiltYet("Pairing a phone"),
   });
-  const deepLinks = createReadinessQueue<string>((link) => void handleDeepLink(link));
+  const deepLinks = createReadinessQueue<string>((link) => {
+    handleDeepLink(link).catch((error: unknown) => {
+      logger.error("Failed to follow a deep link:", error);
+      return shell.dialogs.error("This link could not be followed", errorMessage(error));
+    });
+  });
   const log = createLifecycleLog({
     windows: () => shell.windows(),
     state: () => ({
@@ -63,7 +73,10 @@ export function createApplicationWindows(
     configureTrustedRenderer,
     log,
     onPageLoaded: () => void crash.collectNativeCrashDumps(),
-    onWindowReady: (window) => crash.reportPageCrash(window),
+    onWindowReady: (window) => {
+      crash.reportPageCrash(window);
+      promptKeychainUnlockOnce();
+    },
     onPageGone: (details) => crash.recordPageCrash(details),
   });
   setWindowInfrastructure(product);

@@ -1,0 +1,21 @@
+import { join } from "node:path";
+import type { UserSettings } from "#bridge/shared/settings-record.ts";
+import type { Shell } from "#host/desktop/types.ts";
+import { gitAddSafeDirectory } from "#host/git/index.ts";
+import { getAppsFolder } from "./folders.ts";
+import { applicationVersion } from "./project-files.ts";
+import { logStartupExecutablePaths, reportRuntimeSource } from "./runtime-report.ts";
+import { UpdateCheck } from "./update-check.ts";
+import { startUpdateFeed } from "./update-feed.ts";
+
+/** What can wait until the first window is there. */
+export function finishStartUp(shell: Pick<Shell, "on" | "windows">, settings: UserSettings): void {
+  void gitAddSafeDirectory(join(getAppsFolder(), "*"));
+  void logStartupExecutablePaths();
+  // A page hears nothing before it has loaded.
+  const end = shell.windows()[0]?.page.on("loaded", () => {
+    end?.();
+    reportRuntimeSource(settings, null);
+  });
+  shell.on("will-quit", startUpdateFeed(settings, new UpdateCheck(applicationVersion)));
+}
