@@ -20,7 +20,7 @@ export const home = {
   releaseNotesTitle: "Release notes of version {{version}}",
 
   importApp: "Import app",
-  importAppDescription: "Bring in an app from a folder or from GitHub.",
+  importAppDescription: "Bring in an app from a folder.",
   importExperimental:
     "Importing is experimental. If something goes wrong, please report it through Help.",
   localFolder: "Local folder",
@@ -43,7 +43,7 @@ export const home = {
   bothCommandsRequired: "Enter both commands or neither.",
   autoUpgradeAnnotator: "Let me select components in the preview",
   autoUpgradeFailed: "The app was imported, but selecting its components could not be set up.",
-  noAiRulesFound: "No AI_RULES.md found. Morvint Studio will write one after the import.",
+  noAiRulesFound: "No AI_RULES.md found.",
   importingApp: "Importing app...",
   import: "Import",
   noRepositoriesFound: "No repositories found",
@@ -58,7 +58,7 @@ export const home = {
   failedImportRepo: "Failed to import the repository: {{error}}",
 
   createNewApp: "Create new app",
-  createAppUsingTemplate: "Create an app from the template {{template}}.",
+  createAppUsingTemplate: "Create an app from the {{template}}.",
   enterAppName: "Enter a name for the app",
   appNameAlreadyExists: "An app with this name already exists.",
   appFolderPreview: "The app's folder will be named {{folderName}}.",

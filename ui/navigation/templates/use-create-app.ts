@@ -1,0 +1,21 @@
+import { useMutation, useQueryClient } from "@tanstack/react-query";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+
+/** Creates an app from the template that the settings name; the caller shows a failure. */
+export function useCreateApp() {
+  const queryClient = useQueryClient();
+  const { mutateAsync, isPending, error } = useMutation({
+    mutationFn: async ({ name }: { name: string }) => {
+      if (name.trim() === "")
+        throw new VelkrinStudioError("App name is required", ErrorKind.Validation);
+      return ipcClient.app.createApp({ name });
+    },
+    onSuccess: () => {
+      void queryClient.invalidateQueries({ queryKey: queryKeys.apps.all });
+      void queryClient.invalidateQueries({ queryKey: queryKeys.chats.all });
+    },
+  });
+  return { createApp: mutateAsync, isCreating: isPending, error };
+}
