@@ -19,7 +19,7 @@ export const home: Translation<typeof english> = {
   whatsNew: "Novedades de la versión {{version}}",
   releaseNotesTitle: "Notas de la versión {{version}}",
   importApp: "Importar aplicación",
-  importAppDescription: "Trae una aplicación desde una carpeta o desde GitHub.",
+  importAppDescription: "Trae una aplicación desde una carpeta.",
   importExperimental: "La importación es experimental. Si algo sale mal, infórmanos desde Ayuda.",
   localFolder: "Carpeta local",
   githubRepos: "Repos",
@@ -42,7 +42,7 @@ export const home: Translation<typeof english> = {
   autoUpgradeAnnotator: "Permitirme seleccionar componentes en la vista previa",
   autoUpgradeFailed:
     "La aplicación se importó, pero no se pudo preparar la selección de componentes.",
-  noAiRulesFound: "No se encontró AI_RULES.md. Morvint Studio escribirá uno después de importar.",
+  noAiRulesFound: "No se encontró AI_RULES.md.",
   importingApp: "Importando aplicación...",
   import: "Importar",
   noRepositoriesFound: "No se encontraron repositorios",

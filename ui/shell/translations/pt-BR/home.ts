@@ -16,7 +16,7 @@ export const home: Translation<typeof english> = {
   whatsNew: "Novidades da versão {{version}}",
   releaseNotesTitle: "Notas da versão {{version}}",
   importApp: "Importar app",
-  importAppDescription: "Traga um app de uma pasta ou do GitHub.",
+  importAppDescription: "Traga um app de uma pasta.",
   importExperimental: "A importação é experimental. Se algo der errado, avise pela Ajuda.",
   localFolder: "Pasta local",
   githubRepos: "Repos",
@@ -38,8 +38,7 @@ export const home: Translation<typeof english> = {
   bothCommandsRequired: "Informe os dois comandos ou nenhum.",
   autoUpgradeAnnotator: "Permitir que eu selecione componentes na prévia",
   autoUpgradeFailed: "O app foi importado, mas não foi possível preparar a seleção de componentes.",
-  noAiRulesFound:
-    "Nenhum AI_RULES.md encontrado. O Morvint Studio vai escrever um após a importação.",
+  noAiRulesFound: "Nenhum AI_RULES.md encontrado.",
   importingApp: "Importando app...",
   import: "Importar",
   noRepositoriesFound: "Nenhum repositório encontrado",

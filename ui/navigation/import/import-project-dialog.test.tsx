@@ -1,0 +1,74 @@
+import "#ui/styles/base.css";
+import { useState } from "react";
+import { beforeEach, expect, test } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { chatProjectContracts } from "#bridge/contracts/chat-project.ts";
+import { importContracts } from "#bridge/contracts/import.ts";
+import { systemContracts } from "#bridge/contracts/system.ts";
+import { TestProjects } from "../dialogs/test-projects.ts";
+import type { ProjectKind } from "../new-project/new-project-dialog.tsx";
+import { renderWithToasts } from "../test-window.tsx";
+import { ImportProjectDialog } from "./import-project-dialog.tsx";
+
+const host = new TestProjects();
+
+beforeEach(() => host.reset());
+
+async function openImport(defaultType?: ProjectKind) {
+  const window = await renderWithToasts(() => {
+    const [open, setOpen] = useState(true);
+    return <ImportProjectDialog open={open} onOpenChange={setOpen} defaultType={defaultType} />;
+  });
+  const click = (name: string | RegExp) => window.screen.getByRole("button", { name }).click();
+  return { ...window, click };
+}
+
+test("an app is imported under a free name, with both commands or none", async () => {
+  host.addApp({ name: "tides" });
+  host.answer(systemContracts.selectAppFolder, () => ({ path: "/code/tides/", name: "tides" }));
+  host.answer(importContracts.checkAiRules, () => ({ exists: false }));
+  host.answer(importContracts.importApp, () => ({ appId: 5, chatId: 7 }));
+  const { screen, address, click } = await openImport();
+  await click(/^Programming project/);
+  await click("Select folder");
+
+  const submit = screen.getByRole("button", { name: "Import", exact: true });
+  await expect.element(screen.getByText("No AI_RULES.md found.")).toBeVisible();
+  await expect.element(screen.getByText(/already exists/)).toBeVisible();
+  await expect.element(submit).toBeDisabled();
+  await screen.getByLabelText("App name").fill("Tide Times");
+  await expect.element(submit).toBeEnabled();
+
+  await click("Advanced options");
+  await screen.getByLabelText("Install command").fill("npm ci ");
+  await expect.element(screen.getByText("Enter both commands or neither.")).toBeVisible();
+  await expect.element(submit).toBeDisabled();
+  await screen.getByLabelText("Start command").fill("npm start");
+  await screen.getByRole("checkbox").click();
+  await submit.click();
+  await expect.poll(address).toBe("/chat?id=7&appId=5");
+  expect(host.take(importContracts.importApp)).toEqual([
+    {
+      path: "/code/tides/",
+      appName: "Tide Times",
+      installCommand: "npm ci",
+      startCommand: "npm start",
+      skipCopy: true,
+    },
+  ]);
+});
+
+test("a folder of documents becomes a chat project named after it", async () => {
+  const { screen, address, click } = await openImport("chat");
+  host.answer(chatProjectContracts.pickDirectory, () => ({ path: null, canceled: true }));
+  await click("Choose folder");
+  await expect.element(screen.getByRole("button", { name: "Import project" })).toBeDisabled();
+  host.answer(chatProjectContracts.pickDirectory, () => ({ path: "C:\\notes\\", canceled: false }));
+  await click("Choose folder");
+  await expect.element(screen.getByLabelText("Project name")).toHaveValue("notes");
+  await click("Import project");
+  await expect.poll(address).toMatch(/^\/chat\?/);
+  expect(host.take(appContracts.createChatProject)).toEqual([
+    { name: "notes", directory: "C:\\notes\\" },
+  ]);
+});

@@ -1,0 +1,135 @@
+import { Code, FolderOpen, MessagesSquare } from "lucide-react";
+import { useState } from "react";
+import { Button } from "#ui/kit/button.tsx";
+import { Dialog } from "#ui/kit/dialog.tsx";
+import { Field } from "#ui/kit/field.tsx";
+import { TextField } from "#ui/kit/text-field.tsx";
+import { ChosenFolder } from "../dialogs/chosen-folder.tsx";
+import { OptionButton } from "../dialogs/option-button.tsx";
+import { useOpenings } from "../dialogs/use-openings.ts";
+import type { ProjectKind } from "../new-project/new-project-dialog.tsx";
+import { useChatProject } from "../new-project/use-chat-project.ts";
+import { ImportAppDialog } from "./import-app-dialog.tsx";
+import { folderNameOf } from "../dialogs/folder-name.ts";
+
+interface ImportProjectDialogProps {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  /** Spares the user the question for the kind. */
+  defaultType?: ProjectKind;
+}
+
+/** Imports an app, or makes a folder of documents a codeless project. */
+export function ImportProjectDialog({ open, onOpenChange, defaultType }: ImportProjectDialogProps) {
+  const openings = useOpenings(open);
+  const [isAppChosen, setAppChosen] = useState(false);
+  const isAppPreset = defaultType === "code";
+  return (
+    <>
+      {!isAppPreset && (
+        <Content
+          key={openings}
+          open={open}
+          onOpenChange={onOpenChange}
+          isChatPreset={defaultType === "chat"}
+          onImportApp={() => {
+            onOpenChange(false);
+            setAppChosen(true);
+          }}
+        />
+      )}
+      <ImportAppDialog
+        isOpen={isAppPreset ? open : isAppChosen}
+        onClose={() => (isAppPreset ? onOpenChange(false) : setAppChosen(false))}
+      />
+    </>
+  );
+}
+
+interface ContentProps extends Omit<ImportProjectDialogProps, "defaultType"> {
+  isChatPreset: boolean;
+  onImportApp: () => void;
+}
+
+function Content({ open, onOpenChange, isChatPreset, onImportApp }: ContentProps) {
+  const [isChat, setChat] = useState(isChatPreset);
+  const [name, setName] = useState("");
+  const project = useChatProject({ onCreated: () => onOpenChange(false) });
+  const { folder, isPicking, isCreating } = project;
+
+  if (!isChat) {
+    return (
+      <Dialog
+        open={open}
+        onOpenChange={onOpenChange}
+        title="Import project"
+        description="What kind of project are you importing?"
+      >
+        <div className="flex flex-col gap-2">
+          <OptionButton icon={<Code />} title="Programming project" onClick={onImportApp}>
+            Import a local folder.
+          </OptionButton>
+          <OptionButton
+            icon={<MessagesSquare />}
+            title="Chat project"
+            onClick={() => setChat(true)}
+          >
+            Link an existing folder as a codeless workspace.
+          </OptionButton>
+        </div>
+      </Dialog>
+    );
+  }
+
+  const pickFolder = async () => {
+    const picked = await project.pickFolder();
+    if (picked) setName((typed) => (typed.trim() ? typed : folderNameOf(picked)));
+  };
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={onOpenChange}
+      title="Import chat project"
+      description="Choose a folder to use as this codeless project's workspace."
+      footer={
+        <>
+          {isChatPreset ? (
+            <Button onClick={() => onOpenChange(false)}>Cancel</Button>
+          ) : (
+            <Button disabled={isCreating} onClick={() => setChat(false)}>
+              Back
+            </Button>
+          )}
+          <Button
+            variant="ink"
+            disabled={!folder}
+            busy={isCreating}
+            onClick={() => folder && void project.create(name.trim() || folderNameOf(folder))}
+          >
+            {isCreating ? "Importing…" : "Import project"}
+          </Button>
+        </>
+      }
+    >
+      {folder ? (
+        <div className="flex flex-col gap-4">
+          <ChosenFolder
+            label="Folder"
+            path={folder}
+            clearLabel="Clear folder"
+            disabled={isCreating}
+            onClear={project.clearFolder}
+          />
+          <Field label="Project name" disabled={isCreating}>
+            <TextField size="lg" value={name} onValueChange={(next) => setName(next)} />
+          </Field>
+        </div>
+      ) : (
+        <Button disabled={isCreating} busy={isPicking} onClick={() => void pickFolder()}>
+          {!isPicking && <FolderOpen />}
+          {isPicking ? "Selecting…" : "Choose folder"}
+        </Button>
+      )}
+    </Dialog>
+  );
+}

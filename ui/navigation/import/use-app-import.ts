@@ -1,0 +1,89 @@
+import { useEffect, useState } from "react";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
+import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useApps } from "../data/use-apps.ts";
+import { useNewAppName } from "../dialogs/use-new-app-name.ts";
+import { folderNameOf } from "../dialogs/folder-name.ts";
+
+interface ImportFolder {
+  path: string;
+  hasAiRules: boolean;
+}
+
+const blankForm = {
+  folder: null as ImportFolder | null,
+  name: "",
+  /** Otherwise the app stays in its folder. */
+  isCopied: true,
+  installCommand: "",
+  startCommand: "",
+};
+
+/** What the user has said about an app to import, and the import itself. */
+export function useAppImport({ onImported }: { onImported: () => void }) {
+  const { t } = useTranslator("home");
+  const [form, setForm] = useState(blankForm);
+  const [running, setRunning] = useState<"pick" | "import" | null>(null);
+  const { isTaken, isChecking, checkError } = useNewAppName(form.name);
+  const { refreshApps } = useApps();
+  const { selectChat } = useSelectChat();
+
+  const change = (changes: Partial<typeof blankForm>) => setForm({ ...form, ...changes });
+
+  useEffect(() => {
+    if (checkError) showError(`Failed to check app name: ${errorMessage(checkError)}`);
+  }, [checkError]);
+
+  const run = async (what: "pick" | "import", task: () => Promise<void>) => {
+    setRunning(what);
+    try {
+      await task();
+    } catch (error) {
+      showError(errorMessage(error));
+    } finally {
+      setRunning(null);
+    }
+  };
+
+  const pickFolder = () =>
+    run("pick", async () => {
+      const { path } = await ipcClient.system.selectAppFolder();
+      if (!path) return;
+      const { exists: hasAiRules } = await ipcClient.import.checkAiRules({ path });
+      change({ folder: { path, hasAiRules }, name: folderNameOf(path) });
+    });
+
+  const installCommand = form.installCommand.trim();
+  const startCommand = form.startCommand.trim();
+
+  const importApp = (path: string) =>
+    run("import", async () => {
+      const { appId, chatId } = await ipcClient.import.importApp({
+        path,
+        appName: form.name,
+        skipCopy: !form.isCopied,
+        ...(installCommand && { installCommand }),
+        ...(startCommand && { startCommand }),
+      });
+      showSuccess(t("appImported"));
+      onImported();
+      await refreshApps();
+      selectChat({ chatId, appId });
+    });
+
+  return {
+    form,
+    change,
+    clear: () => setForm(blankForm),
+    pickFolder,
+    importApp,
+    running,
+    isNameTaken: isTaken,
+    isCheckingName: isChecking,
+    /** The host needs both commands, or knows its own. */
+    hasBothCommandsOrNone: Boolean(installCommand) === Boolean(startCommand),
+  };
+}

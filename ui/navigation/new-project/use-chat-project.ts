@@ -1,0 +1,58 @@
+import { useRef, useState } from "react";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { useApps } from "../data/use-apps.ts";
+
+/** Lets the user pick a folder for a codeless project, creates it and opens its first chat. */
+export function useChatProject({ onCreated }: { onCreated: () => void }) {
+  const [folder, setFolder] = useState<string | null>(null);
+  const [isPicking, setPicking] = useState(false);
+  const [isCreating, setCreating] = useState(false);
+  // A project that got no chat: the next attempt goes on with it.
+  const unfinished = useRef<{ name: string; directory: string | null; appId: number }>(null);
+  const { refreshApps } = useApps();
+  const { selectChat } = useSelectChat();
+
+  /** Answers the picked folder, or null when the user has picked none. */
+  const pickFolder = async (): Promise<string | null> => {
+    setPicking(true);
+    try {
+      const { path, canceled } = await ipcClient.chatProject.pickDirectory();
+      if (canceled || !path) return null;
+      setFolder(path);
+      return path;
+    } catch (error) {
+      showError(errorMessage(error) || "Failed to choose directory");
+      return null;
+    } finally {
+      setPicking(false);
+    }
+  };
+
+  const createProject = async (name: string, directory: string | null): Promise<number> => {
+    const last = unfinished.current;
+    if (last?.name === name && last.directory === directory) return last.appId;
+    const { appId } = await ipcClient.app.createChatProject({ name, directory });
+    unfinished.current = { name, directory, appId };
+    return appId;
+  };
+
+  const create = async (name: string): Promise<void> => {
+    setCreating(true);
+    try {
+      const appId = await createProject(name, folder);
+      const chatId = await ipcClient.chat.createChat({ appId });
+      await refreshApps();
+      onCreated();
+      selectChat({ chatId, appId });
+    } catch (error) {
+      showError(errorMessage(error) || "Failed to create chat project");
+    } finally {
+      setCreating(false);
+    }
+  };
+
+  return { folder, clearFolder: () => setFolder(null), pickFolder, isPicking, create, isCreating };
+}
