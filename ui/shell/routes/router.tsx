@@ -2,6 +2,7 @@ import {
   createRootRoute,
   createRoute,
   createRouter,
+  lazyRouteComponent,
   Navigate,
   Outlet,
   redirect,
@@ -42,7 +43,10 @@ const routes = [
   createRoute({
     ...inRoot,
     path: "/templates",
-    component: comingPage("Templates", "Starting points for new apps."),
+    component: lazyRouteComponent(
+      () => import("#ui/navigation/templates/templates-page.tsx"),
+      "TemplatesPage",
+    ),
   }),
   createRoute({
     ...inRoot,
@@ -69,7 +73,10 @@ const routes = [
   createRoute({
     ...inRoot,
     path: "/apps",
-    component: comingPage("Projects", "All your apps, to search, group and tidy up."),
+    component: lazyRouteComponent(
+      () => import("#ui/navigation/apps-gallery/apps-gallery-page.tsx"),
+      "AppsGalleryPage",
+    ),
   }),
   createRoute({
     ...inRoot,
@@ -115,7 +122,10 @@ const routes = [
       appId: optionalNumber,
       provider: z.enum(["neon", "supabase"]).optional(),
     }),
-    component: comingPage("App details", "The name, folder and connections of one app."),
+    component: lazyRouteComponent(
+      () => import("#ui/navigation/app-details/app-details-page.tsx"),
+      "AppDetailsPage",
+    ),
   }),
   createRoute({ ...inRoot, path: "/settings", component: ComingSettings }),
   createRoute({

@@ -1,0 +1,68 @@
+import { useSearch } from "@tanstack/react-router";
+import { useSetAtom } from "jotai";
+import { ArrowRight } from "lucide-react";
+import { useEffect, useState } from "react";
+import type { AppListItem } from "#bridge/contracts/app.ts";
+import { Button } from "#ui/kit/button.tsx";
+import { Page } from "#ui/kit/page.tsx";
+import { GoBackButton } from "#ui/shell/sidebar/go-back-button.tsx";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { useApps } from "../data/use-apps.ts";
+import { AppDialog, type AppDialogName } from "./app-dialog.tsx";
+import { AppFacts } from "./app-facts.tsx";
+import { AppHeader } from "./app-header.tsx";
+import { AppScreenshot } from "./app-screenshot.tsx";
+import { useOpenInChat } from "./use-open-in-chat.ts";
+
+/** One app: its name, folder and collection, and all that can be done with it as a whole. */
+export function AppDetailsPage() {
+  const { appId } = useSearch({ strict: false });
+  const selectApp = useSetAtom(selectedAppIdAtom);
+  const selectChat = useSetAtom(selectedChatIdAtom);
+  const app = useApps().apps.find(({ id }) => id === appId);
+
+  useEffect(() => {
+    if (!appId) return;
+    selectApp(appId);
+    selectChat(null);
+  }, [appId, selectApp, selectChat]);
+
+  return (
+    <Page data-testid="app-details-page">
+      <GoBackButton label="Back" className="-ml-2.5" />
+      {app ? (
+        <AppDetails key={app.id} app={app} />
+      ) : (
+        <h1 className="mt-3 text-title">App not found</h1>
+      )}
+    </Page>
+  );
+}
+
+function AppDetails({ app }: { app: AppListItem }) {
+  const { openInChat, isDisabled } = useOpenInChat(app.id);
+  const [dialog, setDialog] = useState<{ name: AppDialogName; open: boolean; opening: number }>();
+  const openDialog = (name: AppDialogName) =>
+    setDialog({ name, open: true, opening: (dialog?.opening ?? 0) + 1 });
+  return (
+    <>
+      <AppHeader app={app} openDialog={openDialog} />
+      <AppScreenshot app={app} disabled={isDisabled} onClick={openInChat} />
+      <AppFacts app={app} />
+      <Button variant="ink" size="lg" disabled={isDisabled} onClick={openInChat} className="w-full">
+        Open in Chat
+        <ArrowRight />
+      </Button>
+      {dialog && (
+        <AppDialog
+          // Stays while it fades out; the next opening starts anew.
+          key={dialog.opening}
+          name={dialog.name}
+          app={app}
+          open={dialog.open}
+          close={() => setDialog({ ...dialog, open: false })}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,87 @@
+import { Folder, FolderOpen, Pencil, Plus, X } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import type { AppListItem } from "#bridge/contracts/app.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { useAppCollections } from "../collections/use-app-collections.ts";
+import { AddAppsToCollectionDialog } from "../dialogs/add-apps-to-collection-dialog.tsx";
+
+/** When and where the app is, and the collection that it belongs to. */
+export function AppFacts({ app }: { app: AppListItem }) {
+  const { collections, assignApps } = useAppCollections();
+  const [isChoosing, setChoosing] = useState(false);
+  const collection = collections.find(({ id }) => id === app.collectionId);
+  const leaveCollection = () =>
+    assignApps({ collectionId: null, appIds: [app.id] }).then(
+      () => showSuccess("Removed from collection"),
+      // It has shown up as a toast of its own.
+      () => {},
+    );
+  const { resolvedPath } = app;
+  return (
+    <dl className="mb-4 grid grid-cols-2 gap-px overflow-hidden rounded-2 border bg-line">
+      <Fact label="Created">{app.createdAt.toLocaleString()}</Fact>
+      <Fact label="Updated">{app.updatedAt.toLocaleString()}</Fact>
+      <Fact label="Location">
+        {resolvedPath && (
+          <>
+            <IconButton
+              size="sm"
+              label="Show in folder"
+              className="-ml-1"
+              onClick={() => void ipcClient.system.showItemInFolder(resolvedPath)}
+            >
+              <FolderOpen />
+            </IconButton>
+            <code className="min-w-0 flex-1 py-1 text-micro wrap-anywhere">{resolvedPath}</code>
+          </>
+        )}
+      </Fact>
+      <Fact label="Collection">
+        <span className="flex h-slim items-center text-2 icon-14">
+          <Folder />
+        </span>
+        <span
+          data-testid="app-details-collection-name"
+          className="min-w-0 flex-1 py-0_5 wrap-anywhere"
+        >
+          {collection?.name ?? "No collection yet"}
+        </span>
+        <IconButton
+          size="sm"
+          label={collection ? "Change collection" : "Add to collection"}
+          data-testid="app-details-edit-collection-button"
+          onClick={() => setChoosing(true)}
+        >
+          {collection ? <Pencil /> : <Plus />}
+        </IconButton>
+        {collection && (
+          <IconButton
+            size="sm"
+            label="Remove from collection"
+            data-testid="app-details-remove-collection-button"
+            onClick={() => void leaveCollection()}
+          >
+            <X />
+          </IconButton>
+        )}
+        <AddAppsToCollectionDialog
+          open={isChoosing}
+          onOpenChange={setChoosing}
+          apps={[app]}
+          collections={collections}
+        />
+      </Fact>
+    </dl>
+  );
+}
+
+function Fact({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <div className="min-w-0 bg-paper px-3 py-2">
+      <dt className="text-small text-3">{label}</dt>
+      <dd className="flex min-h-slim items-start gap-1">{children}</dd>
+    </div>
+  );
+}

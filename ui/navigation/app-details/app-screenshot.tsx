@@ -1,0 +1,43 @@
+import { useQuery } from "@tanstack/react-query";
+import { ArrowRight } from "lucide-react";
+import type { AppListItem } from "#bridge/contracts/app.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { useLoadablePicture } from "../apps-gallery/use-loadable-picture.ts";
+
+interface AppScreenshotProps {
+  app: AppListItem;
+  disabled: boolean;
+  onClick: () => void;
+}
+
+/** The newest picture of the app, which leads to its chat; nothing where there is none. */
+export function AppScreenshot({ app, disabled, onClick }: AppScreenshotProps) {
+  const { data } = useQuery({
+    queryKey: queryKeys.apps.screenshots({ appId: app.id }),
+    queryFn: async () => (await ipcClient.app.listAppScreenshots({ appId: app.id })).screenshots,
+  });
+  const { src, onError } = useLoadablePicture(data?.[0]?.url);
+  if (!src) return null;
+  return (
+    <button
+      type="button"
+      aria-label={`Open ${app.name} in Chat`}
+      data-testid="app-details-screenshot-open-in-chat"
+      disabled={disabled}
+      onClick={onClick}
+      className="group relative mb-4 block aspect-[16/9] w-full overflow-hidden rounded-2 border bg-sunken"
+    >
+      <img
+        src={src}
+        alt={`Preview of ${app.name}`}
+        onError={onError}
+        className="size-full object-contain"
+      />
+      <span className="absolute inset-0 flex items-center justify-center gap-1.5 bg-scrim font-semibold text-on-picture opacity-0 transition-opacity group-hover:opacity-100 group-focus-visible:opacity-100">
+        Open in Chat
+        <ArrowRight />
+      </span>
+    </button>
+  );
+}

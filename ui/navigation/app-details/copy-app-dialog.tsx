@@ -1,0 +1,129 @@
+import { useNavigate } from "@tanstack/react-router";
+import { useQueryClient } from "@tanstack/react-query";
+import { useSetAtom } from "jotai";
+import { Copy, History } from "lucide-react";
+import { useState } from "react";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Button } from "#ui/kit/button.tsx";
+import { Dialog } from "#ui/kit/dialog.tsx";
+import { Field } from "#ui/kit/field.tsx";
+import { Spinner } from "#ui/kit/spinner.tsx";
+import { TextField } from "#ui/kit/text-field.tsx";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useApps } from "../data/use-apps.ts";
+import { OptionButton } from "../dialogs/option-button.tsx";
+import { useNewAppName } from "../dialogs/use-new-app-name.ts";
+import type { AppDialogProps } from "./app-dialog-props.ts";
+
+type Variant = "with history" | "without history";
+
+/** Makes an app of its own from this one and shows it. */
+export function CopyAppDialog({ app, open, close }: AppDialogProps) {
+  const { t } = useTranslator("home");
+  const [text, setText] = useState(`${app.name}-copy`);
+  const [running, setRunning] = useState<Variant | null>(null);
+  const { isTaken, isChecking, isUsable, otherFolderName } = useNewAppName(text);
+  const copyApp = useCopyApp();
+
+  const copy = async (variant: Variant) => {
+    setRunning(variant);
+    try {
+      await copyApp({
+        appId: app.id,
+        newAppName: text,
+        withHistory: variant === "with history",
+        onCopied: close,
+      });
+    } catch (error) {
+      showError(error);
+    } finally {
+      setRunning(null);
+    }
+  };
+  const optionProps = (variant: Variant) => ({
+    busy: running === variant,
+    disabled: running !== null || !isUsable,
+    onClick: () => void copy(variant),
+  });
+
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={(next) => !next && !running && close()}
+      title={`Copy "${app.name}"`}
+      description={
+        <>
+          Create a copy of this app.
+          <br />
+          Note: this does not copy over the Supabase project or GitHub project.
+        </>
+      }
+      footer={
+        <Button disabled={running !== null} onClick={close}>
+          Cancel
+        </Button>
+      }
+    >
+      <div className="flex flex-col gap-4">
+        <Field
+          label="New project name"
+          disabled={running !== null}
+          error={isTaken && t("appNameExists")}
+          description={otherFolderName && t("appFolderPreview", { folderName: otherFolderName })}
+        >
+          <TextField
+            size="lg"
+            placeholder="Enter new app name"
+            value={text}
+            onValueChange={(next) => setText(next)}
+            trailing={isChecking && <Spinner />}
+          />
+        </Field>
+        <div className="flex flex-col gap-2">
+          <OptionButton
+            icon={<History />}
+            title="Copy app with history"
+            isRecommended
+            {...optionProps("with history")}
+          >
+            Copies the entire app, including the Git version history.
+          </OptionButton>
+          <OptionButton
+            icon={<Copy />}
+            title="Copy app without history"
+            {...optionProps("without history")}
+          >
+            Useful if the current app has a Git-related issue.
+          </OptionButton>
+        </div>
+      </div>
+    </Dialog>
+  );
+}
+
+interface CopyRequest {
+  appId: number;
+  newAppName: string;
+  withHistory: boolean;
+  /** The copy is complete and about to be shown. */
+  onCopied: () => void;
+}
+
+function useCopyApp() {
+  const queryClient = useQueryClient();
+  const navigate = useNavigate();
+  const selectApp = useSetAtom(selectedAppIdAtom);
+  const { refreshApps } = useApps();
+  return async ({ onCopied, ...request }: CopyRequest) => {
+    const { app: copy } = await ipcClient.app.copyApp(request);
+    selectApp(copy.id);
+    await refreshApps();
+    await ipcClient.chat.createChat(copy.id);
+    await queryClient.invalidateQueries({ queryKey: queryKeys.chats.all });
+    onCopied();
+    await navigate({ to: "/app-details", search: { appId: copy.id } });
+  };
+}

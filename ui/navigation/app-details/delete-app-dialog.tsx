@@ -1,0 +1,79 @@
+import { useNavigate } from "@tanstack/react-router";
+import { useSetAtom } from "jotai";
+import { useState } from "react";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Button } from "#ui/kit/button.tsx";
+import { Checkbox } from "#ui/kit/checkbox.tsx";
+import { Dialog } from "#ui/kit/dialog.tsx";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { useApps } from "../data/use-apps.ts";
+import type { AppDialogProps } from "./app-dialog-props.ts";
+
+const texts = {
+  keepsFiles:
+    "This will remove the app, metadata, and chat history from Morvint Studio. Your project folder and files on disk will be preserved.",
+  app: "This action is irreversible. All app files, directories, and chat history will be permanently deleted from your computer.",
+  // The host never removes a folder that it did not make for the project.
+  chat: "This action is irreversible. The project and its chat history will be permanently deleted. Its folder is deleted only if Morvint Studio created it: a folder that you chose stays as it is.",
+};
+
+export function DeleteAppDialog({ app, open, close }: AppDialogProps) {
+  const [keepProjectFiles, setKeepProjectFiles] = useState(false);
+  const [isDeleting, setDeleting] = useState(false);
+  const selectApp = useSetAtom(selectedAppIdAtom);
+  const selectChat = useSetAtom(selectedChatIdAtom);
+  const navigate = useNavigate();
+  const { refreshApps } = useApps();
+
+  const remove = async () => {
+    setDeleting(true);
+    try {
+      await ipcClient.app.deleteApp({ appId: app.id, keepProjectFiles });
+      close();
+      selectApp(null);
+      selectChat(null);
+      // First away from here: a refreshed list no longer knows the app of this page.
+      await navigate({ to: "/", search: {} });
+      await refreshApps();
+    } catch (error) {
+      close();
+      showError(error);
+    } finally {
+      setDeleting(false);
+    }
+  };
+
+  return (
+    <Dialog
+      alert
+      open={open}
+      onOpenChange={(next) => !next && !isDeleting && close()}
+      title={`Delete "${app.name}"?`}
+      description={keepProjectFiles ? texts.keepsFiles : texts[app.type]}
+      footer={
+        <>
+          <Button disabled={isDeleting} onClick={close}>
+            Cancel
+          </Button>
+          <Button variant="danger" busy={isDeleting} onClick={() => void remove()}>
+            {isDeleting ? "Deleting..." : "Delete App"}
+          </Button>
+        </>
+      }
+    >
+      <Checkbox
+        label="Keep project files on disk"
+        description={
+          <>
+            Preserves your source code and local directory at{" "}
+            <code className="text-micro wrap-anywhere">{app.resolvedPath}</code>.
+          </>
+        }
+        checked={keepProjectFiles}
+        disabled={isDeleting}
+        onCheckedChange={setKeepProjectFiles}
+      />
+    </Dialog>
+  );
+}

@@ -1,0 +1,51 @@
+import { useState } from "react";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Button } from "#ui/kit/button.tsx";
+import { Dialog } from "#ui/kit/dialog.tsx";
+import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { useApps } from "../data/use-apps.ts";
+import type { AppDialogProps } from "./app-dialog-props.ts";
+
+/** Moves the folder of the app into another one, which the user picks. */
+export function MoveAppDialog({ app, open, close }: AppDialogProps) {
+  const [isMoving, setMoving] = useState(false);
+  const { refreshApps } = useApps();
+
+  const move = async () => {
+    setMoving(true);
+    try {
+      const { path, canceled } = await ipcClient.app.selectAppLocation({
+        defaultPath: app.resolvedPath?.replace(/[\\/][^\\/]*$/, ""),
+      });
+      if (!canceled && path) {
+        await ipcClient.app.changeAppLocation({ appId: app.id, parentDirectory: path });
+        await refreshApps();
+        showSuccess("App location updated");
+      }
+    } catch (error) {
+      showError(error);
+    } finally {
+      setMoving(false);
+      close();
+    }
+  };
+
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={(next) => !next && !isMoving && close()}
+      title="Change App Location"
+      description="Select a folder where this app will be stored. The app folder name will remain the same."
+      footer={
+        <>
+          <Button disabled={isMoving} onClick={close}>
+            Cancel
+          </Button>
+          <Button variant="ink" busy={isMoving} onClick={() => void move()}>
+            {isMoving ? "Moving..." : "Select Folder"}
+          </Button>
+        </>
+      }
+    />
+  );
+}

@@ -1,0 +1,92 @@
+import { Folder, Plus } from "lucide-react";
+import { useState } from "react";
+import type { AppCollection } from "#bridge/contracts/app-collection.ts";
+import { Button } from "#ui/kit/button.tsx";
+import { EmptyState } from "#ui/kit/empty-state.tsx";
+import { Status } from "#ui/kit/status.tsx";
+import { CollectionFormDialog } from "../collections/collection-form-dialog.tsx";
+import { DeleteCollectionDialog } from "../collections/delete-collection-dialog.tsx";
+import { useAppCollections } from "../collections/use-app-collections.ts";
+import { useApps } from "../data/use-apps.ts";
+import { matchesName } from "../dialogs/matches-name.ts";
+import { cardGrid } from "./app-grid.tsx";
+import { CollectionDetailView } from "./collection-detail-view.tsx";
+import { CollectionFolderCard } from "./collection-folder-card.tsx";
+
+interface CollectionsTabProps {
+  search: string;
+  /** The collection whose apps are shown in place of all collections. */
+  openId: number | null;
+  onOpenIdChange: (collectionId: number | null) => void;
+}
+
+export function CollectionsTab({ search, openId, onOpenIdChange }: CollectionsTabProps) {
+  const { apps } = useApps();
+  const { collections, isLoading } = useAppCollections();
+  const [form, setForm] = useState<{ open: boolean; collection: AppCollection | null }>({
+    open: false,
+    collection: null,
+  });
+  const [toDelete, setToDelete] = useState<AppCollection | null>(null);
+  const opened = collections.find(({ id }) => id === openId);
+  if (opened) {
+    return (
+      <CollectionDetailView
+        collection={opened}
+        apps={apps}
+        collections={collections}
+        onBack={() => onOpenIdChange(null)}
+      />
+    );
+  }
+
+  const shown = collections.filter(matchesName(search));
+  const addButton = (
+    <Button
+      data-testid="add-collection-button"
+      onClick={() => setForm({ open: true, collection: null })}
+    >
+      <Plus />
+      Add collection
+    </Button>
+  );
+  const drawCollections = () => {
+    if (isLoading) return <Status variant="busy">Loading collections...</Status>;
+    if (shown.length > 0)
+      return (
+        <div data-testid="collections-grid" className={cardGrid}>
+          {shown.map((collection) => (
+            <CollectionFolderCard
+              key={collection.id}
+              collection={collection}
+              onOpen={() => onOpenIdChange(collection.id)}
+              onRename={() => setForm({ open: true, collection })}
+              onDelete={() => setToDelete(collection)}
+            />
+          ))}
+        </div>
+      );
+    if (search) return <EmptyState title="No collections match your search." />;
+    return (
+      <EmptyState icon={<Folder />} title="No collections yet. Create one to organize your apps." />
+    );
+  };
+  return (
+    <>
+      <div className="py-3">{addButton}</div>
+      {drawCollections()}
+      <CollectionFormDialog
+        open={form.open}
+        onOpenChange={(open) => setForm({ ...form, open })}
+        collection={form.collection}
+        allApps={apps}
+        collections={collections}
+      />
+      <DeleteCollectionDialog
+        open={toDelete !== null}
+        onOpenChange={(open) => !open && setToDelete(null)}
+        collection={toDelete}
+      />
+    </>
+  );
+}

@@ -1,0 +1,115 @@
+import { useAtom } from "jotai";
+import { useState } from "react";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Button } from "#ui/kit/button.tsx";
+import { Card } from "#ui/kit/card.tsx";
+import { Checkbox } from "#ui/kit/checkbox.tsx";
+import { Dialog } from "#ui/kit/dialog.tsx";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { useApps } from "../data/use-apps.ts";
+import { countApps } from "../dialogs/count-apps.ts";
+import { useOpenings } from "../dialogs/use-openings.ts";
+
+interface DeleteAppsDialogProps {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  selection: ReadonlySet<number>;
+  /** Gets the ids of those that are still there. */
+  onDeleted: (failed: ReadonlySet<number>) => void;
+}
+
+export function DeleteAppsDialog(props: DeleteAppsDialogProps) {
+  return <Content key={useOpenings(props.open)} {...props} />;
+}
+
+function Content({ open, onOpenChange, selection, onDeleted }: DeleteAppsDialogProps) {
+  const { apps, refreshApps } = useApps();
+  const [selectedAppId, selectApp] = useAtom(selectedAppIdAtom);
+  const [keepProjectFiles, setKeepProjectFiles] = useState(false);
+  const [isDeleting, setDeleting] = useState(false);
+  const selected = apps.filter(({ id }) => selection.has(id));
+  const count = countApps(selection.size);
+
+  const tellFailed = (failed: readonly number[]) => {
+    const names = failed.map((id) => apps.find((app) => app.id === id)?.name ?? `#${id}`);
+    showError(`Failed to delete ${countApps(failed.length)}: ${names.join(", ")}`);
+  };
+
+  const deleteSelectedApps = async () => {
+    setDeleting(true);
+    try {
+      const { results } = await ipcClient.app.deleteApps({
+        appIds: [...selection],
+        keepProjectFiles,
+      });
+      const failed = results.filter(({ success }) => !success).map(({ appId }) => appId);
+      const isGone = ({ appId, success }: (typeof results)[number]) =>
+        success && appId === selectedAppId;
+      if (results.some(isGone)) selectApp(null);
+      if (failed.length > 0) tellFailed(failed);
+      onOpenChange(false);
+      onDeleted(new Set(failed));
+      await refreshApps();
+    } catch (error) {
+      showError(error);
+      onOpenChange(false);
+    } finally {
+      setDeleting(false);
+    }
+  };
+
+  return (
+    <Dialog
+      alert
+      open={open}
+      onOpenChange={(next) => !isDeleting && onOpenChange(next)}
+      title={`Delete ${count}?`}
+      description={
+        keepProjectFiles
+          ? "This will remove the selected apps and their chat histories from Morvint Studio, while keeping their project directories intact on disk."
+          : "This action is irreversible. All app files, local directories, and chat histories will be permanently deleted."
+      }
+      footer={
+        <>
+          <Button disabled={isDeleting} onClick={() => onOpenChange(false)}>
+            Cancel
+          </Button>
+          <Button
+            variant="danger"
+            disabled={selection.size === 0}
+            busy={isDeleting}
+            data-testid="apps-gallery-bulk-delete-confirm-button"
+            onClick={() => void deleteSelectedApps()}
+          >
+            {isDeleting ? "Deleting..." : `Delete ${count}`}
+          </Button>
+        </>
+      }
+    >
+      {selected.length > 0 && (
+        <Card
+          variant="sunken"
+          data-testid="apps-gallery-bulk-delete-list"
+          className="mb-4 max-h-xs overflow-y-auto px-3 py-1"
+        >
+          {selected.map(({ id, name }) => (
+            <div key={id} className="truncate py-0_5">
+              {name}
+            </div>
+          ))}
+        </Card>
+      )}
+      {!keepProjectFiles && selected.some(({ type }) => type === "chat") && (
+        <p className="mb-4 text-2">Folders that you chose for chat projects stay as they are.</p>
+      )}
+      <Checkbox
+        label="Keep project files on disk"
+        description="Preserves all source code and local project folders on disk, removing only the metadata and chats from Morvint Studio."
+        checked={keepProjectFiles}
+        disabled={isDeleting}
+        onCheckedChange={setKeepProjectFiles}
+      />
+    </Dialog>
+  );
+}

@@ -1,0 +1,80 @@
+import { useNavigate } from "@tanstack/react-router";
+import { SquareStack } from "lucide-react";
+import { Button } from "#ui/kit/button.tsx";
+import { EmptyState } from "#ui/kit/empty-state.tsx";
+import { Skeleton } from "#ui/kit/skeleton.tsx";
+import { withMember, withoutMember } from "#ui/shell/state/collections.ts";
+import { useApps } from "../data/use-apps.ts";
+import { matchesName } from "../dialogs/matches-name.ts";
+import { AppGrid, cardGrid } from "./app-grid.tsx";
+import { SelectionBar } from "./selection-bar.tsx";
+import { sortAppsFavoritesFirst } from "./sort-apps.ts";
+
+interface ProjectsTabProps {
+  search: string;
+  /** The ids of the selected apps; null while a click opens an app. */
+  selection: ReadonlySet<number> | null;
+  onSelectionChange: (selection: ReadonlySet<number> | null) => void;
+}
+
+export function ProjectsTab({ search, selection, onSelectionChange }: ProjectsTabProps) {
+  const { apps, loading } = useApps();
+  const navigate = useNavigate();
+  const projects = sortAppsFavoritesFirst(apps.filter((app) => !app.isDefaultChatProject));
+  const shown = projects.filter(matchesName(search));
+  const toggle = (appId: number) => {
+    if (!selection) return;
+    const change = selection.has(appId) ? withoutMember : withMember;
+    onSelectionChange(change(selection, appId));
+  };
+
+  const drawApps = () => {
+    if (loading) return <LoadingApps />;
+    if (shown.length > 0)
+      return (
+        <AppGrid
+          apps={shown}
+          selection={selection}
+          onToggleSelect={toggle}
+          data-testid="apps-grid"
+        />
+      );
+    if (search) return <EmptyState title="No apps match your search." />;
+    return (
+      <EmptyState
+        icon={<SquareStack />}
+        title="You haven't created any apps yet."
+        action={
+          <Button size="sm" onClick={() => void navigate({ to: "/" })}>
+            Create your first app
+          </Button>
+        }
+      />
+    );
+  };
+  return (
+    <>
+      {selection ? (
+        <SelectionBar
+          selection={selection}
+          visibleIds={shown.map(({ id }) => id)}
+          onSelectionChange={onSelectionChange}
+        />
+      ) : (
+        <div className="h-4" />
+      )}
+      {drawApps()}
+    </>
+  );
+}
+
+function LoadingApps() {
+  return (
+    <div role="status" className={cardGrid}>
+      <span className="sr-only">Loading apps…</span>
+      {Array.from({ length: 8 }, (_, at) => (
+        <Skeleton key={at} className="aspect-picture h-auto rounded-2" />
+      ))}
+    </div>
+  );
+}

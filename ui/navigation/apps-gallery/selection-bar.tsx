@@ -1,0 +1,87 @@
+import { FolderPlus, Trash2 } from "lucide-react";
+import { useState } from "react";
+import { Button } from "#ui/kit/button.tsx";
+import { keepMembers } from "#ui/shell/state/collections.ts";
+import { useAppCollections } from "../collections/use-app-collections.ts";
+import { useApps } from "../data/use-apps.ts";
+import { AddAppsToCollectionDialog } from "../dialogs/add-apps-to-collection-dialog.tsx";
+import { DeleteAppsDialog } from "./delete-apps-dialog.tsx";
+
+interface SelectionBarProps {
+  selection: ReadonlySet<number>;
+  /** Of the apps that the search has left. */
+  visibleIds: readonly number[];
+  /** Null ends the selecting. */
+  onSelectionChange: (selection: ReadonlySet<number> | null) => void;
+}
+
+/** What can be done with the selected apps. */
+export function SelectionBar({ selection, visibleIds, onSelectionChange }: SelectionBarProps) {
+  const { apps } = useApps();
+  const { collections } = useAppCollections();
+  const [isAdding, setAdding] = useState(false);
+  const [isDeleting, setDeleting] = useState(false);
+  const isNoneSelected = selection.size === 0;
+  const isAllSelected = visibleIds.length > 0 && visibleIds.every((id) => selection.has(id));
+  return (
+    <div
+      data-testid="apps-gallery-selection-toolbar"
+      className="flex flex-wrap items-center gap-2 py-3"
+    >
+      <span className="flex-1 font-semibold whitespace-nowrap tabular-nums">
+        <span data-testid="apps-gallery-selection-count">{selection.size}</span> selected
+      </span>
+      <Button
+        variant="ghost"
+        disabled={visibleIds.length === 0}
+        data-testid="apps-gallery-select-all-button"
+        onClick={() =>
+          onSelectionChange(
+            isAllSelected
+              ? keepMembers(selection, (id) => !visibleIds.includes(id))
+              : new Set([...selection, ...visibleIds]),
+          )
+        }
+      >
+        {isAllSelected ? "Clear visible" : "Select all visible"}
+      </Button>
+      <Button
+        variant="ghost"
+        data-testid="apps-gallery-cancel-select-button"
+        onClick={() => onSelectionChange(null)}
+      >
+        Cancel
+      </Button>
+      <Button
+        disabled={isNoneSelected}
+        data-testid="apps-gallery-bulk-add-to-collection-button"
+        onClick={() => setAdding(true)}
+      >
+        <FolderPlus />
+        Add to collection ({selection.size})
+      </Button>
+      <Button
+        variant="danger-line"
+        disabled={isNoneSelected}
+        data-testid="apps-gallery-bulk-delete-button"
+        onClick={() => setDeleting(true)}
+      >
+        <Trash2 />
+        Delete ({selection.size})
+      </Button>
+      <AddAppsToCollectionDialog
+        open={isAdding}
+        onOpenChange={setAdding}
+        apps={apps.filter(({ id }) => selection.has(id))}
+        collections={collections}
+        onAssigned={() => onSelectionChange(null)}
+      />
+      <DeleteAppsDialog
+        open={isDeleting}
+        onOpenChange={setDeleting}
+        selection={selection}
+        onDeleted={(failed) => onSelectionChange(failed.size > 0 ? failed : null)}
+      />
+    </div>
+  );
+}
