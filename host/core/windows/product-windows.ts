@@ -55,10 +55,13 @@ export class ProductWindows implements WindowProductController {
   readonly #entries = new Map<string, SessionEntry>();
   #retained: SessionEntry | undefined;
   #main: ShellWindow | null = null;
+  #reopening: Promise<void> | undefined;
 
   /** Set at the first before-quit and never cleared: from then on no window opens. */
   isAppQuitting = false;
   hasCreatedInitialWindow = false;
+  /** Until the first window is open, or start-up has decided against one. */
+  isStarting = true;
 
   constructor(options: ProductWindowsOptions) {
     this.#options = options;
@@ -80,16 +83,19 @@ export class ProductWindows implements WindowProductController {
     }
     await this.create({ windowSessionId: primaryWindowSessionId });
     this.hasCreatedInitialWindow = true;
+    this.isStarting = false;
   }
 
   /** Brings the application's window to the front, or opens the one that was closed last. */
   async openOrFocus(): Promise<void> {
-    if (this.isAppQuitting) return;
+    // A window ahead of the first one would find no data, and take its session.
+    if (this.isAppQuitting || this.isStarting) return;
     const open = this.mainWindow ?? [...this.#windows.values()].find((one) => !one.isDestroyed());
-    if (open) {
-      revealWindow(open);
-      return;
-    }
+    if (open) revealWindow(open);
+    else await (this.#reopening ??= this.#reopen().finally(() => (this.#reopening = undefined)));
+  }
+
+  async #reopen(): Promise<void> {
     const session = this.#retained ?? { windowSessionId: primaryWindowSessionId };
     this.#retained = undefined;
     this.hasCreatedInitialWindow = true;

@@ -1,0 +1,123 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { primaryWindowSessionId } from "#bridge/shared/window-sessions.ts";
+import { Emitter } from "#host/desktop/emitter.ts";
+import type { PageEvents, ShellWindow, WindowEvents } from "#host/desktop/types.ts";
+import { ProductWindows, type ReadinessGate } from "./product-windows.ts";
+
+interface OpenWindow {
+  window: ShellWindow;
+  sessionId: string;
+  focus(): void;
+  close(): void;
+}
+
+let opened: OpenWindow[];
+let loadPage: () => Promise<void>;
+let product: ProductWindows;
+
+/** A window that a person could focus and close; it draws nothing. */
+function createWindow(): ShellWindow {
+  const events = new Emitter<WindowEvents>();
+  const pageEvents = new Emitter<PageEvents>();
+  const id = opened.length + 1;
+  let isDestroyed = false;
+  const close = () => {
+    isDestroyed = true;
+    events.emit("closed");
+  };
+  const window = {
+    id,
+    on: events.on.bind(events),
+    isDestroyed: () => isDestroyed,
+    isFocused: () => false,
+    isMinimized: () => false,
+    show: vi.fn(),
+    focus: vi.fn(),
+    destroy: close,
+    page: {
+      id,
+      on: pageEvents.on.bind(pageEvents),
+      load: () => loadPage(),
+      navigationGuard() {},
+      windowOpenPolicy() {},
+    },
+  } as unknown as ShellWindow;
+  opened.push({ window, sessionId: "", focus: () => events.emit("focus"), close });
+  return window;
+}
+
+beforeEach(() => {
+  opened = [];
+  loadPage = async () => {};
+  const gate: ReadinessGate = { setTarget() {}, markReady() {}, markNotReady() {} };
+  product = new ProductWindows({
+    shell: { createWindow: async () => createWindow(), packagedUrl: "file:///studio/index.html" },
+    registry: {
+      register(endpoint, sessionId) {
+        for (const one of opened) if (one.window.page.id === endpoint.id) one.sessionId = sessionId;
+      },
+      unregister() {},
+      setFocused() {},
+    },
+    deepLinks: gate,
+    crashNotice: gate,
+    development: false,
+    makerSiteOrigins: [],
+    configureTrustedRenderer() {},
+    log() {},
+    onPageLoaded() {},
+    onWindowReady() {},
+    onPageGone() {},
+  });
+});
+
+const sessions = () => opened.map(({ sessionId }) => sessionId);
+const chat = { kind: "chat", id: 5 } as const;
+
+test("starting the application again and again opens one window", async () => {
+  await product.openOrFocus();
+  expect(opened).toEqual([]);
+  await Promise.all([product.openInitial(), product.openOrFocus()]);
+  await product.openOrFocus();
+  expect(sessions()).toEqual([primaryWindowSessionId]);
+  expect(opened[0]?.window.focus).toHaveBeenCalledOnce();
+
+  opened[0]?.close();
+  await Promise.all([product.openOrFocus(), product.openOrFocus()]);
+  expect(sessions()).toEqual([primaryWindowSessionId, primaryWindowSessionId]);
+});
+
+test("the last window comes back with its session and what it showed", async () => {
+  await product.openInitial();
+  const sessionId = await product.openEntityInNewWindow(chat);
+  opened[0]?.close();
+  opened[1]?.close();
+  await product.openOrFocus();
+  expect(sessions().at(-1)).toBe(sessionId);
+  expect(product.initialEntityForSession(sessionId)).toEqual(chat);
+});
+
+test("the window that was focused last is the main one, and the newest one after it", async () => {
+  await product.openInitial();
+  await product.openEntityInNewWindow(chat);
+  await product.openEntityInNewWindow(chat);
+  opened[0]?.focus();
+  expect(product.mainWindow).toBe(opened[0]?.window);
+  opened[0]?.close();
+  expect(product.mainWindow).toBe(opened[2]?.window);
+});
+
+test("a window whose page cannot load is taken back, and a ninth one is refused", async () => {
+  await product.openInitial();
+  loadPage = async () => {
+    throw new Error("no page");
+  };
+  await expect(product.openEntityInNewWindow(chat)).rejects.toThrow(
+    "Failed to open a new window: no page",
+  );
+  expect(product.count).toBe(1);
+  loadPage = async () => {};
+  for (let count = 2; count <= 8; count++) await product.openEntityInNewWindow(chat);
+  await expect(product.openEntityInNewWindow(chat)).rejects.toThrow("up to 8 open windows");
+  expect(product.count).toBe(8);
+});
