@@ -2,6 +2,7 @@
 const variables = {
   api: "MORVINT_API_URL",
   documentation: "MORVINT_DOCS_URL",
+  updates: "MORVINT_UPDATES_URL",
 } as const;
 
 /** The base address without a slash at its end, or null: then what needs the service is left out. */

@@ -14,8 +14,8 @@ const service = createServer((request, response) => {
 beforeAll(async () => {
   await new Promise<void>((resolve) => service.listen(0, "127.0.0.1", resolve));
   const { port } = service.address() as AddressInfo;
-  vi.stubEnv("MORVINT_UPDATE_HOST", `http://127.0.0.1:${port}/`);
-  vi.stubEnv("MORVINT_UPDATE_REPOSITORY", "maker/studio");
+  vi.stubEnv("MORVINT_UPDATES_URL", `http://127.0.0.1:${port}/`);
+  vi.stubEnv("MORVINT_UPDATES_REPOSITORY", "maker/studio");
 });
 afterEach(() => void requests.splice(0));
 afterAll(() => {

@@ -2,6 +2,7 @@ import type { ReleaseChannel } from "#bridge/shared/settings/choices.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import { recordUpdaterError } from "./diagnostics/debug/index.ts";
 import { createLogger } from "./logging.ts";
+import { serviceAddress } from "./service-addresses.ts";
 
 const logger = createLogger("main");
 
@@ -17,8 +18,8 @@ export function updateFeedConfig(
   releaseChannel: string,
   env: NodeJS.ProcessEnv = process.env,
 ): UpdateFeedConfig {
-  const host = env.MORVINT_UPDATE_HOST?.trim().replace(/\/+$/, "");
-  const repository = env.MORVINT_UPDATE_REPOSITORY?.trim();
+  const host = serviceAddress("updates", env);
+  const repository = env.MORVINT_UPDATES_REPOSITORY?.trim();
   return {
     updateInterval: "60 minutes",
     updateSource: host && repository ? { host, repository } : null,

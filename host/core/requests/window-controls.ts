@@ -3,6 +3,7 @@ import { registerContractHandler } from "#bridge/host/registrar.ts";
 import type { ShellWindow } from "#host/desktop/types.ts";
 import { createLogger } from "../logging.ts";
 import { getFirstSessionFlag } from "../settings/index.ts";
+import { revealWindow } from "../windows/product-windows.ts";
 
 const log = createLogger("window-handlers");
 
@@ -10,11 +11,7 @@ const commands = {
   minimizeWindow: (window) => window.minimize(),
   maximizeWindow: (window) => (window.isMaximized() ? window.restore() : window.maximize()),
   closeWindow: (window) => window.close(),
-  focusWindow(window) {
-    if (window.isMinimized()) window.restore();
-    window.show();
-    window.focus();
-  },
+  focusWindow: revealWindow,
 } satisfies Partial<Record<keyof typeof systemContracts, (window: ShellWindow) => void>>;
 
 /** What a page does with its own window, and what it asks about its surroundings. */
