@@ -57,6 +57,9 @@ export async function startHost(args: string[]): Promise<void> {
   try {
     const lock = buildMode() === "test" ? undefined : await lockInstance(userData, args);
     if (lock === null) return;
+    // Whoever starts the application again before it is ready may bring a link, too.
+    const launches = [args];
+    const stopWaiting = lock?.on("second-instance", (later) => launches.push(later));
     // The browser takes longest to start, so everything else happens meanwhile.
     const shellStart = startDesktop(userData);
     setSecretStore(openSecretStore(userData));
@@ -70,7 +73,8 @@ export async function startHost(args: string[]): Promise<void> {
       },
     });
     shell = await shellStart;
-    await onReady(shell, { args, lock, speech });
+    stopWaiting?.();
+    await onReady(shell, { launches, lock, speech });
   } catch (error) {
     logger.error("Morvint Studio could not start:", error);
     await showErrorWithoutBrowser("Morvint Studio could not start", errorMessage(error));
@@ -120,7 +124,11 @@ function startDesktop(userData: string): Promise<Shell> {
 /** Runs once, when the desktop is there: data first, then the first window. */
 export async function onReady(
   shell: Shell,
-  { args, lock, speech }: { args: string[]; lock: InstanceLock | undefined; speech: SystemSpeech },
+  {
+    launches,
+    lock,
+    speech,
+  }: { launches: string[][]; lock: InstanceLock | undefined; speech: SystemSpeech },
 ): Promise<void> {
   const crash = new CrashDiagnostics({
     crashDumps: shell.crashDumps,
@@ -178,8 +186,10 @@ export async function onReady(
   await onFirstRunMaybe(settings);
   forgetLegacyWindowSessions();
   await windows.product.openInitial();
-  const link = findDeepLinkArgument(args);
-  if (link) windows.deepLinks.handle(link);
+  for (const launch of launches) {
+    const link = findDeepLinkArgument(launch);
+    if (link) windows.deepLinks.handle(link);
+  }
   finishStartUp(shell, settings);
 }
 
