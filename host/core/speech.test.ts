@@ -47,12 +47,13 @@ test.each<[NodeJS.Platform, (keyof typeof programs)[], string | undefined, strin
 test("a new text takes the place of the one being spoken, and stopping is no failure", async () => {
   install("spdSay");
   const speech = new SystemSpeech("linux", programs);
+  speech.dispose();
   const first = speech.speakWithSystemEngine("- one");
   await expect.poll(calls, patience).toContain("--wait|--|- one|");
   const second = speech.speakWithSystemEngine("two");
   await first;
   await expect.poll(calls, patience).toContain("--wait|--|two|");
-  speech.stopSpeaking();
+  speech.dispose();
   await second;
   const last = speech.speakWithSystemEngine("three");
   endSpeech();

@@ -68,6 +68,11 @@ export class SystemSpeech {
     void this.#silence();
   }
 
+  /** For the end of the application: a speech service that does not run yet must not be started. */
+  dispose(): void {
+    if (this.#current) this.stopSpeaking();
+  }
+
   async #silence(): Promise<void> {
     this.#current?.speaker?.kill();
     this.#current = null;

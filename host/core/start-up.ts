@@ -154,7 +154,7 @@ export async function onReady(
     clearCrashSentinel,
     onWillQuit: () => {
       monitor.stopPerformanceMonitor();
-      speech.stopSpeaking();
+      speech.dispose();
     },
     isBackgroundHostActive: () => false,
   });
