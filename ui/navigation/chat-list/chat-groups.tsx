@@ -10,13 +10,14 @@ import { groupChats } from "./group-chats.ts";
 
 interface ChatGroupsProps {
   chats: readonly ChatListItem[];
-  onSelect: (chat: ChatListItem) => void;
+  // These stay the same from one drawing to the next, or every row is drawn again.
+  onSelect: (chat: { chatId: number; appId: number }) => void;
   onRename: (chat: ChatListItem) => void;
   onDelete: (chat: ChatListItem) => void;
 }
 
 /** Chats under the headings of their age. */
-export function ChatGroups({ chats, onSelect, onRename, onDelete }: ChatGroupsProps) {
+export function ChatGroups({ chats, ...actions }: ChatGroupsProps) {
   const { t } = useTranslator("chat");
   const selectedChatId = useAtomValue(selectedChatIdAtom);
   const now = useNow();
@@ -33,11 +34,10 @@ export function ChatGroups({ chats, onSelect, onRename, onDelete }: ChatGroupsPr
           <ChatRow
             key={chat.id}
             chat={chat}
+            title={chat.title || t("newChat")}
             isSelected={chat.id === selectedChatId}
-            onSelect={() => onSelect(chat)}
-            onRename={() => onRename(chat)}
-            onDelete={() => onDelete(chat)}
             announce={setAnnouncement}
+            {...actions}
           />
         )),
       ])}

@@ -15,6 +15,8 @@ const dayMs = 86_400_000;
 
 beforeEach(async () => {
   vi.spyOn(console, "error").mockReturnValue();
+  // The test window has no page at "/app-details".
+  vi.spyOn(console, "warn").mockReturnValue();
   await page.viewport(900, 600);
   host.reset();
   host.addApp({ id: 1, name: "Slipway Sauna" });

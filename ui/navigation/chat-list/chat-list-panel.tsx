@@ -1,6 +1,6 @@
 import { useAtomValue } from "jotai";
 import { ArrowLeft, Ellipsis, Plus, Search, Trash2 } from "lucide-react";
-import { useState } from "react";
+import { useCallback, useState } from "react";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { Avatar } from "#ui/kit/avatar.tsx";
@@ -43,10 +43,13 @@ export function ChatListPanel({ showViewAllAppsButton, onViewAllApps }: ChatList
   const [renamedChat, setRenamedChat] = useState<ChatListItem | null>(null);
   const [chatToDelete, setChatToDelete] = useState<ChatListItem | null>(null);
 
-  const openChat = (chat: ChatToSelect) => {
-    selectChat(chat);
-    setSearchOpen(false);
-  };
+  const openChat = useCallback(
+    (chat: ChatToSelect) => {
+      selectChat(chat);
+      setSearchOpen(false);
+    },
+    [selectChat, setSearchOpen],
+  );
   return (
     <div className="flex h-full flex-col">
       <div className="flex shrink-0 flex-col gap-2 px-2 py-1">
@@ -98,7 +101,7 @@ export function ChatListPanel({ showViewAllAppsButton, onViewAllApps }: ChatList
           )}
         </div>
       </div>
-      <div className="min-h-0 flex-1 overflow-y-auto px-2 pb-2">
+      <div className="min-h-0 flex-1 overflow-y-auto pb-2 pl-2 [scrollbar-gutter:stable] [scrollbar-width:thin]">
         {chats.length === 0 ? (
           <p className="px-2 py-3 text-small text-3">
             {loading ? t("loadingChats") : t("noChatsFound")}
@@ -106,7 +109,7 @@ export function ChatListPanel({ showViewAllAppsButton, onViewAllApps }: ChatList
         ) : (
           <ChatGroups
             chats={chats}
-            onSelect={({ id, appId: ofAppId }) => openChat({ chatId: id, appId: ofAppId })}
+            onSelect={openChat}
             onRename={setRenamedChat}
             onDelete={setChatToDelete}
           />

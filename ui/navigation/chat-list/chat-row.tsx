@@ -1,4 +1,5 @@
 import { EllipsisVertical, Pencil, Star, Trash2 } from "lucide-react";
+import { memo } from "react";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
@@ -12,27 +13,32 @@ import { type RowActivity, useRowActivity } from "./use-row-activity.ts";
 
 interface ChatRowProps {
   chat: ChatListItem;
+  title: string;
   isSelected: boolean;
-  onSelect: () => void;
-  onRename: () => void;
-  onDelete: () => void;
+  onSelect: (chat: { chatId: number; appId: number }) => void;
+  onRename: (chat: ChatListItem) => void;
+  onDelete: (chat: ChatListItem) => void;
   /** Tells screen readers what has happened. */
   announce: (message: string) => void;
 }
 
 /** One chat in the sidebar. Its star and its menu show up when the user comes near. */
-export function ChatRow({ chat, isSelected, onSelect, ...actions }: ChatRowProps) {
-  const { t } = useTranslator("chat");
+export const ChatRow = memo(function ChatRow({
+  chat,
+  title,
+  isSelected,
+  onSelect,
+  ...actions
+}: ChatRowProps) {
   const activity = useRowActivity();
   const { isActive, hasKeyboardFocus, wasActive } = activity;
   const { isFavorite } = chat;
-  const title = chat.title || t("newChat");
   const hasTwoControls = isActive && (isFavorite || hasKeyboardFocus);
   return (
     <div className="relative" {...activity.rowProps}>
       <NavRow
         active={isSelected}
-        onClick={onSelect}
+        onClick={() => onSelect({ chatId: chat.id, appId: chat.appId })}
         className={cn("h-tall", (isActive || isFavorite) && "pr-8", hasTwoControls && "pr-setting")}
       >
         <span className="block truncate">{title}</span>
@@ -50,10 +56,9 @@ export function ChatRow({ chat, isSelected, onSelect, ...actions }: ChatRowProps
       )}
     </div>
   );
-}
+});
 
 interface ChatRowControlsProps extends Omit<ChatRowProps, "isSelected" | "onSelect"> {
-  title: string;
   activity: RowActivity;
 }
 
@@ -81,7 +86,7 @@ function ChatRowControls({
           focusableWhenDisabled
           onClick={toggle}
           className={cn(
-            "transition-transform duration-slide ease-slide aria-pressed:bg-transparent",
+            "transition-transform duration-slide ease-slide icon-12 aria-pressed:bg-transparent aria-pressed:text-2",
             // Without the menu button the star takes its place.
             isFavorite && !isActive && "translate-x-control",
           )}
@@ -109,11 +114,11 @@ function ChatRowControls({
         <MenuItem icon={<Star />} disabled={isToggling} onClick={toggle}>
           {favoriteAction}
         </MenuItem>
-        <MenuItem icon={<Pencil />} onClick={onRename}>
+        <MenuItem icon={<Pencil />} onClick={() => onRename(chat)}>
           {t("renameChat")}
         </MenuItem>
         <MenuSeparator />
-        <MenuItem danger icon={<Trash2 />} onClick={onDelete}>
+        <MenuItem danger icon={<Trash2 />} onClick={() => onDelete(chat)}>
           {t("deleteChat")}
         </MenuItem>
       </Menu>

@@ -1,30 +1,35 @@
-import { differenceInCalendarDays } from "date-fns";
+import { startOfDay, subDays } from "date-fns";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
 
-/** In the order in which they are shown; each chat stands in the first group that takes it. */
-const groups = [
-  { label: "favoriteChats", takes: ({ isFavorite }: ChatListItem) => isFavorite },
-  { label: "groupToday", takes: (_chat: ChatListItem, age: number) => age === 0 },
-  { label: "groupYesterday", takes: (_chat: ChatListItem, age: number) => age === 1 },
-  { label: "groupThisWeek", takes: (_chat: ChatListItem, age: number) => age < 7 },
-  { label: "groupOlder", takes: () => true },
+/** The keys of their texts, in the order in which the groups are shown. */
+const labels = [
+  "favoriteChats",
+  "groupToday",
+  "groupYesterday",
+  "groupThisWeek",
+  "groupOlder",
 ] as const;
 
 export interface ChatGroup {
-  /** The key of its text. */
-  label: (typeof groups)[number]["label"];
+  label: (typeof labels)[number];
   chats: ChatListItem[];
 }
 
 /** Sorts chats by age, in days of the calendar, with the favourites in front. */
 export function groupChats(chats: readonly ChatListItem[], now: Date): ChatGroup[] {
-  const groupOf = (chat: ChatListItem) => {
-    const age = differenceInCalendarDays(now, chat.createdAt);
-    return groups.find(({ takes }) => takes(chat, age));
-  };
-  const byGroup = Map.groupBy(chats, groupOf);
-  return groups.flatMap((group) => {
-    const members = byGroup.get(group);
-    return members ? [{ label: group.label, chats: members }] : [];
+  const today = startOfDay(now);
+  const ages = [
+    { label: "groupToday", since: today },
+    { label: "groupYesterday", since: subDays(today, 1) },
+    { label: "groupThisWeek", since: subDays(today, 6) },
+  ] as const;
+  const byLabel = Map.groupBy(chats, ({ isFavorite, createdAt }) =>
+    isFavorite
+      ? "favoriteChats"
+      : (ages.find(({ since }) => createdAt >= since)?.label ?? "groupOlder"),
+  );
+  return labels.flatMap((label) => {
+    const members = byLabel.get(label);
+    return members ? [{ label, chats: members }] : [];
   });
 }

@@ -1,15 +1,25 @@
 import { useSyncExternalStore } from "react";
 
 const minuteMs = 60_000;
+const listeners = new Set<() => void>();
+let timer: ReturnType<typeof setInterval> | undefined;
 
-/** The beginning of the current minute; a view that uses it is drawn again with every new one. */
+/** The beginning of the current minute. A view that uses it is drawn again with every new one. */
 export function useNow(): number {
   return useSyncExternalStore(followMinutes, currentMinute) * minuteMs;
 }
 
-function followMinutes(onChange: () => void): () => void {
-  const timer = setInterval(onChange, minuteMs);
-  return () => clearInterval(timer);
+/** One timer for all: a long list holds many ages. */
+function followMinutes(listener: () => void): () => void {
+  if (listeners.size === 0)
+    timer = setInterval(() => {
+      for (const onMinute of listeners) onMinute();
+    }, minuteMs);
+  listeners.add(listener);
+  return () => {
+    listeners.delete(listener);
+    if (listeners.size === 0) clearInterval(timer);
+  };
 }
 
 const currentMinute = (): number => Math.floor(Date.now() / minuteMs);

@@ -1,8 +1,32 @@
 import { useAtom } from "jotai";
 import type { ReactNode } from "react";
 import { Chevron } from "#ui/kit/chevron.tsx";
-import { IconButton } from "#ui/kit/icon-button.tsx";
+import { Collapse } from "#ui/kit/collapse.tsx";
+import { IconButton, type IconButtonProps } from "#ui/kit/icon-button.tsx";
 import { collapsedSidebarSectionsAtom } from "#ui/shell/state/sidebar.ts";
+
+interface SidebarSectionProps {
+  /** Under which it is remembered that the section is collapsed. */
+  id: string;
+  label: string;
+  actions?: ReactNode;
+  children: ReactNode;
+}
+
+export function SidebarSection({ id, label, actions, children }: SidebarSectionProps) {
+  const { collapsed, toggle } = useSidebarSectionCollapse(id);
+  return (
+    <section aria-label={label}>
+      <SidebarSectionHeader
+        label={label}
+        actions={actions}
+        collapsed={collapsed}
+        onToggleCollapsed={toggle}
+      />
+      <Collapse open={!collapsed}>{children}</Collapse>
+    </section>
+  );
+}
 
 interface SidebarSectionHeaderProps {
   label: string;
@@ -13,7 +37,6 @@ interface SidebarSectionHeaderProps {
   onToggleCollapsed?: () => void;
 }
 
-/** Heads a section of the sidebar. The section's rows follow it in a `Collapse`. */
 export function SidebarSectionHeader({
   label,
   actions,
@@ -21,7 +44,7 @@ export function SidebarSectionHeader({
   onToggleCollapsed,
 }: SidebarSectionHeaderProps) {
   return (
-    <div className="mt-2 flex h-control items-center gap-1 text-small font-semibold text-2">
+    <div className="mt-2 flex h-control items-center text-small font-semibold text-2 @wide:gap-1">
       {onToggleCollapsed ? (
         <button
           type="button"
@@ -40,19 +63,15 @@ export function SidebarSectionHeader({
   );
 }
 
-interface SidebarSectionActionProps {
+interface SidebarSectionActionProps extends Omit<IconButtonProps, "label" | "size"> {
   title: string;
-  onClick: () => void;
   /** The icon. */
   children: ReactNode;
 }
 
-export function SidebarSectionAction({ title, onClick, children }: SidebarSectionActionProps) {
-  return (
-    <IconButton size="sm" label={title} onClick={onClick}>
-      {children}
-    </IconButton>
-  );
+/** A button in the header of a section; also the trigger of a menu. */
+export function SidebarSectionAction({ title, ...props }: SidebarSectionActionProps) {
+  return <IconButton label={title} className="size-chip icon-14 @wide:size-slim" {...props} />;
 }
 
 /** Remembers for all windows, and across restarts, whether a section is collapsed. */

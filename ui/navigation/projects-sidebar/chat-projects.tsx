@@ -1,0 +1,51 @@
+import { useAtomValue } from "jotai";
+import { Download, Folder, Plus } from "lucide-react";
+import { useState } from "react";
+import type { AppListItem as App } from "#bridge/contracts/app.ts";
+import { NavRow } from "#ui/kit/nav-row.tsx";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { ImportProjectDialog } from "../import/import-project-dialog.tsx";
+import { NewProjectDialog } from "../new-project/new-project-dialog.tsx";
+import { NameWithStar } from "./dated-name.tsx";
+import { EmptyNote } from "./group-label.tsx";
+import { SidebarSection, SidebarSectionAction } from "./section.tsx";
+import { useOpenChatProject } from "./use-open-chat-project.ts";
+
+/** The projects without code. */
+export function ChatProjects({ projects }: { projects: readonly App[] }) {
+  const selectedAppId = useAtomValue(selectedAppIdAtom);
+  const openChatProject = useOpenChatProject();
+  const [isCreating, setCreating] = useState(false);
+  const [isImporting, setImporting] = useState(false);
+  return (
+    <SidebarSection
+      id="chat-projects"
+      label="Chat Projects"
+      actions={
+        <>
+          <SidebarSectionAction title="New Chat Project" onClick={() => setCreating(true)}>
+            <Plus />
+          </SidebarSectionAction>
+          <SidebarSectionAction title="Import Chat Project" onClick={() => setImporting(true)}>
+            <Download />
+          </SidebarSectionAction>
+          <NewProjectDialog open={isCreating} onOpenChange={setCreating} defaultType="chat" />
+          <ImportProjectDialog open={isImporting} onOpenChange={setImporting} defaultType="chat" />
+        </>
+      }
+    >
+      {projects.length === 0 && <EmptyNote>No chat projects yet</EmptyNote>}
+      {projects.map((project) => (
+        <NavRow
+          key={project.id}
+          icon={<Folder />}
+          className="icon-14"
+          active={project.id === selectedAppId}
+          onClick={() => openChatProject(project.id)}
+        >
+          <NameWithStar {...project} />
+        </NavRow>
+      ))}
+    </SidebarSection>
+  );
+}

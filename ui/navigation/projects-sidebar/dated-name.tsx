@@ -1,0 +1,29 @@
+import { Star } from "lucide-react";
+import { Age } from "../data/age.tsx";
+
+interface DatedNameProps {
+  name: string;
+  isFavorite?: boolean;
+  createdAt: Date;
+}
+
+/** What a row says of a project or chat. In a narrow sidebar the age gives way to the name. */
+export function DatedName({ name, isFavorite, createdAt }: DatedNameProps) {
+  return (
+    <span className="flex h-chip flex-wrap gap-x-2 overflow-hidden @wide:flex-nowrap">
+      <NameWithStar name={name} isFavorite={isFavorite} />
+      <span className="ml-auto text-micro leading-chip font-normal text-3 group-hover:text-2 group-aria-[current]:text-2">
+        <Age of={createdAt} />
+      </span>
+    </span>
+  );
+}
+
+export function NameWithStar({ name, isFavorite }: Omit<DatedNameProps, "createdAt">) {
+  return (
+    <span className="flex max-w-full min-w-0 items-center gap-2">
+      <span className="truncate">{name}</span>
+      {isFavorite && <Star aria-label="Favorite" className="fill-current text-2 icon-12" />}
+    </span>
+  );
+}

@@ -1,0 +1,106 @@
+import { useAtomValue } from "jotai";
+import { Ellipsis, Plus, Trash2 } from "lucide-react";
+import type { AppListItem as App } from "#bridge/contracts/app.ts";
+import type { ChatListItem } from "#bridge/contracts/chat.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Menu, MenuItem } from "#ui/kit/menu.tsx";
+import { NavRow } from "#ui/kit/nav-row.tsx";
+import { Status } from "#ui/kit/status.tsx";
+import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { ClearAllChatsDialog } from "../chat-list/clear-all-chats-dialog.tsx";
+import { useClearChats } from "../chat-list/use-clear-chats.ts";
+import { useApps } from "../data/use-apps.ts";
+import { useChats } from "../data/use-chats.ts";
+import { DatedName } from "./dated-name.tsx";
+import { EmptyNote } from "./group-label.tsx";
+import { SidebarSection, SidebarSectionAction } from "./section.tsx";
+
+interface LooseChatsProps {
+  /** The project that holds them. */
+  project: App | undefined;
+  chats: readonly ChatListItem[];
+  isLoading: boolean;
+}
+
+/** The chats that belong to no project of the user. */
+export function LooseChats({ project, chats, isLoading }: LooseChatsProps) {
+  const { selectChat } = useSelectChat();
+  const { invalidateChats } = useChats(project?.id);
+  const { refreshApps } = useApps();
+  const clearing = useClearChats(project?.id ?? null, {
+    cleared: "Chat history cleared",
+    failed: (error) => errorMessage(error) || "Failed to clear chat history",
+  });
+
+  const startChat = async () => {
+    try {
+      const chat = await ipcClient.chat.createChatInDefaultProject();
+      invalidateChats();
+      // The host creates a project that is missing.
+      if (chat.appId !== project?.id) void refreshApps();
+      selectChat(chat);
+    } catch (error) {
+      const reason = errorMessage(error);
+      showError(reason ? `Failed to create a new chat: ${reason}` : "Failed to create a new chat");
+    }
+  };
+  return (
+    <SidebarSection
+      id="chats"
+      label="Chats"
+      actions={
+        <>
+          <SidebarSectionAction title="New chat" onClick={() => void startChat()}>
+            <Plus />
+          </SidebarSectionAction>
+          <Menu
+            align="end"
+            trigger={
+              <SidebarSectionAction title="Chat actions">
+                <Ellipsis />
+              </SidebarSectionAction>
+            }
+          >
+            <MenuItem
+              danger
+              icon={<Trash2 />}
+              disabled={!clearing.canClear}
+              onClick={clearing.askToClear}
+            >
+              Clear history
+            </MenuItem>
+          </Menu>
+          <ClearAllChatsDialog {...clearing.dialog} appName={project?.name ?? "Chats"} />
+        </>
+      }
+    >
+      {chats.length === 0 && (
+        <EmptyNote>
+          {isLoading ? <Status variant="busy">Loading chats...</Status> : "No conversations yet"}
+        </EmptyNote>
+      )}
+      {chats.map((chat) => (
+        <LooseChatRow key={chat.id} chat={chat} />
+      ))}
+    </SidebarSection>
+  );
+}
+
+export function LooseChatRow({ chat }: { chat: ChatListItem }) {
+  const { t } = useTranslator("chat");
+  const { selectChat } = useSelectChat();
+  const selectedAppId = useAtomValue(selectedAppIdAtom);
+  const selectedChatId = useAtomValue(selectedChatIdAtom);
+  return (
+    <NavRow
+      active={chat.id === selectedChatId && chat.appId === selectedAppId}
+      onClick={() => selectChat({ chatId: chat.id, appId: chat.appId })}
+    >
+      <DatedName name={chat.title || t("newChat")} createdAt={chat.createdAt} />
+    </NavRow>
+  );
+}
