@@ -26,7 +26,7 @@ export function SelectionBar({ selection, visibleIds, onSelectionChange }: Selec
   return (
     <div
       data-testid="apps-gallery-selection-toolbar"
-      className="flex flex-wrap items-center gap-2 py-3"
+      className="sticky -top-3 z-1 -mx-1 flex flex-wrap items-center gap-2 bg-paper px-1 py-3"
     >
       <span className="flex-1 font-semibold whitespace-nowrap tabular-nums">
         <span data-testid="apps-gallery-selection-count">{selection.size}</span> selected

@@ -6,7 +6,7 @@ import { Badge } from "#ui/kit/badge.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { showWarning } from "#ui/shell/toasts/toasts.tsx";
+import { showError, showWarning } from "#ui/shell/toasts/toasts.tsx";
 import { CommunityTemplateNotice } from "./community-template-notice.tsx";
 import { TemplatePicture } from "./template-picture.tsx";
 
@@ -72,7 +72,9 @@ export function TemplateCard({ template, isSelected, onSelect, onCreateApp }: Te
             <Button
               variant="ghost"
               size="sm"
-              onClick={apart(() => void ipcClient.system.openExternalUrl(githubUrl))}
+              onClick={apart(
+                () => void ipcClient.system.openExternalUrl(githubUrl).catch(showError),
+              )}
               className="-ml-2 self-start"
             >
               <ExternalLink />
