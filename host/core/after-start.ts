@@ -3,13 +3,20 @@ import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import type { Shell } from "#host/desktop/types.ts";
 import { gitAddSafeDirectory } from "#host/git/index.ts";
 import { getAppsFolder } from "./folders.ts";
+import { createLogger } from "./logging.ts";
 import { applicationVersion } from "./project-files.ts";
 import { logStartupExecutablePaths, reportRuntimeSource } from "./runtime-report.ts";
 import { UpdateCheck } from "./update-check.ts";
 import { startUpdateFeed } from "./update-feed.ts";
 
+const logger = createLogger("main");
+
 /** What can wait until the first window is there. */
-export function finishStartUp(shell: Pick<Shell, "on" | "windows">, settings: UserSettings): void {
+export function finishStartUp(
+  shell: Pick<Shell, "crashDumps" | "on" | "windows">,
+  settings: UserSettings,
+): void {
+  logger.info("Crash dumps directory:", shell.crashDumps);
   void gitAddSafeDirectory(join(getAppsFolder(), "*"));
   void logStartupExecutablePaths();
   // A page hears nothing before it has loaded.

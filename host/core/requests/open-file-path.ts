@@ -1,6 +1,7 @@
-import { extname, resolve, sep } from "node:path";
+import { extname, resolve } from "node:path";
 import { createLoggedIpcHandle } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { isInsideMediaFolder } from "#host/apps/files/media-manifest.ts";
 import type { Shell } from "#host/desktop/types.ts";
 import { createLogger } from "../logging.ts";
 
@@ -33,15 +34,4 @@ export function registerOpenFilePath(shell: () => Pick<Shell, "openPath">): void
       throw new VelkrinStudioError(`Failed to open file: ${failure}`, ErrorKind.External);
     log.debug("Opened file:", file);
   });
-}
-
-/** True for what lies in the media folder of an app, and not for that folder itself. */
-export function isInsideMediaFolder(path: string): boolean {
-  const segments = resolve(path).split(sep);
-  return segments.some(
-    (segment, index) =>
-      (segment === ".morvint" || segment === ".velkrinStudio") &&
-      segments[index + 1] === "media" &&
-      index + 2 < segments.length,
-  );
 }
