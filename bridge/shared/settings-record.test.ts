@@ -44,6 +44,12 @@ test("a change keeps unknown keys, keys of a provider's own and keys to remove",
   expect(change.parse(partial)).toStrictEqual(partial);
 });
 
+test("an odd option of a provider leaves its key and all other settings readable", () => {
+  const vertex = { apiKey: { value: "k" }, location: null };
+  const settings = storedUserSettingsSchema.parse({ ...defaults, providerSettings: { vertex } });
+  expect(settings.providerSettings).toEqual({ vertex: { apiKey: { value: "k" } } });
+});
+
 test("a settings file may hold what older versions wrote", () => {
   const old = { ...defaults, selectedChatMode: "agent", maxToolCallSteps: 5000 };
   expect(storedUserSettingsSchema.parse(old)).toEqual(old);

@@ -2,12 +2,15 @@ import { z } from "zod";
 import { openRecord } from "./open-record.ts";
 import { secretValueSchema } from "./secret-value.ts";
 
+// One odd option of one provider must not make all settings unreadable.
+const providerOption = z.string().optional().catch(undefined);
+
 /** A model provider's key and options; which options count depends on the provider. */
 export const providerSettingSchema = openRecord({
   apiKey: secretValueSchema.optional(),
-  resourceName: z.string().optional(),
-  projectId: z.string().optional(),
-  location: z.string().optional(),
+  resourceName: providerOption,
+  projectId: providerOption,
+  location: providerOption,
   serviceAccountKey: secretValueSchema.optional(),
 });
 export type ProviderSetting = z.output<typeof providerSettingSchema>;
