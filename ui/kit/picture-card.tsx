@@ -1,5 +1,6 @@
 import type { ComponentProps, ReactNode } from "react";
 import { cn } from "./cn.ts";
+import { initialOf } from "./initial.ts";
 
 const tints = ["bg-tint-steel", "bg-tint-moss", "bg-tint-slate"];
 
@@ -41,7 +42,7 @@ export function PictureCard({
               tints[title.length % tints.length],
             )}
           >
-            {title.charAt(0).toUpperCase()}
+            {initialOf(title)}
           </span>
         ))}
       <span className="absolute inset-x-0 bottom-0 truncate px-2.5 pt-8 pb-2 text-left font-semibold text-on-picture picture-foot">

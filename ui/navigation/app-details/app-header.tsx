@@ -4,7 +4,7 @@ import { Avatar } from "#ui/kit/avatar.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Menu, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
-import { initialOf } from "../apps-gallery/initial.ts";
+import { initialOf } from "#ui/kit/initial.ts";
 import { useToggleAppFavorite } from "../data/use-toggle-app-favorite.ts";
 import type { AppDialogName } from "./app-dialog.tsx";
 

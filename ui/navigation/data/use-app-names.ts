@@ -7,6 +7,8 @@ const askOnce = {
   refetchOnMount: false,
   refetchOnReconnect: false,
   refetchOnWindowFocus: false,
+  // A name may be free again a moment later.
+  gcTime: 0,
 } as const;
 
 /** Whether an app with this name exists. */
