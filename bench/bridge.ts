@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { join } from "node:path";
-import { rolldown } from "rolldown";
 import { WebSocketServer } from "ws";
+import { pageWithScript } from "../e2e/page-script.ts";
 import { TestShell } from "../host/desktop/test-shell.ts";
 import { type Figure, median } from "./measure.ts";
 
@@ -18,7 +18,9 @@ export async function benchmarkBridge(): Promise<Figure[]> {
   );
   await once(echo, "listening");
   const { port } = echo.address() as { port: number };
-  const test = await TestShell.start(`<!doctype html><script>${await pageScript()}</script>`);
+  const test = await TestShell.start(
+    await pageWithScript(join(import.meta.dirname, "bridge-page.ts")),
+  );
   const figures: Figure[] = [];
   try {
     test.shell.ipc.handle("echo", (_event, value) => value);
@@ -40,11 +42,4 @@ export async function benchmarkBridge(): Promise<Figure[]> {
     echo.close();
   }
   return figures;
-}
-
-async function pageScript(): Promise<string> {
-  const bundle = await rolldown({ input: join(import.meta.dirname, "bridge-page.ts") });
-  const { output } = await bundle.generate({ format: "iife" });
-  await bundle.close();
-  return output[0].code.replaceAll("</script", "<\\/script");
 }

@@ -1,15 +1,11 @@
 import { z } from "zod";
 import { defineContract, defineEvent } from "#bridge/shared/contract.ts";
+import { gitRefSchema } from "#bridge/shared/git-ref.ts";
 import { appRefSchema } from "./common.ts";
 import { versionsOf } from "./scopes.ts";
 
 const entityId = z.int().positive();
 
-/** A ref that git cannot take for an option. */
-const gitRefSchema = z
-  .string()
-  .min(1)
-  .refine((ref) => !ref.startsWith("-"), "git ref must not start with '-'");
 const commitIdSchema = z.string().regex(/^[0-9a-f]{4,64}$/i, "versionId must be a hex commit SHA");
 const fullCommitIdSchema = z
   .string()

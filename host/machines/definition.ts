@@ -1,6 +1,7 @@
 import type { IdSource } from "#bridge/shared/invocation-ref.ts";
 import type {
   RemoteCodecs,
+  RequestIdentity,
   WindowIntentContract,
   WindowMachineTypes,
 } from "#bridge/shared/machines/window-machine.ts";
@@ -178,14 +179,6 @@ export interface RemoteRefusalMap {
   actorChanged: RemoteRejectionReason;
   revisionChanged: RemoteRejectionReason;
   transportClosed: RemoteRejectionReason;
-}
-
-/** Names one request of a window, however often it is sent. */
-export interface RequestIdentity {
-  requestId: string;
-  messageId: string;
-  idempotencyKey: string;
-  windowSessionId: string;
 }
 
 export interface RemoteIntentContract<

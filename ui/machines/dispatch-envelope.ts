@@ -1,5 +1,9 @@
 import type { IdSource } from "#bridge/shared/invocation-ref.ts";
-import { intentPolicy, type WindowMachineTypes } from "#bridge/shared/machines/window-machine.ts";
+import {
+  intentPolicy,
+  type RequestIdentity,
+  type WindowMachineTypes,
+} from "#bridge/shared/machines/window-machine.ts";
 import type { RemoteDispatchEnvelope } from "#bridge/shared/remote-protocol/records.ts";
 import type { ObservedActorRevision, RemoteActorStore } from "./remote-actor-store.ts";
 import { RemoteMachineTransportError } from "./transport-error.ts";
@@ -12,7 +16,7 @@ export type ObservedRevision =
 export interface DispatchOptions {
   expected?: ObservedRevision;
   /** Of a request that may be sent again. */
-  requestIdentity?: { messageId: string; requestId: string; idempotencyKey: string };
+  requestIdentity?: Omit<RequestIdentity, "windowSessionId">;
   messageId?: string;
   correlationId?: string;
   causationId?: string;

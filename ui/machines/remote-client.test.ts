@@ -6,14 +6,14 @@ import {
 import { SeededRandom } from "#bridge/shared/machines/seeded-random.ts";
 import { RemoteMachineClient } from "./remote-client.ts";
 import type { RemoteActorStore } from "./remote-actor-store.ts";
-import { counterAddress, TestMachineHost } from "./test-machine-host.ts";
+import { counterAddress, CounterHost } from "./test-machine-host.ts";
 
 const add = { type: "ADD", by: 1 } as const;
 const address = counterAddress(1);
 const turn = () => new Promise((resolve) => setTimeout(resolve));
 
 function setUp() {
-  const host = new TestMachineHost();
+  const host = new CounterHost();
   const client = new RemoteMachineClient(host);
   client.start();
   const store = client.actor(counter, { id: 1 });
@@ -108,7 +108,7 @@ describe("a store", () => {
   });
 
   test("waits for its client to start, unless it is let go before", async () => {
-    const host = new TestMachineHost();
+    const host = new CounterHost();
     const client = new RemoteMachineClient(host);
     const [kept, left] = [1, 2].map((id) => client.actor(counter, { id }).retain());
     left?.release();
@@ -131,7 +131,7 @@ describe("a client", () => {
     await store.retain().ready;
     host.add(address);
     await store.dispatch(add);
-    const actor = { expectedActorInstanceId: host.counterOf(address).actorInstanceId };
+    const actor = { expectedActorInstanceId: host.actorOf(address).actorInstanceId };
     expect(host.dispatched).toMatchObject([{ ...actor, expectedRevision: 1, encodedEvent: add }]);
 
     const other = client.actor(tracked, { id: 1 });
@@ -176,7 +176,7 @@ describe("a client", () => {
     await store.retain().ready;
     host.travel = turn as () => Promise<void>;
     const receipt = expect(store.dispatch(add)).rejects.toThrow("Renderer transport was replaced");
-    const next = new TestMachineHost();
+    const next = new CounterHost();
     next.add(address, 7);
     client.replaceConnection(next);
     await receipt;
@@ -246,8 +246,8 @@ test.each(seeds)("lost, doubled and late messages are made good (seed %i)", asyn
   const choices: (() => void)[] = [
     () => void leaves.push(random.pick(stores).subscribe(() => {})),
     () => leaves.splice(random.below(leaves.length || 1), 1)[0]?.(),
-    () => void host.add(counterAddress(random.pick(ids))),
-    () => void host.add(counterAddress(random.pick(ids))),
+    () => host.add(counterAddress(random.pick(ids))),
+    () => host.add(counterAddress(random.pick(ids))),
     () =>
       void random
         .pick(stores)
@@ -284,7 +284,7 @@ test.each(seeds)("lost, doubled and late messages are made good (seed %i)", asyn
   for (const id of ids) host.add(counterAddress(id));
   await turn();
   expect(stores.map(shown)).toEqual(
-    ids.map((id) => [host.counterOf(counterAddress(id)).count, "ready", "available"]),
+    ids.map((id) => [host.countOf(counterAddress(id)), "ready", "available"]),
   );
 
   for (const leave of leaves) leave();

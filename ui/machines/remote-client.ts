@@ -24,6 +24,8 @@ export class RemoteMachineClient implements StoreOwner {
   readonly #reportError: ((error: unknown) => void) | undefined;
   /** By machine and text of the key, so that equal keys share a store. */
   readonly #stores = new Map<string, RemoteActorStore>();
+  /** Those that this window has asked for, by their ids. */
+  readonly #machines = new Map<string, WindowMachineDefinition>();
   /** How to fail the dispatches that wait for their receipt. */
   readonly #waiting = new Set<(error: unknown) => void>();
   #connection: RemoteMachineConnection;
@@ -52,6 +54,7 @@ export class RemoteMachineClient implements StoreOwner {
       connection.onOperationOutcome((envelope) =>
         this.#find(envelope)?.receiveOperationOutcome(envelope),
       ),
+      onPageGone(() => this.#unsubscribeStores()),
     ];
     this.#status = connection.getStatus();
     this.#tellStores();
@@ -83,6 +86,7 @@ export class RemoteMachineClient implements StoreOwner {
     };
     const store = new RemoteActorStore(this, definition, checked.data, address);
     this.#stores.set(name, store);
+    this.#machines.set(id, definition);
     if (this.#stopListening) this.#tell(store);
     return store;
   }
@@ -171,11 +175,8 @@ export class RemoteMachineClient implements StoreOwner {
     encodedKey,
     protocolVersion,
   }: RemoteMachineAddress): RemoteActorStore | undefined {
-    const sibling = [...this.#stores.values()].find(
-      ({ definition }) => definition.id === machineId,
-    );
-    if (!sibling) return undefined;
-    const { remote } = sibling.definition;
+    const remote = this.#machines.get(machineId)?.remote;
+    if (!remote) return undefined;
     if (protocolVersion !== remote.protocolVersion) {
       this.#setStatus("incompatible");
       return undefined;
@@ -185,4 +186,13 @@ export class RemoteMachineClient implements StoreOwner {
       ? this.#stores.get(domainAddress(machineId, remote.keyToString(key.data)))
       : undefined;
   }
+}
+
+/** The window outlives its page, and the host would go on sending to the next one. */
+function onPageGone(listener: () => void): () => void {
+  const leave = ({ persisted }: PageTransitionEvent) => {
+    if (!persisted) listener();
+  };
+  addEventListener("pagehide", leave);
+  return () => removeEventListener("pagehide", leave);
 }

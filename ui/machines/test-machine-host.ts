@@ -1,11 +1,13 @@
-import { counterWindowMachine } from "#bridge/shared/machines/counter.ts";
-import type {
-  RemoteDispatchEnvelope,
-  RemoteDispatchReceipt,
-  RemoteDisposedEnvelope,
-  RemoteMachineAddress,
-  RemoteOperationOutcomeEnvelope,
-  RemoteSnapshotEnvelope,
+import { type CounterSnapshot, counterWindowMachine } from "#bridge/shared/machines/counter.ts";
+import {
+  type RemoteDispatchEnvelope,
+  type RemoteDispatchReceipt,
+  type RemoteDisposedEnvelope,
+  type RemoteMachineAddress,
+  type RemoteOperationOutcomeEnvelope,
+  remoteProtocolVersion,
+  type RemoteRejectionReason,
+  type RemoteSnapshotEnvelope,
 } from "#bridge/shared/remote-protocol/records.ts";
 import type { ConnectionStatus, RemoteMachineConnection } from "./connection.ts";
 
@@ -22,25 +24,33 @@ class Channel<Payload> {
   }
 }
 
-interface Counter {
+interface TestActor<State> {
   actorInstanceId: string;
   revision: number;
-  count: number;
+  state: State;
 }
 
-/** A host in memory whose machines count, and the connection of one window to it. */
-export class TestMachineHost implements RemoteMachineConnection {
-  readonly #counters = new Map<string, Counter>();
+type Answer =
+  | { kind: "applied" }
+  | { kind: "ignored"; reason: string }
+  | { kind: "rejected"; reason: RemoteRejectionReason };
+
+/** A host in memory, and the connection of one window to it. */
+export class TestMachineHost<State extends object> implements RemoteMachineConnection {
+  readonly #initialState: (key: unknown) => State;
+  readonly #actors = new Map<string, TestActor<State>>();
   readonly #subscribed = new Set<string>();
   #status: ConnectionStatus = "connected";
-  #actors = 0;
+  #lastActor = 0;
   readonly #statuses = new Channel<ConnectionStatus>();
   readonly #snapshots = new Channel<RemoteSnapshotEnvelope>();
   readonly #disposals = new Channel<RemoteDisposedEnvelope>();
   readonly #outcomes = new Channel<RemoteOperationOutcomeEnvelope>();
-  /** Each request with the id of its counter. */
+  /** Each request with the key of its actor. */
   readonly requests: string[] = [];
   readonly dispatched: RemoteDispatchEnvelope[] = [];
+  /** What becomes of an intent of the window. */
+  answer: (envelope: RemoteDispatchEnvelope) => Answer = () => ({ kind: "applied" });
   /** How long the window waits for an answer that the host has given. */
   travel: () => Promise<void> = async () => {};
   /** What becomes of a message that the host sends by itself. */
@@ -51,12 +61,16 @@ export class TestMachineHost implements RemoteMachineConnection {
   readonly onDisposed = this.#disposals.on;
   readonly onOperationOutcome = this.#outcomes.on;
 
+  constructor(initialState: (key: unknown) => State) {
+    this.#initialState = initialState;
+  }
+
   getStatus(): ConnectionStatus {
     return this.#status;
   }
 
   async subscribe(address: RemoteMachineAddress): Promise<RemoteSnapshotEnvelope> {
-    this.requests.push(`subscribe ${idOf(address)}`);
+    this.requests.push(`subscribe ${keyOf(address)}`);
     this.#subscribed.add(nameOf(address));
     const snapshot = this.#snapshotOf(address);
     await this.travel();
@@ -64,7 +78,7 @@ export class TestMachineHost implements RemoteMachineConnection {
   }
 
   async unsubscribe(address: RemoteMachineAddress): Promise<void> {
-    this.requests.push(`unsubscribe ${idOf(address)}`);
+    this.requests.push(`unsubscribe ${keyOf(address)}`);
     this.#subscribed.delete(nameOf(address));
     await this.travel();
   }
@@ -72,31 +86,29 @@ export class TestMachineHost implements RemoteMachineConnection {
   async dispatch(envelope: RemoteDispatchEnvelope): Promise<RemoteDispatchReceipt> {
     this.dispatched.push(envelope);
     const { messageId } = envelope;
-    if (!this.#subscribed.has(nameOf(envelope))) {
-      await this.travel();
-      return { kind: "rejected", messageId, reason: "stale-actor" };
-    }
-    const { by } = envelope.encodedEvent as { by?: number };
-    const { actorInstanceId, revision } = this.add(envelope, by);
+    const isWatched = this.#subscribed.has(nameOf(envelope));
+    const answer = isWatched
+      ? this.answer(envelope)
+      : ({ kind: "rejected", reason: "stale-actor" } as const);
+    const { actorInstanceId, revision } = this.actorOf(envelope);
     await this.travel();
-    return { kind: "applied", messageId, actorInstanceId, revision, transactionSequence: revision };
+    if (answer.kind === "rejected") return { ...answer, messageId };
+    return { ...answer, messageId, actorInstanceId, revision, transactionSequence: revision };
   }
 
-  /** Counts on, whoever wants it. */
-  add(address: RemoteMachineAddress, by = 1): Counter {
-    const counter = this.counterOf(address);
-    counter.count += by;
-    counter.revision += 1;
-    if (this.#subscribed.has(nameOf(address))) {
-      const snapshot = this.#snapshotOf(address);
-      this.deliver(() => this.#snapshots.send(snapshot));
-    }
-    return counter;
+  /** Brings an actor to its next state, whoever wants it. */
+  change(address: RemoteMachineAddress, change: (state: State) => Partial<State>): void {
+    const actor = this.actorOf(address);
+    actor.state = { ...actor.state, ...change(actor.state) };
+    actor.revision += 1;
+    if (!this.#subscribed.has(nameOf(address))) return;
+    const snapshot = this.#snapshotOf(address);
+    this.deliver(() => this.#snapshots.send(snapshot));
   }
 
   disposeActor(address: RemoteMachineAddress): void {
-    const { actorInstanceId, revision } = this.counterOf(address);
-    this.#counters.delete(nameOf(address));
+    const { actorInstanceId, revision } = this.actorOf(address);
+    this.#actors.delete(nameOf(address));
     if (this.#subscribed.delete(nameOf(address)))
       this.#disposals.send({ ...address, actorInstanceId, finalRevision: revision });
   }
@@ -114,27 +126,48 @@ export class TestMachineHost implements RemoteMachineConnection {
     return this.#subscribed.size;
   }
 
-  counterOf(address: RemoteMachineAddress): Counter {
-    const known = this.#counters.get(nameOf(address));
+  actorOf(address: RemoteMachineAddress): TestActor<State> {
+    const known = this.#actors.get(nameOf(address));
     if (known) return known;
-    const counter = { actorInstanceId: `actor ${++this.#actors}`, revision: 0, count: 0 };
-    this.#counters.set(nameOf(address), counter);
-    return counter;
+    const actorInstanceId = `actor ${++this.#lastActor}`;
+    const actor = { actorInstanceId, revision: 0, state: this.#initialState(address.encodedKey) };
+    this.#actors.set(nameOf(address), actor);
+    return actor;
   }
 
   #snapshotOf(address: RemoteMachineAddress): RemoteSnapshotEnvelope {
-    const { actorInstanceId, revision, count } = this.counterOf(address);
+    const { actorInstanceId, revision, state } = this.actorOf(address);
     const { protocolVersion, machineId, encodedKey } = address;
-    const encodedState = { count, working: 0, revision };
+    const encodedState = { ...state, revision };
     return { protocolVersion, machineId, encodedKey, actorInstanceId, revision, encodedState };
   }
 }
 
+/** A host whose machines count. */
+export class CounterHost extends TestMachineHost<Omit<CounterSnapshot, "revision">> {
+  constructor() {
+    super(() => ({ count: 0, working: 0 }));
+    this.answer = (envelope) => {
+      this.add(envelope, (envelope.encodedEvent as { by?: number }).by);
+      return { kind: "applied" };
+    };
+  }
+
+  add(address: RemoteMachineAddress, by = 1): void {
+    this.change(address, ({ count }) => ({ count: count + by }));
+  }
+
+  countOf(address: RemoteMachineAddress): number {
+    return this.actorOf(address).state.count;
+  }
+}
+
 export const counterAddress = (id: number, machineId = counterWindowMachine.id) => ({
-  protocolVersion: 1,
+  protocolVersion: remoteProtocolVersion,
   machineId,
   encodedKey: { id },
 });
 
-const idOf = ({ encodedKey }: RemoteMachineAddress) => (encodedKey as { id: number }).id;
-const nameOf = (address: RemoteMachineAddress) => `${address.machineId} ${idOf(address)}`;
+/** The one value of the key. */
+const keyOf = ({ encodedKey }: RemoteMachineAddress) => Object.values(encodedKey as object).join();
+const nameOf = (address: RemoteMachineAddress) => `${address.machineId} ${keyOf(address)}`;

@@ -8,11 +8,11 @@ import { IpcRemoteMachineConnection } from "./connection.ts";
 import { createManagerProvider } from "./manager-provider.tsx";
 import { RemoteMachineProvider } from "./remote-machine-provider.ts";
 import { RemoteMachineClient } from "./remote-client.ts";
-import { counterAddress, TestMachineHost } from "./test-machine-host.ts";
+import { counterAddress, CounterHost } from "./test-machine-host.ts";
 import { useRemoteActor } from "./use-remote-actor.ts";
 
 test("a view shows its actor and changes it, in strict mode too", async () => {
-  const host = new TestMachineHost();
+  const host = new CounterHost();
   const screen = await render(
     <StrictMode>
       <RemoteMachineProvider connection={host}>

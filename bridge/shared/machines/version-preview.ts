@@ -1,12 +1,11 @@
 import { z } from "zod";
+import { gitRefSchema } from "#bridge/shared/git-ref.ts";
 import { remoteProtocolVersion } from "#bridge/shared/remote-protocol/records.ts";
 import type { WindowMachineDefinition } from "./window-machine.ts";
 
 const id = z.int().positive();
 const appId = z.int().nonnegative();
 const text = z.string().min(1);
-/** A name that git can't take for an option. */
-const gitRef = text.refine((ref) => !ref.startsWith("-"), "git ref must not start with '-'");
 
 /** The look at old versions of one app; app 0 stands for no app at all. */
 export interface VersionPreviewKey {
@@ -91,13 +90,13 @@ const operation = { operationId: text };
 export const versionPreviewIntentSchema = z.discriminatedUnion("type", [
   z.strictObject({ type: z.literal("CLOSE"), ...operation }),
   z.strictObject({ type: z.literal("APP_CHANGED"), ...operation, nextAppId: id.nullable() }),
-  z.strictObject({ type: z.literal("SELECT_VERSION"), ...operation, versionId: gitRef }),
-  z.strictObject({ type: z.literal("SWITCH_BRANCH"), ...operation, branch: gitRef }),
+  z.strictObject({ type: z.literal("SELECT_VERSION"), ...operation, versionId: gitRefSchema }),
+  z.strictObject({ type: z.literal("SWITCH_BRANCH"), ...operation, branch: gitRefSchema }),
   z.strictObject({
     type: z.literal("RESTORE"),
     ...operation,
-    versionId: gitRef,
-    expectedHeadOid: gitRef.optional(),
+    versionId: gitRefSchema,
+    expectedHeadOid: gitRefSchema.optional(),
     currentChatMessageId: z.strictObject({ chatId: id, messageId: id }).optional(),
   }),
   z.strictObject({

@@ -52,3 +52,11 @@ export function intentPolicy(
 ): IntentPolicy | undefined {
   return contract?.intents[(intent as { type: string }).type];
 }
+
+/** Names one request of a window, however often it is sent. */
+export interface RequestIdentity {
+  requestId: string;
+  messageId: string;
+  idempotencyKey: string;
+  windowSessionId: string;
+}

@@ -9,15 +9,6 @@ export function domainAddress(machineId: string, keyText: string): string {
   return `${machineId}\u0000${keyText}`;
 }
 
-/** Names one actor by the key that travels, whatever the order of its fields. */
-export function wireAddress(
-  sha256: Sha256,
-  machine: { id: string; protocolVersion: number },
-  encodedKey: unknown,
-): string {
-  return sha256(canonicalSerialize([machine.protocolVersion, machine.id, encodedKey]));
-}
-
 /**
  * Tells a repeated dispatch from another one that reuses its message id. Key and intent are given
  * as the machine's codecs understood them, so that spelling makes no difference.

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { fitsStructuredByteBudget, structuredByteCost } from "./byte-budget.ts";
 import { canonicalSerialize } from "./canonical-serialize.ts";
-import { dispatchFingerprint, wireAddress } from "./identities.ts";
+import { dispatchFingerprint } from "./identities.ts";
 import { remoteDispatchEnvelopeSchema } from "./records.ts";
 
 const text = (bytes: Uint8Array): string => new TextDecoder().decode(bytes);
@@ -17,11 +17,7 @@ test.each([
   expect(text(canonicalSerialize(value))).toBe(expected);
 });
 
-test("an actor keeps its address, and a repeated dispatch its fingerprint", () => {
-  expect(wireAddress(text, { id: "app_run", protocolVersion: 1 }, { appId: 7 })).toBe(
-    '[1,"app_run",{"appId":7}]',
-  );
-
+test("a repeated dispatch keeps its fingerprint", () => {
   const envelope = {
     protocolVersion: 1,
     machineId: "app_run",

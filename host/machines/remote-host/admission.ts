@@ -1,6 +1,6 @@
 import { distributedMachineEvents } from "#bridge/contracts/distributed-machine.ts";
 import { safeSend } from "#bridge/host/broadcast.ts";
-import { intentPolicy } from "#bridge/shared/machines/window-machine.ts";
+import { intentPolicy, type RequestIdentity } from "#bridge/shared/machines/window-machine.ts";
 import { fitsStructuredByteBudget } from "#bridge/shared/remote-protocol/byte-budget.ts";
 import type {
   RemoteDispatchReceipt,
@@ -8,7 +8,7 @@ import type {
   RemoteRejectionReason,
 } from "#bridge/shared/remote-protocol/records.ts";
 import { ActorAdmissionError, type ActorTicket } from "../actor-admission.ts";
-import type { ActorMetadata, RequestIdentity } from "../definition.ts";
+import type { ActorMetadata } from "../definition.ts";
 import type { OperationTicket } from "../operation-records.ts";
 import { admitTrackedOperation } from "../tracked-operation.ts";
 import { isCurrentSender, rateLimited, type RemoteContext } from "./context.ts";

@@ -8,7 +8,7 @@ import type {
   RemoteRejectionReason,
 } from "#bridge/shared/remote-protocol/records.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
-import type { ActorMetadata, MachineDefinition } from "../definition.ts";
+import type { MachineDefinition } from "../definition.ts";
 import { PendingReceiptLedger } from "../receipt-ledger.ts";
 import { admitIntent } from "./admission.ts";
 import { actorAddress, isCurrentSender, rateLimited, type RemoteContext } from "./context.ts";
@@ -123,36 +123,23 @@ export class Dispatches {
     };
   }
 
+  /** The window is authorized for one state of the actor: again when that moves, but not for ever. */
   async #run(dispatch: PreparedDispatch): Promise<RemoteDispatchReceipt> {
-    const { messageId } = dispatch.envelope;
-    const authorized = await this.#authorize(dispatch);
-    if (typeof authorized === "string") return rejected(messageId, authorized);
-    if (!hasObserved(dispatch, authorized))
-      return rejected(messageId, dispatch.refusals.revisionChanged);
-    return admitIntent(this.#context, dispatch, authorized);
-  }
-
-  /** The actor as the window was authorized for, or why not. */
-  async #authorize(dispatch: PreparedDispatch): Promise<ActorMetadata | RemoteRejectionReason> {
-    const { definition, sender, intent, watched, refusals } = dispatch;
-    const { key, actor } = watched;
+    const { definition, envelope, refusals, watched } = dispatch;
+    const { actor } = watched;
     const attempts = definition.remoteIntent ? 1 : this.#context.limits.authorizationAttempts;
     for (let attempt = 0; attempt < attempts; attempt += 1) {
       const metadata = actor.getMetadata();
-      const currentState = actor.getSnapshot();
-      try {
-        // oxlint-disable-next-line no-await-in-loop
-        await definition.remote.authorizeDispatch({ sender, key, event: intent, currentState });
-      } catch (error) {
-        if (isVelkrinStudioError(error) && error.kind === ErrorKind.Auth)
-          return refusals.authorization;
-        throw error;
-      }
-      const change = this.#changeOf(dispatch);
-      if (change) return change;
-      if (actor.getMetadata().snapshotRevision === metadata.snapshotRevision) return metadata;
+      // oxlint-disable-next-line no-await-in-loop
+      const obstacle = (await authorize(dispatch)) ?? this.#changeOf(dispatch);
+      if (obstacle) return rejected(envelope.messageId, obstacle);
+      // From here to the actor nothing waits: intents that came together would move it meanwhile.
+      if (actor.getMetadata().snapshotRevision === metadata.snapshotRevision)
+        return hasObserved(dispatch, metadata)
+          ? admitIntent(this.#context, dispatch, metadata)
+          : rejected(envelope.messageId, refusals.revisionChanged);
     }
-    return refusals.revisionChanged;
+    return rejected(envelope.messageId, refusals.revisionChanged);
   }
 
   /** What has ended since the dispatch was prepared. */
@@ -165,6 +152,24 @@ export class Dispatches {
     if (!host.isAdmissionGenerationCurrent(definition.id, watched.key, generation))
       return refusals.transportClosed;
     return host.peek(definition.id, watched.key) === watched.actor ? null : refusals.actorChanged;
+  }
+}
+
+/** Why the window may not send the intent. */
+async function authorize({
+  definition,
+  intent: event,
+  refusals,
+  sender,
+  watched: { actor, key },
+}: PreparedDispatch): Promise<RemoteRejectionReason | null> {
+  const currentState = actor.getSnapshot();
+  try {
+    await definition.remote.authorizeDispatch({ sender, key, event, currentState });
+    return null;
+  } catch (error) {
+    if (isVelkrinStudioError(error) && error.kind === ErrorKind.Auth) return refusals.authorization;
+    throw error;
   }
 }
 

@@ -12,10 +12,10 @@ import type {
   RemoteDispatchReceipt,
   RemoteSnapshotEnvelope,
 } from "#bridge/shared/remote-protocol/records.ts";
-import type { Clock } from "#bridge/shared/state/clock.ts";
 import { ActorHost } from "../actor-host.ts";
 import type { KeyFence } from "../admission-gate.ts";
 import { createRemoteMachineManifest } from "../manifest.ts";
+import { CountingClock } from "../test-clock.ts";
 import { createCounterMachine, createTrackedCounterMachine } from "../test-machine.ts";
 import { registerDistributedMachineHandlers } from "./handlers.ts";
 import { RemoteMachineHost } from "./remote-machine-host.ts";
@@ -45,22 +45,7 @@ test(name, { timeout: 60_000 }, async () => {
   const { machine: tracked, operations } = createTrackedCounterMachine(work);
   const machines = [plain, tracked];
   const keys = [{ id: 1 }, { id: 2 }, { id: 3 }];
-  const timers = new Set<unknown>();
-  const clock: Clock = {
-    now: Date.now,
-    schedule(callback, delayMs) {
-      const timer = setTimeout(() => {
-        timers.delete(timer);
-        callback();
-      }, delayMs);
-      timers.add(timer);
-      return timer;
-    },
-    cancel(timer) {
-      timers.delete(timer);
-      clearTimeout(timer as NodeJS.Timeout);
-    },
-  };
+  const clock = new CountingClock();
   const actors = new ActorHost({ placement: "main", clock, ids: defaultIdSource });
   const remote = new RemoteMachineHost({
     host: actors,
@@ -193,7 +178,7 @@ test(name, { timeout: 60_000 }, async () => {
       });
   await actors.dispose();
   expect(machines.flatMap(({ id }) => keys.filter((key) => actors.peek(id, key)))).toEqual([]);
-  expect(timers.size).toBe(0);
+  expect(clock.timers.size).toBe(0);
 
   // Every intent has one receipt, and counts exactly once if that says so.
   const applied = new Map<string, number>();

@@ -147,6 +147,15 @@ describe("a window that watches an actor", () => {
     expect(set.remote.inspectPendingSubscriptions()).toEqual([]);
   });
 
+  test("no longer does so once its page has crashed", async () => {
+    const { remote, watch } = setUp();
+    const { window } = await watch();
+    window.crash();
+    expect(remote.inspectSubscriptions()).toEqual([]);
+    await watch(window);
+    expect(remote.inspectSubscriptions()).toMatchObject([{ windows: [window.id] }]);
+  });
+
   test("has a limit that counts actors, not subscriptions", async () => {
     const { remote, addressOf } = setUp({}, { subscriptionsPerWindow: 2 });
     const window = new TestWindow();
@@ -246,6 +255,13 @@ describe("a dispatch", () => {
     expect(await dispatch(window, add)).toMatchObject({ kind: "applied", revision: 3 });
     moves = 9;
     expect(await dispatch(window, add)).toMatchObject({ reason: "revision-conflict" });
+  });
+
+  test("counts with others that come in the same moment", async () => {
+    const { dispatch, watch } = setUp();
+    const { window } = await watch();
+    const receipts = await Promise.all([dispatch(window, add), dispatch(window, add)]);
+    expect(receipts.map(({ kind }) => kind)).toEqual(["applied", "applied"]);
   });
 
   test("that must not be stale names the present revision", async () => {

@@ -34,6 +34,7 @@ export interface Watcher {
   /** By the address of the actor. */
   readonly held: Map<string, WatchedActor>;
   readonly pending: Map<string, PendingSubscription>;
+  stopListening(): void;
 }
 
 /** A subscription whose window is still being authorized. */
@@ -125,8 +126,8 @@ export class Subscriptions {
     const watcher = this.#watchers.get(endpointId);
     if (!watcher) return undefined;
     this.#watchers.delete(endpointId);
-    for (const address of watcher.pending.keys()) cancel(watcher, address);
-    for (const address of watcher.held.keys()) this.#release(watcher, address);
+    watcher.stopListening();
+    this.#releaseAll(watcher);
     return watcher.windowSessionId;
   }
 
@@ -152,7 +153,14 @@ export class Subscriptions {
     const windowSessionId = this.#context.windows.ensureRegistered(endpoint);
     const known = this.#watchers.get(endpoint.id);
     if (known) return known;
-    const watcher = { endpoint, windowSessionId, held: new Map(), pending: new Map() };
+    const watcher: Watcher = {
+      endpoint,
+      windowSessionId,
+      held: new Map(),
+      pending: new Map(),
+      // The page that comes after a crash knows nothing of these.
+      stopListening: endpoint.on("process-gone", () => this.#releaseAll(watcher)),
+    };
     this.#watchers.set(endpoint.id, watcher);
     return watcher;
   }
@@ -223,6 +231,11 @@ export class Subscriptions {
     };
     this.#watched.set(address, watched);
     return watched;
+  }
+
+  #releaseAll(watcher: Watcher): void {
+    for (const address of watcher.pending.keys()) cancel(watcher, address);
+    for (const address of watcher.held.keys()) this.#release(watcher, address);
   }
 
   #release(watcher: Watcher, address: string): void {

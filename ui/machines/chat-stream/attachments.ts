@@ -1,0 +1,42 @@
+import type { EncodedAttachment } from "#bridge/contracts/chat-stream.ts";
+
+/** A file that goes with a prompt. */
+export interface ChatAttachment {
+  file: File;
+  type: EncodedAttachment["attachmentType"];
+}
+
+/** One file at a time, so that big ones don't fill the memory together. */
+export async function encodeAttachments(
+  attachments: readonly ChatAttachment[],
+): Promise<EncodedAttachment[]> {
+  const encoded: EncodedAttachment[] = [];
+  for (const { file, type } of attachments) {
+    // oxlint-disable-next-line no-await-in-loop
+    const data = await readAsDataUrl(file);
+    encoded.push({ name: file.name, type: file.type, data, attachmentType: type });
+  }
+  return encoded;
+}
+
+export function decodeAttachment({
+  name,
+  type,
+  data,
+  attachmentType,
+}: EncodedAttachment): ChatAttachment {
+  const content = atob(data.slice(data.indexOf(",") + 1));
+  const bytes = Uint8Array.from(content, (character) => character.charCodeAt(0));
+  return { file: new File([bytes], name, { type }), type: attachmentType };
+}
+
+function readAsDataUrl(file: File): Promise<string> {
+  const { promise, resolve, reject } = Promise.withResolvers<string>();
+  const reader = new FileReader();
+  reader.addEventListener("load", () => resolve(reader.result as string));
+  reader.addEventListener("error", () =>
+    reject(reader.error ?? new Error(`Could not read "${file.name}".`)),
+  );
+  reader.readAsDataURL(file);
+  return promise;
+}

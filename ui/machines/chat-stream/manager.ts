@@ -1,0 +1,142 @@
+import type { ChatStreamInvocationRef } from "#bridge/contracts/chat-stream.ts";
+import {
+  chatActorKey,
+  type ChatStreamSnapshot,
+  chatStreamWindowMachine,
+  type ChatTurnCompletion,
+} from "#bridge/shared/chat-turns/chat-stream.ts";
+import { defaultIdSource, type IdSource } from "#bridge/shared/invocation-ref.ts";
+import { KeyedStringStore } from "../keyed-string-store.ts";
+import type { RemoteMachineClient } from "../remote-client.ts";
+import { type ChatQueueChange, ChatStream, type ChatSubmitRequest } from "./chat-stream.ts";
+import { type ChatStreamRuntimeDeps, showFinishedTurn } from "./finished-turn.ts";
+
+export interface FinishedChatStream {
+  chatId: number;
+  invocationRef: ChatStreamInvocationRef;
+  outcome: ChatTurnCompletion["outcome"];
+  chatSummary?: string;
+}
+
+/** The turns of all chats, as this window sees and starts them. */
+export class ChatStreamManager {
+  readonly #client: RemoteMachineClient;
+  readonly #ids: IdSource;
+  readonly #streams = new Map<number, ChatStream>();
+  /** What an answer will look like while it is being written; empty most of the time. */
+  readonly previews = new KeyedStringStore();
+  readonly #finishedListeners = new Set<(turn: FinishedChatStream) => void>();
+  #runtimeDeps: ChatStreamRuntimeDeps | null = null;
+
+  constructor(client: RemoteMachineClient, ids = defaultIdSource) {
+    this.#client = client;
+    this.#ids = ids;
+  }
+
+  /** Without them, a finished turn changes nothing else in the window. */
+  registerRuntimeDeps(deps: ChatStreamRuntimeDeps): void {
+    this.#runtimeDeps = deps;
+  }
+
+  submit(request: ChatSubmitRequest): void {
+    this.ensure(request.chatId).submit(request);
+  }
+
+  ensure(chatId: number): ChatStream {
+    const known = this.#streams.get(chatId);
+    if (known) return known;
+    const actor = this.#client.actor(chatStreamWindowMachine, chatActorKey(chatId));
+    const stream = new ChatStream(chatId, actor, this.#ids, (turn) => this.#finish(chatId, turn));
+    this.#streams.set(chatId, stream);
+    return stream;
+  }
+
+  /** Nothing for a chat that nobody in this window has asked for. */
+  peek(chatId: number): ChatStream | undefined {
+    return this.#streams.get(chatId);
+  }
+
+  getSnapshot(chatId: number): ChatStreamSnapshot {
+    return this.ensure(chatId).getSnapshot();
+  }
+
+  getIsStreaming(chatId: number): boolean {
+    return isChatStreamActive(this.getSnapshot(chatId));
+  }
+
+  isIdle(chatId: number): boolean {
+    return !this.getIsStreaming(chatId);
+  }
+
+  /** Calls once, as soon as no turn runs; the returned function gives up. */
+  watchIdle(chatId: number, callback: () => void): () => void {
+    const idle = Promise.withResolvers<void>();
+    const check = () => {
+      if (this.isIdle(chatId)) idle.resolve();
+    };
+    const stop = this.ensure(chatId).subscribe(check);
+    check();
+    let isWanted = true;
+    void idle.promise.then(() => {
+      stop();
+      if (isWanted) callback();
+    });
+    return () => {
+      isWanted = false;
+      stop();
+    };
+  }
+
+  dispatchQueueEvent(
+    chatId: number,
+    change: ChatQueueChange,
+    expectedQueueRevision?: number,
+  ): Promise<void> {
+    return this.ensure(chatId).changeQueue(change, expectedQueueRevision);
+  }
+
+  /** Hears of every turn that ends in a chat that this window follows. */
+  subscribeStreamFinished(listener: (turn: FinishedChatStream) => void): () => void {
+    this.#finishedListeners.add(listener);
+    return () => void this.#finishedListeners.delete(listener);
+  }
+
+  setPreview(chatId: number, text: string): void {
+    this.previews.set(chatId, text);
+  }
+
+  /** The chat was deleted. */
+  readonly disposeKey = (chatId: number): void => {
+    this.#streams.get(chatId)?.dispose();
+    this.#streams.delete(chatId);
+    this.previews.disposeKey(chatId);
+  };
+
+  dispose(): void {
+    for (const stream of this.#streams.values()) stream.dispose();
+    this.#streams.clear();
+    this.#finishedListeners.clear();
+    this.previews.dispose();
+  }
+
+  #finish(chatId: number, turn: ChatTurnCompletion): void {
+    this.previews.clear(chatId);
+    const isLatest = () => this.peek(chatId)?.isStillAt(turn) ?? false;
+    if (this.#runtimeDeps) showFinishedTurn(chatId, turn, this.#runtimeDeps, isLatest);
+    const { chatSummary, invocationRef, outcome } = turn;
+    for (const listener of this.#finishedListeners)
+      listener({ chatId, invocationRef, outcome, chatSummary });
+  }
+}
+
+const busyPhases: readonly ChatStreamSnapshot["phase"][] = [
+  "admitting",
+  "streaming",
+  "cancelling",
+  "finalizing",
+];
+
+/** False where no chat is open. */
+export function isChatStreamActive(state: ChatStreamSnapshot | null): boolean {
+  return state !== null && busyPhases.includes(state.phase);
+}

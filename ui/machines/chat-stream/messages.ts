@@ -1,0 +1,44 @@
+import type { ChatMessage } from "#bridge/contracts/chat.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { chatMessagesAtom } from "#ui/shell/state/chats.ts";
+import { withEntry } from "#ui/shell/state/collections.ts";
+import type { WindowStateStore } from "#ui/shell/state/store.ts";
+
+/** Brings what the database holds of a chat into the window, which may be ahead of it. */
+export function takeStoredMessages(
+  store: Pick<WindowStateStore, "get" | "set">,
+  chatId: number,
+  stored: readonly ChatMessage[],
+): void {
+  const all = store.get(chatMessagesAtom);
+  const shown = all.get(chatId) ?? [];
+  if (shown.length > stored.length) return;
+  store.set(chatMessagesAtom, withEntry(all, chatId, mergeMessages(stored, shown)));
+}
+
+/** A message that is still being written is longer here than in the database. */
+function mergeMessages(stored: readonly ChatMessage[], shown: readonly ChatMessage[]) {
+  const shownById = new Map(shown.map((message) => [message.id, message]));
+  return stored.map((message) => {
+    const ours = shownById.get(message.id);
+    const isAhead =
+      ours &&
+      ours.content.length > message.content.length &&
+      ours.content.startsWith(message.content);
+    return isAhead ? ours : message;
+  });
+}
+
+/** For views that come to a chat; while a turn writes into the chat, its chunks are newer. */
+export async function syncChatMessagesFromDb(
+  store: Pick<WindowStateStore, "get" | "set">,
+  chatId: number,
+  { logPrefix, isStreaming }: { logPrefix: string; isStreaming(): boolean },
+): Promise<void> {
+  try {
+    const { messages } = await ipcClient.chat.getChat(chatId);
+    if (!isStreaming()) takeStoredMessages(store, chatId, messages);
+  } catch (error) {
+    console.warn(`${logPrefix} DB sync failed for chat`, chatId, error);
+  }
+}

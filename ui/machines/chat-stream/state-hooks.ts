@@ -1,0 +1,78 @@
+import { useQueryClient } from "@tanstack/react-query";
+import { useStore } from "jotai";
+import { useCallback, useEffect, useEffectEvent, useSyncExternalStore } from "react";
+import type { ChatStreamInvocationRef } from "#bridge/contracts/chat-stream.ts";
+import type { ChatStreamSnapshot } from "#bridge/shared/chat-turns/chat-stream.ts";
+import { useKeyedSnapshot, useKeyedStoreSelector } from "#ui/shell/services/store-hooks.ts";
+import { userSettingsQuery } from "#ui/shell/services/use-settings.ts";
+import { usePackageManagerWarningManager } from "../package-manager-warnings.ts";
+import type { ChatStreamRuntimeDeps } from "./finished-turn.ts";
+import type { FinishedChatStream } from "./manager.ts";
+import { useChatStreamManager } from "./provider.ts";
+
+/** The turns of a chat; nothing where no chat is open. */
+export function useChatStreamState(chatId: number | null): ChatStreamSnapshot | null {
+  const manager = useChatStreamManager();
+  const subscribe = useCallback(
+    (listener: () => void) =>
+      chatId === null ? () => {} : manager.ensure(chatId).subscribe(listener),
+    [manager, chatId],
+  );
+  return useSyncExternalStore(subscribe, () =>
+    chatId === null ? null : manager.getSnapshot(chatId),
+  );
+}
+
+export function getChatStreamError(state: ChatStreamSnapshot | null): string | null {
+  return state?.error ?? null;
+}
+
+/** Another one for every turn; nothing while no turn runs. */
+export function getChatStreamInvocation(
+  state: ChatStreamSnapshot | null,
+): ChatStreamInvocationRef | null {
+  return state?.invocationRef ?? null;
+}
+
+/** The answer as far as it can be foreseen; empty most of the time. */
+export function useChatStreamPreviewText(chatId: number): string {
+  return useKeyedSnapshot(useChatStreamManager().previews, chatId);
+}
+
+export function useHasChatStreamPreview(chatId: number | null): boolean {
+  const { previews } = useChatStreamManager();
+  return useKeyedStoreSelector(previews, chatId ?? noChat, (text) => text !== "");
+}
+
+/** The id of no chat. */
+const noChat = 0;
+
+/** Calls back when a turn ends, in whichever chat. */
+export function useOnStreamFinished(callback: (turn: FinishedChatStream) => void): void {
+  const manager = useChatStreamManager();
+  const onFinished = useEffectEvent(callback);
+  useEffect(() => manager.subscribeStreamFinished((turn) => onFinished(turn)), [manager]);
+}
+
+/** Lets finished turns change the rest of the window, and the preview if there is one. */
+export function useChatStreamRuntimeDeps({
+  requestPreviewReload,
+  requestCapture,
+}: Pick<ChatStreamRuntimeDeps, "requestPreviewReload" | "requestCapture">): void {
+  const manager = useChatStreamManager();
+  const { setWarning } = usePackageManagerWarningManager();
+  const store = useStore();
+  const queryClient = useQueryClient();
+  useEffect(
+    () =>
+      manager.registerRuntimeDeps({
+        store,
+        queryClient,
+        getSettings: () => queryClient.getQueryData(userSettingsQuery.queryKey) ?? null,
+        setPackageManagerWarning: setWarning,
+        requestPreviewReload,
+        requestCapture,
+      }),
+    [manager, store, queryClient, setWarning, requestPreviewReload, requestCapture],
+  );
+}

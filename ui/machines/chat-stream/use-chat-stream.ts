@@ -1,0 +1,121 @@
+import { useSearch } from "@tanstack/react-router";
+import { useMemo } from "react";
+import { chatTurnLimits } from "#bridge/contracts/chat-stream.ts";
+import type { QueuedChatTurn } from "#bridge/shared/chat-turns/chat-stream.ts";
+import { validateAttachmentLimits } from "#ui/navigation/data/attachment-limits.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { type ChatAttachment, decodeAttachment, encodeAttachments } from "./attachments.ts";
+import type { ChatQueueChange, ChatSubmitRequest } from "./chat-stream.ts";
+import { isChatStreamActive } from "./manager.ts";
+import { useChatStreamManager } from "./provider.ts";
+import { useChatStreamState } from "./state-hooks.ts";
+
+/** A prompt that waits for its turn. */
+export interface QueuedMessage extends Omit<
+  QueuedChatTurn,
+  "itemId" | "intentId" | "persistence" | "attachments"
+> {
+  id: string;
+  attachments?: ChatAttachment[];
+}
+
+type QueuedMessageEdit = Partial<
+  Pick<QueuedMessage, "prompt" | "attachments" | "selectedComponents">
+>;
+
+/**
+ * What the composer does with the turns of a chat. All but `streamMessage` concerns the chat of the
+ * "/chat" page; without `hasChatId` there is none.
+ */
+export function useChatStream({ hasChatId = true } = {}) {
+  const manager = useChatStreamManager();
+  const { id } = useSearch({ strict: false });
+  const chatId = (hasChatId ? id : null) ?? null;
+  const state = useChatStreamState(chatId);
+  const queue = state?.queue;
+  const queuedMessages = useMemo(() => queue?.map(toQueuedMessage) ?? [], [queue]);
+
+  const submit = (request: ChatSubmitRequest): boolean => {
+    const refusal = refusalOf(request);
+    if (refusal) showError(refusal);
+    else manager.submit(request);
+    return !refusal;
+  };
+  const changeQueue = async (change: ChatQueueChange): Promise<void> => {
+    if (chatId === null) return;
+    // The user decided on what this view shows.
+    await manager.dispatchQueueEvent(chatId, change, state?.queueRevision).catch(showError);
+  };
+  const resumeQueue = () => changeQueue({ type: "RESUME_QUEUE" });
+
+  return {
+    /** Begins a turn, or queues it behind the running one, and returns at once. */
+    streamMessage(request: Omit<ChatSubmitRequest, "chatId"> & { chatId: number | undefined }) {
+      const { attachments = [], chatId: target, prompt, onSettled } = request;
+      if (!target || (prompt.trim() === "" && attachments.length === 0)) return;
+      if (!submit({ ...request, chatId: target })) onSettled?.({ success: false });
+    },
+    isStreaming: isChatStreamActive(state),
+    /** A cancelled turn is about to end. */
+    isCancellationSettling:
+      state?.phase === "cancelling" ||
+      (state?.phase === "finalizing" && state.lastCompletion?.outcome === "cancelled"),
+    cancelStream() {
+      if (chatId !== null && state?.capabilities.canCancel)
+        manager.ensure(chatId).send({ type: "cancel" });
+    },
+    error: state?.error ?? null,
+    /** Shows a failure of this window as one of the chat. */
+    setError(error: string | null) {
+      if (chatId !== null && error) manager.ensure(chatId).send({ type: "external-error", error });
+    },
+
+    queuedMessages,
+    isPaused: state?.queuePaused ?? false,
+    /** Whether the prompt was taken. */
+    queueMessage: (item: Omit<ChatSubmitRequest, "chatId">): boolean =>
+      chatId !== null && submit({ ...item, chatId }),
+    async updateQueuedMessage(itemId: string, changes: QueuedMessageEdit): Promise<void> {
+      const item = queuedMessages.find((one) => one.id === itemId);
+      if (!item) return;
+      const { attachments, prompt, selectedComponents } = { ...item, ...changes };
+      const refusal = refusalOf({ attachments, prompt });
+      if (refusal) {
+        showError(refusal);
+        return;
+      }
+      try {
+        const encoded = attachments && (await encodeAttachments(attachments));
+        const edit = { itemId, prompt, attachments: encoded, selectedComponents };
+        await changeQueue({ type: "EDIT_QUEUE_ENTRY", ...edit });
+      } catch (error) {
+        showError(error);
+      }
+    },
+    removeQueuedMessage: (itemId: string) => changeQueue({ type: "REMOVE_QUEUE_ENTRY", itemId }),
+    async reorderQueuedMessages(fromIndex: number, toIndex: number): Promise<void> {
+      const item = queuedMessages[fromIndex];
+      if (item) await changeQueue({ type: "REORDER_QUEUE_ENTRY", itemId: item.id, toIndex });
+    },
+    clearAllQueuedMessages: () => changeQueue({ type: "CLEAR_QUEUE" }),
+    pauseQueue: () => changeQueue({ type: "PAUSE_QUEUE" }),
+    resumeQueue,
+    clearPauseOnly: resumeQueue,
+  };
+}
+
+/** Why the host would not take the prompt. */
+function refusalOf({
+  attachments = [],
+  prompt,
+}: Pick<ChatSubmitRequest, "attachments" | "prompt">): string | null {
+  if (prompt.length > chatTurnLimits.prompt)
+    return `The prompt is longer than ${chatTurnLimits.prompt.toLocaleString("en")} characters.`;
+  const limits = validateAttachmentLimits(attachments.map(({ file }) => file));
+  return limits.ok ? null : limits.message;
+}
+
+function toQueuedMessage(turn: QueuedChatTurn): QueuedMessage {
+  const { itemId: id, intentId: _, persistence: __, attachments, ...shown } = turn;
+  return { ...shown, id, attachments: attachments?.map(decodeAttachment) };
+}
