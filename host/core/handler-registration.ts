@@ -21,7 +21,6 @@ import type { Shell } from "#host/desktop/types.ts";
 import { remoteMachineHost } from "#host/machines/registry.ts";
 import { registerDistributedMachineHandlers } from "#host/machines/remote-host/handlers.ts";
 import { registerDebugHandlers } from "./diagnostics/debug/index.ts";
-import { notBuiltYet } from "./not-built-yet.ts";
 import { applicationVersion } from "./project-files.ts";
 import { registerErrorToastReadyHandler } from "./requests/error-toast-ready.ts";
 import { registerReleaseNoteHandlers } from "./requests/release-notes.ts";
@@ -96,6 +95,6 @@ export function registerAllIpcHandlers({
         catalogModel: undefined,
         preferredEffortLevel: undefined,
       }),
-    extractCodebase: async () => notBuiltYet("The code of an app in a session report"),
+    extractCodebase: async () => "This version leaves the app's code out of reports.",
   });
 }
