@@ -1,6 +1,7 @@
 import { QueryClientProvider } from "@tanstack/react-query";
 import { Provider as StateProvider } from "jotai";
 import { createRoot } from "react-dom/client";
+import { HostMachinesProvider } from "./machines/host-machines-provider.tsx";
 import { EntityDisposalProvider } from "./shell/services/entity-disposal.tsx";
 import { subscribeShellEvents } from "./shell/services/shell-events.ts";
 import { AppRoot } from "./shell/start/app-root.tsx";
@@ -24,7 +25,9 @@ createRoot(document.getElementById("root")!).render(
   <QueryClientProvider client={queryClient}>
     <StateProvider store={windowStateStore}>
       <EntityDisposalProvider>
-        <AppRoot />
+        <HostMachinesProvider>
+          <AppRoot />
+        </HostMachinesProvider>
       </EntityDisposalProvider>
     </StateProvider>
   </QueryClientProvider>,

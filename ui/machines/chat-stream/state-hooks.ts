@@ -58,7 +58,7 @@ export function useOnStreamFinished(callback: (turn: FinishedChatStream) => void
 export function useChatStreamRuntimeDeps({
   requestPreviewReload,
   requestCapture,
-}: Pick<ChatStreamRuntimeDeps, "requestPreviewReload" | "requestCapture">): void {
+}: Pick<ChatStreamRuntimeDeps, "requestPreviewReload" | "requestCapture"> = {}): void {
   const manager = useChatStreamManager();
   const { setWarning } = usePackageManagerWarningManager();
   const store = useStore();

@@ -43,7 +43,7 @@ test("a prompt is checked before it is sent", async () => {
   const longest = "x".repeat(chatTurnLimits.prompt);
 
   chat.streamMessage({ chatId: 7, prompt: " ", onSettled });
-  chat.streamMessage({ chatId: undefined, prompt: "one", onSettled });
+  chat.streamMessage({ chatId: null, prompt: "one", onSettled });
   expect(onSettled).not.toHaveBeenCalled();
   chat.streamMessage({ chatId: 7, prompt: `${longest}x`, onSettled });
   chat.streamMessage({

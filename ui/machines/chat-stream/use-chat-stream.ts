@@ -50,7 +50,7 @@ export function useChatStream({ hasChatId = true } = {}) {
 
   return {
     /** Begins a turn, or queues it behind the running one, and returns at once. */
-    streamMessage(request: Omit<ChatSubmitRequest, "chatId"> & { chatId: number | undefined }) {
+    streamMessage(request: Omit<ChatSubmitRequest, "chatId"> & { chatId?: number | null }) {
       const { attachments = [], chatId: target, prompt, onSettled } = request;
       if (!target || (prompt.trim() === "" && attachments.length === 0)) return;
       if (!submit({ ...request, chatId: target })) onSettled?.({ success: false });

@@ -2,6 +2,7 @@ import { useStore } from "jotai";
 import { type ReactNode, useEffect } from "react";
 import { Toaster } from "#ui/kit/toast.tsx";
 import { TooltipProvider } from "#ui/kit/tooltip.tsx";
+import { useChatStreamRuntimeDeps } from "#ui/machines/chat-stream/state-hooks.ts";
 import { ForceCloseDialog } from "../help/force-close-dialog.tsx";
 import { ReleaseNotesDialog } from "../help/release-notes-dialog.tsx";
 import { useAppBlueprintEvents } from "../listeners/use-app-blueprint-events.ts";
@@ -37,6 +38,7 @@ export function RootLayout({ children }: { children: ReactNode }) {
   useAppBlueprintEvents();
   useZoomShortcuts();
   useReopenTabShortcut();
+  useChatStreamRuntimeDeps();
   return (
     <ThemeProvider>
       <DeepLinkProvider>

@@ -2,6 +2,7 @@ import { useNavigate } from "@tanstack/react-router";
 import { useAtomValue } from "jotai";
 import { cn } from "#ui/kit/cn.ts";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
+import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
 import { Logo } from "#ui/logo/logo.tsx";
 import { ChatTabStrip } from "../chat-tabs/strip.tsx";
 import { isFramelessWindow } from "../platform.ts";
@@ -13,6 +14,7 @@ import { WindowControls } from "./window-controls.tsx";
 /** The selected app, the chat tabs and, where the system draws none, the window's buttons. */
 export function TitleBar() {
   const { data: platform } = useSystemPlatform();
+  const chatStreams = useChatStreamManager();
   const isFrameless = isFramelessWindow();
   const hasControls = isFrameless && platform !== undefined && platform !== "darwin";
   return (
@@ -20,7 +22,16 @@ export function TitleBar() {
       {/* There the system draws its three buttons into the page. */}
       {isFrameless && !hasControls && <div className="mr-6 w-12 shrink-0" />}
       <AppButton />
-      <ChatTabStrip selectedChatId={useAtomValue(selectedChatIdAtom)} />
+      <ChatTabStrip
+        selectedChatId={useAtomValue(selectedChatIdAtom)}
+        services={{
+          chatStreams: {
+            isActive: (chatId) => chatStreams.getIsStreaming(chatId),
+            subscribeKey: (chatId, listener) => chatStreams.ensure(chatId).subscribe(listener),
+            subscribeStreamFinished: (listener) => chatStreams.subscribeStreamFinished(listener),
+          },
+        }}
+      />
       {hasControls && <WindowControls />}
     </header>
   );

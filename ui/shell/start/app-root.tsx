@@ -3,6 +3,7 @@ import { useStore } from "jotai";
 import { useEffect, useState } from "react";
 import type { WindowBootstrap } from "#bridge/contracts/window-infrastructure.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
 import { wireWindowInfrastructure } from "../infrastructure/wire.ts";
 import { appRouter } from "../routes/router.tsx";
 import { useEntityDeletedHandler, useEntityDisposal } from "../services/entity-disposal.tsx";
@@ -18,6 +19,7 @@ export function AppRoot() {
   const [isBootstrapped, setBootstrapped] = useState(false);
   const store = useStore();
   const entityDisposal = useEntityDisposal();
+  const chatStreams = useChatStreamManager();
 
   useEntityDeletedHandler("app", forgetAppTests);
   useEffect(
@@ -40,10 +42,11 @@ export function AppRoot() {
       store,
       queryClient,
       entityDisposal,
+      chatStreams,
       getPath: () => appRouter.state.location.pathname,
       onNavigated: (listener) => appRouter.subscribe("onResolved", listener),
     });
-  }, [isBootstrapped, store, entityDisposal]);
+  }, [isBootstrapped, store, entityDisposal, chatStreams]);
 
   return isBootstrapped ? <RouterProvider router={appRouter} /> : null;
 }

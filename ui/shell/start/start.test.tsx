@@ -12,6 +12,7 @@ import {
 } from "#bridge/contracts/window-infrastructure.ts";
 import { defaultUserSettings } from "#bridge/shared/settings-record.ts";
 import { primaryWindowSessionId } from "#bridge/shared/window-sessions.ts";
+import { HostMachinesProvider } from "#ui/machines/host-machines-provider.tsx";
 import { TestHost } from "../infrastructure/test-host.ts";
 import { appRouter } from "../routes/router.tsx";
 import { EntityDisposalProvider } from "../services/entity-disposal.tsx";
@@ -61,7 +62,9 @@ test("a window opened for a chat shows it in a tab, also when its stored tabs ar
     <QueryClientProvider client={queryClient}>
       <Provider store={store}>
         <EntityDisposalProvider>
-          <AppRoot />
+          <HostMachinesProvider>
+            <AppRoot />
+          </HostMachinesProvider>
         </EntityDisposalProvider>
       </Provider>
     </QueryClientProvider>,

@@ -1,0 +1,15 @@
+import { type ReactNode, useEffect, useState } from "react";
+import { ChatStreamProvider } from "./chat-stream/provider.ts";
+import { IpcRemoteMachineConnection } from "./connection.ts";
+import { RemoteMachineProvider } from "./remote-machine-provider.ts";
+
+/** Connects the window with the machines of the host for as long as it is mounted. */
+export function HostMachinesProvider({ children }: { children: ReactNode }) {
+  const [connection] = useState(() => new IpcRemoteMachineConnection());
+  useEffect(() => connection.start(), [connection]);
+  return (
+    <RemoteMachineProvider connection={connection}>
+      <ChatStreamProvider>{children}</ChatStreamProvider>
+    </RemoteMachineProvider>
+  );
+}
