@@ -76,9 +76,11 @@ async function announceEntry(folder: string, run: RunProgram): Promise<void> {
     const { code, timedOut } = await run(program, args, { timeoutMs: toolTimeoutMs });
     if (code !== 0) throw new Error(timedOut ? "It did not end in time." : `Exit code ${code}`);
   };
-  await runTool("update-desktop-database", [folder]).catch((error: unknown) =>
-    log.warn("update-desktop-database failed:", error),
-  );
+  await runTool("update-desktop-database", [folder]).catch((error: unknown) => {
+    // Desktops without this program read the entries themselves.
+    const isMissing = (error as NodeJS.ErrnoException).code === "ENOENT";
+    log[isMissing ? "info" : "warn"]("update-desktop-database failed:", error);
+  });
   let registered = 0;
   for (const type of mimeTypes) {
     try {
