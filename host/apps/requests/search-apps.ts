@@ -5,14 +5,16 @@ import { apps, chats, db, messages } from "#host/core/database/index.ts";
 
 const appColumns = { id: apps.id, name: apps.name, createdAt: apps.createdAt };
 
-/** Finds apps by their names, the titles of their chats and what was said in these. */
 export function registerSearchApps(): void {
-  registerContractHandler(appContracts.searchApps, (_event, text) => {
-    const hits = [...searchNames(text), ...searchTitles(text), ...searchMessages(text)];
-    // One entry an app: what a message says replaces a title, and that a bare name.
-    const byApp = new Map(hits.map((hit) => [hit.id, hit]));
-    return [...byApp.values()].toSorted((a, b) => Number(b.createdAt) - Number(a.createdAt));
-  });
+  registerContractHandler(appContracts.searchApps, (_event, text) => searchApps(text));
+}
+
+/** Finds apps by their names, the titles of their chats and what was said in these. */
+export function searchApps(text: string): AppSearchHit[] {
+  const hits = [...searchNames(text), ...searchTitles(text), ...searchMessages(text)];
+  // One entry an app: what a message says replaces a title, and that a bare name.
+  const byApp = new Map(hits.map((hit) => [hit.id, hit]));
+  return [...byApp.values()].toSorted((a, b) => Number(b.createdAt) - Number(a.createdAt));
 }
 
 function searchNames(text: string): AppSearchHit[] {

@@ -13,13 +13,18 @@ const hitColumns = {
 };
 
 export function registerSearchChats(): void {
-  registerContractHandler(chatContracts.searchChats, (_event, { appId, query }) => {
-    const pattern = `%${query}%`;
-    const hits = [...searchTitles(appId, pattern), ...searchMessages(appId, pattern)];
-    // One entry a chat: what a message says replaces the bare title.
-    const byChat = new Map(hits.map((hit) => [hit.id, hit]));
-    return [...byChat.values()].toSorted((a, b) => Number(b.createdAt) - Number(a.createdAt));
-  });
+  registerContractHandler(chatContracts.searchChats, (_event, { appId, query }) =>
+    searchChats(appId, query),
+  );
+}
+
+/** Finds the newest chats of an app by their titles and by what was said in them. */
+export function searchChats(appId: number, query: string): ChatSearchHit[] {
+  const pattern = `%${query}%`;
+  const hits = [...searchTitles(appId, pattern), ...searchMessages(appId, pattern)];
+  // One entry a chat: what a message says replaces the bare title.
+  const byChat = new Map(hits.map((hit) => [hit.id, hit]));
+  return [...byChat.values()].toSorted((a, b) => Number(b.createdAt) - Number(a.createdAt));
 }
 
 function searchTitles(appId: number, pattern: string): ChatSearchHit[] {
