@@ -1,3 +1,5 @@
+import { realpathSync } from "node:fs";
+import { dirname, resolve } from "node:path";
 import { getUserDataPath } from "#host/core/folders.ts";
 import { createLogger } from "#host/core/logging.ts";
 import type { GitInstallation } from "./installation.ts";
@@ -14,11 +16,30 @@ const inEveryRun = {
   LANGUAGE: "C",
 };
 
+/** A git hook that starts the application says by these where its own repository is. */
+const ofAnotherRepository = {
+  GIT_DIR: undefined,
+  GIT_WORK_TREE: undefined,
+  GIT_INDEX_FILE: undefined,
+};
+
 let libcurlShim: string | null | undefined;
 
-/** The variables of one run: the host's, the caller's over them, and what every run needs. */
-export function gitEnvironment(installation: GitInstallation, callerEnv: Env = {}): Env {
-  const env: Env = { ...process.env, ...callerEnv, ...installation.env, ...inEveryRun };
+/** The variables of a run in `cwd`: the host's, the caller's over them, and what every run needs. */
+export function gitEnvironment(
+  installation: GitInstallation,
+  cwd: string,
+  callerEnv: Env = {},
+): Env {
+  const env: Env = {
+    ...process.env,
+    ...ofAnotherRepository,
+    // Else a reset in an app without a repository would reset the one that its folder lies in.
+    GIT_CEILING_DIRECTORIES: dirname(realPlace(cwd)),
+    ...callerEnv,
+    ...installation.env,
+    ...inEveryRun,
+  };
   if (process.platform === "win32") {
     const path = Object.keys(process.env).find((name) => name.toLowerCase() === "path") ?? "PATH";
     env[path] = withoutLinuxFolders(process.env[path] ?? "");
@@ -30,6 +51,14 @@ export function gitEnvironment(installation: GitInstallation, callerEnv: Env = {
     }
   }
   return env;
+}
+
+function realPlace(folder: string): string {
+  try {
+    return realpathSync(folder);
+  } catch {
+    return resolve(folder);
+  }
 }
 
 /** Programs of the Linux subsystem on the search path of Windows are none that git can start. */

@@ -26,6 +26,18 @@ test("git speaks English, whatever the user speaks, and waits for no editor", as
   expect(await runGit(args, app.path)).toMatchObject({ exitCode: 0 });
 });
 
+test("git works on the folder's own repository only", async () => {
+  app.write({ "big.txt": "edited", "inner/a.txt": "a" });
+  const inner = join(app.path, "inner");
+  expect(await runGit(["reset", "--hard"], inner)).toMatchObject({ exitCode: 128 });
+  expect(app.read("big.txt")).toBe("edited");
+
+  vi.stubEnv("GIT_DIR", join(app.path, ".git"));
+  vi.stubEnv("GIT_WORK_TREE", app.path);
+  expect(await runGit(["reset", "--hard"], inner)).toMatchObject({ exitCode: 128 });
+  expect(app.read("big.txt")).toBe("edited");
+});
+
 test("what git prints is bounded where the caller says so", async () => {
   const show = ["show", "HEAD:big.txt"];
   const whole = await runGitReadOnly(show, app.path);

@@ -39,7 +39,10 @@ export class GitExecutionError extends Error {
 
 const outputOverflow = "ERR_CHILD_PROCESS_STDIO_MAXBUFFER";
 
-/** Runs git in a folder. A command that fails is a result too: look at its exit code. */
+/**
+ * Runs git in a folder, on the repository of that folder and never on one around it. A command that
+ * fails is a result too: look at its exit code.
+ */
 export function runGit(
   args: readonly string[],
   cwd: string,
@@ -48,7 +51,7 @@ export function runGit(
   const git = findGit();
   const options = {
     cwd,
-    env: gitEnvironment(git, env),
+    env: gitEnvironment(git, cwd, env),
     encoding: "buffer" as const,
     maxBuffer,
     windowsHide: true,
