@@ -13,30 +13,31 @@ export async function listAppFiles(folder: string, baseFolder: string): Promise<
   // One folder after the other: the host has to answer others in between.
   const collect = async (parent: string, rules: IgnoreRules): Promise<void> => {
     const entries = await readdir(parent, { withFileTypes: true }).catch(noneWhenMissing);
-    for (const entry of listedEntries(entries)) {
+    const start = pathStart(baseFolder, parent);
+    for (const entry of entries.filter(isListed)) {
       const path = join(parent, entry.name);
       if (entry.name !== ".git" && isIgnoredBy(rules, path, entry.isDirectory())) continue;
       if (entry.isDirectory()) await collect(path, await addRulesOf(path, rules));
-      else files.push(path);
+      else files.push(start + entry.name);
     }
   };
   const rules = await loadRules(baseFolder, folder);
   if (rules !== null) await collect(folder, rules);
-  return pathsFrom(baseFolder, files);
+  return files.toSorted(byName);
 }
 
 /** All files below a folder, whatever `.gitignore` files say. */
 export function listAppFilesSync(folder: string, baseFolder: string): string[] {
   const files: string[] = [];
   const collect = (parent: string): void => {
-    for (const entry of listedEntries(readFolderSync(parent))) {
-      const path = join(parent, entry.name);
-      if (entry.isDirectory()) collect(path);
-      else files.push(path);
+    const start = pathStart(baseFolder, parent);
+    for (const entry of readFolderSync(parent).filter(isListed)) {
+      if (entry.isDirectory()) collect(join(parent, entry.name));
+      else files.push(start + entry.name);
     }
   };
   collect(folder);
-  return pathsFrom(baseFolder, files);
+  return files.toSorted(byName);
 }
 
 function readFolderSync(folder: string): Dirent[] {
@@ -52,12 +53,12 @@ function noneWhenMissing(error: unknown): [] {
   throw error;
 }
 
-function listedEntries(entries: Dirent[]): Dirent[] {
-  return entries
-    .filter((entry) => !(entry.isDirectory() && neverListed.has(entry.name)))
-    .toSorted((a, b) => byName(a.name, b.name));
+function isListed(entry: Dirent): boolean {
+  return !(entry.isDirectory() && neverListed.has(entry.name));
 }
 
-function pathsFrom(baseFolder: string, files: string[]): string[] {
-  return files.map((file) => relative(baseFolder, file).replaceAll(sep, "/")).toSorted(byName);
+/** What the paths of a folder's entries begin with. */
+function pathStart(baseFolder: string, folder: string): string {
+  const path = relative(baseFolder, folder).replaceAll(sep, "/");
+  return path && `${path}/`;
 }
