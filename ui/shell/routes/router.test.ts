@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { appRouter } from "./router.tsx";
 
 test.for([
-  ["/", "/templates"],
+  ["/", "/"],
   ["/?appId=5", "/app-details?appId=5"],
   ["/plugins", "/settings"],
   ["/plugins/4", "/plugins/4"],

@@ -27,27 +27,24 @@ const rootRoute = createRootRoute({
 const optionalNumber = z.number().optional();
 const inRoot = { getParentRoute: () => rootRoute };
 
+const TemplatesPage = lazyRouteComponent(
+  () => import("#ui/navigation/templates/templates-page.tsx"),
+  "TemplatesPage",
+);
+
 // Pages that need much code of their own are loaded by `lazyRouteComponent`.
 const routes = [
   createRoute({
     ...inRoot,
     path: "/",
     validateSearch: z.object({ appId: optionalNumber }),
-    // Until there is a home screen, templates are where a new app begins.
     beforeLoad: ({ search: { appId } }) => {
-      throw appId
-        ? redirect({ to: "/app-details", search: { appId }, replace: true })
-        : redirect({ to: "/templates", replace: true });
+      if (appId) throw redirect({ to: "/app-details", search: { appId }, replace: true });
     },
+    // Until there is a home screen, templates are where a new app begins.
+    component: TemplatesPage,
   }),
-  createRoute({
-    ...inRoot,
-    path: "/templates",
-    component: lazyRouteComponent(
-      () => import("#ui/navigation/templates/templates-page.tsx"),
-      "TemplatesPage",
-    ),
-  }),
+  createRoute({ ...inRoot, path: "/templates", component: TemplatesPage }),
   createRoute({
     ...inRoot,
     path: "/plugins",

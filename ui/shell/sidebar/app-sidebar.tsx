@@ -1,24 +1,18 @@
-import { Link, useLocation } from "@tanstack/react-router";
-import { useAtomValue, useSetAtom } from "jotai";
-import {
-  Bot,
-  CalendarDays,
-  CircleQuestionMark,
-  LibraryBig,
-  MessagesSquare,
-  Settings2,
-  SquareStack,
-} from "lucide-react";
-import type { ReactNode } from "react";
-import { EmptyState } from "#ui/kit/empty-state.tsx";
+import { Link, useLocation, useNavigate } from "@tanstack/react-router";
+import { useAtom, useSetAtom } from "jotai";
+import { Bot, CalendarDays, CircleQuestionMark, LibraryBig, Settings2 } from "lucide-react";
+import { type ReactNode, useState } from "react";
 import { NavRow } from "#ui/kit/nav-row.tsx";
+import { ChatListPanel } from "#ui/navigation/chat-list/chat-list-panel.tsx";
+import { ImportAppDialog } from "#ui/navigation/import/import-app-dialog.tsx";
+import { ProjectsSidebar } from "#ui/navigation/projects-sidebar/projects-sidebar.tsx";
 import { buildSettings } from "../build-settings.ts";
 import { HelpDialog } from "../help/help-dialog.tsx";
 import { helpServices } from "../help/help-services.ts";
 import { useApps } from "../services/use-apps.ts";
 import { useSettings } from "../services/use-settings.ts";
 import { helpDialogAtom } from "../state/help.ts";
-import { selectedAppIdAtom } from "../state/selection.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "../state/selection.ts";
 import { EconomyModeToggle } from "./economy-mode-toggle.tsx";
 import { LibrarySidebar } from "./library-sidebar.tsx";
 import { showsChatsPanel, sidebarPanelForPath } from "./panels.ts";
@@ -27,30 +21,37 @@ import { SettingsSidebar } from "./settings/settings-sidebar.tsx";
 /** The left column of every window: a panel that fits the page, and the places of the product. */
 export function AppSidebar() {
   const path = useLocation({ select: ({ pathname }) => pathname });
-  const selectedAppId = useAtomValue(selectedAppIdAtom);
+  const navigate = useNavigate();
+  const [selectedAppId, setSelectedAppId] = useAtom(selectedAppIdAtom);
+  const setSelectedChatId = useSetAtom(selectedChatIdAtom);
+  const [isImporting, setImporting] = useState(false);
   const defaultChatProjectId = useApps().apps.find((app) => app.isDefaultChatProject)?.id;
   const panel = sidebarPanelForPath(path);
   const showsChats = showsChatsPanel({ panel, path, selectedAppId, defaultChatProjectId });
 
+  const viewAllApps = () => {
+    setSelectedAppId(null);
+    setSelectedChatId(null);
+    void navigate({ to: "/", search: {} });
+  };
   return (
     <aside className="flex w-sidebar-narrow shrink-0 flex-col pt-1 @wide:w-sidebar">
-      <div className="min-h-0 flex-1 overflow-x-hidden overflow-y-auto px-2 pb-2">
+      <div className="min-h-0 flex-1 overflow-hidden">
         {panel === "Apps" && !showsChats && (
           <SlidingPanel key="projects" from="left">
-            <EmptyState icon={<SquareStack />} title="Projects">
-              Your apps will be listed here.
-            </EmptyState>
+            <ProjectsSidebar show onImportClick={() => setImporting(true)} />
           </SlidingPanel>
         )}
         {showsChats && (
           <SlidingPanel key="chats" from="right">
-            <EmptyState icon={<MessagesSquare />} title="Chats">
-              The chats of this app will be listed here.
-            </EmptyState>
+            <ChatListPanel showViewAllAppsButton onViewAllApps={viewAllApps} />
           </SlidingPanel>
         )}
-        {panel === "Settings" && <SettingsSidebar />}
-        {panel === "Library" && <LibrarySidebar />}
+        {(panel === "Settings" || panel === "Library") && (
+          <div key={panel} className="h-full overflow-y-auto px-2 pb-2">
+            {panel === "Settings" ? <SettingsSidebar /> : <LibrarySidebar />}
+          </div>
+        )}
       </div>
       <nav aria-label="Places" className="border-t p-2">
         <NavRow icon={<Bot />} active={path.startsWith("/tasks")} render={<Link to="/tasks" />}>
@@ -73,6 +74,7 @@ export function AppSidebar() {
         <EconomyModeToggle />
       </nav>
       <HelpDialog />
+      <ImportAppDialog isOpen={isImporting} onClose={() => setImporting(false)} />
     </aside>
   );
 }
@@ -94,7 +96,7 @@ function HelpRow() {
 function SlidingPanel({ from, children }: { from: "left" | "right"; children: ReactNode }) {
   return (
     <div
-      className={`transition-transform duration-slide ease-slide ${from === "left" ? "starting:-translate-x-full" : "starting:translate-x-full"}`}
+      className={`h-full transition-transform duration-slide ease-slide ${from === "left" ? "starting:-translate-x-full" : "starting:translate-x-full"}`}
     >
       {children}
     </div>

@@ -1,6 +1,10 @@
+import { createStore } from "jotai";
 import { expect, test, vi } from "vitest";
+import { TestLibrary } from "#ui/navigation/test-library.ts";
 import { renderInWindow } from "../infrastructure/test-window.tsx";
 import { ComingSettings } from "../routes/coming-settings.tsx";
+import { selectedAppIdAtom, selectedChatIdAtom } from "../state/selection.ts";
+import { AppSidebar } from "./app-sidebar.tsx";
 import { showsChatsPanel, type SidebarPanel, sidebarPanelForPath } from "./panels.ts";
 import { settingsSearch } from "./settings/search.ts";
 import { SettingsSidebar } from "./settings/settings-sidebar.tsx";
@@ -48,4 +52,23 @@ test("a setting that was searched for shows up in its section", async () => {
   await vi.waitFor(() => {
     expect(document.querySelector(".settings-highlight")?.id).toBe("setting-max-chat-turns");
   });
+});
+
+test("the chats of an app lead back to all projects, from where another app can be imported", async () => {
+  const library = new TestLibrary();
+  const app = library.addApp({ name: "Slipway Sauna" });
+  const chat = library.addChat({ appId: app.id, title: "Tide times" });
+  const store = createStore();
+  store.set(selectedAppIdAtom, app.id);
+  store.set(selectedChatIdAtom, chat.id);
+  const { screen, router } = await renderInWindow(AppSidebar, { path: "/chat", store });
+  await expect.element(screen.getByText("Tide times")).toBeVisible();
+
+  await screen.getByRole("button", { name: "View all apps" }).click();
+  await expect.element(screen.getByText("Slipway Sauna")).toBeVisible();
+  expect(router.state.location.href).toBe("/");
+  expect([store.get(selectedAppIdAtom), store.get(selectedChatIdAtom)]).toEqual([null, null]);
+
+  await screen.getByRole("button", { name: "Import Coding Project" }).click();
+  await expect.element(screen.getByRole("dialog", { name: "Import app" })).toBeVisible();
 });
