@@ -87,7 +87,7 @@ export async function discardFolder(folder: string): Promise<void> {
  * Removes what is at a path; of a link, only the link. It goes folder by folder: removed at once,
  * thousands of files would keep the host from answering.
  */
-async function removeTree(path: string): Promise<void> {
+export async function removeTree(path: string): Promise<void> {
   const isFolder = (await lstat(path).catch(() => null))?.isDirectory();
   const entries = isFolder ? await readdir(path, { withFileTypes: true }) : [];
   for (const entry of entries) if (entry.isDirectory()) await removeTree(join(path, entry.name));

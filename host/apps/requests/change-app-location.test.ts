@@ -21,6 +21,14 @@ test("an app moves into another folder, which is made if need be", async () => {
   expect(host.appFolders()).toEqual([]);
 });
 
+test("a file that is saved while its app moves is saved in the new place", async () => {
+  const appId = host.addToAppsFolder("shop");
+  const moved = move(appId, host.folder("elsewhere"));
+  const edit = { appId, filePath: "a.txt", content: "edited" };
+  await host.window.request(appContracts.editAppFile, edit);
+  expect(readFileSync(join(await moved, "a.txt"), "utf8")).toBe("edited");
+});
+
 test("a place is stored without moving anything when the folder is there or gone", async () => {
   const appId = host.addToAppsFolder("shop");
   const { files } = host.state();

@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { miscContracts } from "#bridge/contracts/misc.ts";
@@ -26,6 +26,14 @@ test("an app's variables are replaced as a whole", async () => {
   expect(synced).toEqual([{ appId, changedPaths: [".env.local"] }]);
   await window.request(setAppEnvVars, { appId, envVars: [] });
   expect(file()).toBe("");
+});
+
+test("a file of variables that several apps share by links stays shared", async () => {
+  const { id: appId, folder } = projects.add("shop");
+  const shared = join(projects.folder("shared", { env: "A=0" }), "env");
+  symlinkSync(shared, join(folder, ".env.local"));
+  await window.request(setAppEnvVars, { appId, envVars: [{ key: "A", value: "1" }] });
+  expect(readFileSync(shared, "utf8")).toBe("A=1");
 });
 
 test.each([

@@ -3,14 +3,15 @@ import { dirname } from "node:path";
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { locateEntry } from "../../files/locate-entry.ts";
-import { openProject } from "./project.ts";
+import { changeProject } from "./project.ts";
 
 export function registerCreateFile(): void {
-  registerContractHandler(fileManagerContracts.createFile, async (_event, { appId, path }) => {
-    const { folder, stage } = openProject(appId);
-    const { relativePath, fullPath } = await locateEntry(folder, path);
-    await mkdir(dirname(fullPath), { recursive: true });
-    await writeFile(fullPath, "", { flag: "wx" });
-    await stage(relativePath);
-  });
+  registerContractHandler(fileManagerContracts.createFile, (_event, { appId, path }) =>
+    changeProject(appId, async ({ folder, stage }) => {
+      const { relativePath, fullPath } = await locateEntry(folder, path);
+      await mkdir(dirname(fullPath), { recursive: true });
+      await writeFile(fullPath, "", { flag: "wx" });
+      await stage(relativePath);
+    }),
+  );
 }

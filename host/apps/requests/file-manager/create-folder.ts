@@ -2,11 +2,12 @@ import { mkdir } from "node:fs/promises";
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { locateEntry } from "../../files/locate-entry.ts";
-import { openProject } from "./project.ts";
+import { changeProject } from "./project.ts";
 
 export function registerCreateFolder(): void {
-  registerContractHandler(fileManagerContracts.createFolder, async (_event, { appId, path }) => {
-    const { folder } = openProject(appId);
-    await mkdir((await locateEntry(folder, path)).fullPath, { recursive: true });
-  });
+  registerContractHandler(fileManagerContracts.createFolder, (_event, { appId, path }) =>
+    changeProject(appId, async ({ folder }) => {
+      await mkdir((await locateEntry(folder, path)).fullPath, { recursive: true });
+    }),
+  );
 }

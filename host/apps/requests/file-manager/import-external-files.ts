@@ -5,16 +5,14 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { isMissing } from "../../files/safe-paths.ts";
 import { copyEntry } from "../../files/transfer.ts";
 import { locateEntry } from "../../files/locate-entry.ts";
-import { openProject } from "./project.ts";
+import { changeProject } from "./project.ts";
 import { runBatch } from "./run-batch.ts";
 
 /** Copies files and folders from anywhere on the disk into a project. */
 export function registerImportExternalFiles(): void {
-  registerContractHandler(
-    fileManagerContracts.importExternalFiles,
-    async (_event, { appId, entries }) => {
-      const { folder, stage } = openProject(appId);
-      return runBatch(
+  registerContractHandler(fileManagerContracts.importExternalFiles, (_event, { appId, entries }) =>
+    changeProject(appId, ({ folder, stage }) =>
+      runBatch(
         entries,
         ({ sourcePath, destPath }) => ({ sourcePath, destPath }),
         async ({ sourcePath, destPath, overwrite }) => {
@@ -23,8 +21,8 @@ export function registerImportExternalFiles(): void {
           await copyEntry(source, target.fullPath, { overwrite, displayPath: destPath });
           await stage(target.relativePath);
         },
-      );
-    },
+      ),
+    ),
   );
 }
 

@@ -3,22 +3,23 @@ import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { resolveExistingAppEntry } from "../../files/safe-paths.ts";
 import { moveEntry } from "../../files/transfer.ts";
 import { locateEntry } from "../../files/locate-entry.ts";
-import { openProject } from "./project.ts";
+import { changeProject } from "./project.ts";
 import { runBatch } from "./run-batch.ts";
 
 export function registerMovePaths(): void {
-  registerContractHandler(fileManagerContracts.movePaths, (_event, { appId, entries }) => {
-    const { folder, stage } = openProject(appId);
-    return runBatch(
-      entries,
-      ({ to }) => ({ path: to }),
-      async ({ from, to, overwrite }) => {
-        const source = await resolveExistingAppEntry(folder, from);
-        const target = await locateEntry(folder, to, { followFinalSymlink: false });
-        await moveEntry(source.fullPath, target.fullPath, { overwrite, displayPath: to });
-        await stage(source.relativePath);
-        await stage(target.relativePath);
-      },
-    );
-  });
+  registerContractHandler(fileManagerContracts.movePaths, (_event, { appId, entries }) =>
+    changeProject(appId, ({ folder, stage }) =>
+      runBatch(
+        entries,
+        ({ to }) => ({ path: to }),
+        async ({ from, to, overwrite }) => {
+          const source = await resolveExistingAppEntry(folder, from);
+          const target = await locateEntry(folder, to, { followFinalSymlink: false });
+          await moveEntry(source.fullPath, target.fullPath, { overwrite, displayPath: to });
+          await stage(source.relativePath);
+          await stage(target.relativePath);
+        },
+      ),
+    ),
+  );
 }
