@@ -86,7 +86,6 @@ function counterOf(name: string): CounterStore {
   return client.actor(machine, { id: Number(id) });
 }
 
-const counterNames = ["counter 1", "counter 2", "tracked_counter 1", "tracked_counter 2"];
 const leases = new Map<string, RemoteActorLease>();
 
 const page = {
@@ -141,14 +140,14 @@ const page = {
    * Does as its user pleases. Answers how many intents were applied, and of how many the window
    * never heard.
    */
-  async wander({ seed, steps, by }: { seed: number; steps: number; by: number }) {
-    const random = new SeededRandom(seed);
-    page.setTrouble(seed);
+  async wander(course: { seed: number; steps: number; names: string[]; by: number }) {
+    const random = new SeededRandom(course.seed);
+    page.setTrouble(course.seed);
     const tally = { applied: 0, unknown: 0 };
     const requests = new Set<Promise<void>>();
     const add = async (name: string): Promise<void> => {
       try {
-        const { kind } = await page.add(name, by);
+        const { kind } = await page.add(name, course.by);
         if (kind === "applied") tally.applied += 1;
       } catch (error) {
         // Without a state of the actor, nothing was sent.
@@ -164,10 +163,10 @@ const page = {
       page.work,
       ...Array.from({ length: 5 }, () => add),
     ];
-    for (let step = 0; step < steps; step += 1) {
+    for (let step = 0; step < course.steps; step += 1) {
       if (random.below(100) === 0) page.reconnect();
       const choice = random.pick(choices);
-      const request = Promise.resolve(choice(random.pick(counterNames))).then(
+      const request = Promise.resolve(choice(random.pick(course.names))).then(
         () => {},
         () => {},
       );

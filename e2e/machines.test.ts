@@ -14,6 +14,7 @@ import { CounterWindows } from "./counter-windows.ts";
 const seed = Number(process.env.RANDOM_SEED ?? Date.now() % 1_000_000);
 
 const steps = 4000;
+const names = ["counter 1", "counter 2", "tracked_counter 1", "tracked_counter 2"];
 
 const running: (() => void)[] = [];
 const work = () => new Promise<void>((resolve) => running.push(resolve));
@@ -43,9 +44,11 @@ const shownIn = (...pages: Page[]) =>
 const hideAllIn = (...pages: Page[]) =>
   Promise.all(pages.map((page) => page.evaluate(() => counters.hideAll())));
 
-/** What the host holds. */
-const countOf = (machineId: string, id: number) =>
-  windows.actors.peek<CounterTypes>(machineId, { id })?.getSnapshot().count;
+/** What the host holds, if the counter has an actor. */
+function countOf(name: string): number | undefined {
+  const [machineId = "", id] = name.split(" ");
+  return windows.actors.peek<CounterTypes>(machineId, { id: Number(id) })?.getSnapshot().count;
+}
 
 test(`an intent counts once, whatever becomes of its messages (RANDOM_SEED=${seed})`, async () => {
   await withPages(async (...pages) => {
@@ -66,7 +69,7 @@ test(`an intent counts once, whatever becomes of its messages (RANDOM_SEED=${see
       ),
     );
     expect(applied).toEqual([100, 100]);
-    expect(countOf("counter", 1)).toBe(200);
+    expect(countOf("counter 1")).toBe(200);
     // A window that has missed the last change learns of it with the next.
     await pages[0].evaluate(() => counters.add("counter 1"));
     const shown = { "counter 1": 201 };
@@ -89,7 +92,7 @@ test("a window that loads anew finds all as it is, and nothing of its old page s
     await expect.poll(() => running.length).toBe(1);
     finishWork();
     await expect.poll(() => operations.inspect().total).toBe(0);
-    const shown = { "tracked_counter 1": countOf("tracked_counter", 1) };
+    const shown = { "tracked_counter 1": countOf("tracked_counter 1") };
     await expect.poll(() => shownIn(first, second)).toEqual([shown, shown]);
     await hideAllIn(first, second);
   });
@@ -127,6 +130,7 @@ test(`${steps} random steps end well (RANDOM_SEED=${seed})`, async () => {
   /** An intent adds this much and finished work 1, so that the sum tells both. */
   const by = 1_000_000;
   let counted = 0;
+  await Promise.all(machines.map(({ id }) => windows.actors.disposeMachine(id)));
   windows.actors.onActorDisposed(({ snapshot }) => {
     counted += Math.floor((snapshot as CounterTypes["state"]).count / by);
   });
@@ -154,14 +158,13 @@ test(`${steps} random steps end well (RANDOM_SEED=${seed})`, async () => {
   ];
 
   await withPages(async (...pages) => {
-    await Promise.all(machines.map(({ id }) => windows.actors.disposeMachine(id)));
-    counted = 0;
     const end = new AbortController();
     const wandering = Promise.all(
       pages.map((page, index) =>
         page.evaluate((course) => counters.wander(course), {
           seed: seed + index,
           steps: steps / pages.length,
+          names,
           by,
         }),
       ),
@@ -173,11 +176,14 @@ test(`${steps} random steps end well (RANDOM_SEED=${seed})`, async () => {
     }
     const tallies = await wandering;
 
-    const expected = Object.fromEntries(
-      machines.flatMap(({ id }) => [1, 2].map((key) => [`${id} ${key}`, countOf(id, key) ?? 0])),
-    );
-    await Promise.all(Object.keys(expected).map((name) => showIn(name, ...pages)));
-    expect(await shownIn(...pages)).toEqual([expected, expected]);
+    for (const name of names) {
+      // oxlint-disable-next-line no-await-in-loop
+      await showIn(name, ...pages);
+      // oxlint-disable-next-line no-await-in-loop
+      await pages[0].evaluate((counter) => counters.add(counter), name);
+    }
+    const expected = Object.fromEntries(names.map((name) => [name, countOf(name)]));
+    await expect.poll(() => shownIn(...pages)).toEqual([expected, expected]);
     await hideAllIn(...pages);
     await expect.poll(() => windows.remote.inspectSubscriptions()).toEqual([]);
     await windows.actors.dispose();
@@ -188,7 +194,7 @@ test(`${steps} random steps end well (RANDOM_SEED=${seed})`, async () => {
     expect(counted).toBeGreaterThanOrEqual(sum("applied"));
     expect(counted).toBeLessThanOrEqual(sum("applied") + sum("unknown"));
   });
-  expect(machines.flatMap(({ id }) => [countOf(id, 1), countOf(id, 2)]).join("")).toBe("");
+  expect(names.filter((name) => countOf(name) !== undefined)).toEqual([]);
   expect(windows.remote.inspectPendingSubscriptions()).toEqual([]);
   expect(operations.inspect().total).toBe(0);
   expect(windows.clock.timers.size).toBe(0);

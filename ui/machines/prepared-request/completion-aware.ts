@@ -41,7 +41,7 @@ export interface CompletionAwareOptions<
     input: Input,
     identity: RequestIdentity,
   ): PreparedIntent<T["intent"]> | Refused<Refusal>;
-  readReceipt(
+  admissionFromReceipt(
     receipt: RemoteDispatchReceipt,
   ): Pick<Admitted<Admission>, "kind" | "admission"> | Refused<Refusal>;
   /** Finds the end of the request in a state of the actor; nothing while it goes on. */
@@ -63,7 +63,7 @@ export function createCompletionAwareRequester<
   Refusal,
   Outcome,
 >(options: CompletionAwareOptions<T, Input, Admission, Refusal, Outcome>) {
-  const { actor, ids, prepareIntent, readReceipt, scope } = options;
+  const { actor, ids, prepareIntent, admissionFromReceipt, scope } = options;
   /** A request that is sent again is the same in every word. */
   const prepared = new WeakMap<RequestIdentity, ReturnType<typeof prepareIntent>>();
 
@@ -87,7 +87,7 @@ export function createCompletionAwareRequester<
       prepared.set(identity, request);
       const answer = isRefused(request)
         ? request
-        : readReceipt(
+        : admissionFromReceipt(
             await actor.dispatch(request.intent, {
               expected: request.expected,
               requestIdentity: identity,

@@ -153,7 +153,7 @@ describe("a request that starts an operation", () => {
           : { kind: "unexpected" },
       fingerprint: (_identity, input) => JSON.stringify(input),
       prepareIntent,
-      readReceipt: (receipt) =>
+      admissionFromReceipt: (receipt) =>
         receipt.kind === "applied"
           ? { kind: "admitted", admission: receipt.revision }
           : { kind: "refused", reason: receipt.reason },
