@@ -2,12 +2,14 @@
 import { build } from "../scripts/build.ts";
 import { benchmarkBridge } from "./bridge.ts";
 import { benchmarkDatabase } from "./database.ts";
+import { benchmarkMachines } from "./machines.ts";
 import { printFigures } from "./measure.ts";
 import { benchmarkStart } from "./start.ts";
 
 const benchmarks = {
   start: benchmarkStart,
   bridge: benchmarkBridge,
+  machines: benchmarkMachines,
   database: benchmarkDatabase,
 };
 
