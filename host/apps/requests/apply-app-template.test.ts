@@ -86,3 +86,15 @@ test("an app with changes, or a template that can't be had, leaves everything as
   await expect(apply(shop.id)).rejects.toThrow("Cannot change templates after local modifications");
   expect(host.state()).toEqual(before);
 });
+
+test("what another program changes while the template is fetched is not replaced", async () => {
+  const shop = host.add("shop", files, { withGit: true });
+  host.services.servers = {
+    runningAppIds: () => [shop.id],
+    // Stopping comes after the fetching.
+    stop: async () => void host.folder("shop", { "old.txt": "2" }),
+  } as never;
+  await expect(apply(shop.id)).rejects.toThrow("after local modifications");
+  expect(readFileSync(join(shop.folder, "old.txt"), "utf8")).toBe("2");
+  expect(shop.git("log", "--format=%s")).toBe("First");
+});

@@ -48,15 +48,18 @@ export async function applyAppTemplate(
     const app = loadApp(request.appId);
     assertHasCode(app, "filled from a template");
     const folder = resolveAppDirectory(app);
-    if ((await listUncommittedPaths({ path: folder })).length > 0) {
-      throw new VelkrinStudioError(
-        "Cannot change templates after local modifications. Please commit or discard your changes first.",
-        ErrorKind.Precondition,
-      );
-    }
+    await assertUnchanged(folder);
     await assertHoldsOneProject(folder, app.id);
     return refill(services, request, app, folder);
   });
+}
+
+async function assertUnchanged(folder: string): Promise<void> {
+  if ((await listUncommittedPaths({ path: folder })).length === 0) return;
+  throw new VelkrinStudioError(
+    "Cannot change templates after local modifications. Please commit or discard your changes first.",
+    ErrorKind.Precondition,
+  );
 }
 
 /** Builds the new state beside the old one, which stays until the new one is whole. */
@@ -83,6 +86,8 @@ async function refill(
       const commit = await gitService.stageAllAndCommitIfChanged({ path: staging, message });
       if (commit === null) return { applied: false, needsRestart: wasStopped };
 
+      // Fetching the template takes a while, in which other programs may have changed a file.
+      await assertUnchanged(folder);
       if (newFolder) {
         placeFolder(staging, place, () => storePath(app.id, newFolder.name));
         await discardFolder(folder).catch((error: unknown) =>
