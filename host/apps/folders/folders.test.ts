@@ -3,13 +3,14 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { describe, expect, test } from "vitest";
-import { chats, db } from "#host/core/database/index.ts";
+import { apps, chats, db } from "#host/core/database/index.ts";
 import { getAppsFolder, getUserDataPath, getWorkspacesFolder } from "#host/core/folders.ts";
 import { listAppFilesSync } from "../files/list-files.ts";
 import { temporaryProjects } from "../test-projects.ts";
@@ -71,10 +72,10 @@ describe("removing a project's folder", () => {
 
 describe("after a kill", () => {
   test("a replaced folder comes back when its successor is missing", async () => {
-    const apps = getAppsFolder();
+    const folder = getAppsFolder();
     const make = (name: string) => {
-      mkdirSync(join(apps, name));
-      writeFileSync(join(apps, name, "name.txt"), name);
+      mkdirSync(join(folder, name));
+      writeFileSync(join(folder, name, "name.txt"), name);
     };
     make(`${replacedPrefix}shop`);
     make(`${replacedPrefix}blog`);
@@ -83,11 +84,21 @@ describe("after a kill", () => {
     make(`${scratchPrefix}4194305-x`);
     make(`${scratchPrefix}${process.pid}-x`);
     await recoverProjectFolders();
-    expect(readdirSync(apps).toSorted()).toEqual([
+    expect(readdirSync(folder).toSorted()).toEqual([
       `${scratchPrefix}${process.pid}-x`,
       "blog",
       "shop",
     ]);
-    expect(readFileSync(join(apps, "blog", "name.txt"), "utf8")).toBe("blog");
+    expect(readFileSync(join(folder, "blog", "name.txt"), "utf8")).toBe("blog");
+  });
+
+  test("a replaced folder comes back where the link of its app leads to", async () => {
+    const shop = projects.add("data/shop", { "a.txt": "" });
+    const link = join(getAppsFolder(), "shop");
+    symlinkSync(shop.folder, link);
+    db.update(apps).set({ path: "shop" }).run();
+    renameSync(shop.folder, join(dirname(shop.folder), `${replacedPrefix}shop`));
+    await recoverProjectFolders();
+    expect(readdirSync(link)).toEqual(["a.txt"]);
   });
 });

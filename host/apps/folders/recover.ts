@@ -1,9 +1,9 @@
 import { existsSync } from "node:fs";
-import { readdir, rename } from "node:fs/promises";
-import { dirname, isAbsolute, join } from "node:path";
+import { readdir, readlink, rename } from "node:fs/promises";
+import { dirname, join, resolve } from "node:path";
 import { eq } from "drizzle-orm";
 import { apps, db } from "#host/core/database/index.ts";
-import { getAppsFolder } from "#host/core/folders.ts";
+import { getAppsFolder, legacyAppsFolders, resolveAppPath } from "#host/core/folders.ts";
 import { createLogger } from "#host/core/logging.ts";
 import { discardFolder, replacedPrefix, scratchPrefix } from "./staging.ts";
 
@@ -11,12 +11,19 @@ const log = createLogger("app_folders");
 
 /** Ends what a killed host has left undone among the projects. Belongs into the start. */
 export async function recoverProjectFolders(): Promise<void> {
-  const paths = db.select({ path: apps.path }).from(apps).where(eq(apps.type, "app")).all();
-  const elsewhere = paths.flatMap(({ path }) => (isAbsolute(path) ? dirname(path) : []));
-  for (const parent of new Set([getAppsFolder(), ...elsewhere])) {
+  const rows = db.select({ path: apps.path }).from(apps).where(eq(apps.type, "app")).all();
+  const ofApps = await Promise.all(rows.map(({ path }) => parentsOf(resolveAppPath(path))));
+  for (const parent of new Set([getAppsFolder(), ...legacyAppsFolders(), ...ofApps.flat()])) {
     const names = await readdir(parent).catch(() => []);
     for (const name of names) await recover(parent, name).catch(log.warn);
   }
+}
+
+/** Where an app lies; of a link, also where the folder lies that it leads to. */
+async function parentsOf(folder: string): Promise<string[]> {
+  const parent = dirname(folder);
+  const target = await readlink(folder).catch(() => null);
+  return target === null ? [parent] : [parent, dirname(resolve(parent, target))];
 }
 
 async function recover(parent: string, name: string): Promise<void> {
