@@ -1,5 +1,6 @@
 // npm run bench [name ...]: prints figures side by side; it judges nothing.
 import { build } from "../scripts/build.ts";
+import { benchmarkApps } from "./apps.ts";
 import { benchmarkBridge } from "./bridge.ts";
 import { benchmarkDatabase } from "./database.ts";
 import { benchmarkMachines } from "./machines.ts";
@@ -11,6 +12,7 @@ const benchmarks = {
   bridge: benchmarkBridge,
   machines: benchmarkMachines,
   database: benchmarkDatabase,
+  apps: benchmarkApps,
 };
 
 await build();
