@@ -1,3 +1,4 @@
+import { mkdir } from "node:fs/promises";
 import { loadApp } from "./app-records.ts";
 import { resolveAppDirectory } from "./names.ts";
 import { appOperationCoordinator, readResourceClaim } from "./operation-coordinator.ts";
@@ -12,5 +13,11 @@ export function workInFolder<T>(
   work: (folder: string) => Promise<T>,
 ): Promise<T> {
   const request = { appId, operation, resources: [readResourceClaim("app-path")] };
-  return appOperationCoordinator.run(request, () => work(resolveAppDirectory(loadApp(appId))));
+  return appOperationCoordinator.run(request, async () => {
+    const app = loadApp(appId);
+    const folder = resolveAppDirectory(app);
+    // That of a chat project is made when something comes into it.
+    if (app.type === "chat") await mkdir(folder, { recursive: true });
+    return work(folder);
+  });
 }

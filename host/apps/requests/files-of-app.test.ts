@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { strToU8, zipSync } from "fflate";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { ensureDefaultChatProject } from "../default-chat-project.ts";
 import { startAppTestHost } from "./test-host.ts";
 
 const host = startAppTestHost();
@@ -41,6 +42,13 @@ test("an edited file is saved whole and staged, and never outside of the app", a
   symlinkSync(host.folder("outside", { "c.txt": "theirs" }), join(folder, "link"));
   await expect(edit("link/c.txt")).rejects.toThrow("Cannot modify files outside the app");
   await expect(edit("../outside/c.txt")).rejects.toThrow("Unsafe path");
+});
+
+test("a chat project gets its folder with its first file", async () => {
+  const { id: appId } = ensureDefaultChatProject();
+  expect(await window.request(appContracts.searchAppFiles, { appId, query: "text" })).toEqual([]);
+  await window.request(appContracts.editAppFile, { appId, filePath: "a.md", content: "text" });
+  expect(await window.request(appContracts.getApp, appId)).toMatchObject({ files: ["a.md"] });
 });
 
 test("an archive lists what it holds, up to a limit", async () => {

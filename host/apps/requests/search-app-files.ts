@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { loadApp } from "../app-records.ts";
@@ -8,6 +9,7 @@ export function registerSearchAppFiles(): void {
   registerContractHandler(appContracts.searchAppFiles, async (_event, { appId, query }) => {
     const text = query.trim();
     const appPath = resolveAppDirectory(loadApp(appId));
-    return text === "" ? [] : ripgrepSearch({ appPath, query: text });
+    // A chat project has no folder until something comes into it.
+    return text === "" || !existsSync(appPath) ? [] : ripgrepSearch({ appPath, query: text });
   });
 }
