@@ -1,7 +1,6 @@
 import { existsSync, lstatSync } from "node:fs";
 import { realpath, rm, stat } from "node:fs/promises";
 import { join, resolve } from "node:path";
-import { eq } from "drizzle-orm";
 import { normalizeAppName } from "#bridge/shared/app-names.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { apps, chats, db } from "#host/core/database/index.ts";
@@ -11,7 +10,7 @@ import { gitResolveRef, gitService } from "#host/git/index.ts";
 import { copyAppTree } from "./files/copy-tree.ts";
 import { isWithin } from "./files/safe-paths.ts";
 import { placeFolder, withStagingFolder } from "./folders/staging.ts";
-import { findAppPlace } from "./new-app-place.ts";
+import { findAppPlace, isAppNameTaken } from "./new-app-place.ts";
 
 const log = createLogger("import-handlers");
 
@@ -64,10 +63,6 @@ export async function importProject(request: ImportRequest): Promise<ImportedPro
     const { folder } = findAppPlace(name);
     return placeFolder(staging, folder, () => store(folder, commit));
   });
-}
-
-export function isAppNameTaken(name: string): boolean {
-  return db.select({ id: apps.id }).from(apps).where(eq(apps.name, name)).get() !== undefined;
 }
 
 function assertNameIsFree(name: string): void {

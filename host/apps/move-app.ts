@@ -1,13 +1,12 @@
 import { existsSync, lstatSync } from "node:fs";
 import { basename, isAbsolute, join, normalize } from "node:path";
-import { and, eq, ne } from "drizzle-orm";
+import { eq } from "drizzle-orm";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { apps, db } from "#host/core/database/index.ts";
-import { resolveAppPath } from "#host/core/folders.ts";
 import { createLogger } from "#host/core/logging.ts";
 import { assertHasCode, loadApp } from "./app-records.ts";
 import { moveProject } from "./folders/move-project.ts";
-import { resolveAppDirectory } from "./names.ts";
+import { listOtherAppFolders, resolveAppDirectory } from "./names.ts";
 import { type AppOperationRequest, appOperationCoordinator } from "./operation-coordinator.ts";
 import type { AppServices } from "./services.ts";
 import { stopServer } from "./stop-server.ts";
@@ -56,12 +55,7 @@ export async function moveApp(
 }
 
 function assertIsFree(target: string, appId: number): void {
-  const others = db
-    .select({ path: apps.path })
-    .from(apps)
-    .where(and(eq(apps.type, "app"), ne(apps.id, appId)))
-    .all();
-  if (others.some(({ path }) => resolveAppPath(path) === target)) {
+  if (listOtherAppFolders(appId).includes(target)) {
     throw new Error(`Another app already exists at '${target}'. Please choose a different folder.`);
   }
   if (lstatSync(target, { throwIfNoEntry: false })) {

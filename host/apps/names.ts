@@ -1,5 +1,5 @@
 import { lstatSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, isAbsolute, join } from "node:path";
 import { eq } from "drizzle-orm";
 import {
   isReservedDeviceName,
@@ -96,6 +96,15 @@ export function allocateAppFolderName(
     if (!found || (found.ino === ownFolder?.ino && found.dev === ownFolder.dev)) return candidate;
   }
   throw noneAvailable("folder", slug);
+}
+
+/** Where a folder name leads when an app gets it: an app that was moved elsewhere stays there. */
+export function resolveFolderName(app: AppRecord, folderName: string): string {
+  return isAbsolute(app.path) ? join(dirname(app.path), folderName) : resolveAppPath(folderName);
+}
+
+export function listOtherAppFolders(appId: number): string[] {
+  return listApps().flatMap((app) => (app.id === appId ? [] : resolveAppPath(app.path)));
 }
 
 function listApps() {

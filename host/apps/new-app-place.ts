@@ -6,8 +6,12 @@ import { apps, db } from "#host/core/database/index.ts";
 import { isParentWritable, resolveAppPath } from "#host/core/folders.ts";
 import { allocateAppFolderName } from "./names.ts";
 
+export function isAppNameTaken(name: string): boolean {
+  return db.select({ id: apps.id }).from(apps).where(eq(apps.name, name)).get() !== undefined;
+}
+
 export function assertNameIsFree(name: string): void {
-  if (db.select({ id: apps.id }).from(apps).where(eq(apps.name, name)).get())
+  if (isAppNameTaken(name))
     throw new VelkrinStudioError(`An app named "${name}" already exists.`, ErrorKind.Conflict);
 }
 

@@ -1,10 +1,9 @@
 import { lstatSync } from "node:fs";
-import { dirname, isAbsolute, join } from "node:path";
+import { isAbsolute } from "node:path";
 import { and, eq, ne } from "drizzle-orm";
 import { normalizeAppName, slugifyAppName } from "#bridge/shared/app-names.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
-import { resolveAppPath } from "#host/core/folders.ts";
 import { createLogger } from "#host/core/logging.ts";
 import { assertHasCode, loadApp } from "./app-records.ts";
 import { isSameFolder, moveProject } from "./folders/move-project.ts";
@@ -12,7 +11,9 @@ import { placeFolder } from "./folders/staging.ts";
 import {
   allocateAppFolderName,
   allocateAppName,
+  listOtherAppFolders,
   resolveAppDirectory,
+  resolveFolderName,
   validateFolderName,
 } from "./names.ts";
 import { type AppOperationRequest, appOperationCoordinator } from "./operation-coordinator.ts";
@@ -83,11 +84,6 @@ function chooseNames(
   return { name: freeName, folderName };
 }
 
-/** Renaming keeps an app in the folder where it is, be it the apps folder or another one. */
-function resolveFolderName(app: AppRecord, folderName: string): string {
-  return isAbsolute(app.path) ? join(dirname(app.path), folderName) : resolveAppPath(folderName);
-}
-
 function assertFolderName(app: AppRecord, folderName: string): void {
   assertHasCode(app, "given another folder");
   if (isAbsolute(folderName)) {
@@ -112,12 +108,8 @@ function assertNoOtherAppIs(app: AppRecord, name: string): void {
 }
 
 function assertNoOtherAppIsIn(app: AppRecord, folder: string): void {
-  const others = db
-    .select({ path: apps.path })
-    .from(apps)
-    .where(and(eq(apps.type, "app"), ne(apps.id, app.id)))
-    .all();
-  if (others.some(({ path }) => resolveAppPath(path).toLowerCase() === folder.toLowerCase())) {
+  const others = listOtherAppFolders(app.id);
+  if (others.some((other) => other.toLowerCase() === folder.toLowerCase())) {
     const message = `An app with the path '${folder}' already exists`;
     throw new VelkrinStudioError(message, ErrorKind.Conflict);
   }
