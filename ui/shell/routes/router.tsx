@@ -12,6 +12,7 @@ import { RootProviders } from "../layout/root-providers.tsx";
 import { SettingsSectionId } from "../sidebar/settings/setting-ids.ts";
 import { activeSettingsSectionAtom } from "../state/settings-page.ts";
 import { windowStateStore } from "../state/store.ts";
+import { ComingChat } from "./coming-chat.tsx";
 import { comingPage } from "./coming-page.tsx";
 import { ComingSettings } from "./coming-settings.tsx";
 import { RouteErrorBoundary } from "./route-error-boundary.tsx";
@@ -110,7 +111,7 @@ const routes = [
     ...inRoot,
     path: "/chat",
     validateSearch: z.object({ id: optionalNumber, appId: optionalNumber }),
-    component: comingPage("Chat", "Here you build an app by talking about it, beside its preview."),
+    component: ComingChat,
   }),
   createRoute({
     ...inRoot,
