@@ -45,8 +45,8 @@ export function ChatTab({ chat, appName, tabs, ...props }: ChatTabProps) {
           if (event.button === 1) actions.close(chat.id);
         }}
       >
-        {/* The app's name gives way where there is no room for both. */}
-        <span className="flex h-chip flex-row-reverse flex-wrap justify-end gap-x-1.5 overflow-hidden">
+        {/* The app's name gives way where there is no room for both; clipped, nothing scrolls to it. */}
+        <span className="flex h-chip flex-row-reverse flex-wrap justify-end gap-x-1.5 overflow-clip">
           <span className="max-w-full truncate">{title}</span>{" "}
           <span className="max-w-full truncate font-normal text-3">{appName}</span>
         </span>
