@@ -35,8 +35,9 @@ export function AppSidebar() {
     void navigate({ to: "/", search: {} });
   };
   return (
-    <aside className="flex w-sidebar-narrow shrink-0 flex-col pt-1 @wide:w-sidebar">
-      <div className="min-h-0 flex-1 overflow-hidden">
+    <aside className="flex w-sidebar-narrow shrink-0 flex-col overflow-y-auto pt-1 @wide:w-sidebar">
+      {/* In a low window the whole sidebar scrolls, so that the panel keeps room for some rows. */}
+      <div className="min-h-xs flex-1 basis-0 overflow-hidden">
         {panel === "Apps" && !showsChats && (
           <SlidingPanel key="projects" from="left">
             <ProjectsSidebar show onImportClick={() => setImporting(true)} />
