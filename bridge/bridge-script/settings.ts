@@ -15,19 +15,17 @@ export interface BridgeSettings extends ChannelLists {
   socketPath: string;
 }
 
-/** What the bridge script of a window's page tells the desktop layer, apart from requests. */
-export type WindowNotice =
+/** What the bridge script tells the desktop layer, apart from the page's requests. */
+export type PageNotice =
+  // Only the page of a window has to do with these.
   /** Names the socket that belongs to this page. */
   | { type: "socket"; nonce: string }
   | { type: "focus"; hasFocus: boolean }
   /** The window has another size, or was hidden or shown. */
   | { type: "resize" }
   /** Files were dropped; the desktop layer answers with `deliverDrop`. */
-  | { type: "drop"; count: number };
-
-/** What it tells of any page, also of frames. */
-export type PageNotice =
-  | WindowNotice
+  | { type: "drop"; count: number }
+  // These come from frames as well.
   /** The user pressed the keys of a menu command. */
   | { type: "command"; command: MenuCommand }
   /** The user asked for a context menu. The word is the one under the pointer, in a text field. */

@@ -27,16 +27,16 @@ export class IpcHub implements Ipc {
     reply: (packet: Uint8Array) => void,
   ): Promise<void> {
     const { kind, id, channel, body } = readPacket(packet);
-    const args = decodeValue(body) as unknown[];
     if (kind === "send") {
+      const args = decodeValue(body) as unknown[];
       for (const listener of this.#listeners.get(channel) ?? []) listener(event, ...args);
       return;
     }
     try {
       const handler = this.#handlers.get(channel);
       if (!handler) throw new Error(`No handler registered for "${channel}"`);
-      const answer = encodeValue(await handler(event, ...args));
-      reply(writePacket({ kind: "reply", id, channel: "" }, answer));
+      const answer = await handler(event, ...(decodeValue(body) as unknown[]));
+      reply(writePacket({ kind: "reply", id, channel: "" }, encodeValue(answer)));
     } catch (error) {
       const record = encodeValue(toIpcErrorRecord(error));
       reply(writePacket({ kind: "failure", id, channel: "" }, record));

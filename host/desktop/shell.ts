@@ -95,7 +95,10 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
         ...grantedPermissions.map((name) => grantToPage(started, name)),
       ]),
   });
-  await browser.started();
+  await browser.started().catch((error: unknown) => {
+    server.close();
+    throw error;
+  });
   return new DesktopShell(options, server, sockets, browser);
 }
 
@@ -173,7 +176,7 @@ class DesktopShell implements Shell {
           logger.error(`Window ${window.id} could not be opened again:`, error),
         );
     });
-    browser.on("lost", () => void this.#end(1));
+    browser.on("lost", () => void this.#giveUp(options.name));
   }
 
   windows(): ShellWindow[] {
@@ -229,6 +232,14 @@ class DesktopShell implements Shell {
   async #reopen(window: BrowserWindow): Promise<void> {
     await window.attach(await this.#browser.openWindow("/"));
     await window.page.load();
+  }
+
+  async #giveUp(productName: string): Promise<void> {
+    await this.dialogs.error(
+      `${productName} has to close`,
+      "The browser that draws its windows keeps crashing.",
+    );
+    await this.#end(1);
   }
 
   async #end(exitCode: number): Promise<void> {

@@ -11,6 +11,7 @@ export interface EventSource<Events extends Record<string, unknown[]>> {
 }
 
 export type ShellEvents = {
+  // The first two come from macOS; the browser owns our icon in the Dock and keeps them to itself.
   "open-url": [url: string];
   activate: [];
   "window-all-closed": [];
@@ -60,6 +61,7 @@ export interface ShellProcess {
 }
 
 export interface WindowOptions {
+  /** What the window is. People read the title of its page. */
   title: string;
   width: number;
   height: number;

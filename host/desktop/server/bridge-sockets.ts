@@ -1,7 +1,10 @@
 import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import { type WebSocket, WebSocketServer } from "ws";
+import { createLogger } from "#host/core/logging.ts";
 import { pageOrigin } from "./access.ts";
+
+const logger = createLogger("bridge");
 
 type Use = (socket: WebSocket) => void;
 
@@ -30,7 +33,12 @@ export class BridgeSockets {
 
   connect(request: IncomingMessage, socket: Duplex, head: Buffer): void {
     const nonce = new URL(request.url ?? "/", pageOrigin).searchParams.get("nonce") ?? "";
-    const accept = (use: Use) => this.#server.handleUpgrade(request, socket, head, use);
+    const accept = (use: Use) =>
+      this.#server.handleUpgrade(request, socket, head, (opened) => {
+        // The page notices that its connection has ended, and loads again.
+        opened.on("error", (error) => logger.warn("A connection failed:", error));
+        use(opened);
+      });
     this.#meet(nonce, { accept }, () => socket.destroy());
   }
 

@@ -1,9 +1,4 @@
-import type {
-  BridgeScripts,
-  BridgeSettings,
-  PageNotice,
-  WindowNotice,
-} from "#bridge/bridge-script/settings.ts";
+import type { BridgeScripts, BridgeSettings, PageNotice } from "#bridge/bridge-script/settings.ts";
 import { encodeValue } from "#bridge/shared/transport/codec.ts";
 import { writePacket } from "#bridge/shared/transport/packet.ts";
 import { createLogger } from "#host/core/logging.ts";
@@ -20,7 +15,7 @@ import type {
   PageEvents,
   WindowOpenRequest,
 } from "../types.ts";
-import { type BridgeContext, runBridgeScript } from "./bridge-world.ts";
+import { type BridgeContext, type NoticeListener, runBridgeScript } from "./bridge-world.ts";
 import { ChildWindows } from "./child-windows.ts";
 import { PageDocument } from "./document.ts";
 import { droppedPaths } from "./dropped-files.ts";
@@ -156,17 +151,19 @@ export class Page implements PageEndpoint {
     this.#target = target;
     this.#begin = target.begin;
     this.#follow(target);
-    const prepare = (one: ProtocolSession) => {
+    const prepare = (one: ProtocolSession, receive: NoticeListener) => {
       this.#children.follow(one);
       return Promise.all([
         one.send("Page.enable"),
-        runBridgeScript(one, script, (notice, context) => this.#receive(notice, context)),
+        runBridgeScript(one, script, receive),
         one.send("Page.addScriptToEvaluateOnNewDocument", { source: scripts.main }),
       ]);
     };
     await Promise.all([
-      prepare(session),
-      followFrames(browser, session, prepare),
+      prepare(session, (notice, context) => this.#receive(notice, context)),
+      followFrames(browser, session, (frame) =>
+        prepare(frame, (notice, context) => this.#receiveOfFrame(notice, context)),
+      ),
       guardNavigation(session, ({ url, frameId }) => {
         const mainFrame = frameId === target.id;
         const isAllowed = !mainFrame || this.#mayOpen(url);
@@ -195,7 +192,7 @@ export class Page implements PageEndpoint {
     events.on("crashed", (details) => this.#crash(details));
     events.on("child-opened", ({ openerFrameId, answer }) =>
       this.#command(async () => {
-        const request = await this.#children.takeRequest(openerFrameId);
+        const request = await this.#children.takeRequest(openerFrameId).catch(() => null);
         answer(request !== null && this.#mayOpenWindow(request));
       }),
     );
@@ -234,26 +231,6 @@ export class Page implements PageEndpoint {
 
   #receive(notice: PageNotice, context: BridgeContext): void {
     switch (notice.type) {
-      case "command":
-        if (this.#services.menuRoles.has(notice.command)) this.#follower.runRole(notice.command);
-        break;
-      case "context-menu":
-        this.#command(() => this.#menus.request(notice, context));
-        break;
-      case "menu-choice":
-        this.#menus.choose(notice.id);
-        break;
-      case "window-features":
-        this.#children.noteFeatures(notice.features);
-        break;
-      default:
-        // The rest concerns the window, and frames have no say in that.
-        if (context.frameId === this.#target?.id) this.#receiveOwn(notice, context);
-    }
-  }
-
-  #receiveOwn(notice: WindowNotice, context: BridgeContext): void {
-    switch (notice.type) {
       case "socket":
         this.#connect(this.#document, notice.nonce);
         break;
@@ -267,6 +244,26 @@ export class Page implements PageEndpoint {
         this.#command(async ({ session }) =>
           context.call("deliverDrop", await droppedPaths(session, context, notice.count)),
         );
+        break;
+      default:
+        this.#receiveOfFrame(notice, context);
+    }
+  }
+
+  /** What concerns the window itself has no case here: frames have no say in that. */
+  #receiveOfFrame(notice: PageNotice, context: BridgeContext): void {
+    switch (notice.type) {
+      case "command":
+        if (this.#services.menuRoles.has(notice.command)) this.#follower.runRole(notice.command);
+        break;
+      case "context-menu":
+        this.#command(() => this.#menus.request(notice, context));
+        break;
+      case "menu-choice":
+        this.#menus.choose(notice.id);
+        break;
+      case "window-features":
+        this.#children.noteFeatures(notice.features);
     }
   }
 

@@ -70,7 +70,11 @@ export class Targets {
         // The browser's own, such as developer tools.
         void run();
       } else {
-        const answer = (isAllowed: boolean) => void (isAllowed ? run() : close());
+        const answer = (isAllowed: boolean) => {
+          // A window that closes while it waits may leave its opener waiting for ever.
+          void run();
+          if (!isAllowed) void close();
+        };
         const { openerFrameId } = targetInfo;
         // A window that a page opened may open no further ones.
         if (!this.#open.has(opener)) answer(false);
@@ -101,6 +105,9 @@ export class Targets {
     this.#browser.openAppWindow(url).catch(reject);
     try {
       return await promise;
+    } catch (error) {
+      begin();
+      throw error;
     } finally {
       clearTimeout(timer);
       this.#awaited.delete(url);

@@ -77,6 +77,7 @@ test("a window follows its commands and keeps its smallest size", async () => {
   window.maximize();
   await eventually(async () => expect(await size()).toEqual([1600, expect.any(Number)]));
   window.restore();
+  await eventually(async () => expect(await size()).toEqual([900, 600]));
 
   await studio.withPage(async (page) => {
     const session = await page.context().newCDPSession(page);
