@@ -22,3 +22,13 @@ export async function renderWithToasts(
   );
   return { screen, store, router, address: () => router.state.location.href };
 }
+
+/** Runs a hook in such a window; `last.current` is what it gave last. */
+export async function renderHookInWindow<Result>(hook: () => Result) {
+  const last = {} as { current: Result };
+  const window = await renderWithToasts(() => {
+    last.current = hook();
+    return null;
+  });
+  return { ...window, last };
+}

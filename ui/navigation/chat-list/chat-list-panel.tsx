@@ -101,7 +101,7 @@ export function ChatListPanel({ showViewAllAppsButton, onViewAllApps }: ChatList
           )}
         </div>
       </div>
-      <div className="min-h-0 flex-1 overflow-y-auto pb-2 pl-2 [scrollbar-gutter:stable] [scrollbar-width:thin]">
+      <div className="min-h-0 flex-1 overflow-y-auto pb-2 pl-2 [scrollbar-gutter:stable]">
         {chats.length === 0 ? (
           <p className="px-2 py-3 text-small text-3">
             {loading ? t("loadingChats") : t("noChatsFound")}

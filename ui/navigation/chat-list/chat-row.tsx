@@ -39,7 +39,12 @@ export const ChatRow = memo(function ChatRow({
       <NavRow
         active={isSelected}
         onClick={() => onSelect({ chatId: chat.id, appId: chat.appId })}
-        className={cn("h-tall", (isActive || isFavorite) && "pr-8", hasTwoControls && "pr-setting")}
+        className={cn(
+          "h-tall",
+          isActive && !isSelected && "bg-hover",
+          (isActive || isFavorite) && "pr-8",
+          hasTwoControls && "pr-setting",
+        )}
       >
         <span className="block truncate">{title}</span>
         <span

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { hasManuallySelectedChatModeAtom } from "#ui/shell/state/composer.ts";
 import { TestLibrary } from "../test-library.ts";
-import { renderWithToasts } from "../test-window.tsx";
+import { renderHookInWindow } from "../test-window.tsx";
 import { useChatModeSelection } from "./use-chat-mode-selection.ts";
 import { useChats } from "./use-chats.ts";
 import { useToggleChatFavorite } from "./use-toggle-chat-favorite.ts";
@@ -20,18 +20,8 @@ beforeEach(() => {
   host.addChat({ id: 3, appId: 6 });
 });
 
-/** Runs a hook in a window; the answer always holds what it gave last. */
-async function use<Result>(hook: () => Result) {
-  const last = {} as { current: Result };
-  const window = await renderWithToasts(() => {
-    last.current = hook();
-    return null;
-  });
-  return { ...window, last };
-}
-
 test("a star shows in both lists at once, and goes where the host refuses it", async () => {
-  const { last } = await use(() => ({
+  const { last } = await renderHookInWindow(() => ({
     ofApp: useChats(5).chats,
     ofOtherApp: useChats(6).chats,
     all: useChats().chats,
@@ -62,7 +52,7 @@ test("the mode of a chat is its own, else the default", async () => {
     id,
     chatMode: host.chats.find((each) => each.id === id)!.chatMode,
   }));
-  const { last, store, screen } = await use(() => ({
+  const { last, store, screen } = await renderHookInWindow(() => ({
     chat: useChatModeSelection(1),
     home: useChatModeSelection(),
     list: useChats(5).chats,

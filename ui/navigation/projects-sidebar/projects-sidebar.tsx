@@ -78,7 +78,7 @@ function Panel({ onImportClick }: Pick<ProjectsSidebarProps, "onImportClick">) {
       </div>
       <div
         data-testid="app-list-container"
-        className="min-h-0 flex-1 overflow-y-auto pb-2 pl-2 [scrollbar-gutter:stable] [scrollbar-width:thin]"
+        className="min-h-0 flex-1 overflow-y-auto pb-2 pl-2 [scrollbar-gutter:stable]"
       >
         {drawContent()}
       </div>

@@ -1,0 +1,39 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { TestLibrary } from "../test-library.ts";
+import { renderHookInWindow } from "../test-window.tsx";
+import { useApp, useApps } from "./use-apps.ts";
+import { useToggleAppFavorite } from "./use-toggle-app-favorite.ts";
+
+const host = new TestLibrary();
+
+beforeEach(() => {
+  vi.spyOn(console, "error").mockReturnValue();
+  host.reset();
+  host.addApp({ id: 1, name: "Tides" });
+  host.addApp({ id: 2, name: "Night Bus" });
+});
+
+test("a favourite shows in the list as the host answers it", async () => {
+  const { last, screen } = await renderHookInWindow(() => ({
+    apps: useApps().apps,
+    ...useToggleAppFavorite(),
+  }));
+  await vi.waitFor(() => expect(last.current.apps).toHaveLength(2));
+  host.answer(appContracts.addToFavorite, () => ({ isFavorite: true }));
+  await last.current.toggleFavoriteAsync(2);
+  await expect.element(screen.getByText("App favorite status updated")).toBeVisible();
+  const stars = () => last.current.apps.map(({ isFavorite }) => isFavorite);
+  expect(stars()).toEqual([false, true]);
+
+  host.answer(appContracts.addToFavorite, () => Promise.reject(new Error("")));
+  await expect(last.current.toggleFavoriteAsync(2)).rejects.toThrow();
+  await expect.element(screen.getByText("Failed to update favorite status")).toBeVisible();
+  expect(stars()).toEqual([false, true]);
+});
+
+test("without an app nothing is asked", async () => {
+  const { last } = await renderHookInWindow(() => useApp(null));
+  expect(last.current).toMatchObject({ app: undefined, loading: false, error: null });
+  expect(host.take(appContracts.getApp)).toEqual([]);
+});
