@@ -35,6 +35,8 @@ async function run({ name, command }: Check): Promise<string[]> {
   const stdio = name === "tests" ? "inherit" : "pipe";
   const child = spawn(program, args, {
     stdio: ["ignore", stdio, stdio],
+    // The build leaves "production" behind, with which the tests would test something else.
+    env: { ...process.env, NODE_ENV: "test" },
     shell: process.platform === "win32",
   });
   let text = "";

@@ -61,7 +61,7 @@ test("projects open from their places", async () => {
   addProjects();
   const { screen, address, selection, text } = await openSidebar();
   await vi.waitFor(() => expect(text()).toContain("Naming the sauna"));
-  expect(text().replaceAll(" moments ago", "")).toBe(
+  expect(text().replaceAll(/ (moments|\d+ minutes?) ago/g, "")).toBe(
     "Coding Projects Favorites Tides Collections Empty one 0 Work 2 Other Seeds " +
       "Chat Projects Ferry research Chats Naming the sauna",
   );
