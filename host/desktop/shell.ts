@@ -20,7 +20,6 @@ import { PageServer } from "./server/page-server.ts";
 import { bridgePath } from "./server/paths.ts";
 import { SessionData } from "./session-data.ts";
 import { createSpellChecker } from "./spelling.ts";
-import { createTray } from "./tray.ts";
 import { createToPackagedUrl } from "./trusted-url.ts";
 import type {
   BrowserCommands,
@@ -32,6 +31,7 @@ import type {
   ShellEvents,
   ShellProcess,
   ShellWindow,
+  Tray,
   WindowOptions,
 } from "./types.ts";
 import { createBoxes } from "./windows/box.ts";
@@ -120,7 +120,6 @@ class DesktopShell implements Shell {
   readonly dialogs: Dialogs;
   readonly session: SessionData;
   readonly crashDumps: string;
-  readonly createTray = createTray;
   readonly setLoginItem = setLoginItem;
   readonly openExternal = openExternal;
   readonly openPath = openPath;
@@ -195,6 +194,12 @@ class DesktopShell implements Shell {
       if (this.#windows.size === 0 && !this.#isQuitting) this.#events.emit("window-all-closed");
     });
     return window;
+  }
+
+  async createTray(options: Parameters<Shell["createTray"]>[0]): Promise<Tray | null> {
+    // What draws its icon takes a tenth of a second to load, and the first window comes before it.
+    const { createTray } = await import("./tray.ts");
+    return await createTray(options);
   }
 
   protocol(scheme: string, handler: (request: Request) => Promise<Response>): void {

@@ -44,7 +44,10 @@ export class TestShell {
     };
     mkdirSync(options.pageDir);
     writeFileSync(join(options.pageDir, options.entry), html);
-    const shell = await startShell(options);
+    const shell = await startShell(options).catch(async (error: unknown) => {
+      await display.stop();
+      throw error;
+    });
     return new TestShell(shell, options, async () => {
       const quit = new Promise((resolve) => shell.on("quit", resolve));
       shell.quit();
