@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { lstatSync, readFileSync, readlinkSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -34,6 +35,15 @@ test("a project is copied with its history and without what it ignores", async (
   expect(lstatSync(join(target, "src/file-link")).isFile()).toBe(true);
   expect(readFileSync(join(target, "src/file-link"), "utf8")).toBe("a");
   expect(readlinkSync(join(target, "folder-link"))).toBe("src");
+});
+
+test("what running programs talk through is left out", async () => {
+  const pipes = ["pipe", ".git/fsmonitor--daemon.ipc"];
+  for (const pipe of pipes) execFileSync("mkfifo", [join(app.path, pipe)]);
+  const target = join(app.home, "copy");
+  await copyAppTree(app.path, target);
+  expect(listAppFilesSync(target, target)).toEqual([".gitignore", "a.txt"]);
+  expect(app.git("-C", target, "status", "--porcelain")).toBe("");
 });
 
 test("a folder is copied whole, and its links lead to the copy", async () => {

@@ -1,5 +1,5 @@
-import type { Dirent } from "node:fs";
-import { copyFile, cp, mkdir, readdir, readlink, stat, symlink } from "node:fs/promises";
+import type { Dirent, Stats } from "node:fs";
+import { copyFile, cp, lstat, mkdir, readdir, readlink, stat, symlink } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { addRulesOf, type IgnoreRules, isIgnoredBy, loadRules } from "./gitignore.ts";
 
@@ -49,7 +49,13 @@ async function copyEntries(source: string, target: string, rules: IgnoreRules): 
 
 function isCopied(entry: Dirent, path: string, rules: IgnoreRules): boolean {
   if (entry.name === ".git") return true;
-  return entry.name !== "node_modules" && !isIgnoredBy(rules, path, entry.isDirectory());
+  const isLeftOut = entry.name === "node_modules" || !isStored(entry);
+  return !isLeftOut && !isIgnoredBy(rules, path, entry.isDirectory());
+}
+
+/** False for the sockets and pipes of running programs, such as git's own: reading one never ends. */
+function isStored(entry: Dirent | Stats): boolean {
+  return entry.isFile() || entry.isDirectory() || entry.isSymbolicLink();
 }
 
 /** A link to a file becomes that file; any other link stays one. */
@@ -59,7 +65,7 @@ async function copyFileOrLink(entry: Dirent, from: string, to: string): Promise<
   else await copyFile(from, to);
 }
 
-/** Copies a folder with everything in it, except what `filter` refuses by its path. */
+/** Copies a file, or a folder with everything in it, except what `filter` refuses by its path. */
 export async function copyDirectory(
   source: string,
   target: string,
@@ -70,7 +76,9 @@ export async function copyDirectory(
     recursive: true,
     // Else the links of the copy would lead into the original.
     verbatimSymlinks: true,
-    filter: (path) =>
-      excludeNodeModules && basename(path) === "node_modules" ? false : filter(path),
+    filter: async (path) => {
+      const isLeftOut = excludeNodeModules && basename(path) === "node_modules";
+      return !isLeftOut && isStored(await lstat(path)) && filter(path);
+    },
   });
 }

@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { lstatSync } from "node:fs";
-import { cp, mkdir, readdir, rename, rm } from "node:fs/promises";
+import { mkdir, readdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { replaceFolder } from "../folders/staging.ts";
+import { copyDirectory } from "./copy-tree.ts";
 import { isWithin } from "./safe-paths.ts";
 
 interface TransferOptions {
@@ -48,7 +49,7 @@ async function merge(source: string, target: string, options: TransferOptions): 
 async function copyWhole(source: string, target: string): Promise<void> {
   const copy = join(dirname(target), `.${randomUUID()}.tmp`);
   try {
-    await cp(source, copy, { recursive: true, verbatimSymlinks: true });
+    await copyDirectory(source, copy);
     await rename(copy, target);
   } catch (error) {
     await rm(copy, { recursive: true, force: true });

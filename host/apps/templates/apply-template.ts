@@ -1,4 +1,4 @@
-import { cp, readdir, realpath, rm } from "node:fs/promises";
+import { readdir, realpath, rm } from "node:fs/promises";
 import { dirname, isAbsolute, join } from "node:path";
 import { and, eq, isNull } from "drizzle-orm";
 import { slugifyAppName } from "#bridge/shared/app-names.ts";
@@ -8,6 +8,7 @@ import { resolveAppPath } from "#host/core/folders.ts";
 import { createLogger } from "#host/core/logging.ts";
 import { ensureRepoConfig, gitService, listUncommittedPaths } from "#host/git/index.ts";
 import { assertHasCode, loadApp } from "../app-records.ts";
+import { copyDirectory } from "../files/copy-tree.ts";
 import { ensureAppDataDirsGitignored } from "../files/gitignore.ts";
 import { assertHoldsOneProject } from "../folders/remove-project.ts";
 import {
@@ -124,7 +125,7 @@ async function copyKeptTemplateEntries({
   for (const name of kept) {
     const target = join(toPath, name);
     await rm(target, { recursive: true, force: true });
-    await cp(join(fromPath, name), target, { recursive: true, verbatimSymlinks: true });
+    await copyDirectory(join(fromPath, name), target);
   }
 }
 
