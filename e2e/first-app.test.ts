@@ -1,0 +1,29 @@
+import { execFileSync } from "node:child_process";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { Studio } from "./studio.ts";
+
+let studio: Studio;
+
+beforeAll(async () => {
+  studio = await Studio.start();
+});
+afterAll(() => studio?.stop());
+
+test("from an empty machine to an app in the sidebar", async () => {
+  const page = await studio.window();
+  await page.getByRole("button", { name: "Create App" }).click();
+  const dialog = page.getByRole("dialog");
+  await dialog.getByRole("textbox").fill("Flower shop");
+  await dialog.getByRole("button", { name: /^Create/ }).click();
+  await dialog.waitFor({ state: "hidden" });
+
+  await page.getByRole("button", { name: "View all apps" }).click();
+  await page.getByTestId("app-list").getByText("Flower shop").waitFor();
+
+  const folder = join(studio.userData, "Morvint Studio/Projects/Apps/flower-shop");
+  const git = (...args: string[]) =>
+    execFileSync("git", ["-C", folder, ...args], { encoding: "utf8", env: studio.env }).trim();
+  expect(git("log", "--format=%s")).toBe("Init Morvint Studio app");
+  expect(git("status", "--porcelain")).toBe("");
+});
