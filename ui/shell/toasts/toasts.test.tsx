@@ -10,7 +10,7 @@ beforeEach(() => {
 });
 
 test("an error stays once its text was copied", async () => {
-  vi.useFakeTimers({ shouldAdvanceTime: true });
+  vi.useFakeTimers();
   const copied = vi.spyOn(navigator.clipboard, "writeText").mockResolvedValue();
   const screen = await render(<Toaster />);
   const error = new Error("No space left\non device");
