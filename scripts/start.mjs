@@ -3,4 +3,4 @@ import { installPackages, installPrograms, runScript } from "./prepare.mjs";
 
 installPackages();
 installPrograms(["git", "browser"]);
-process.exit(runScript("scripts/launch.ts", process.argv.slice(2)));
+process.exit(await runScript("scripts/launch.ts", process.argv.slice(2)));

@@ -3,4 +3,4 @@ import { installPackages, installPrograms, runScript } from "./prepare.mjs";
 
 installPackages();
 installPrograms(["git", "browser", "display", "windowManager"]);
-process.exit(runScript("scripts/run-checks.ts", process.argv.slice(2)));
+process.exit(await runScript("scripts/run-checks.ts", process.argv.slice(2)));

@@ -140,6 +140,9 @@ export const appRouter = createRouter({
   defaultErrorComponent: RouteErrorBoundary,
 });
 
+// In development: no window can exchange its router while it shows one of the pages.
+import.meta.hot?.accept(() => location.reload());
+
 declare module "@tanstack/react-router" {
   interface Register {
     router: typeof appRouter;
