@@ -58,7 +58,7 @@ export class CounterWindows {
       streamContracts: {},
     });
     // The windows are not open yet, so their bridge lets these through as well.
-    const { channels } = shell.options.bridge;
+    const channels = await shell.options.bridge.channels;
     channels.invokeChannels.push(...invokeChannels);
     channels.receiveChannels.push(...receiveChannels);
     const windows = new CounterWindows(shell, machines, limits);

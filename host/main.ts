@@ -1,5 +1,3 @@
 import { startHost } from "./core/start-up.ts";
 
-export { onFirstRunMaybe, onReady } from "./core/start-up.ts";
-
 await startHost(process.argv.slice(2));

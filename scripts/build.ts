@@ -27,14 +27,17 @@ async function buildHost(): Promise<void> {
     cwd: root,
     input: { main: "host/main.ts" },
     platform: "node",
-    // Packages stay as they are installed: several bring native code.
-    external: (id) => !/^[./#]|^\w:[\\/]/.test(id),
+    // Packages stay as they are installed: several bring native code. These two consist of many
+    // small files, which would take longer to load than all of ours.
+    external: (id) => !/^([./#]|\w:[\\/]|(zod|drizzle-orm)(\/|$))/.test(id),
   });
-  await bundle.write({ dir: join(root, "dist", "host"), format: "esm", sourcemap: true });
+  const dir = join(root, "dist", "host");
+  await bundle.write({ dir, format: "esm", sourcemap: true, cleanDir: true });
   await bundle.close();
 }
 
-async function buildBridge(): Promise<void> {
+/** Writes the script that every window runs before its page. */
+export async function buildBridge(): Promise<void> {
   const { buildBridgeScripts } = await import("#bridge/bridge-script/build.ts");
   const folder = join(root, "dist", "bridge");
   mkdirSync(folder, { recursive: true });

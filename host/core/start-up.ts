@@ -1,48 +1,19 @@
-import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { channelLists } from "#bridge/bridge-script/channel-lists.ts";
-import * as contracts from "#bridge/contracts/index.ts";
-import { connectHandlers } from "#bridge/host/handlers.ts";
+import { setImmediate } from "node:timers/promises";
+import type { ChannelLists } from "#bridge/bridge-script/channel-lists.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import type { UserSettings } from "#bridge/shared/settings-record.ts";
-import { type InstanceLock, lockInstance } from "#host/desktop/instance-lock.ts";
-import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
-import { recoverProjectFolders } from "#host/apps/folders/recover.ts";
-import { pruneMediaManifest } from "#host/apps/files/media-manifest.ts";
-import { resolveAppDirectory } from "#host/apps/names.ts";
 import { showErrorWithoutBrowser } from "#host/desktop/dialogs.ts";
-import { openSecretStore } from "#host/desktop/secrets.ts";
+import { lockInstance } from "#host/desktop/instance-lock.ts";
 import { startShell } from "#host/desktop/shell.ts";
 import type { Shell } from "#host/desktop/types.ts";
-import { mainActorHost } from "#host/machines/main-actor-host.ts";
-import { finishStartUp } from "./after-start.ts";
-import { installApplicationEvents } from "./application-events.ts";
-import { BackupManager } from "./backups.ts";
 import { buildMode } from "./build-mode.ts";
-import { CrashDiagnostics } from "./crash/crash-diagnostics.ts";
-import { clearCrashSentinel } from "./crash/session-files.ts";
-import { getDatabasePath, initializeDatabase } from "./database/index.ts";
-import { PerformanceMonitor } from "./diagnostics/performance-monitor.ts";
-import { getUserDataPath, platformAppDataFolder, setShellUserData } from "./folders.ts";
-import { registerAllIpcHandlers } from "./handler-registration.ts";
-import { offerLegacyImport } from "./legacy-import.ts";
 import { createLogger, openLogFile } from "./logging.ts";
-import { scrubGitRemoteTokens } from "./maintenance/git-remotes.ts";
-import { cleanupOldMedia } from "./maintenance/old-media.ts";
-import { applicationFolder, applicationVersion } from "./project-files.ts";
-import { installProtocolHandlers } from "./protocols/index.ts";
-import {
-  getSettingsPath,
-  readSettingsWithRemoteDefaults,
-  setFirstSessionFlag,
-  setSecretStore,
-  tryWriteSettings,
-} from "./settings/index.ts";
-import { SystemSpeech } from "./speech.ts";
-import { registerLinuxProtocolHandler } from "./url-handler-registration.ts";
-import { findDeepLinkArgument } from "./shutdown.ts";
-import { connectTelemetry } from "./telemetry.ts";
-import { createApplicationWindows } from "./windows/application-windows.ts";
+import { applicationFolder } from "./project-files.ts";
+import { getUserDataPath, platformAppDataFolder, setShellUserData } from "./user-data.ts";
+
+// The browser takes longest to start. So this file imports what that needs and nothing else; the
+// rest of the application is loaded meanwhile.
 
 const logger = createLogger("main");
 
@@ -60,26 +31,22 @@ export async function startHost(args: string[]): Promise<void> {
     // Whoever starts the application again before it is ready may bring a link, too.
     const launches = [args];
     const stopWaiting = lock?.on("second-instance", (later) => launches.push(later));
-    // The browser takes longest to start, so everything else happens meanwhile.
-    const shellStart = startDesktop(userData);
-    setSecretStore(openSecretStore(userData));
-    const speech = new SystemSpeech();
-    let shell: Shell | undefined;
-    registerAllIpcHandlers({
-      speech,
-      shell: () => {
-        if (!shell) throw new Error("The desktop shell has not started yet.");
-        return shell;
-      },
-    });
-    shell = await shellStart;
+    const application = loadApplication();
+    const channels = application.then((loaded) => loaded.channels);
+    const [shell, { onReady }] = await Promise.all([startDesktop(userData, channels), application]);
     stopWaiting?.();
-    await onReady(shell, { launches, lock, speech });
+    await onReady(shell, { launches, lock });
   } catch (error) {
     logger.error("Morvint Studio could not start:", error);
     await showErrorWithoutBrowser("Morvint Studio could not start", errorMessage(error));
     process.exit(1);
   }
+}
+
+async function loadApplication() {
+  // Loading keeps this process busy, so the browser's is started first.
+  await setImmediate();
+  return await import("./on-ready.ts");
 }
 
 function openUserData(): string {
@@ -95,7 +62,7 @@ function recordUncaughtErrors(): void {
   process.on("unhandledRejection", (error) => logger.error("Unhandled rejection:", error));
 }
 
-function startDesktop(userData: string): Promise<Shell> {
+function startDesktop(userData: string, channels: Promise<ChannelLists>): Promise<Shell> {
   const scripts = join(applicationFolder, "dist", "bridge");
   const { MORVINT_PAGE_SERVER: pageServer, MORVINT_BROWSER: browserPath } = process.env;
   return startShell({
@@ -110,120 +77,9 @@ function startDesktop(userData: string): Promise<Shell> {
         isolated: readFileSync(join(scripts, "isolated.js"), "utf8"),
         main: readFileSync(join(scripts, "main.js"), "utf8"),
       },
-      channels: channelLists({
-        ...contracts,
-        requestTables: { ...contracts.requestTables, ...contracts.unkeyedRequestTables },
-        eventTables: { ...contracts.eventTables, ...contracts.unkeyedEventTables },
-      }),
+      channels,
     },
     ...(pageServer && { pageServer: new URL(pageServer) }),
     ...(browserPath && { browserPath }),
   });
-}
-
-/** Runs once, when the desktop is there: data first, then the first window. */
-export async function onReady(
-  shell: Shell,
-  {
-    launches,
-    lock,
-    speech,
-  }: { launches: string[][]; lock: InstanceLock | undefined; speech: SystemSpeech },
-): Promise<void> {
-  const crash = new CrashDiagnostics({
-    crashDumps: shell.crashDumps,
-    mainWindow: () => windows.product.mainWindow,
-  });
-  const windows = createApplicationWindows(shell, crash);
-  const monitor = new PerformanceMonitor({
-    processes: () => shell.processes(),
-    activity: () => ({
-      activeStreams: 0,
-      runningApps: 0,
-      extractCodebase: false,
-      tsUtilityProcess: null,
-    }),
-  });
-  connectTelemetry(() => shell.windows());
-  connectHandlers(shell.ipc);
-  installApplicationEvents({
-    shell,
-    lock,
-    windows,
-    cleanupSteps: [{ name: "remote-machine-host", run: () => mainActorHost.dispose() }],
-    clearCrashSentinel,
-    onWillQuit: () => {
-      monitor.stopPerformanceMonitor();
-      speech.dispose();
-    },
-    isBackgroundHostActive: () => false,
-  });
-
-  void registerLinuxProtocolHandler(getUserDataPath());
-  await offerLegacyImport(shell.dialogs);
-  await new BackupManager({
-    settingsFile: getSettingsPath(),
-    dbFile: getDatabasePath(),
-    version: applicationVersion,
-  })
-    .initialize()
-    .catch((error: unknown) => logger.error("Error initializing backup manager", error));
-  if (!(await openData(shell))) return;
-  try {
-    ensureDefaultChatProject();
-  } catch (error) {
-    logger.error("Failed to ensure default chat project", error);
-  }
-  // These take their time and fail quietly.
-  void recoverProjectFolders();
-  void cleanupOldMedia({ resolveAppDirectory, pruneMediaManifest });
-  void scrubGitRemoteTokens({ resolveAppDirectory });
-
-  const settings = await readSettingsWithRemoteDefaults();
-  crash.startRun();
-  monitor.startPerformanceMonitor();
-  installProtocolHandlers(shell);
-  await onFirstRunMaybe(settings);
-  forgetLegacyWindowSessions();
-  await windows.product.openInitial();
-  for (const launch of launches) {
-    const link = findDeepLinkArgument(launch);
-    if (link) windows.deepLinks.handle(link);
-  }
-  finishStartUp(shell, settings);
-}
-
-async function openData(shell: Shell): Promise<boolean> {
-  try {
-    initializeDatabase();
-    return true;
-  } catch (error) {
-    logger.error("Failed to initialize database", error);
-    await shell.dialogs.error(
-      "Database Migration Failed",
-      `Morvint Studio could not initialize its local database. ${errorMessage(error)}`,
-    );
-    shell.quit();
-    return false;
-  }
-}
-
-/** The first run ever is remembered, so that the windows can welcome a new user. */
-export async function onFirstRunMaybe(settings: UserSettings): Promise<void> {
-  const isFirstRun = settings.hasRunBefore === false;
-  setFirstSessionFlag(isFirstRun);
-  if (isFirstRun) tryWriteSettings({ hasRunBefore: true }, "marking first run complete");
-  if (buildMode() === "test") tryWriteSettings({ isTestMode: true }, "marking test mode");
-}
-
-function forgetLegacyWindowSessions(): void {
-  try {
-    for (const name of ["window-sessions.json", "window-sessions.json.tmp"])
-      rmSync(join(getUserDataPath(), name), { force: true });
-  } catch (error) {
-    logger.error(
-      "Failed to clear legacy window sessions; continuing with one fresh window:",
-      error,
-    );
-  }
 }

@@ -1,5 +1,4 @@
 import { connect, type Socket } from "node:net";
-import * as dbus from "@homebridge/dbus-native";
 
 /** Values take the form of their D-Bus signature: structures and dictionary entries are lists. */
 export type BusValue = string | number | boolean | Uint8Array | BusValue[];
@@ -31,9 +30,9 @@ interface Connection {
 }
 
 // The package's own types leave this function out.
-const { createConnection } = dbus as unknown as {
+interface BusPackage {
   createConnection(options: { stream: Socket }): Connection;
-};
+}
 
 const messageType = { call: 1, reply: 2, error: 3, signal: 4 };
 
@@ -54,7 +53,10 @@ export class SessionBus {
 
   /** Fails where there is no such bus. */
   static async connect(env: NodeJS.ProcessEnv = process.env): Promise<SessionBus> {
-    const bus = new SessionBus(connect(socketPath(env)));
+    // Most runs never speak with the bus, and none should start later for it.
+    const dbus = (await import("@homebridge/dbus-native")) as unknown as BusPackage;
+    const stream = connect(socketPath(env));
+    const bus = new SessionBus(stream, dbus.createConnection({ stream }));
     const [name] = await bus.#callBus("Hello");
     bus.name = name as string;
     return bus;
@@ -63,8 +65,8 @@ export class SessionBus {
   /** This connection's own address on the bus. */
   name = "";
 
-  private constructor(stream: Socket) {
-    this.#connection = createConnection({ stream });
+  private constructor(stream: Socket, connection: Connection) {
+    this.#connection = connection;
     this.#connection.on("message", (message) => this.#receive(message));
     this.#connection.on("error", (error) => this.#fail(error));
     stream.on("close", () => this.#fail(new Error("The message bus has gone.")));

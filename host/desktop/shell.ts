@@ -49,8 +49,11 @@ export interface ShellOptions {
   entry: string;
   /** In development, the server that gives the page instead. */
   pageServer?: URL;
-  /** The scripts that each page runs before its own, and the channels that they let through. */
-  bridge: { scripts: BridgeScripts; channels: ChannelLists };
+  /**
+   * The scripts that each page runs before its own, and the channels that they let through. These
+   * have time until the browser runs.
+   */
+  bridge: { scripts: BridgeScripts; channels: ChannelLists | Promise<ChannelLists> };
   /** A browser that the user has chosen; else the first that is found. */
   browserPath?: string;
   /** Runs without a visible window; so it does anyway where there is no display. */
@@ -95,11 +98,12 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
         ...grantedPermissions.map((name) => grantToPage(started, name)),
       ]),
   });
-  await browser.started().catch((error: unknown) => {
+  const starting = Promise.all([options.bridge.channels, browser.started()]);
+  const [channels] = await starting.catch((error: unknown) => {
     server.close();
     throw error;
   });
-  return new DesktopShell(options, server, sockets, browser);
+  return new DesktopShell(options, channels, server, sockets, browser);
 }
 
 // The page asks for these by the web's own means, and the product is trusted with them.
@@ -138,11 +142,11 @@ class DesktopShell implements Shell {
 
   constructor(
     options: ShellOptions,
+    channels: ChannelLists,
     server: PageServer,
     sockets: BridgeSockets,
     browser: BrowserKeeper,
   ) {
-    const { scripts, channels } = options.bridge;
     this.packagedUrl = pathToFileURL(join(options.pageDir, options.entry)).href;
     this.secrets = openSecretStore(options.userData);
     this.crashDumps = options.crashDumps;
@@ -158,7 +162,7 @@ class DesktopShell implements Shell {
     this.#services = {
       ipc: this.ipc,
       sockets,
-      scripts,
+      scripts: options.bridge.scripts,
       settings: { ...channels, socketPath: bridgePath },
       toPackagedUrl: createToPackagedUrl(this.packagedUrl),
       menuRoles: this.#menuRoles,
