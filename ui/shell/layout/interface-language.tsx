@@ -1,13 +1,11 @@
-import { changeLanguage } from "i18next";
 import { type ReactNode, useLayoutEffect, useMemo } from "react";
-import { type Language, languageSchema } from "#bridge/shared/settings-record.ts";
+import type { Language } from "#bridge/shared/settings-record.ts";
 import { englishTexts, KitTextsContext } from "#ui/kit/texts.ts";
-import { useTranslator } from "../translations/translator.ts";
+import { showLanguage, useTranslator } from "../translations/translator.ts";
 
-/** Shows the window in the user's language; a code that it doesn't know counts as English. */
+/** Keeps the window in the user's language. */
 export function useInterfaceLanguage(language: Language | undefined): void {
-  const known = languageSchema.catch("en").parse(language);
-  useLayoutEffect(() => void changeLanguage(known), [known]);
+  useLayoutEffect(() => void showLanguage(language), [language]);
 }
 
 /** Gives the controls their few words in the user's language. */

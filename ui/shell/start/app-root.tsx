@@ -4,12 +4,15 @@ import { useEffect, useState } from "react";
 import type { WindowBootstrap } from "#bridge/contracts/window-infrastructure.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
+import { allChatsQuery } from "../chat-tabs/session.ts";
 import { wireWindowInfrastructure } from "../infrastructure/wire.ts";
 import { appRouter } from "../routes/router.tsx";
 import { useEntityDeletedHandler, useEntityDisposal } from "../services/entity-disposal.tsx";
 import { telemetryEventBus } from "../services/shell-events.ts";
+import { appsQuery } from "../services/use-apps.ts";
 import { userSettingsQuery } from "../services/use-settings.ts";
 import { forwardHostTelemetryEvent, getTelemetry } from "../telemetry/telemetry.ts";
+import { showLanguage } from "../translations/translator.ts";
 import { adoptSession } from "./adopt-session.ts";
 import { bootstrapWindow } from "./bootstrap.ts";
 import { queryClient } from "./query-client.ts";
@@ -51,11 +54,18 @@ export function AppRoot() {
   return isBootstrapped ? <RouterProvider router={appRouter} /> : null;
 }
 
-/** With the settings at hand, the first screen has its size and language from the beginning. */
+/** Asks at once for all that the frame shows, so that it is drawn whole and nothing in it jumps. */
 async function requestSession(): Promise<WindowBootstrap> {
-  const settings = queryClient.prefetchQuery(userSettingsQuery);
+  const shown = [
+    queryClient
+      .fetchQuery(userSettingsQuery)
+      .then(({ language }) => showLanguage(language))
+      .catch(() => {}),
+    queryClient.prefetchQuery(allChatsQuery),
+    queryClient.prefetchQuery(appsQuery),
+  ];
   const session = await ipcClient.windowInfrastructure.bootstrap({});
-  await settings;
+  await Promise.all(shown);
   return session;
 }
 

@@ -1,11 +1,14 @@
 import type { Language } from "#bridge/shared/settings-record.ts";
-import { en } from "./en/index.ts";
-import { es } from "./es/index.ts";
-import { ko } from "./ko/index.ts";
-import { ptBr } from "./pt-BR/index.ts";
-import { zhCn } from "./zh-CN/index.ts";
+import type { en } from "./en/index.ts";
+import type { Translation } from "./text-keys.ts";
 
-export const translationResources = { en, "zh-CN": zhCn, "pt-BR": ptBr, es, ko };
+/** Every language but English, which is always there; each is loaded when somebody chooses it. */
+export const translations: Record<string, () => Promise<Translation<typeof en>>> = {
+  "zh-CN": async () => (await import("./zh-CN/index.ts")).zhCn,
+  "pt-BR": async () => (await import("./pt-BR/index.ts")).ptBr,
+  es: async () => (await import("./es/index.ts")).es,
+  ko: async () => (await import("./ko/index.ts")).ko,
+};
 
 /** The languages that a user can choose, each by its own name. */
 export const displayLanguages: { code: Language; label: string }[] = [

@@ -1,7 +1,8 @@
 import { changeLanguage } from "i18next";
 import { beforeEach, expect, test } from "vitest";
 import { renderHook } from "vitest-browser-react";
-import { translationResources } from "./resources.ts";
+import { en } from "./en/index.ts";
+import { translations } from "./resources.ts";
 import { useTranslator } from "./translator.ts";
 
 beforeEach(() => changeLanguage("en"));
@@ -58,11 +59,10 @@ function textsOf(tree: Tree, path = ""): [key: string, text: string][] {
 
 const placeholdersOf = (text = "") => (text.match(/\{\{\w+\}\}/g) ?? []).toSorted().join();
 
-test("every translated text keeps the placeholders of the English one", () => {
-  const { en, ...others } = translationResources;
+test("every translated text keeps the placeholders of the English one", async () => {
   const english = new Map(textsOf(en));
-  for (const [language, catalog] of Object.entries(others)) {
-    const changed = textsOf(catalog)
+  for (const [language, load] of Object.entries(translations)) {
+    const changed = textsOf(await load())
       .filter(([key]) => english.has(key))
       .filter(([key, text]) => placeholdersOf(text) !== placeholdersOf(english.get(key)));
     expect(changed, language).toEqual([]);

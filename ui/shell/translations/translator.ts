@@ -1,18 +1,43 @@
-import { use as addPlugin } from "i18next";
+import { type BackendModule, changeLanguage, use as addPlugin } from "i18next";
 import { initReactI18next, useTranslation } from "react-i18next";
-import { translationResources } from "./resources.ts";
-import type { Namespace, Translate } from "./text-keys.ts";
+import { type Language, languageSchema } from "#bridge/shared/settings-record.ts";
+import { en } from "./en/index.ts";
+import { translations } from "./resources.ts";
+import type { Namespace, Translate, Translation } from "./text-keys.ts";
 
-void addPlugin(initReactI18next).init({
-  resources: translationResources,
-  lng: "en",
-  fallbackLng: "en",
-  defaultNS: "common",
-  ns: ["common", "settings", "chat", "home", "errors"],
-  // Views show texts as plain text, never as markup.
-  interpolation: { escapeValue: false },
-  initAsync: false,
-});
+const translationLoader: BackendModule = {
+  type: "backend",
+  callbackApi: true,
+  init() {},
+  read(language, namespace, callback) {
+    const texts = translations[language]?.() ?? Promise.resolve({});
+    texts.then(
+      (all: Translation<typeof en>) => callback(null, all[namespace as Namespace] ?? {}),
+      (error: Error) => callback(error, null),
+    );
+  },
+};
+
+void addPlugin(translationLoader)
+  .use(initReactI18next)
+  .init({
+    resources: { en },
+    partialBundledLanguages: true,
+    lng: "en",
+    fallbackLng: "en",
+    defaultNS: "common",
+    ns: ["common", "settings", "chat", "home", "errors"],
+    // Views show texts as plain text, never as markup.
+    interpolation: { escapeValue: false },
+    initAsync: false,
+    // A view keeps its texts until those of another language have arrived.
+    react: { useSuspense: false },
+  });
+
+/** Shows every text in that language from then on; a code that no window knows means English. */
+export async function showLanguage(language: Language | undefined): Promise<void> {
+  await changeLanguage(languageSchema.catch("en").parse(language));
+}
 
 type FirstOf<Names> = Names extends readonly [infer First extends Namespace, ...unknown[]]
   ? First
