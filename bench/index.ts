@@ -6,9 +6,11 @@ import { benchmarkDatabase } from "./database.ts";
 import { benchmarkMachines } from "./machines.ts";
 import { printFigures } from "./measure.ts";
 import { benchmarkStart } from "./start.ts";
+import { benchmarkWindow } from "./window.ts";
 
 const benchmarks = {
   start: benchmarkStart,
+  window: benchmarkWindow,
   bridge: benchmarkBridge,
   machines: benchmarkMachines,
   database: benchmarkDatabase,

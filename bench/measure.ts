@@ -4,7 +4,7 @@ export interface Figure {
   ours: number;
   bare?: number;
   unit: string;
-  /** How many times the bare figure ours may take. */
+  /** How many times the bare figure ours may take; without a bare one, the figure itself. */
   aim?: number;
 }
 
@@ -26,7 +26,8 @@ export async function timed(work: () => unknown): Promise<number> {
 export function printFigures(figures: readonly Figure[]): void {
   for (const { what, ours, bare, unit, aim } of figures) {
     const times = bare === undefined ? "" : `${(ours / bare).toFixed(2)}x`;
-    const goal = aim === undefined ? "" : `(aim: under ${aim}x)`;
+    const most = bare === undefined ? `${aim} ${unit}` : `${aim}x`;
+    const goal = aim === undefined ? "" : `(aim: under ${most})`;
     const beside = bare === undefined ? "" : `${round(bare)} ${unit}`;
     console.log(
       [what.padEnd(58), `${round(ours)} ${unit}`.padStart(12), beside.padStart(12), times, goal]

@@ -1,9 +1,10 @@
 import { spawn } from "node:child_process";
-import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { chromium, type Page } from "@playwright/test";
+import type { Page } from "@playwright/test";
+import { connectToBrowser, forgetBrowser } from "../e2e/studio.ts";
 import { findBrowser } from "../host/desktop/browser-path.ts";
 import { startTestDisplay } from "../host/desktop/test-display.ts";
 import { type Figure, median } from "./measure.ts";
@@ -70,14 +71,11 @@ async function timeToPaint(
   env: NodeJS.ProcessEnv,
   window: { profile: string; isShown(page: Page): boolean },
 ): Promise<number> {
-  const portFile = join(window.profile, "DevToolsActivePort");
-  rmSync(portFile, { force: true });
+  forgetBrowser(window.profile);
   const started = Date.now();
   const child = spawn(program, args, { env, stdio: "ignore" });
   const exited = new Promise((resolve) => child.on("exit", resolve));
-  while (!existsSync(portFile)) await wait(5);
-  const [port] = readFileSync(portFile, "utf8").split("\n");
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const browser = await connectToBrowser(window.profile);
   const painted = await firstPaint(
     () => browser.contexts().flatMap((context) => context.pages()),
     window.isShown,

@@ -58,20 +58,14 @@ export class Studio {
 
   /** Starts the host, also again after it has ended; its data stays. */
   async launch(args: string[] = []): Promise<void> {
-    const portFile = join(this.userData, "browser", "DevToolsActivePort");
-    rmSync(portFile, { force: true });
+    const profile = join(this.userData, "browser");
+    forgetBrowser(profile);
     this.#host = spawn(process.execPath, [join(root, "dist", "host", "main.js"), ...args], {
       cwd: this.home,
       env: this.env,
       stdio: ["ignore", "ignore", "ignore"],
     });
-    let port = "";
-    await waitUntil("the browser listens", () => {
-      // The file is there a moment before it is filled.
-      [port = ""] = existsSync(portFile) ? readFileSync(portFile, "utf8").split("\n") : [];
-      return port !== "";
-    });
-    this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    this.#browser = await connectToBrowser(profile);
     await waitUntil("a window opens", () => this.windows().length > 0);
   }
 
@@ -110,6 +104,22 @@ export class Studio {
     await this.#display.stop();
     rmSync(this.home, { recursive: true, force: true, maxRetries: 10 });
   }
+}
+
+const portFile = (profile: string) => join(profile, "DevToolsActivePort");
+
+/** To be called before a browser starts with a profile that another one has used. */
+export function forgetBrowser(profile: string): void {
+  rmSync(portFile(profile), { force: true });
+}
+
+/** Attaches to the browser that starts with the profile. */
+export async function connectToBrowser(profile: string): Promise<Browser> {
+  const file = portFile(profile);
+  // The file is there a moment before it is filled.
+  const port = () => (existsSync(file) ? readFileSync(file, "utf8").split("\n", 1)[0] : "");
+  await waitUntil("the browser listens", () => port() !== "");
+  return await chromium.connectOverCDP(`http://127.0.0.1:${port()}`);
 }
 
 export async function waitUntil(what: string, isTrue: () => boolean, timeoutMs = 15_000) {
