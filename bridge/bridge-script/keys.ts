@@ -11,9 +11,28 @@ export function guardKeys(notify: (notice: PageNotice) => void): void {
     (event) => {
       const decision = decideKeys(event, isMac);
       if (!event.isTrusted || !decision) return;
-      event.preventDefault();
-      if (decision !== "block") notify({ type: "command", command: decision });
+      const act = () => {
+        event.preventDefault();
+        if (decision !== "block") notify({ type: "command", command: decision });
+      };
+      if (decision === "reload") afterPage(event, act);
+      else act();
     },
     { capture: true },
+  );
+}
+
+/**
+ * Leaves a key to the page, which may reload something else with it. If the page only keeps the
+ * event to itself, the browser reloads the page, as `act` would.
+ */
+function afterPage(event: KeyboardEvent, act: () => void): void {
+  // Added only now, it comes after every listener of the page.
+  addEventListener(
+    "keydown",
+    (heard) => {
+      if (heard === event && !event.defaultPrevented) act();
+    },
+    { once: true },
   );
 }

@@ -129,6 +129,18 @@ test("keys open no windows of the browser, and those of the menu work", async ()
   });
 });
 
+test("a page may take the keys that reload it for something else", async () => {
+  shell.setMenu([{ label: "View", submenu: [{ role: "reload" }] }]);
+  await studio.withPage(async (page) => {
+    await page.evaluate("addEventListener('keydown', (event) => event.preventDefault())");
+    await page.evaluate("globalThis.isStillThere = true");
+    await page.keyboard.press("Control+R");
+    // By then a reload would have begun.
+    await page.waitForTimeout(300);
+    expect(await page.evaluate("globalThis.isStillThere")).toBe(true);
+  });
+});
+
 test("previewed apps open the windows that the host allows, without tabs", async () => {
   const requests: WindowOpenRequest[] = [];
   window.page.windowOpenPolicy((request) => {
