@@ -34,8 +34,8 @@ test("prefers the configured browser as long as it exists", () => {
 });
 
 test("refuses a browser that is too old", () => {
-  assertRecentBrowser("HeadlessChrome/156.0.7300.12", "Morvint Studio");
-  expect(() => assertRecentBrowser("Chrome/90.0.4430.85", "Morvint Studio")).toThrow(
+  assertRecentBrowser("HeadlessChrome/156.0.7300.12");
+  expect(() => assertRecentBrowser("Chrome/90.0.4430.85")).toThrow(
     "Morvint Studio needs Chrome, Chromium, Edge or Brave (version 128 or later). Only version 90 was found.",
   );
 });

@@ -21,19 +21,18 @@ const oldestVersion = 128;
 export class BrowserNotFoundError extends Error {
   override name = "BrowserNotFoundError";
 
-  constructor(productName: string, found = "None") {
+  constructor(found = "None") {
     super(
-      `${productName} needs Chrome, Chromium, Edge or Brave (version ${oldestVersion} or later). ` +
+      `Morvint Studio needs Chrome, Chromium, Edge or Brave (version ${oldestVersion} or later). ` +
         `${found} was found.`,
     );
   }
 }
 
 /** `browser` is how it names itself over the protocol, such as "Chrome/156.0.7300.12". */
-export function assertRecentBrowser(browser: string, productName: string): void {
+export function assertRecentBrowser(browser: string): void {
   const version = Number(/\/(\d+)/.exec(browser)?.[1]);
-  if (version < oldestVersion)
-    throw new BrowserNotFoundError(productName, `Only version ${version}`);
+  if (version < oldestVersion) throw new BrowserNotFoundError(`Only version ${version}`);
 }
 
 const linuxPrograms: [name: string, program: string][] = [

@@ -4,7 +4,7 @@ import { pathToFileURL } from "node:url";
 import type { ChannelLists } from "#bridge/bridge-script/channel-lists.ts";
 import type { BridgeScripts } from "#bridge/bridge-script/settings.ts";
 import { createLogger } from "#host/core/logging.ts";
-import { findBrowser } from "./browser-path.ts";
+import { BrowserNotFoundError, findBrowser } from "./browser-path.ts";
 import { BrowserKeeper } from "./browser/browser-keeper.ts";
 import { createDialogs } from "./dialogs.ts";
 import { Emitter } from "./emitter.ts";
@@ -64,17 +64,10 @@ export interface ShellOptions {
   exit?(code: number): void;
 }
 
-export class BrowserNotFoundError extends Error {
-  constructor(productName: string) {
-    super(`${productName} needs Chrome, Chromium, Edge or Brave. None was found.`);
-    this.name = "BrowserNotFoundError";
-  }
-}
-
 /** Starts the browser that draws the windows; fails with a `BrowserNotFoundError` without one. */
 export async function startShell(options: ShellOptions): Promise<Shell> {
   const program = findBrowser(options.browserPath);
-  if (!program) throw new BrowserNotFoundError(options.name);
+  if (!program) throw new BrowserNotFoundError();
   mkdirSync(options.crashDumps, { recursive: true });
 
   const sockets = new BridgeSockets();

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
+import { assertRecentBrowser } from "../browser-path.ts";
 import { openAppWindow } from "./app-window.ts";
 import { ProtocolClient } from "./protocol-client.ts";
 import { seedPreferences } from "./preferences.ts";
@@ -37,8 +38,6 @@ export interface BrowserExit {
   signal: NodeJS.Signals | null;
 }
 
-// The first that the pages and the bridge script were written for.
-const oldestVersion = 128;
 const stopTimeout = 3_000;
 const profileTimeout = 5_000;
 
@@ -97,7 +96,7 @@ async function tryToStart(options: BrowserOptions): Promise<BrowserProcess | nul
       client.send("Browser.getVersion"),
       options.prepare?.(client),
     ]);
-    refuseOldBrowser(product);
+    assertRecentBrowser(product);
   } catch (error) {
     if (!client.isClosed) {
       child.kill();
@@ -139,15 +138,6 @@ function keepLastWords(output: Readable): () => string {
     text = (text + chunk).slice(-2_000);
   });
   return () => text.trim();
-}
-
-/** `product` is a name and a version, such as "Chrome/156.0.1.2". */
-function refuseOldBrowser(product: string): void {
-  const version = Number(/\/(\d+)/.exec(product)?.[1]);
-  if (version < oldestVersion)
-    throw new Error(
-      `Morvint Studio needs version ${oldestVersion} or later of the browser. This is ${version}.`,
-    );
 }
 
 function startFailure({ exitCode, signal }: BrowserExit, output: string): string {
