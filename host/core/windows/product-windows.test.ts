@@ -117,7 +117,11 @@ test("a window whose page cannot load is taken back, and a ninth one is refused"
   );
   expect(product.count).toBe(1);
   loadPage = async () => {};
-  for (let count = 2; count <= 8; count++) await product.openEntityInNewWindow(chat);
-  await expect(product.openEntityInNewWindow(chat)).rejects.toThrow("up to 8 open windows");
+  // All at the same moment: none of them sees the others yet.
+  const openings = Array.from({ length: 8 }, () => product.openEntityInNewWindow(chat));
+  const refused = (await Promise.allSettled(openings)).filter(
+    ({ status }) => status === "rejected",
+  );
+  expect(refused).toMatchObject([{ reason: { message: expect.stringContaining("up to 8 open") } }]);
   expect(product.count).toBe(8);
 });

@@ -56,6 +56,8 @@ export class ProductWindows implements WindowProductController {
   #retained: SessionEntry | undefined;
   #main: ShellWindow | null = null;
   #reopening: Promise<void> | undefined;
+  /** Windows that have been asked for and are not there yet. */
+  #opening = 0;
 
   /** Set at the first before-quit and never cleared: from then on no window opens. */
   isAppQuitting = false;
@@ -126,14 +128,18 @@ export class ProductWindows implements WindowProductController {
   }
 
   async openEntityInNewWindow(entity: EntityRef): Promise<string> {
-    if (this.#windows.size >= maximumWindows)
+    if (this.#windows.size + this.#opening >= maximumWindows)
       throw new VelkrinStudioError(
         `Morvint Studio supports up to ${maximumWindows} open windows`,
         ErrorKind.Precondition,
       );
     const windowSessionId = randomUUID();
+    this.#opening++;
     try {
-      const { window, pageLoad } = await this.create({ windowSessionId, visibleEntity: entity });
+      const { window, pageLoad } = await this.create({
+        windowSessionId,
+        visibleEntity: entity,
+      }).finally(() => this.#opening--);
       await pageLoad.catch((error: unknown) => {
         this.#rollBack(windowSessionId, window);
         throw error;
