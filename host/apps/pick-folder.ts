@@ -7,7 +7,7 @@ export type FolderPicker = () => Pick<Shell, "dialogs" | "windows">;
 export async function pickFolder(
   shell: FolderPicker,
   { sender }: IpcRequestEvent,
-  options: { title: string; message?: string; create?: boolean },
+  options: { title: string; message?: string; create?: boolean; startIn?: string },
 ): Promise<string | null> {
   const { dialogs } = shell();
   const window = shell()

@@ -1,4 +1,4 @@
-import { homedir } from "node:os";
+import { homedir, tmpdir } from "node:os";
 import { describe, expect, test } from "vitest";
 import type { ProgramResult } from "#host/core/run-program.ts";
 import { chooseFile } from "./file-dialogs.ts";
@@ -39,7 +39,12 @@ test.each<[NodeJS.Platform, Partial<ProgramResult>, string[] | null]>([
 test("the title never becomes part of a script", async () => {
   const onMac = systemThatAnswers("darwin", {});
   await chooseFile({ title, folders: true }, onMac.system);
-  expect(onMac.calls[0]?.args).toEqual(["-e", expect.not.stringContaining("whoami"), title]);
+  expect(onMac.calls[0]?.args).toEqual([
+    "-e",
+    expect.not.stringContaining("whoami"),
+    title,
+    homedir(),
+  ]);
 
   const onWindows = systemThatAnswers("win32", {});
   await chooseFile({ title, folders: true }, onWindows.system);
@@ -47,6 +52,15 @@ test("the title never becomes part of a script", async () => {
     "whoami",
   );
   expect(onWindows.calls[0]?.env).toMatchObject({ DIALOG_TITLE: title });
+});
+
+test.each([
+  [tmpdir(), tmpdir()],
+  ["/gone", homedir()],
+])("asked to begin in %s, the dialog begins in %s", async (startIn, first) => {
+  const { system, calls } = systemThatAnswers("linux", { code: 1 });
+  await chooseFile({ title, folders: true, startIn }, system);
+  expect(calls[0]?.args).toContain(`--filename=${first}/`);
 });
 
 test("says what is missing where nothing can show a dialog", async () => {

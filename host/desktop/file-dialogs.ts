@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { fileURLToPath } from "node:url";
 import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
@@ -8,15 +9,17 @@ import { type BusValue, SessionBus } from "./session-bus.ts";
 import { type System, thisSystem } from "./system.ts";
 import type { Dialogs } from "./types.ts";
 
-type Options = Parameters<Dialogs["open"]>[1];
+type Options = Parameters<Dialogs["open"]>[1] & { startIn: string };
 
 const log = createLogger("file-dialogs");
 
 /** Lets the user choose a file or a folder in the platform's own dialog; null when they don't. */
 export async function chooseFile(
-  options: Options,
+  wish: Parameters<Dialogs["open"]>[1],
   { platform, env, run }: System = thisSystem,
 ): Promise<string[] | null> {
+  const startIn = wish.startIn && existsSync(wish.startIn) ? wish.startIn : homedir();
+  const options = { ...wish, startIn };
   if (platform === "darwin") return chooseOnMac(options, run);
   if (platform === "win32") return chooseOnWindows(options, run);
   const bus = await SessionBus.connect(env).catch(() => null);
@@ -47,7 +50,7 @@ async function chooseInPortal(options: Options, bus: SessionBus): Promise<string
   const settings: BusValue = [
     ["handle_token", ["s", token]],
     ["directory", ["b", options.folders]],
-    ["current_folder", ["ay", Buffer.from(`${homedir()}\0`)]],
+    ["current_folder", ["ay", Buffer.from(`${options.startIn}\0`)]],
   ];
   await bus.call({
     destination: "org.freedesktop.portal.Desktop",
@@ -67,7 +70,7 @@ async function chooseInPortal(options: Options, bus: SessionBus): Promise<string
 
 async function chooseInZenity(options: Options, run: RunProgram): Promise<string[] | null> {
   const kind = options.folders ? ["--directory"] : [];
-  const start = `--filename=${homedir()}/`;
+  const start = `--filename=${options.startIn}/`;
   const args = ["--file-selection", ...kind, `--title=${options.title}`, start];
   const result = await run("zenity", args).catch((error: unknown) => {
     throw new VelkrinStudioError(
@@ -82,14 +85,14 @@ async function chooseInZenity(options: Options, run: RunProgram): Promise<string
 async function chooseOnMac(options: Options, run: RunProgram): Promise<string[] | null> {
   const script = `on run argv
   try
-    return POSIX path of (choose ${options.folders ? "folder" : "file"} with prompt (item 1 of argv))
+    return POSIX path of (choose ${options.folders ? "folder" : "file"} with prompt (item 1 of argv) ¬
+      default location (POSIX file (item 2 of argv)))
   on error number -128
     return ""
   end try
 end run`;
-  return chosenPath(
-    await run("/usr/bin/osascript", ["-e", script, options.message ?? options.title]),
-  );
+  const args = [options.message ?? options.title, options.startIn];
+  return chosenPath(await run("/usr/bin/osascript", ["-e", script, ...args]));
 }
 
 async function chooseOnWindows(options: Options, run: RunProgram): Promise<string[] | null> {
@@ -97,16 +100,22 @@ async function chooseOnWindows(options: Options, run: RunProgram): Promise<strin
     ? `$dialog = New-Object System.Windows.Forms.FolderBrowserDialog
 $dialog.Description = $env:DIALOG_TITLE
 $dialog.ShowNewFolderButton = $env:DIALOG_CREATE -eq "yes"
+$dialog.SelectedPath = $env:DIALOG_START
 $chosen = "SelectedPath"`
     : `$dialog = New-Object System.Windows.Forms.OpenFileDialog
 $dialog.Title = $env:DIALOG_TITLE
+$dialog.InitialDirectory = $env:DIALOG_START
 $chosen = "FileName"`;
   const script = `Add-Type -AssemblyName System.Windows.Forms
 [Console]::OutputEncoding = [System.Text.Encoding]::UTF8
 ${dialog}
 $owner = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }
 if ($dialog.ShowDialog($owner) -eq "OK") { [Console]::Out.Write($dialog.$chosen) }`;
-  const env = { DIALOG_TITLE: options.title, DIALOG_CREATE: options.create ? "yes" : "no" };
+  const env = {
+    DIALOG_TITLE: options.title,
+    DIALOG_CREATE: options.create ? "yes" : "no",
+    DIALOG_START: options.startIn,
+  };
   return chosenPath(await run(powerShellProgram(), powerShellScript(script), { env }));
 }
 

@@ -5,9 +5,9 @@ import type { AppServices } from "../services.ts";
 
 /** Lets the user choose where an app shall lie. */
 export function registerSelectAppLocation({ shell }: AppServices): void {
-  registerContractHandler(appContracts.selectAppLocation, async (event) => {
+  registerContractHandler(appContracts.selectAppLocation, async (event, { defaultPath }) => {
     const title = "Select a folder where this app will be stored";
-    const path = await pickFolder(shell, event, { title, create: true });
+    const path = await pickFolder(shell, event, { title, create: true, startIn: defaultPath });
     return { path, canceled: path === null };
   });
 }
