@@ -93,11 +93,13 @@ export function installApplicationEvents(options: ApplicationEventsOptions): voi
     },
   });
   shell.on("before-quit", (event) => {
-    log("app:before-quit");
+    log("app:before-quit", { defaultPreventedBeforeHandler: event.defaultPrevented });
     product.isAppQuitting = true;
     options.clearCrashSentinel();
     holdForCleanup(event);
-    log("app:before-quit-handler-complete");
+    log("app:before-quit-handler-complete", {
+      defaultPreventedAfterHandler: event.defaultPrevented,
+    });
   });
   shell.on("will-quit", () => {
     log("app:will-quit");

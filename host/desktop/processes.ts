@@ -10,9 +10,11 @@ export async function listProcesses(browser: BrowserCommands): Promise<ShellProc
   const { processInfo } = await browser.send("SystemInfo.getProcessInfo");
   const processes = [
     { pid: process.pid, type: "host" },
-    // The helpers' types are the names of what they do.
+    // The helpers' types are the names of what they do; a renderer draws a page.
     ...processInfo.map(({ id, type }) =>
-      type.includes(".") ? { pid: id, type: "utility", name: type } : { pid: id, type },
+      type.includes(".")
+        ? { pid: id, type: "utility", name: type }
+        : { pid: id, type: type === "renderer" ? "tab" : type },
     ),
   ];
   return await Promise.all(

@@ -218,13 +218,14 @@ class DesktopShell implements Shell {
   }
 
   quit(): void {
-    let isPrevented = false;
-    this.#events.emit("before-quit", {
+    const event = {
+      defaultPrevented: false,
       preventDefault() {
-        isPrevented = true;
+        event.defaultPrevented = true;
       },
-    });
-    if (!isPrevented) void this.#end(0);
+    };
+    this.#events.emit("before-quit", event);
+    if (!event.defaultPrevented) void this.#end(0);
   }
 
   relaunch(args: string[]): void {

@@ -15,7 +15,7 @@ export type ShellEvents = {
   "open-url": [url: string];
   activate: [];
   "window-all-closed": [];
-  "before-quit": [event: { preventDefault(): void }];
+  "before-quit": [event: { preventDefault(): void; readonly defaultPrevented: boolean }];
   "will-quit": [];
   quit: [exitCode: number];
   "child-process-gone": [details: { type: string; reason: string; exitCode: number }];
@@ -210,7 +210,14 @@ export interface Dialogs {
   /** Answers the chosen paths, or null when the user closed the dialog. */
   open(
     window: ShellWindow | null,
-    options: { title: string; message?: string; folders: boolean; create?: boolean },
+    options: {
+      title: string;
+      message?: string;
+      folders: boolean;
+      create?: boolean;
+      /** The folder that the dialog shows first; the user's home when it is absent or gone. */
+      startIn?: string;
+    },
   ): Promise<string[] | null>;
 }
 

@@ -29,8 +29,8 @@ function startMonitor() {
     activity: () => state.activity,
     processes: async () => [
       { pid: 1, type: "GPU", workingSetKB: state.gpuKB },
-      { pid: 2, type: "renderer", workingSetKB: 1_024 },
-      { pid: 3, type: "renderer", workingSetKB: 2_048 },
+      { pid: 2, type: "tab", workingSetKB: 1_024 },
+      { pid: 3, type: "tab", workingSetKB: 2_048 },
       { pid: 4, type: "utility" },
     ],
   });
@@ -50,7 +50,7 @@ test("writes nothing before it knows the use of the processor", async () => {
     memoryUsageMB: 200,
     cpuUsagePercent: 10,
     systemCpuPercent: 25,
-    processWorkingSetsMB: { gpu: 20, renderer: 3 },
+    processWorkingSetsMB: { gpu: 20, tab: 3 },
     peakHeapPct: 5,
     peakActivity: idle,
   });
@@ -73,7 +73,7 @@ test("keeps the peaks of the run, and what the application did then", async () =
     peakHeapUsedMB: 900,
     peakActivity: busy,
     peakTimestamp,
-    peakProcessWorkingSetsMB: { gpu: 100, renderer: 3 },
+    peakProcessWorkingSetsMB: { gpu: 100, tab: 3 },
   });
   monitor.stopPerformanceMonitor();
 });
