@@ -1,8 +1,7 @@
-import { type QueryClient, QueryObserver, queryOptions } from "@tanstack/react-query";
+import { type QueryClient, QueryObserver } from "@tanstack/react-query";
 import { atom } from "jotai";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
-import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { queryKeys } from "../query-keys.ts";
+import { chatListQuery } from "#ui/navigation/data/chat-cache.ts";
 import { navigateToChatBus, removeTransferredChatTabBus } from "../services/shell-events.ts";
 import {
   chatsWithNewsAtom,
@@ -19,10 +18,7 @@ import { selectedChatIdAtom } from "../state/selection.ts";
 import { type ChatTabs, publishChatTabOwnership } from "./services.ts";
 import { handleTransferredTabRemoval } from "./transfer-source.ts";
 
-export const allChatsQuery = queryOptions({
-  queryKey: queryKeys.chats.list({ appId: null }),
-  queryFn: () => ipcClient.chat.getChats(),
-});
+export const allChatsQuery = chatListQuery(null);
 
 /** Changes with everything that is stored. */
 const storedCells = atom((get) => [
