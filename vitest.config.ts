@@ -10,7 +10,7 @@ export default defineConfig({
       {
         test: {
           name: "host",
-          include: ["{host,bridge,worker,scripts,scaffold-packages}/**/*.test.ts"],
+          include: ["{host,bridge,worker,testing,scripts,scaffold-packages}/**/*.test.ts"],
           environment: "node",
         },
       },

@@ -8,7 +8,7 @@ import { listAppFiles } from "../host/apps/files/list-files.ts";
 import { searchApps } from "../host/apps/requests/search-apps.ts";
 import { ripgrepSearch } from "../host/apps/text-search.ts";
 import { searchChats } from "../host/chat/requests/search-chats.ts";
-import { addChatHistory } from "../host/core/database/fixtures.ts";
+import { addChatHistory } from "../host/core/database/test-support/fixtures.ts";
 import { closeDatabase, initializeDatabase } from "../host/core/database/index.ts";
 import { type Figure, median, timed } from "./measure.ts";
 

@@ -2,7 +2,7 @@ import { once } from "node:events";
 import { join } from "node:path";
 import { WebSocketServer } from "ws";
 import { pageWithScript } from "../e2e/page-script.ts";
-import { TestShell } from "../host/desktop/test-shell.ts";
+import { TestShell } from "../host/desktop/test-support/test-shell.ts";
 import { type Figure, median } from "./measure.ts";
 
 const sizes = [

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import Sqlite from "better-sqlite3";
-import { addChatHistory } from "../host/core/database/fixtures.ts";
+import { addChatHistory } from "../host/core/database/test-support/fixtures.ts";
 import { closeDatabase, initializeDatabase } from "../host/core/database/index.ts";
 import { type Figure, median, timed } from "./measure.ts";
 

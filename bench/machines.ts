@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { CounterWindows } from "../e2e/counter-windows.ts";
-import { createCounterMachine } from "../host/machines/test-machine.ts";
+import { createCounterMachine } from "../host/machines/test-support/test-machine.ts";
 import { type Figure, median, quantile } from "./measure.ts";
 
 const intents = 2_000;

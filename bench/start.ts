@@ -6,7 +6,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { Page } from "@playwright/test";
 import { connectToBrowser, forgetBrowser } from "../e2e/studio.ts";
 import { findBrowser } from "../host/desktop/browser-path.ts";
-import { startTestDisplay } from "../host/desktop/test-display.ts";
+import { startTestDisplay } from "../host/desktop/test-support/test-display.ts";
 import { type Figure, median } from "./measure.ts";
 
 const runs = 5;

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type { Page } from "@playwright/test";
 import { primaryWindowSessionId } from "../bridge/shared/window-sessions.ts";
-import { addChatHistory } from "../host/core/database/fixtures.ts";
+import { addChatHistory } from "../host/core/database/test-support/fixtures.ts";
 import { openDatabase } from "../host/core/database/open.ts";
 import { Studio } from "../e2e/studio.ts";
 import { type Figure, median } from "./measure.ts";

@@ -8,7 +8,7 @@ import { connectHandlers } from "#bridge/host/handlers.ts";
 import { configureTrustedRenderer } from "#bridge/host/trust-policy.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
 import { defaultIdSource } from "#bridge/shared/invocation-ref.ts";
-import { TestShell } from "#host/desktop/test-shell.ts";
+import { TestShell } from "#host/desktop/test-support/test-shell.ts";
 import { ActorHost } from "#host/machines/actor-host.ts";
 import type { MachineDefinition } from "#host/machines/definition.ts";
 import { createRemoteMachineManifest } from "#host/machines/manifest.ts";
@@ -17,7 +17,7 @@ import {
   RemoteMachineHost,
   type RemoteMachineHostOptions,
 } from "#host/machines/remote-host/remote-machine-host.ts";
-import { CountingClock } from "#host/machines/test-clock.ts";
+import { CountingClock } from "#host/machines/test-support/test-clock.ts";
 import { pageWithScript } from "./page-script.ts";
 
 /** Real windows with a page of the test, and a host that runs nothing but a test's machines. */

@@ -8,7 +8,7 @@ import {
   type CounterTypes,
   createCounterMachine,
   createTrackedCounterMachine,
-} from "#host/machines/test-machine.ts";
+} from "#host/machines/test-support/test-machine.ts";
 import { CounterWindows } from "./counter-windows.ts";
 
 const seed = Number(process.env.RANDOM_SEED ?? Date.now() % 1_000_000);

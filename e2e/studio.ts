@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "@playwright/test";
-import { startTestDisplay, type TestDisplay } from "../host/desktop/test-display.ts";
+import { startTestDisplay, type TestDisplay } from "../host/desktop/test-support/test-display.ts";
 
 const root = join(import.meta.dirname, "..");
 

@@ -25,7 +25,7 @@ async function buildHost(): Promise<void> {
   const { rolldown } = await import("rolldown");
   const bundle = await rolldown({
     cwd: root,
-    input: { main: "host/main.ts" },
+    input: { main: "host/main/index.ts" },
     platform: "node",
     // Packages stay as they are installed: several bring native code. These two consist of many
     // small files, which would take longer to load than all of ours.

@@ -41,16 +41,20 @@ await pages.close();
 process.exit();
 
 function startHost(): ChildProcess {
-  return spawn(process.execPath, [join(root, "host", "main.ts"), ...process.argv.slice(2)], {
-    stdio: "inherit",
-    env: {
-      NODE_COMPILE_CACHE: join(root, "node_modules", ".cache", "host"),
-      MORVINT_DEV_USER_DATA_DIR: join(root, ".dev"),
-      ...process.env,
-      NODE_ENV: "development",
-      MORVINT_PAGE_SERVER: pageServer,
+  return spawn(
+    process.execPath,
+    [join(root, "host", "main", "index.ts"), ...process.argv.slice(2)],
+    {
+      stdio: "inherit",
+      env: {
+        NODE_COMPILE_CACHE: join(root, "node_modules", ".cache", "host"),
+        MORVINT_DEV_USER_DATA_DIR: join(root, ".dev"),
+        ...process.env,
+        NODE_ENV: "development",
+        MORVINT_PAGE_SERVER: pageServer,
+      },
     },
-  });
+  );
 }
 
 /** Each call answers a promise for the next change, which may come in many files at once. */

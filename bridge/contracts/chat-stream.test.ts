@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { chatStreamContract, type EncodedAttachment } from "./chat-stream.ts";
+import { chatStreamContract } from "./chat-stream.ts";
+import { type EncodedAttachment } from "#bridge/shared/chat-turns/request.ts";
 
 const mebibyte = 1024 * 1024;
 const attachment = (data: string, name = "a.png"): EncodedAttachment => ({

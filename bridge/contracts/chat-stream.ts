@@ -1,103 +1,12 @@
 import { z } from "zod";
 import {
-  attachmentLimits,
-  attachmentMessages,
-  validateAttachmentLimits,
-} from "#bridge/shared/attachment-limits.ts";
+  chatResponseEndSchema,
+  turnShape,
+  chatStreamRequestSchema,
+} from "#bridge/shared/chat-turns/request.ts";
 import { defineEvent, defineStream } from "#bridge/shared/contract.ts";
 import { chatModeSchema } from "#bridge/shared/settings-record.ts";
 import { chatMessageSchema } from "./chat.ts";
-
-/** Lengths in characters; attachments have limits of their own. */
-export const chatTurnLimits = {
-  prompt: 1024 * 1024,
-  selectedComponents: 256,
-  componentText: 4096,
-  id: 256,
-  /** Of a failure that a window reports to the chat. */
-  errorText: 65_536,
-};
-
-const idSchema = z.string().max(chatTurnLimits.id);
-const componentTextSchema = z.string().max(chatTurnLimits.componentText);
-
-/** Names one turn of one chat. */
-export const chatStreamInvocationRefSchema = z.object({
-  kind: z.literal("chat-stream"),
-  entityKey: z.number(),
-  operationId: idSchema.min(1),
-});
-export type ChatStreamInvocationRef = z.infer<typeof chatStreamInvocationRefSchema>;
-
-const encodedAttachmentSchema = z.object({
-  name: z.string().max(1024),
-  /** The MIME type. */
-  type: z.string().max(256),
-  /** A base64 data URL. */
-  data: z.string(),
-  attachmentType: z.enum(["upload-to-codebase", "chat-context"]),
-});
-export type EncodedAttachment = z.infer<typeof encodedAttachmentSchema>;
-
-/** Refuses what breaks a limit; such an issue ends the checks that build on this one. */
-function checkLimits(
-  attachments: EncodedAttachment[],
-  context: z.RefinementCtx,
-  path: string[] = [],
-): void {
-  const result = validateAttachmentLimits(attachments);
-  if (!result.ok)
-    context.addIssue({ code: "custom", message: result.message, path, continue: false });
-}
-
-/** Counts the list before it looks at any entry, and adds the sizes up only when each is valid. */
-export const encodedAttachmentsSchema = z
-  .custom<EncodedAttachment[]>(
-    (list) => !Array.isArray(list) || list.length <= attachmentLimits.files,
-    attachmentMessages.tooManyFiles(),
-  )
-  .pipe(
-    z
-      .array(
-        encodedAttachmentSchema.superRefine((attachment, context) =>
-          checkLimits([attachment], context, ["data"]),
-        ),
-      )
-      .superRefine((attachments, context) => checkLimits(attachments, context)),
-  );
-
-/** One component that was picked in the preview. */
-export const selectedComponentSchema = z.object({
-  id: componentTextSchema,
-  name: componentTextSchema,
-  runtimeId: componentTextSchema.optional(),
-  relativePath: componentTextSchema,
-  lineNumber: z.number(),
-  columnNumber: z.number(),
-});
-export type SelectedComponent = z.infer<typeof selectedComponentSchema>;
-
-/** One turn of a chat as a window asks for it. */
-export const chatStreamRequestSchema = z.object({
-  chatId: z.number(),
-  appId: z.int().positive().optional(),
-  invocationRef: chatStreamInvocationRefSchema.optional(),
-  streamId: z.number().optional(),
-  prompt: z.string().max(chatTurnLimits.prompt),
-  intentId: idSchema.min(1).optional(),
-  /** Answers the last prompt again. */
-  redo: z.boolean().optional(),
-  attachments: encodedAttachmentsSchema.optional(),
-  selectedComponents: z
-    .array(selectedComponentSchema)
-    .max(chatTurnLimits.selectedComponents)
-    .optional(),
-  requestedChatMode: chatModeSchema.nullish(),
-  userInputRequestId: idSchema.optional(),
-  planAcceptInNewChat: z.boolean().optional(),
-  includePlannerTasks: z.boolean().optional(),
-});
-export type ChatStreamRequest = z.infer<typeof chatStreamRequestSchema>;
 
 /** Replaces the text of the streaming message from `offset` on. */
 export const streamingPatchSchema = z.object({
@@ -107,12 +16,6 @@ export const streamingPatchSchema = z.object({
   prefixHash: z.int().nonnegative().optional(),
 });
 export type StreamingPatch = z.infer<typeof streamingPatchSchema>;
-
-const turnShape = {
-  chatId: z.number(),
-  invocationRef: chatStreamInvocationRefSchema.optional(),
-  streamId: z.number().optional(),
-};
 
 const chatResponseChunkSchema = z.object({
   ...turnShape,
@@ -128,20 +31,6 @@ const chatResponseChunkSchema = z.object({
   acceptedUserInputRequestId: z.string().optional(),
 });
 export type ChatResponseChunk = z.infer<typeof chatResponseChunkSchema>;
-
-const chatResponseEndSchema = z.object({
-  ...turnShape,
-  updatedFiles: z.boolean(),
-  extraFiles: z.array(z.string()).optional(),
-  extraFilesError: z.string().optional(),
-  warningMessages: z.array(z.string()).optional(),
-  totalTokens: z.number().optional(),
-  contextWindow: z.number().optional(),
-  chatSummary: z.string().optional(),
-  wasCancelled: z.boolean().optional(),
-  pausePromptQueue: z.boolean().optional(),
-});
-export type ChatResponseEnd = z.infer<typeof chatResponseEndSchema>;
 
 const chatResponseErrorSchema = z.object({
   ...turnShape,

@@ -1,13 +1,6 @@
 import { z } from "zod";
 import { defineContract, defineEvent } from "#bridge/shared/contract.ts";
-
-/** A finished image as windows see it; its paths stay in the host. */
-export const imageGenerationResultSchema = z.strictObject({
-  fileName: z.string(),
-  appId: z.number(),
-  appName: z.string(),
-});
-export type ImageGenerationResult = z.infer<typeof imageGenerationResultSchema>;
+import { imageGenerationResultSchema } from "#bridge/shared/machines/image-generation.ts";
 
 /** Empty where the submission never became a job. */
 const jobId = z.string();

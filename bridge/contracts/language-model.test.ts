@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { effortSettingsSchema } from "./language-model.ts";
+import { effortSettingsSchema } from "#bridge/shared/model-effort.ts";
 
 test.each([
   ["high", ["low", " high "], undefined],

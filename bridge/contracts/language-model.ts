@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
-import { effortLevelSchema } from "#bridge/shared/settings-record.ts";
+import { effortSettingsSchema } from "#bridge/shared/model-effort.ts";
 
 const providerTypeSchema = z.enum(["cloud", "local", "custom"]);
 
@@ -20,22 +20,6 @@ export const languageModelProviderSchema = z.object({
   isCustom: z.boolean().optional(),
 });
 export type LanguageModelProvider = z.infer<typeof languageModelProviderSchema>;
-
-/** The reasoning efforts that a model can be asked for. */
-export const effortSettingsSchema = z
-  .object({
-    defaultEffortLevel: effortLevelSchema,
-    possibleEffortLevels: z
-      .array(effortLevelSchema)
-      .min(1)
-      .refine((levels) => new Set(levels).size === levels.length, "Effort levels must be unique"),
-  })
-  .refine(
-    ({ defaultEffortLevel, possibleEffortLevels }) =>
-      possibleEffortLevels.includes(defaultEffortLevel),
-    "Default effort level must be included in possible levels",
-  );
-export type EffortSettings = z.infer<typeof effortSettingsSchema>;
 
 export const languageModelSchema = z.object({
   /** Of the user's own models only. */

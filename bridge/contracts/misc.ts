@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { defineContract, defineEvent } from "#bridge/shared/contract.ts";
 import { appRunInvocationRefSchema } from "./app.ts";
-import { chatStreamInvocationRefSchema } from "./chat-stream.ts";
+import { chatStreamInvocationRefSchema } from "#bridge/shared/chat-turns/request.ts";
 import { appRefSchema } from "./common.ts";
 import { sessionDebugBundleSchema } from "./debug-bundle.ts";
 

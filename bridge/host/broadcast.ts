@@ -1,5 +1,5 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
 import { windowRegistry } from "./window-registry.ts";
 

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { EntityDisposalRegistry } from "#bridge/shared/entity-disposal.ts";
 import { EntityDisposalPublisher } from "./entity-disposal.ts";
-import { TestWindow } from "./test-doubles.ts";
+import { TestWindow } from "./test-support/test-doubles.ts";
 import { WindowRegistry } from "./window-registry.ts";
 
 test("a disposer runs once, as long as one of its registrations holds", () => {

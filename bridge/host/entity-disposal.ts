@@ -1,7 +1,7 @@
 import { windowInfrastructureEvents } from "#bridge/contracts/window-infrastructure.ts";
 import { EntityDisposalRegistry } from "#bridge/shared/entity-disposal.ts";
 import type { EntityDisposedMessage, EntityRef } from "#bridge/shared/window-sessions.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { type WindowRegistry, windowRegistry } from "./window-registry.ts";
 
 const log = createLogger("entity_disposal");

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { QueryInvalidationBus } from "./invalidation-bus.ts";
-import { TestWindow } from "./test-doubles.ts";
+import { TestWindow } from "./test-support/test-doubles.ts";
 import { WindowRegistry } from "./window-registry.ts";
 
 beforeEach(() => void vi.useFakeTimers());

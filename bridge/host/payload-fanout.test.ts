@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { InterestKind } from "#bridge/shared/window-sessions.ts";
 import { WindowPayloadFanout } from "./payload-fanout.ts";
-import { TestWindow } from "./test-doubles.ts";
+import { TestWindow } from "./test-support/test-doubles.ts";
 import { WindowRegistry } from "./window-registry.ts";
 
 const app: InterestKind = { kind: "app-output", appId: 4 };

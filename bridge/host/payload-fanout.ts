@@ -1,7 +1,7 @@
 import { type ChatResponseChunk, chatStreamContract } from "#bridge/contracts/chat-stream.ts";
 import { type AppOutputEvent, miscEvents } from "#bridge/contracts/misc.ts";
 import type { InterestKind } from "#bridge/shared/window-sessions.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { type WindowRegistry, windowRegistry } from "./window-registry.ts";
 
 const log = createLogger("payload_fanout");

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { z } from "zod";
 import { defineContract, defineSend } from "#bridge/shared/contract.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { connectTelemetry } from "#host/core/telemetry.ts";
+import { connectTelemetry } from "./telemetry.ts";
 import type { PageEndpoint } from "#host/desktop/types.ts";
 import { queryInvalidationBus } from "./invalidation-bus.ts";
 import {
@@ -11,7 +11,7 @@ import {
   registerContractHandler,
   registerSendListener,
 } from "./registrar.ts";
-import { TestWindow } from "./test-doubles.ts";
+import { TestWindow } from "./test-support/test-doubles.ts";
 import { windowRegistry } from "./window-registry.ts";
 
 let window: TestWindow;

@@ -7,9 +7,9 @@ import type {
 } from "#bridge/shared/contract.ts";
 import { errorEnvelope, type IpcEnvelope, okEnvelope } from "#bridge/shared/envelope.ts";
 import { ErrorKind, isVelkrinStudioError, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { buildMode } from "#host/core/build-mode.ts";
-import { createLogger, type Logger } from "#host/core/logging.ts";
-import { reportExceptionTelemetry } from "#host/core/telemetry.ts";
+import { buildMode } from "#host/base/build-mode.ts";
+import { createLogger, type Logger } from "#host/base/logging.ts";
+import { reportExceptionTelemetry } from "./telemetry.ts";
 import type { IpcRequestEvent } from "#host/desktop/types.ts";
 import { addHandler, addListener } from "./handlers.ts";
 import { queryInvalidationBus } from "./invalidation-bus.ts";

@@ -1,5 +1,5 @@
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { buildMode } from "#host/core/build-mode.ts";
+import { buildMode } from "#host/base/build-mode.ts";
 import type { IpcRequestEvent } from "#host/desktop/types.ts";
 
 /** Which page may call the host: the packaged entry file, and the routes it shows as its own URL. */

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { EntityRef } from "#bridge/shared/window-sessions.ts";
 import { broadcastFromSender, broadcastToWindows, safeSend } from "./broadcast.ts";
-import { TestWindow } from "./test-doubles.ts";
+import { TestWindow } from "./test-support/test-doubles.ts";
 import {
   type PresentationRequest,
   WindowRegistry,

@@ -4,8 +4,8 @@ import {
   entityKey,
   type EntityRef,
 } from "#bridge/shared/window-sessions.ts";
-import { buildMode } from "#host/core/build-mode.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { buildMode } from "#host/base/build-mode.ts";
+import { createLogger } from "#host/base/logging.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
 
 /** What the host knows of one window for routing. */

@@ -1,5 +1,25 @@
-import type { EffortSettings, LanguageModel } from "#bridge/contracts/language-model.ts";
-import type { ModelSelection, ResolvedModelSelection } from "#bridge/shared/settings-record.ts";
+import { z } from "zod";
+import {
+  effortLevelSchema,
+  type ModelSelection,
+  type ResolvedModelSelection,
+} from "./settings-record.ts";
+
+/** The reasoning efforts that a model can be asked for. */
+export const effortSettingsSchema = z
+  .object({
+    defaultEffortLevel: effortLevelSchema,
+    possibleEffortLevels: z
+      .array(effortLevelSchema)
+      .min(1)
+      .refine((levels) => new Set(levels).size === levels.length, "Effort levels must be unique"),
+  })
+  .refine(
+    ({ defaultEffortLevel, possibleEffortLevels }) =>
+      possibleEffortLevels.includes(defaultEffortLevel),
+    "Default effort level must be included in possible levels",
+  );
+export type EffortSettings = z.infer<typeof effortSettingsSchema>;
 
 const defaultEffortSettings: EffortSettings = {
   defaultEffortLevel: "medium",
@@ -14,7 +34,7 @@ export function modelSelectionKey({ provider, name, customModelId }: ModelSelect
 interface EffortChoice {
   model: ModelSelection;
   /** What is known of the model. */
-  catalogModel: LanguageModel | undefined;
+  catalogModel: { effortSettings?: EffortSettings } | undefined;
   preferredEffortLevel: string | undefined;
 }
 

@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { z } from "zod";
 import { registerContractHandler, registerSendListener } from "#bridge/host/registrar.ts";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { defineContract, defineEvent, defineSend } from "#bridge/shared/contract.ts";
 import { ErrorKind, isVelkrinStudioError, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createContractClient, createEventClient, createSendClient } from "./clients.ts";
-import { connectPage } from "./test-doubles.ts";
+import { connectPage } from "./test-support/test-doubles.ts";
 
 const day = new Date("2026-03-01");
 const client = createContractClient({

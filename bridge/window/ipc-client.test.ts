@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { eventTables, requestTables } from "#bridge/contracts/index.ts";
 import { ipcClient } from "./ipc-client.ts";
-import { connectPage } from "./test-doubles.ts";
+import { connectPage } from "./test-support/test-doubles.ts";
 
 let host: TestWindow;
 beforeEach(() => {

@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { z } from "zod";
 import { handleTrustedIpc } from "#bridge/host/registrar.ts";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { defineEvent, defineStream } from "#bridge/shared/contract.ts";
 import type { InvocationRef } from "#bridge/shared/invocation-ref.ts";
 import { createStreamClient, type StreamClient } from "./stream-client.ts";
-import { connectPage } from "./test-doubles.ts";
+import { connectPage } from "./test-support/test-doubles.ts";
 
 const correlation = { invocationRef: z.unknown().optional(), streamId: z.number().optional() };
 const story = defineStream({

@@ -1,6 +1,6 @@
 import type { AppBlueprint } from "#bridge/contracts/app-blueprint.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 
 const log = createLogger("app_blueprint_handlers");
 

@@ -7,7 +7,7 @@ import { gitHubOpsActorKey } from "#bridge/shared/machines/github-ops.ts";
 import { planHandoffActorKey } from "#bridge/shared/machines/plan-handoff.ts";
 import { versionPreviewKey } from "#bridge/shared/machines/version-preview.ts";
 import { type AppRecord, apps, chats, db } from "#host/core/database/index.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { runEveryStep } from "#host/machines/disposal.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
 import { findApp, loadApp } from "./app-records.ts";
@@ -31,7 +31,7 @@ interface Deletion {
   services: AppServices;
   appId: number;
   handle: AppDeletionHandle;
-  runs: RunFence | undefined;
+  runs: RunFence;
   options: DeletionOptions;
 }
 
@@ -41,29 +41,27 @@ interface Deletion {
  */
 export async function deleteQuietApp(deletion: Deletion): Promise<AppRecord | null> {
   const { services, appId, handle } = deletion;
-  const { turns, workers = [] } = services;
+  const { turns, workers } = services;
   const doors: (() => unknown)[] = [];
   let isDeleted = false;
   try {
     // Opened last of all: a turn that has waited finds everything else working again.
-    if (turns) doors.push(turns.holdAppStreamStarts(appId));
+    doors.push(turns.holdAppStreamStarts(appId));
     const closed = workers.map((worker) => {
       const door = worker.close(appId);
       doors.push(() => door.reopen(isDeleted));
       return door;
     });
-    if (turns) doors.push(turns.holdAppUnavailable(appId));
+    doors.push(turns.holdAppUnavailable(appId));
 
     // One after the other: a failure must find nobody still at work.
     for (const door of closed) await door.settle?.();
     await handle.drain();
     const chatIds = await handle.runExclusive(() => listChatIds(appId));
-    if (turns) {
-      doors.push(...chatIds.map((chatId) => turns.holdChatUnavailable(chatId)));
-      await handle.runExclusive(() =>
-        Promise.all(chatIds.map((id) => turns.waitForChatActorIdle(id, { cancelActive: true }))),
-      );
-    }
+    doors.push(...chatIds.map((chatId) => turns.holdChatUnavailable(chatId)));
+    await handle.runExclusive(() =>
+      Promise.all(chatIds.map((id) => turns.waitForChatActorIdle(id, { cancelActive: true }))),
+    );
     const app = await handle.runExclusive(() => deleteRow(deletion, chatIds));
     isDeleted = true;
     await disposeAll(deletion, chatIds, closed);
@@ -87,16 +85,16 @@ async function deleteRow(
 ): Promise<AppRecord | null> {
   const { servers, cloud } = services;
   if (!options.allowMissing) loadApp(appId);
-  if (servers?.runningAppIds().includes(appId)) {
+  if (servers.runningAppIds().includes(appId)) {
     log.info(`Stopping app ${appId} before deletion.`);
     await servers
       .stop(appId)
       .catch((error: unknown) => log.error(`Error stopping app ${appId} before deletion:`, error));
   }
-  await runs?.seal();
+  await runs.seal();
   const app = findApp(appId);
   try {
-    if (app && cloud && !(await cloud.deleteTestUser(app))) {
+    if (app && !(await cloud.deleteTestUser(app))) {
       throw new Error(
         "Failed to delete the app's temporary Supabase test user. Please retry app deletion.",
       );
@@ -107,7 +105,7 @@ async function deleteRow(
     const message = `Failed to delete app from database: ${errorMessage(error)}`;
     throw new VelkrinStudioError(message, ErrorKind.External, { cause: error });
   }
-  runs?.commit();
+  runs.commit();
   if (options.publishDisposal ?? true) {
     for (const id of chatIds) entityDisposalPublisher.publish({ kind: "chat", id });
     entityDisposalPublisher.publish({ kind: "app", id: appId });
@@ -133,10 +131,10 @@ async function disposeAll(
   ];
   const disposals = await Promise.allSettled([
     ...closed.map((door) => door.dispose?.()),
-    ...chatIds.map((id) => turns?.settleUserInput(id)),
-    ...chatIds.map((id) => turns?.settleChatActorsForDeletion(id)),
+    ...chatIds.map((id) => turns.settleUserInput(id)),
+    ...chatIds.map((id) => turns.settleChatActorsForDeletion(id)),
     ...actors.map(([machineId, key]) => mainActorHost.entityDeleted(machineId, key)),
-    servers?.forget(appId),
+    servers.forget(appId),
   ]);
   for (const disposal of disposals) {
     if (disposal.status === "rejected")

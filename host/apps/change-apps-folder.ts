@@ -8,7 +8,7 @@ import {
   resetAppsFolderCache,
   resolveAppPath,
 } from "#host/core/folders.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { gitAddSafeDirectory } from "#host/git/index.ts";
 

@@ -3,10 +3,10 @@ import { mkdir, readdir, readFile, realpath, stat, writeFile } from "node:fs/pro
 import { dirname, extname, join, relative, resolve, sep } from "node:path";
 import type { ChatProjectEntry, ChatProjectFileContent } from "#bridge/contracts/chat-project.ts";
 import { ErrorKind, isVelkrinStudioError, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { findApp } from "./app-records.ts";
-import { isWithin } from "./files/safe-paths.ts";
-import { writeWholeFile } from "./files/write-whole-file.ts";
+import { isWithin } from "#host/base/safe-paths.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { resolveAppDirectory } from "./names.ts";
 
 const log = createLogger("chat_project_handlers");

@@ -2,7 +2,7 @@ import { and, eq, isNotNull, ne, or } from "drizzle-orm";
 import { normalizeAppName } from "#bridge/shared/app-names.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { type AppRecord, apps, db, versions } from "#host/core/database/index.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { gitService } from "#host/git/index.ts";
 import { assertHasCode, findApp } from "./app-records.ts";
 import { copyProject } from "./folders/copy-project.ts";

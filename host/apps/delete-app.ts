@@ -1,7 +1,7 @@
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
-import { withKeyedLock } from "#host/core/keyed-lock.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { withKeyedLock } from "#host/base/keyed-lock.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { deleteQuietApp, type DeletionOptions } from "./app-deletion.ts";
 import {
   type AppDeletionHandle,
@@ -28,14 +28,14 @@ export async function deleteApp(
     const recording = await stopRecordingSessionForApp(appId, "app-stopped", { skipRestart: true });
     if (!recording.envRestored)
       log.warn(`App ${appId}: isolation teardown couldn't restore .env.local before deletion`);
-    const runs = services.servers?.fence(appId);
+    const runs = services.servers.fence(appId);
     try {
       deleted = await withKeyedLock("app-deletion", () =>
         deleteQuietApp({ services, appId, handle, runs, options }),
       );
-      runs?.release();
+      runs.release();
     } catch (error) {
-      runs?.abort();
+      runs.abort();
       throw error;
     }
   } finally {
@@ -61,7 +61,7 @@ async function deleteTestBranch({ cloud }: AppServices, app: AppRecord): Promise
     ? "Neon rejected the delete"
     : "the app was no longer linked to a Neon project, so Velkrin Studio could not address the branch";
   const reason = await cloud
-    ?.deleteTestBranch(app)
+    .deleteTestBranch(app)
     .then((isGone) => (isGone ? null : refusal), errorMessage);
   if (reason) {
     log.error(

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { FirstPromptOperationTracker } from "./first-prompt-creations.ts";
 
 const start = () => {

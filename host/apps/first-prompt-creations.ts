@@ -1,5 +1,5 @@
 import type { WindowEndpoint } from "#host/desktop/types.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 
 const logger = createLogger("first_prompt_creation_service");
 const rememberedDecisions = 1_000;

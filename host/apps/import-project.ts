@@ -5,10 +5,10 @@ import { normalizeAppName } from "#bridge/shared/app-names.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { apps, chats, db } from "#host/core/database/index.ts";
 import { getAppsFolder, isInsideAppsFolder } from "#host/core/folders.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { gitResolveRef, gitService } from "#host/git/index.ts";
 import { copyAppTree } from "./files/copy-tree.ts";
-import { isWithin } from "./files/safe-paths.ts";
+import { isWithin } from "#host/base/safe-paths.ts";
 import { placeFolder, withStagingFolder } from "./folders/staging.ts";
 import { findAppPlace, isAppNameTaken } from "./new-app-place.ts";
 

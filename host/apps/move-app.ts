@@ -3,7 +3,7 @@ import { basename, isAbsolute, join, normalize } from "node:path";
 import { eq } from "drizzle-orm";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { apps, db } from "#host/core/database/index.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { assertHasCode, loadApp } from "./app-records.ts";
 import { moveProject } from "./folders/move-project.ts";
 import { listOtherAppFolders, resolveAppDirectory } from "./names.ts";

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { apps, closeDatabase, db, initializeDatabase } from "#host/core/database/index.ts";
 import { getAppsFolder, resetAppsFolderCache, setShellUserData } from "#host/core/folders.ts";
 import {

@@ -4,7 +4,7 @@ import { and, eq, ne } from "drizzle-orm";
 import { normalizeAppName, slugifyAppName } from "#bridge/shared/app-names.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { assertHasCode, loadApp } from "./app-records.ts";
 import { isSameFolder, moveProject } from "./folders/move-project.ts";
 import { placeFolder } from "./folders/staging.ts";

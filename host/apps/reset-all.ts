@@ -9,7 +9,7 @@ import {
   resetAppsFolderCache,
   resolveAppPath,
 } from "#host/core/folders.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { deleteSettingsFiles } from "#host/core/settings/index.ts";
 import { runEveryStep } from "#host/machines/disposal.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
@@ -26,8 +26,8 @@ const machineIds = ["app_run", "github_ops", "image_generation", "version_previe
  * database: the application has to start again.
  */
 export async function resetAll(services: AppServices): Promise<void> {
-  const { servers, turns, workers = [] } = services;
-  const runs = servers?.fence("all");
+  const { servers, turns, workers } = services;
+  const runs = servers.fence("all");
   const doors: (() => unknown)[] = [];
   let isDeleted = false;
   try {
@@ -37,8 +37,8 @@ export async function resetAll(services: AppServices): Promise<void> {
       return door;
     });
     log.info("start: resetting all apps and settings.");
-    if (servers) await stopAllServers(servers);
-    await runs?.seal();
+    await stopAllServers(servers);
+    await runs.seal();
     const disposals = [
       ...closed.map((door) => () => door.dispose?.()),
       ...machineIds.map((id) => () => mainActorHost.disposeMachine(id)),
@@ -50,9 +50,9 @@ export async function resetAll(services: AppServices): Promise<void> {
     const folders = rows.map(({ path }) => resolveAppPath(path));
     const needed = applicationFolders();
 
-    await turns?.settleAllUserInput();
+    await turns.settleAllUserInput();
     closeDatabase();
-    runs?.commit();
+    runs.commit();
     isDeleted = true;
     for (const path of getDatabaseFilePaths()) await rm(path, { force: true });
     log.info("database deleted.");
@@ -60,10 +60,10 @@ export async function resetAll(services: AppServices): Promise<void> {
     for (const folder of folders) await removeApp(folder, needed);
     await emptyFolder(getDefaultAppsFolder());
     log.info("reset all complete.");
-    runs?.release();
+    runs.release();
   } catch (error) {
     // Without a database no app may run until the next start.
-    if (!isDeleted) runs?.abort();
+    if (!isDeleted) runs.abort();
     throw error;
   } finally {
     await runEveryStep(doors.toReversed(), "Not everything was reopened").catch(log.warn);

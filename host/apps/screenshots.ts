@@ -1,9 +1,9 @@
 import { mkdir, readdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { AppRecord } from "#host/core/database/index.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { locateEntry } from "./files/locate-entry.ts";
-import { writeWholeFile } from "./files/write-whole-file.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { resolveAppDirectory } from "./names.ts";
 
 const log = createLogger("app_handlers");

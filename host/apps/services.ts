@@ -1,21 +1,17 @@
-import type { ChatTurns } from "#host/chat/records/services.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import type { Shell } from "#host/desktop/types.ts";
 
-/**
- * What the requests on apps need of other subsystems. An absent one is a subsystem that this host
- * doesn't run: there is nothing to stop in it then.
- */
+/** What the requests on apps need of the subsystems above them. */
 export interface AppServices {
   shell(): Pick<Shell, "dialogs" | "openPath" | "windows">;
   applicationVersion(): string;
   /** Quits the application and starts it again. */
   restart(): void;
-  servers?: AppServers;
-  turns?: AppTurns;
+  servers: AppServers;
+  turns: AppTurns;
   /** Whoever else works on apps: version previews, operations on GitHub, generated images. */
-  workers?: readonly AppWorker[];
-  cloud?: AppCloud;
+  workers: readonly AppWorker[];
+  cloud: AppCloud;
 }
 
 /** The development servers of apps. */
@@ -38,10 +34,13 @@ export interface RunFence {
 }
 
 /** The running chat turns. Each hold lasts until the returned function is called. */
-export interface AppTurns extends Pick<
-  ChatTurns,
-  "holdChatUnavailable" | "waitForChatActorIdle" | "settleUserInput" | "settleChatActorsForDeletion"
-> {
+export interface AppTurns {
+  /** New work on the chat is refused. */
+  holdChatUnavailable(chatId: number): () => void;
+  waitForChatActorIdle(chatId: number, options: { cancelActive: boolean }): Promise<unknown>;
+  /** Ends the questions to the user that the chat still waits for. */
+  settleUserInput(chatId: number): Promise<unknown>;
+  settleChatActorsForDeletion(chatId: number): Promise<unknown>;
   /** New turns of the app's chats wait. */
   holdAppStreamStarts(appId: number): () => void;
   /** New work on the app is refused. */

@@ -1,5 +1,5 @@
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import type { AppServices } from "./services.ts";
 
 const log = createLogger("app_handlers");
@@ -10,7 +10,7 @@ export async function stopServer(
   appId: number,
   purpose: string,
 ): Promise<boolean> {
-  if (!servers?.runningAppIds().includes(appId)) return false;
+  if (!servers.runningAppIds().includes(appId)) return false;
   try {
     await servers.stop(appId);
     return true;

@@ -5,7 +5,7 @@ import type { Readable } from "node:stream";
 import { rgPath } from "@vscode/ripgrep";
 import { z } from "zod";
 import type { FileSearchHit } from "#bridge/contracts/app.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 
 const log = createLogger("ripgrep_utils");
 

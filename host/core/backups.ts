@@ -5,7 +5,7 @@ import { basename, join } from "node:path";
 import { z } from "zod";
 import { ErrorKind, VelkrinStudioError, errorMessage } from "#bridge/shared/errors.ts";
 import { copyLiveDatabase } from "./database/copy.ts";
-import { createLogger } from "./logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { getUserDataPath } from "./user-data.ts";
 
 const logger = createLogger("backup_manager");

@@ -1,9 +1,9 @@
 import { beforeEach, describe, expect, test, vi } from "vitest";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import type { ShellWindow } from "#host/desktop/types.ts";
 import { createDeepLinkHandler, type DeepLinkServices } from "./deep-links.ts";
 import { readSettings, writeSettings } from "./settings/index.ts";
-import { temporarySettings } from "./settings/test-store.ts";
+import { temporarySettings } from "./settings/test-support/test-store.ts";
 
 temporarySettings();
 

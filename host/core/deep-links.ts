@@ -3,7 +3,7 @@ import { type DeepLinkReceivedMessage, miscEvents } from "#bridge/contracts/misc
 import { safeSend } from "#bridge/host/broadcast.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { ShellWindow } from "#host/desktop/types.ts";
-import { createLogger } from "./logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { readSettings, writeSettings } from "./settings/index.ts";
 import { deepLinkPrefixes } from "./shutdown.ts";
 import { revealWindow } from "./windows/product-windows.ts";
@@ -27,9 +27,13 @@ export interface DeepLinkLogin {
   state?: string;
 }
 
-export interface DeepLinkServices {
+export interface DeepLinkServices extends AccountLinks {
   mainWindow(): ShellWindow | null;
   showErrorBox(title: string, text: string): void;
+}
+
+/** What the links of a sign-in need of the subsystems that own the accounts. */
+export interface AccountLinks {
   /** Saves the tokens for the sign-in that waits for them, if one does. */
   finishConnectionFlowReturn(
     provider: "neon" | "supabase",

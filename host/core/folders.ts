@@ -1,7 +1,7 @@
 import { accessSync, constants, existsSync, mkdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, isAbsolute, join, relative, resolve } from "node:path";
-import { buildMode } from "./build-mode.ts";
+import { buildMode } from "#host/base/build-mode.ts";
 import { readSettings } from "./settings/index.ts";
 import { getUserDataPath } from "./user-data.ts";
 

@@ -4,7 +4,7 @@ import { join, resolve } from "node:path";
 import type { Dialogs } from "../desktop/types.ts";
 import { copyLiveDatabase } from "./database/copy.ts";
 import { openDatabase } from "./database/open.ts";
-import { createLogger } from "./logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { getUserDataPath, platformAppDataFolder } from "./user-data.ts";
 
 const logger = createLogger("legacy_import");

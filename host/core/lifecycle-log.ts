@@ -1,5 +1,5 @@
 import type { ShellWindow } from "#host/desktop/types.ts";
-import { createLogger } from "./logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 
 /** Writes one record of the application's life: an event name and its fields. */
 export type LifecycleLog = (event: string, fields?: Record<string, unknown>) => void;

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import type { ShellWindow } from "#host/desktop/types.ts";
 import { reportRuntimeSource } from "./runtime-report.ts";
-import { connectTelemetry } from "./telemetry.ts";
+import { connectTelemetry } from "#bridge/host/telemetry.ts";
 
 const page = new TestWindow();
 connectTelemetry(() => [{ page: page as unknown as ShellWindow["page"] }]);

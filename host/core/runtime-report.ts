@@ -1,7 +1,7 @@
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import { runDiagnostic } from "./diagnostics/debug/run-diagnostic.ts";
-import { createLogger } from "./logging.ts";
-import { sendTelemetryEvent } from "./telemetry.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { sendTelemetryEvent } from "#bridge/host/telemetry.ts";
 
 const logger = createLogger("main");
 const tools = ["node", "npm", "pnpm"] as const;

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { runProgram } from "./run-program.ts";
+import { runProgram } from "#host/base/run-program.ts";
 
 /** A program that reads a text aloud; the text is its last argument. */
 export interface SpeechEngine {

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { createLogger } from "./logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import type { UpdateClient, UpdateFeedConfig } from "./update-feed.ts";
 
 const logger = createLogger("main");

@@ -1,7 +1,7 @@
 import type { ReleaseChannel } from "#bridge/shared/settings/choices.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import { recordUpdaterError } from "./diagnostics/debug/index.ts";
-import { createLogger } from "./logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { serviceAddress } from "./service-addresses.ts";
 
 const logger = createLogger("main");

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import type { ProgramResult } from "./run-program.ts";
+import type { ProgramResult } from "#host/base/run-program.ts";
 import {
   desktopEntryCommand,
   type Launch,

@@ -2,10 +2,10 @@ import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { isSea } from "node:sea";
-import { buildMode } from "./build-mode.ts";
-import { createLogger } from "./logging.ts";
+import { buildMode } from "#host/base/build-mode.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { applicationFolder } from "./project-files.ts";
-import { type RunProgram, runProgram } from "./run-program.ts";
+import { type RunProgram, runProgram } from "#host/base/run-program.ts";
 
 const log = createLogger("linux_protocol");
 

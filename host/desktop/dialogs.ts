@@ -1,5 +1,5 @@
-import { createLogger } from "#host/core/logging.ts";
-import { powerShellProgram, powerShellScript } from "#host/core/windows-programs.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { powerShellProgram, powerShellScript } from "#host/base/windows-programs.ts";
 import { chooseFile } from "./file-dialogs.ts";
 import { messageBoxPage } from "./message-box.ts";
 import { type System, thisSystem } from "./system.ts";

@@ -1,4 +1,4 @@
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import type { EventSource } from "./types.ts";
 
 const logger = createLogger("desktop");

@@ -1,10 +1,10 @@
 import { homedir, tmpdir } from "node:os";
 import { describe, expect, test } from "vitest";
-import type { ProgramResult } from "#host/core/run-program.ts";
+import type { ProgramResult } from "#host/base/run-program.ts";
 import { chooseFile } from "./file-dialogs.ts";
 import { SessionBus } from "./session-bus.ts";
 import { type System, thisSystem } from "./system.ts";
-import { hasBusProgram, startTestBus } from "./test-bus.ts";
+import { hasBusProgram, startTestBus } from "./test-support/test-bus.ts";
 
 const noBus = { DBUS_SESSION_BUS_ADDRESS: "unix:path=/nowhere" };
 

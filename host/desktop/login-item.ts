@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
-import { windowsSystemProgram } from "#host/core/windows-programs.ts";
+import { windowsSystemProgram } from "#host/base/windows-programs.ts";
 import type { Shell } from "./types.ts";
 
 interface Machine {

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { openExternal, openPath, showInFolder } from "./open-externally.ts";
 import { SessionBus } from "./session-bus.ts";
 import { type System, thisSystem } from "./system.ts";
-import { hasBusProgram, startTestBus } from "./test-bus.ts";
+import { hasBusProgram, startTestBus } from "./test-support/test-bus.ts";
 
 function systemOf(platform: NodeJS.Platform, exitCode: number | null = 0) {
   const launched: string[][] = [];

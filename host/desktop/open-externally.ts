@@ -1,8 +1,8 @@
 import { dirname, resolve, win32 } from "node:path";
 import { pathToFileURL } from "node:url";
 import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { createLogger } from "#host/core/logging.ts";
-import { getWindowsSystemRoot, windowsSystemProgram } from "#host/core/windows-programs.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { getWindowsSystemRoot, windowsSystemProgram } from "#host/base/windows-programs.ts";
 import { SessionBus } from "./session-bus.ts";
 import { type System, thisSystem } from "./system.ts";
 

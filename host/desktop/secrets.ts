@@ -2,7 +2,7 @@ import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { Entry } from "@napi-rs/keyring";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import type { SecretStore } from "./types.ts";
 
 const log = createLogger("secrets");

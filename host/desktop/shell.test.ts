@@ -7,7 +7,7 @@ import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { serveFile } from "./server/serve-file.ts";
-import { TestShell } from "./test-shell.ts";
+import { TestShell } from "./test-support/test-shell.ts";
 import type { Shell, ShellWindow } from "./types.ts";
 
 vi.setConfig({ testTimeout: 30_000 });

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { ChannelLists } from "#bridge/bridge-script/channel-lists.ts";
 import type { BridgeScripts } from "#bridge/bridge-script/settings.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { BrowserNotFoundError, findBrowser } from "./browser-path.ts";
 import { BrowserKeeper } from "./browser/browser-keeper.ts";
 import { createDialogs } from "./dialogs.ts";

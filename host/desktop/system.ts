@@ -3,7 +3,7 @@ import {
   launchProgram,
   type RunProgram,
   runProgram,
-} from "#host/core/run-program.ts";
+} from "#host/base/run-program.ts";
 
 /** What this layer uses of the operating system; tests hand in another one. */
 export interface System {

@@ -1,7 +1,7 @@
 import sharp from "sharp";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { type BusValue, SessionBus } from "./session-bus.ts";
-import { hasBusProgram, startTestBus, type TestBus } from "./test-bus.ts";
+import { hasBusProgram, startTestBus, type TestBus } from "./test-support/test-bus.ts";
 import { createTray } from "./tray.ts";
 
 describe.runIf(hasBusProgram)("tray icon", () => {

@@ -1,6 +1,6 @@
 import sharp from "sharp";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { type BusService, type BusValue, SessionBus } from "./session-bus.ts";
 import { type System, thisSystem } from "./system.ts";
 import { menuPath, TrayMenu } from "./tray-menu.ts";

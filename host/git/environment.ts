@@ -1,7 +1,7 @@
 import { realpathSync } from "node:fs";
 import { dirname, resolve } from "node:path";
 import { getUserDataPath } from "#host/core/folders.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import type { GitInstallation } from "./installation.ts";
 import { createLibcurlShim } from "./libcurl-shim.ts";
 

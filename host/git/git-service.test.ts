@@ -2,7 +2,7 @@ import { chmodSync, existsSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { gitService } from "./git-service.ts";
-import { temporaryRepository } from "./test-repository.ts";
+import { temporaryRepository } from "./test-support/test-repository.ts";
 
 const app = temporaryRepository();
 

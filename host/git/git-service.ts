@@ -1,4 +1,4 @@
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { ensureRepoConfig } from "./repo-config.ts";
 import {
   gitCommit,

@@ -8,7 +8,7 @@ import {
   gitListProjectFiles,
   gitLog,
 } from "./history.ts";
-import { temporaryRepository } from "./test-repository.ts";
+import { temporaryRepository } from "./test-support/test-repository.ts";
 import { gitInit } from "./working-tree.ts";
 
 const app = temporaryRepository({ "a.txt": "one\n", "b.txt": "b", ".gitignore": "*.log\n" });

@@ -1,5 +1,5 @@
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { safeRef, toGitPath } from "./arguments.ts";
 import { gitParentCommit } from "./refs.ts";
 import { detailOf, readGit, runGit } from "./run.ts";

@@ -7,7 +7,7 @@ import {
   gitParentCommit,
   gitResolveRef,
 } from "./refs.ts";
-import { temporaryRepository } from "./test-repository.ts";
+import { temporaryRepository } from "./test-support/test-repository.ts";
 import { gitInit, gitRevertToCommit } from "./working-tree.ts";
 
 const app = temporaryRepository({ "a.txt": "one" });

@@ -2,7 +2,7 @@ import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { ensureRepoConfig, gitAddSafeDirectory } from "./repo-config.ts";
-import { temporaryRepository } from "./test-repository.ts";
+import { temporaryRepository } from "./test-support/test-repository.ts";
 
 const app = temporaryRepository();
 const ensure = () => ensureRepoConfig({ path: app.path, writeGitattributes: true });

@@ -1,7 +1,7 @@
 import { stat, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { ErrorKind, errorMessage } from "#bridge/shared/errors.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { toGitPath } from "./arguments.ts";
 import { detailOf, runGit, runGitChecked } from "./run.ts";
 

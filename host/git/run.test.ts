@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { gitAuthEnv } from "./credentials.ts";
 import { GitExecutionError, runGit, runGitChecked, runGitReadOnly } from "./run.ts";
-import { temporaryRepository } from "./test-repository.ts";
+import { temporaryRepository } from "./test-support/test-repository.ts";
 
 const app = temporaryRepository({ "big.txt": "ä".repeat(100) });
 

@@ -1,7 +1,7 @@
 import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { temporaryRepository } from "./test-repository.ts";
+import { temporaryRepository } from "./test-support/test-repository.ts";
 import { listUncommittedFiles, listUncommittedPaths } from "./uncommitted.ts";
 
 const app = temporaryRepository({

@@ -1,7 +1,7 @@
 import { readFile, stat } from "node:fs/promises";
 import type { UncommittedFile } from "#bridge/contracts/git.ts";
-import { safeJoin } from "#host/apps/files/safe-paths.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { safeJoin } from "#host/base/safe-paths.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { readFileAtCommit } from "./history.ts";
 import { countLines, lineDiffStats, type LineStats } from "./line-stats.ts";
 import {

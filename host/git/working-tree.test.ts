@@ -16,7 +16,7 @@ import {
   gitStageFile,
   gitUnstageFile,
 } from "./working-tree.ts";
-import { temporaryRepository } from "./test-repository.ts";
+import { temporaryRepository } from "./test-support/test-repository.ts";
 
 const app = temporaryRepository({
   ".gitignore": "*.log\n",

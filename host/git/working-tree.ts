@@ -1,5 +1,5 @@
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { safeRef, toGitPath } from "./arguments.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
 import { ensureRepoConfig } from "./repo-config.ts";

@@ -6,7 +6,7 @@ import type { ActorTicket } from "./actor-admission.ts";
 import type { CapturedSink } from "./captured-sink.ts";
 import type { MachineContext, MachineDefinition } from "./definition.ts";
 import type { LocalActor } from "./local-actor.ts";
-import { type CounterTypes, createCounterMachine } from "./test-machine.ts";
+import { type CounterTypes, createCounterMachine } from "./test-support/test-machine.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());

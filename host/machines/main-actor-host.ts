@@ -1,6 +1,6 @@
 import { defaultIdSource } from "#bridge/shared/invocation-ref.ts";
 import { defaultClock } from "#bridge/shared/state/clock.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { ActorHost } from "./actor-host.ts";
 
 // This file knows no machine: their services import it, and the machines import the services.

@@ -5,8 +5,8 @@ import {
   assertProtocolV1Inventory,
   createRemoteMachineManifest,
 } from "./manifest.ts";
-import { mainHostedMachines } from "./registry.ts";
-import { createCounterMachine, createTrackedCounterMachine } from "./test-machine.ts";
+import { createSubsystems } from "#host/main/subsystems.ts";
+import { createCounterMachine, createTrackedCounterMachine } from "./test-support/test-machine.ts";
 
 const counter = createCounterMachine();
 const inventory = "Remote protocol-v1 compatibility inventory is out of date.";
@@ -25,6 +25,7 @@ test.each<[string, Partial<MachineDefinition>, string]>([
 });
 
 test("a new machine has an intent contract, and a former one leaves the inventory", () => {
+  const mainHostedMachines = createSubsystems(() => expect.unreachable()).machines;
   const tracked = createTrackedCounterMachine().machine;
   expect(() => assertProtocolV1Inventory([...mainHostedMachines, tracked])).not.toThrow();
   expect(() => assertProtocolV1Inventory([...mainHostedMachines, counter])).toThrow(

@@ -1,4 +1,4 @@
-import { isMacPlatform } from "#ui/shell/platform.ts";
+import { isMacPlatform } from "./platform.ts";
 import { cn } from "./cn.ts";
 
 const symbols: Record<string, { mac: string; other: string }> = {

@@ -6,7 +6,7 @@ import {
 } from "#bridge/shared/machines/plan-handoff.ts";
 import { PlanHandoffManager } from "./plan-handoff.ts";
 import { RemoteMachineClient } from "./remote-client.ts";
-import { TestMachineHost } from "./test-machine-host.ts";
+import { TestMachineHost } from "./test-support/test-machine-host.ts";
 
 let host: TestMachineHost<PlanHandoffSnapshot>;
 let manager: PlanHandoffManager;

@@ -6,7 +6,7 @@ import {
 import { SeededRandom } from "#bridge/shared/machines/seeded-random.ts";
 import { RemoteMachineClient } from "./remote-client.ts";
 import type { RemoteActorStore } from "./remote-actor-store.ts";
-import { counterAddress, CounterHost } from "./test-machine-host.ts";
+import { counterAddress, CounterHost } from "./test-support/test-machine-host.ts";
 
 const add = { type: "ADD", by: 1 } as const;
 const address = counterAddress(1);

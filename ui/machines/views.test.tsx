@@ -3,12 +3,12 @@ import { expect, test, vi } from "vitest";
 import { render, renderHook } from "vitest-browser-react";
 import { distributedMachineEvents } from "#bridge/contracts/distributed-machine.ts";
 import { counterWindowMachine } from "#bridge/shared/machines/counter.ts";
-import { TestHost } from "#ui/shell/infrastructure/test-host.ts";
+import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
 import { IpcRemoteMachineConnection } from "./connection.ts";
 import { createManagerProvider } from "./manager-provider.tsx";
 import { RemoteMachineProvider } from "./remote-machine-provider.ts";
 import { RemoteMachineClient } from "./remote-client.ts";
-import { counterAddress, CounterHost } from "./test-machine-host.ts";
+import { counterAddress, CounterHost } from "./test-support/test-machine-host.ts";
 import { useRemoteActor } from "./use-remote-actor.ts";
 
 test("a view shows its actor and changes it, in strict mode too", async () => {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { systemContracts } from "#bridge/contracts/system.ts";
-import { TestHost } from "./infrastructure/test-host.ts";
+import { TestHost } from "./infrastructure/test-support/test-host.ts";
 import {
   buildAppMediaUrl,
   buildAppPathMediaUrl,

@@ -1,7 +1,7 @@
 import { QueryClient } from "@tanstack/react-query";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
-import { TestHost } from "./infrastructure/test-host.ts";
+import { TestHost } from "./infrastructure/test-support/test-host.ts";
 import { queryKeys } from "./query-keys.ts";
 import { resolveAppName, truncateAtWord } from "./text.ts";
 

@@ -1,12 +1,12 @@
 import { z } from "zod";
 import {
-  type ChatResponseEnd,
   chatStreamInvocationRefSchema,
+  type ChatResponseEnd,
   type ChatStreamInvocationRef,
   chatStreamRequestSchema,
   chatTurnLimits,
   encodedAttachmentsSchema,
-} from "#bridge/contracts/chat-stream.ts";
+} from "./request.ts";
 import type { WindowMachineDefinition } from "#bridge/shared/machines/window-machine.ts";
 import { remoteProtocolVersion } from "#bridge/shared/remote-protocol/records.ts";
 import { type ChatTurnIntent, chatTurnIntentSchema } from "./intent.ts";

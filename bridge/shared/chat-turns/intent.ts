@@ -4,7 +4,7 @@ import {
   chatTurnLimits,
   type EncodedAttachment,
   type SelectedComponent,
-} from "#bridge/contracts/chat-stream.ts";
+} from "./request.ts";
 import type { InvocationRef } from "#bridge/shared/invocation-ref.ts";
 import { sha256Hex } from "#bridge/shared/sha256.ts";
 

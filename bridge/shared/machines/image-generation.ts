@@ -1,7 +1,14 @@
 import { z } from "zod";
-import { imageGenerationResultSchema } from "#bridge/contracts/image-generation.ts";
 import { remoteProtocolVersion } from "#bridge/shared/remote-protocol/records.ts";
 import type { IntentPolicy, WindowMachineDefinition } from "./window-machine.ts";
+
+/** A finished image as windows see it; its paths stay in the host. */
+export const imageGenerationResultSchema = z.strictObject({
+  fileName: z.string(),
+  appId: z.number(),
+  appName: z.string(),
+});
+export type ImageGenerationResult = z.infer<typeof imageGenerationResultSchema>;
 
 const text = z.string().min(1);
 

@@ -1,6 +1,6 @@
 import { type FileHandle, open, realpath, stat } from "node:fs/promises";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { isMissing, isWithin } from "./safe-paths.ts";
+import { isMissing, isWithin } from "#host/base/safe-paths.ts";
 
 const maxBytesToOpen = 5 * 1024 * 1024;
 const chunkSize = 64 * 1024;

@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { lstatSync, readFileSync, readlinkSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { temporaryRepository } from "#host/git/test-repository.ts";
+import { temporaryRepository } from "#host/git/test-support/test-repository.ts";
 import { copyAppTree, copyDirectory } from "./copy-tree.ts";
 import { listAppFilesSync } from "./list-files.ts";
 

@@ -1,7 +1,7 @@
 import { rmSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { temporaryRepository } from "#host/git/test-repository.ts";
+import { temporaryRepository } from "#host/git/test-support/test-repository.ts";
 import { appendGitignoreEntries, ensureAppDataDirsGitignored, isGitIgnored } from "./gitignore.ts";
 import { listAppFiles, listAppFilesSync } from "./list-files.ts";
 

@@ -1,8 +1,8 @@
 import { appendFile, readFile, stat } from "node:fs/promises";
 import { dirname, join, relative, resolve, sep } from "node:path";
 import ignore, { type Ignore } from "ignore";
-import { createLogger } from "#host/core/logging.ts";
-import { isMissing, isWithin } from "./safe-paths.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { isMissing, isWithin } from "#host/base/safe-paths.ts";
 
 const log = createLogger("gitignore_utils");
 

@@ -2,7 +2,7 @@ import { type Dirent, readdirSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join, relative, sep } from "node:path";
 import { addRulesOf, type IgnoreRules, isIgnoredBy, loadRules } from "./gitignore.ts";
-import { isMissing } from "./safe-paths.ts";
+import { isMissing } from "#host/base/safe-paths.ts";
 
 const neverListed = new Set(["node_modules", ".git", ".next"]);
 const byName = new Intl.Collator().compare;

@@ -1,6 +1,6 @@
 import { realpath } from "node:fs/promises";
 import { join } from "node:path";
-import { resolveModifiablePath } from "./safe-paths.ts";
+import { resolveModifiablePath } from "#host/base/safe-paths.ts";
 
 /**
  * Finds the place in a project that a path from a window stands for, whether something is there or

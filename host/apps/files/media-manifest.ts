@@ -2,8 +2,8 @@ import { randomUUID } from "node:crypto";
 import { mkdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { basename, join, posix, resolve } from "node:path";
 import { z } from "zod";
-import { withKeyedLock } from "#host/core/keyed-lock.ts";
-import { isMissing } from "./safe-paths.ts";
+import { withKeyedLock } from "#host/base/keyed-lock.ts";
+import { isMissing } from "#host/base/safe-paths.ts";
 
 const manifestName = "attachments-manifest.json";
 const maxNameLength = 160;

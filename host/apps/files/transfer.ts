@@ -5,7 +5,7 @@ import { dirname, join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { replaceFolder } from "../folders/staging.ts";
 import { copyDirectory } from "./copy-tree.ts";
-import { isWithin } from "./safe-paths.ts";
+import { isWithin } from "#host/base/safe-paths.ts";
 
 interface TransferOptions {
   overwrite?: boolean | undefined;

@@ -13,7 +13,7 @@ import { describe, expect, test } from "vitest";
 import { apps, chats, db } from "#host/core/database/index.ts";
 import { getAppsFolder, getUserDataPath, getWorkspacesFolder } from "#host/core/folders.ts";
 import { listAppFilesSync } from "../files/list-files.ts";
-import { temporaryProjects } from "../test-projects.ts";
+import { temporaryProjects } from "../test-support/test-projects.ts";
 import { recoverProjectFolders } from "./recover.ts";
 import { removeProjectFolder } from "./remove-project.ts";
 import { placeFolder, replacedPrefix, scratchPrefix } from "./staging.ts";

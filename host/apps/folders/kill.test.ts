@@ -8,7 +8,7 @@ import { closeDatabase, initializeDatabase } from "#host/core/database/index.ts"
 import { getAppsFolder, getUserDataPath } from "#host/core/folders.ts";
 import { findApp } from "../app-records.ts";
 import { resolveAppDirectory } from "../names.ts";
-import { temporaryProjects } from "../test-projects.ts";
+import { temporaryProjects } from "../test-support/test-projects.ts";
 import { recoverProjectFolders } from "./recover.ts";
 
 const rounds = 5;
@@ -37,7 +37,7 @@ const worker = `
   writeSync(1, "ready");
   for (let turn = 0; ; turn++) {
     const folder = "shop-" + process.pid + "-" + turn;
-    await renameApp({}, { appId, appName: "Shop", appPath: folder });
+    await renameApp({ servers: { runningAppIds: () => [] } }, { appId, appName: "Shop", appPath: folder });
     if (turn % 3 === 0) await moveApp({}, { appId, parentDirectory: elsewhere });
     const path = resolveAppDirectory(loadApp(appId));
     writeFileSync(join(path, "extra.txt"), "");

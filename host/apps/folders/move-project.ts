@@ -1,7 +1,7 @@
 import { lstat, mkdir, realpath } from "node:fs/promises";
 import { dirname } from "node:path";
-import { createLogger } from "#host/core/logging.ts";
-import { isWithin } from "../files/safe-paths.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { isWithin } from "#host/base/safe-paths.ts";
 import { linkProject } from "./copy-project.ts";
 import { assertHoldsOneProject } from "./remove-project.ts";
 import { discardFolder, placeFolder, withStagingFolder } from "./staging.ts";

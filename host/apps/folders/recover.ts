@@ -4,7 +4,7 @@ import { dirname, join, resolve } from "node:path";
 import { eq } from "drizzle-orm";
 import { apps, db } from "#host/core/database/index.ts";
 import { getAppsFolder, legacyAppsFolders, resolveAppPath } from "#host/core/folders.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { discardFolder, replacedPrefix, scratchPrefix } from "./staging.ts";
 
 const log = createLogger("app_folders");

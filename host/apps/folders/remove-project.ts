@@ -10,7 +10,7 @@ import {
   getWorkspacesFolder,
   legacyAppsFolders,
 } from "#host/core/folders.ts";
-import { isWithin } from "../files/safe-paths.ts";
+import { isWithin } from "#host/base/safe-paths.ts";
 import { resolveAppDirectory } from "../names.ts";
 import { discardFolder } from "./staging.ts";
 

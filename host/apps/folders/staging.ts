@@ -3,7 +3,7 @@ import { renameSync } from "node:fs";
 import { lstat, readdir, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { db } from "#host/core/database/index.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 
 const log = createLogger("app_folders");
 

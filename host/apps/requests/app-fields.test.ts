@@ -3,7 +3,7 @@ import { appContracts } from "#bridge/contracts/app.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { db } from "#host/core/database/index.ts";
 import { loadApp } from "../app-records.ts";
-import { startAppTestHost } from "./test-host.ts";
+import { startAppTestHost } from "./test-support/test-host.ts";
 
 const host = startAppTestHost();
 const { window } = host;

@@ -6,14 +6,12 @@ import { appContracts } from "#bridge/contracts/app.ts";
 import { templateContracts } from "#bridge/contracts/template.ts";
 import { apps, chats, db } from "#host/core/database/index.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
-import { startAppTestHost } from "./test-host.ts";
+import { startAppTestHost } from "./test-support/test-host.ts";
 
 const host = startAppTestHost();
 const apply = (appId: number, more: { chatId?: number; templateId?: string } = {}) =>
   host.window.request(templateContracts.applyAppTemplate, { appId, templateId: "react", ...more });
-afterEach(() => {
-  delete host.services.servers;
-});
+afterEach(() => {});
 
 const files = {
   "old.txt": "1",

@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
 import { loadApp } from "../app-records.ts";
-import { startAppTestHost } from "./test-host.ts";
+import { startAppTestHost } from "./test-support/test-host.ts";
 
 const host = startAppTestHost();
 const move = async (appId: number, parentDirectory: string) => {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { miscContracts } from "#bridge/contracts/misc.ts";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
-import { temporaryProjects } from "../test-projects.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
+import { temporaryProjects } from "../test-support/test-projects.ts";
 import { registerProblemsHandlers, type TypeChecks } from "./check-problems.ts";
 
 const projects = temporaryProjects();

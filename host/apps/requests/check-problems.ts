@@ -1,8 +1,7 @@
 import { miscContracts, type ProblemReport } from "#bridge/contracts/misc.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { createLogger } from "#host/core/logging.ts";
-import { notBuiltYet } from "#host/core/not-built-yet.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { findApp } from "../app-records.ts";
 import { resolveAppDirectory } from "../names.ts";
 
@@ -22,12 +21,11 @@ export interface TypeChecks {
   }): Promise<string> | string;
 }
 
-/** Answers what the type check finds in an app; without `checks`, that there is none yet. */
-export function registerProblemsHandlers(checks?: TypeChecks): void {
+/** Handles the request for the problems that the type check finds in an app. */
+export function registerProblemsHandlers(checks: TypeChecks): void {
   registerContractHandler(miscContracts.checkProblems, async (_event, { appId }) => {
     const app = findApp(appId);
     if (!app) throw new VelkrinStudioError(`App not found: ${appId}`, ErrorKind.NotFound);
-    if (!checks) return notBuiltYet("Checking an app for problems");
 
     const appPath = resolveAppDirectory(app);
     try {

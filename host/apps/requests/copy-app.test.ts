@@ -6,7 +6,7 @@ import { appContracts } from "#bridge/contracts/app.ts";
 import { apps, db, versions } from "#host/core/database/index.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
 import { listAppFilesSync } from "../files/list-files.ts";
-import { startAppTestHost } from "./test-host.ts";
+import { startAppTestHost } from "./test-support/test-host.ts";
 
 const host = startAppTestHost();
 const copy = (appId: number, withHistory = true, newAppName = "Copy") =>

@@ -9,7 +9,7 @@ import { getAppsFolder } from "#host/core/folders.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { ensureDefaultChatProject } from "../default-chat-project.ts";
 import { registerFirstPromptSendHandlers } from "./first-prompt.ts";
-import { startAppTestHost } from "./test-host.ts";
+import { startAppTestHost } from "./test-support/test-host.ts";
 
 registerFirstPromptSendHandlers();
 const host = startAppTestHost();

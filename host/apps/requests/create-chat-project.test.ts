@@ -4,7 +4,7 @@ import { appContracts } from "#bridge/contracts/app.ts";
 import { getWorkspacesFolder } from "#host/core/folders.ts";
 import { loadApp } from "../app-records.ts";
 import { resolveAppDirectory } from "../names.ts";
-import { startAppTestHost } from "./test-host.ts";
+import { startAppTestHost } from "./test-support/test-host.ts";
 
 const host = startAppTestHost();
 

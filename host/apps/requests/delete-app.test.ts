@@ -1,13 +1,13 @@
 import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { windowInfrastructureEvents } from "#bridge/contracts/window-infrastructure.ts";
 import { apps, chats, db } from "#host/core/database/index.ts";
 import { getAppsFolder, getWorkspacesFolder } from "#host/core/folders.ts";
 import { ensureDefaultChatProject } from "../default-chat-project.ts";
 import type { AppServices } from "../services.ts";
-import { startAppTestHost } from "./test-host.ts";
+import { startAppTestHost } from "./test-support/test-host.ts";
 
 const host = startAppTestHost();
 const deleteApp = (appId: number, keepProjectFiles?: boolean) =>
@@ -121,9 +121,6 @@ function watchServices(calls: string[], changes: Partial<AppServices> = {}): voi
     ...changes,
   } satisfies Partial<AppServices>);
 }
-afterEach(() => {
-  for (const name of ["workers", "turns", "servers", "cloud"] as const) delete host.services[name];
-});
 
 test("an app is deleted behind closed doors, after all work on it has ended", async () => {
   const shop = host.addToAppsFolder("shop");

@@ -1,7 +1,7 @@
 import { type AppDeletionResult, appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { deleteApp } from "../delete-app.ts";
 import type { AppServices } from "../services.ts";
 

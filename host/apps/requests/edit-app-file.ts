@@ -4,10 +4,10 @@ import { dirname, join } from "node:path";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { gitService } from "#host/git/index.ts";
 import { locateEntry } from "../files/locate-entry.ts";
-import { writeWholeFile } from "../files/write-whole-file.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { workInFolder } from "../work-in-folder.ts";
 
 const log = createLogger("app_handlers");

@@ -1,6 +1,6 @@
 import { appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { loadApp, toLocatedAppView } from "../app-records.ts";
 import { listAppFiles } from "../files/list-files.ts";
 

@@ -1,4 +1,4 @@
-import { buildMode } from "#host/core/build-mode.ts";
+import { buildMode } from "#host/base/build-mode.ts";
 import type { AppServices } from "../services.ts";
 import { registerAddToFavorite } from "./add-to-favorite.ts";
 import { registerApplicationRequests } from "./application.ts";

@@ -3,7 +3,7 @@ import { appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { loadApp } from "../app-records.ts";
-import { safeJoin } from "../files/safe-paths.ts";
+import { safeJoin } from "#host/base/safe-paths.ts";
 import { resolveAppDirectory } from "../names.ts";
 import type { AppServices } from "../services.ts";
 

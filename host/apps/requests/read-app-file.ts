@@ -1,10 +1,10 @@
 import { appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { loadApp } from "../app-records.ts";
 import { readFileToOpen } from "../files/bounded-reader.ts";
-import { safeJoin } from "../files/safe-paths.ts";
+import { safeJoin } from "#host/base/safe-paths.ts";
 import { resolveAppDirectory } from "../names.ts";
 
 const log = createLogger("app_handlers");

@@ -5,7 +5,7 @@ import { appContracts } from "#bridge/contracts/app.ts";
 import { db } from "#host/core/database/index.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
 import { listAppFilesSync } from "../files/list-files.ts";
-import { startAppTestHost } from "./test-host.ts";
+import { startAppTestHost } from "./test-support/test-host.ts";
 
 const host = startAppTestHost();
 const rename = (appId: number, appName: string, appPath: string, autoResolveConflicts = false) =>
@@ -110,15 +110,11 @@ test("a running app is stopped before its folder changes", async () => {
     expect(host.appFolders()).toEqual(["shop"]);
   });
   host.services.servers = { runningAppIds: () => [shop], stop } as never;
-  try {
-    await rename(shop, "Store", "store");
-    expect(stop).toHaveBeenCalledWith(shop);
-    stop.mockRejectedValue(new Error("stuck"));
-    await expect(rename(shop, "Shop", "shop")).rejects.toThrow(
-      "Failed to stop app before renaming: stuck",
-    );
-    expect(host.appFolders()).toEqual(["store"]);
-  } finally {
-    delete host.services.servers;
-  }
+  await rename(shop, "Store", "store");
+  expect(stop).toHaveBeenCalledWith(shop);
+  stop.mockRejectedValue(new Error("stuck"));
+  await expect(rename(shop, "Shop", "shop")).rejects.toThrow(
+    "Failed to stop app before renaming: stuck",
+  );
+  expect(host.appFolders()).toEqual(["store"]);
 });

@@ -1,7 +1,7 @@
 import { appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { runGit, runGitChecked, safeRef } from "#host/git/index.ts";
 import { loadApp } from "../app-records.ts";
 import { resolveAppDirectory } from "../names.ts";

@@ -10,7 +10,7 @@ import {
   resetAppsFolderCache,
 } from "#host/core/folders.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
-import { startAppTestHost } from "./test-host.ts";
+import { startAppTestHost } from "./test-support/test-host.ts";
 
 const host = startAppTestHost();
 

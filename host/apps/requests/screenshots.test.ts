@@ -2,7 +2,7 @@ import { readdirSync, symlinkSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
-import { startAppTestHost } from "./test-host.ts";
+import { startAppTestHost } from "./test-support/test-host.ts";
 
 const host = startAppTestHost();
 const hashOf = (index: number) => index.toString(16).padStart(40, "0");

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
-import { startAppTestHost } from "./test-host.ts";
+import { startAppTestHost } from "./test-support/test-host.ts";
 
 const host = startAppTestHost();
 

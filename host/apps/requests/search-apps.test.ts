@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { apps, chats, db, messages } from "#host/core/database/index.ts";
-import { startAppTestHost } from "./test-host.ts";
+import { startAppTestHost } from "./test-support/test-host.ts";
 
 const host = startAppTestHost();
 

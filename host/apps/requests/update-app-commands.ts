@@ -2,7 +2,7 @@ import { eq } from "drizzle-orm";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { apps, db } from "#host/core/database/index.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { loadApp } from "../app-records.ts";
 
 const log = createLogger("app_handlers");

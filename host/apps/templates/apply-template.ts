@@ -5,7 +5,7 @@ import { slugifyAppName } from "#bridge/shared/app-names.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { type AppRecord, apps, chats, db } from "#host/core/database/index.ts";
 import { resolveAppPath } from "#host/core/folders.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { ensureRepoConfig, gitService, listUncommittedPaths } from "#host/git/index.ts";
 import { assertHasCode, loadApp } from "../app-records.ts";
 import { copyDirectory } from "../files/copy-tree.ts";

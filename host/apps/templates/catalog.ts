@@ -1,7 +1,7 @@
 import { z } from "zod";
 import type { AppTemplate } from "#bridge/contracts/template.ts";
 import { builtInTemplates } from "#bridge/shared/built-in-templates.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { serviceAddress } from "#host/core/service-addresses.ts";
 
 const log = createLogger("template_utils");

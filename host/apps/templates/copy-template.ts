@@ -1,7 +1,7 @@
 import { basename, join } from "node:path";
 import { shippedTemplateId } from "#bridge/shared/built-in-templates.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { applicationFolder } from "#host/core/project-files.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { copyAppTree, copyDirectory } from "../files/copy-tree.ts";

@@ -4,8 +4,8 @@ import { dirname, join } from "node:path";
 import { z } from "zod";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { getUserDataPath } from "#host/core/folders.ts";
-import { withKeyedLock } from "#host/core/keyed-lock.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { withKeyedLock } from "#host/base/keyed-lock.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { runGit } from "#host/git/index.ts";
 
 const log = createLogger("createFromTemplate");

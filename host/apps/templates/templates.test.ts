@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { getUserDataPath } from "#host/core/folders.ts";
 import { listAppFilesSync } from "../files/list-files.ts";
-import { temporaryProjects } from "../test-projects.ts";
+import { temporaryProjects } from "../test-support/test-projects.ts";
 import { TemplateCatalog } from "./catalog.ts";
 import { copyTemplateIntoApp } from "./copy-template.ts";
 import { fetchTemplateRepo } from "./repository-cache.ts";

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { temporaryProjects } from "../test-projects.ts";
+import { temporaryProjects } from "../test-support/test-projects.ts";
 import { addCapacitorToApp, needsCapacitorUpgrade } from "./capacitor.ts";
-import { recordingToolchain } from "./test-toolchain.ts";
+import { recordingToolchain } from "./test-support/test-toolchain.ts";
 
 const projects = temporaryProjects();
 const recorder = recordingToolchain();

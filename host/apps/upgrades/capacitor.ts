@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { gitService } from "#host/git/index.ts";
 import { runPnpmOrNpm } from "./run-pnpm-or-npm.ts";
 import type { AppToolchain } from "./toolchain.ts";

@@ -1,9 +1,9 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { temporaryProjects } from "../test-projects.ts";
+import { temporaryProjects } from "../test-support/test-projects.ts";
 import { installComponentTagger, needsComponentTaggerUpgrade } from "./component-tagger.ts";
-import { recordingToolchain } from "./test-toolchain.ts";
+import { recordingToolchain } from "./test-support/test-toolchain.ts";
 import { componentTaggerPackage } from "./vite-config.ts";
 
 const projects = temporaryProjects();

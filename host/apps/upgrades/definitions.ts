@@ -1,5 +1,4 @@
 import type { AppUpgrade } from "#bridge/contracts/upgrade.ts";
-import { notBuiltYet } from "#host/core/not-built-yet.ts";
 import { addCapacitorToApp, needsCapacitorUpgrade } from "./capacitor.ts";
 import { installComponentTagger, needsComponentTaggerUpgrade } from "./component-tagger.ts";
 import type { AppToolchain } from "./toolchain.ts";
@@ -12,8 +11,7 @@ export interface AppUpgradeDefinition extends Pick<AppUpgrade, "id" | "title" | 
 }
 
 /** Changes that bring an older or an imported app up to what the application expects today. */
-export function listAppUpgradeDefinitions(toolchain?: AppToolchain): AppUpgradeDefinition[] {
-  const tools = () => toolchain ?? notBuiltYet("Upgrading an app");
+export function listAppUpgradeDefinitions(toolchain: AppToolchain): AppUpgradeDefinition[] {
   return [
     {
       id: "component-tagger",
@@ -21,7 +19,7 @@ export function listAppUpgradeDefinitions(toolchain?: AppToolchain): AppUpgradeD
       description: "Installs the VelkrinStudio component tagger Vite plugin and its dependencies.",
       documentationPath: "/docs/upgrades/select-component",
       isNeeded: needsComponentTaggerUpgrade,
-      apply: async ({ appPath }) => installComponentTagger(appPath, { toolchain: tools() }),
+      apply: async ({ appPath }) => installComponentTagger(appPath, { toolchain }),
     },
     {
       id: "capacitor",
@@ -30,9 +28,9 @@ export function listAppUpgradeDefinitions(toolchain?: AppToolchain): AppUpgradeD
         "Adds Capacitor to your app lets it run on iOS and Android in addition to the web.",
       documentationPath: "/docs/guides/mobile-app#upgrade-your-app",
       isNeeded: needsCapacitorUpgrade,
-      apply: async (app) => addCapacitorToApp({ ...app, toolchain: tools() }),
+      apply: async (app) => addCapacitorToApp({ ...app, toolchain }),
     },
-    ...(toolchain ? [pnpmMigration(toolchain)] : []),
+    pnpmMigration(toolchain),
   ];
 }
 

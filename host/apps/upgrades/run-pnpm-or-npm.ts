@@ -1,4 +1,4 @@
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import type { AppCommand, AppToolchain } from "./toolchain.ts";
 
 const log = createLogger("app_upgrade_utils");

@@ -1,37 +1,40 @@
 import { eq } from "drizzle-orm";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
+import {
+  type AppOperationRequest,
+  appOperationCoordinator,
+} from "#host/apps/operation-coordinator.ts";
 import { type AppRecord, apps, chats, db } from "#host/core/database/index.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { gitResolveRef } from "#host/git/index.ts";
 import type { ChatServices } from "./services.ts";
 
 const logger = createLogger("chat_creation_utils");
 
-type CreationServices = Pick<ChatServices, "operations" | "currentCommit" | "turns">;
-
 /** Adds a chat to an app and answers its id. */
 export async function createChatForApp(
-  services: CreationServices,
+  { turns }: ChatServices,
   { appId, title, initialChatMode }: { appId: number; title?: string; initialChatMode?: ChatMode },
 ): Promise<number> {
-  const { operations, turns } = services;
-  turns?.assertAppAvailable(appId);
-  const request = {
+  turns.assertAppAvailable(appId);
+  const request: AppOperationRequest = {
     appId,
     operation: "create-chat",
     resources: [
-      { resource: "app-path", mode: "read" as const },
+      { resource: "app-path", mode: "read" },
       "chat-membership",
-      { resource: "repository", mode: "read" as const },
+      { resource: "repository", mode: "read" },
     ],
     refuseWhenRecording: "start a new chat",
   };
-  return operations.run(request, async () => {
+  return appOperationCoordinator.run(request, async () => {
     // The operation may have waited for a while.
-    turns?.assertAppAvailable(appId);
+    turns.assertAppAvailable(appId);
     const app = db.query.apps.findFirst({ where: eq(apps.id, appId) }).sync();
     if (!app) throw new VelkrinStudioError("App not found", ErrorKind.NotFound);
-    const initialCommitHash = app.type === "chat" ? null : await commitOf(app, services);
+    const initialCommitHash = app.type === "chat" ? null : await commitOf(app);
     const chatMode = initialChatMode ?? (app.type === "chat" ? "local-agent" : null);
     const { id } = db
       .insert(chats)
@@ -50,9 +53,9 @@ export async function createChatForApp(
   });
 }
 
-async function commitOf(app: AppRecord, services: CreationServices): Promise<string | null> {
+async function commitOf(app: AppRecord): Promise<string | null> {
   try {
-    return await services.currentCommit(app);
+    return await gitResolveRef({ path: resolveAppDirectory(app) });
   } catch (error) {
     logger.error("Error getting git revision:", error);
     return null;

@@ -7,7 +7,7 @@ import type { ChatServices } from "./services.ts";
 
 /** Deletes a chat with all that hangs off it, after whatever runs in it has ended. */
 export async function deleteChat(
-  services: Pick<ChatServices, "operations" | "turns">,
+  services: ChatServices,
   chatId: number,
   sender: WindowEndpoint,
 ): Promise<void> {
@@ -15,8 +15,8 @@ export async function deleteChat(
     chatId,
     sender,
     beforeLock: async () => {
-      await services.turns?.settleUserInput(chatId);
-      await services.turns?.settleChatActorsForDeletion(chatId);
+      await services.turns.settleUserInput(chatId);
+      await services.turns.settleChatActorsForDeletion(chatId);
     },
     mutation: () => removeChat(chatId),
   });

@@ -1,4 +1,5 @@
 import { eq } from "drizzle-orm";
+import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { chats, db } from "#host/core/database/index.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
 import type { ChatServices } from "./services.ts";
@@ -8,7 +9,7 @@ import type { ChatServices } from "./services.ts";
  * the change is made. Does nothing for a chat that is gone.
  */
 export async function mutateChatContent(
-  { operations, turns }: Pick<ChatServices, "operations" | "turns">,
+  { turns }: ChatServices,
   change: {
     chatId: number;
     /** The window that asked for it. */
@@ -18,18 +19,18 @@ export async function mutateChatContent(
   },
 ): Promise<void> {
   const { chatId, sender, beforeLock, mutation } = change;
-  const releaseChat = turns?.holdChatUnavailable(chatId);
+  const releaseChat = turns.holdChatUnavailable(chatId);
   try {
     const chat = db.query.chats
       .findFirst({ columns: { appId: true }, where: eq(chats.id, chatId) })
       .sync();
     if (!chat) return;
-    const releaseStreams = turns?.holdChatStreamStarts(chatId);
+    const releaseStreams = turns.holdChatStreamStarts(chatId);
     try {
       await beforeLock?.();
-      await turns?.waitForChatActorIdle(chatId, { cancelActive: true });
-      await turns?.cancelChatStream(chatId, sender);
-      await operations.run(
+      await turns.waitForChatActorIdle(chatId, { cancelActive: true });
+      await turns.cancelChatStream(chatId, sender);
+      await appOperationCoordinator.run(
         {
           appId: chat.appId,
           operation: "mutate-chat-content",
@@ -38,9 +39,9 @@ export async function mutateChatContent(
         async () => mutation(),
       );
     } finally {
-      releaseStreams?.();
+      releaseStreams();
     }
   } finally {
-    releaseChat?.();
+    releaseChat();
   }
 }

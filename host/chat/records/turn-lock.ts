@@ -1,4 +1,4 @@
-import { withKeyedLock } from "#host/core/keyed-lock.ts";
+import { withKeyedLock } from "#host/base/keyed-lock.ts";
 
 /** Orders what settles a chat's turns: accepting one, changing their queue, choosing the model. */
 export function withChatTurnLock<T>(chatId: number, work: () => Promise<T> | T): Promise<T> {

@@ -1,26 +1,26 @@
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { queryInvalidationBus } from "#bridge/host/invalidation-bus.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { firstPromptCreations } from "#host/apps/first-prompt-creations.ts";
 import { createChatForApp } from "../records/create-chat.ts";
 import { removeChat } from "../records/delete-chat.ts";
 import type { ChatServices } from "../records/services.ts";
 
 export function registerCreateChat(services: ChatServices): void {
-  const { firstPrompts } = services;
   registerContractHandler(chatContracts.createChat, async ({ sender }, input) => {
     const request = typeof input === "number" ? { appId: input } : input;
     const { firstPromptCreationOperationId: operationId, ...chat } = request;
     if (operationId === undefined) return createChatForApp(services, chat);
 
-    firstPrompts.track(operationId, sender);
+    firstPromptCreations.track(operationId, sender);
     let chatId: number;
     try {
       chatId = await createChatForApp(services, chat);
     } catch (error) {
-      firstPrompts.commit(operationId);
+      firstPromptCreations.commit(operationId);
       throw error;
     }
-    await firstPrompts.complete(operationId, async () => {
+    await firstPromptCreations.complete(operationId, async () => {
       removeChat(chatId);
       queryInvalidationBus.publish([{ family: "chats" }]);
     });

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { db } from "#host/core/database/index.ts";
-import { startChatTestHost } from "./test-host.ts";
+import { startChatTestHost } from "./test-support/test-host.ts";
 
 const { window, services, calls } = startChatTestHost();
 const { clearAppChats, deleteChat, deleteMessages, removeChatReferencedApp } = chatContracts;
@@ -15,7 +15,7 @@ beforeEach(() => {
 });
 const column = (sql: string) => db.$client.prepare(sql).pluck().all();
 
-const stopped = ["wait until idle", "cancel streams", "mutate-chat-content"];
+const stopped = ["wait until idle", "cancel streams"];
 const changed = ["hold chat", "hold streams", ...stopped, "release streams", "release chat"];
 const deleted = changed.toSpliced(2, 0, "settle questions", "settle actors");
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { db } from "#host/core/database/index.ts";
-import { startChatTestHost } from "./test-host.ts";
+import { startChatTestHost } from "./test-support/test-host.ts";
 
 const { window } = startChatTestHost();
 const { getChat, getChats, getChatMetadata } = chatContracts;

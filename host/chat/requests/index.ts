@@ -1,4 +1,4 @@
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import type { ChatServices } from "../records/services.ts";
 import { registerClearAppChats } from "./clear-app-chats.ts";
 import { registerCreateChatInDefaultProject } from "./create-chat-in-default-project.ts";

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { apps, chats, db, messages } from "#host/core/database/index.ts";
-import { startChatTestHost } from "./test-host.ts";
+import { startChatTestHost } from "./test-support/test-host.ts";
 
 const { window } = startChatTestHost();
 

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { db } from "#host/core/database/index.ts";
 import { withChatTurnLock } from "../records/turn-lock.ts";
-import { startChatTestHost } from "./test-host.ts";
+import { startChatTestHost } from "./test-support/test-host.ts";
 
 const { window } = startChatTestHost();
 const { updateChat, setChatFavorite } = chatContracts;

@@ -1,13 +1,13 @@
 import { mkdirSync, readdirSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import type { ShellWindow } from "#host/desktop/types.ts";
-import { temporarySettings } from "../settings/test-store.ts";
+import { temporarySettings } from "../settings/test-support/test-store.ts";
 import { readSettings, writeSettings } from "../settings/index.ts";
 import { CrashDiagnostics } from "./crash-diagnostics.ts";
 import { hasCrashSentinel, setCrashSentinelActiveChat } from "./session-files.ts";
-import { writeDump } from "./test-dump.ts";
+import { writeDump } from "./test-support/test-dump.ts";
 
 const settings = temporarySettings();
 let crashDumps: string;

@@ -1,6 +1,6 @@
 import { copyFile, mkdir, readdir, rename, rm, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { createLogger } from "../logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 
 const log = createLogger("crash");
 

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { describe, expect, test, vi } from "vitest";
 import { findBrowser } from "#host/desktop/browser-path.ts";
 import { type NativeCrashSummary, parseMinidump, readMinidumpFile } from "./minidump.ts";
-import { elfRecord, pdbRecord, writeDump } from "./test-dump.ts";
+import { elfRecord, pdbRecord, writeDump } from "./test-support/test-dump.ts";
 
 const accessViolation = 0xc0000005;
 

@@ -5,7 +5,7 @@ import {
   type PerformanceSnapshot,
   performanceSnapshotSchema,
 } from "#bridge/shared/performance-snapshot.ts";
-import { createLogger } from "../logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { getUserDataPath } from "../user-data.ts";
 
 const log = createLogger("crash");

@@ -1,4 +1,4 @@
-import { createLogger } from "../logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { getDatabasePath } from "./location.ts";
 import { openDatabase, type Database } from "./open.ts";
 

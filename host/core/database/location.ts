@@ -8,7 +8,7 @@ import {
   rmSync,
 } from "node:fs";
 import { join } from "node:path";
-import { createLogger } from "../logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { getUserDataPath } from "../user-data.ts";
 
 const logger = createLogger("database");

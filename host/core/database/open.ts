@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import Sqlite from "better-sqlite3";
 import { drizzle } from "drizzle-orm/better-sqlite3";
 import { migrate } from "drizzle-orm/better-sqlite3/migrator";
-import { createLogger } from "../logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import * as schema from "./schema/index.ts";
 
 const logger = createLogger("database");

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { performanceSnapshotSchema } from "#bridge/shared/performance-snapshot.ts";
 import { readSettings } from "../settings/index.ts";
-import { temporarySettings } from "../settings/test-store.ts";
+import { temporarySettings } from "../settings/test-support/test-store.ts";
 import type { MachineLoad } from "./machine-load.ts";
 import { PerformanceMonitor } from "./performance-monitor.ts";
 

@@ -1,6 +1,6 @@
 import type { ActivitySnapshot, PerformanceSnapshot } from "#bridge/shared/performance-snapshot.ts";
 import type { ShellProcess } from "#host/desktop/types.ts";
-import { createLogger } from "../logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { writeSettings } from "../settings/index.ts";
 import {
   type MachineLoad,

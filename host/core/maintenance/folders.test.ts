@@ -13,8 +13,8 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { apps, closeDatabase, db, initializeDatabase } from "../database/index.ts";
-import { scrubGitRemoteTokens } from "./git-remotes.ts";
-import { cleanupOldMedia } from "./old-media.ts";
+import { scrubGitRemoteTokens } from "#host/apps/maintenance/git-remotes.ts";
+import { cleanupOldMedia } from "#host/apps/maintenance/old-media.ts";
 
 let root: string;
 let pruned: string[];

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import { z } from "zod";
 import { db } from "../database/index.ts";
-import { createLogger } from "../logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 
 const logger = createLogger("mcp_secrets");
 

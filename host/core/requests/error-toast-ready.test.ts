@@ -1,9 +1,9 @@
 import { writeFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { miscContracts } from "#bridge/contracts/misc.ts";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { getSettingsPath, queueErrorToast, writeSettings } from "../settings/index.ts";
-import { temporarySettings } from "../settings/test-store.ts";
+import { temporarySettings } from "../settings/test-support/test-store.ts";
 import { registerErrorToastReadyHandler } from "./error-toast-ready.ts";
 
 temporarySettings();

@@ -1,9 +1,9 @@
 import { createLoggedIpcHandle } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import type { Shell } from "#host/desktop/types.ts";
-import { buildMode } from "../build-mode.ts";
+import { buildMode } from "#host/base/build-mode.ts";
 import { getUserDataPath } from "../folders.ts";
-import { createLogger } from "../logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { serviceAddress } from "../service-addresses.ts";
 import { registerLinuxProtocolHandler, thisLaunch } from "../url-handler-registration.ts";
 

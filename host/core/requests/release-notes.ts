@@ -2,8 +2,8 @@ import { systemContracts } from "#bridge/contracts/system.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import type { ContractOutput } from "#bridge/shared/contract.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { buildMode } from "../build-mode.ts";
-import { createLogger } from "../logging.ts";
+import { buildMode } from "#host/base/build-mode.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { serviceAddress } from "../service-addresses.ts";
 
 const log = createLogger("release_note_handlers");

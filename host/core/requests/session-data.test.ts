@@ -2,9 +2,9 @@ import { existsSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { systemContracts } from "#bridge/contracts/system.ts";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { getTypeScriptCachePath } from "../folders.ts";
-import { temporarySettings } from "../settings/test-store.ts";
+import { temporarySettings } from "../settings/test-support/test-store.ts";
 import { registerClearSessionDataHandler } from "./session-data.ts";
 
 temporarySettings();

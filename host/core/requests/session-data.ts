@@ -3,7 +3,7 @@ import { systemContracts } from "#bridge/contracts/system.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import type { Session } from "#host/desktop/types.ts";
 import { getTypeScriptCachePath } from "../folders.ts";
-import { createLogger } from "../logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 
 const log = createLogger("session_handlers");
 

@@ -1,7 +1,7 @@
 import { createLoggedIpcHandle } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import type { Shell } from "#host/desktop/types.ts";
-import { createLogger } from "../logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 
 const log = createLogger("shell_handlers");
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { systemContracts } from "#bridge/contracts/system.ts";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { registerUploadHandlers } from "./signed-url-upload.ts";
 
 const sent: unknown[] = [];

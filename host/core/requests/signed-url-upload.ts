@@ -1,7 +1,7 @@
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { createLogger } from "../logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 
 const log = createLogger("upload_handlers");
 

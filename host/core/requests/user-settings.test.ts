@@ -1,8 +1,8 @@
 import { expect, test, vi } from "vitest";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { temporarySettings } from "../settings/test-store.ts";
+import { temporarySettings } from "../settings/test-support/test-store.ts";
 import { readSettings } from "../settings/index.ts";
 import { registerUserSettingsHandlers } from "./user-settings.ts";
 

@@ -4,13 +4,13 @@ import type { CheckedInput } from "#bridge/shared/contract.ts";
 import { readSettingsWithRemoteDefaults, writeSettings } from "../settings/index.ts";
 import { detectInstalledBrowsers } from "./installed-browsers.ts";
 
-/** What other subsystems do for these requests; without a service its requests have no handler. */
+/** What other subsystems do for these requests. */
 export interface UserSettingsServices {
   /** Throws when the key does not pass. */
-  validateProviderApiKey?(
+  validateProviderApiKey(
     input: CheckedInput<typeof settingsContracts.validateProviderApiKey>,
   ): Promise<unknown>;
-  tessorinBridge?: {
+  tessorinBridge: {
     status(): TessorinBridgeStatus;
     /** Starts or stops the bridge; logs its failures. */
     sync(enabled: boolean): Promise<void>;
@@ -26,22 +26,16 @@ export function registerUserSettingsHandlers(services: UserSettingsServices): vo
     writeSettings(update);
     const settings = await readSettingsWithRemoteDefaults();
     if ("enableBrowserTessorinBridge" in update) {
-      await tessorinBridge?.sync(settings.enableBrowserTessorinBridge !== false);
+      await tessorinBridge.sync(settings.enableBrowserTessorinBridge !== false);
     }
     return settings;
   });
 
   registerContractHandler(settingsContracts.getInstalledBrowsers, () => detectInstalledBrowsers());
 
-  if (validateProviderApiKey) {
-    registerContractHandler(settingsContracts.validateProviderApiKey, async (_event, input) => {
-      await validateProviderApiKey(input);
-      return { ok: true as const };
-    });
-  }
-  if (tessorinBridge) {
-    registerContractHandler(settingsContracts.getTessorinBridgeStatus, () =>
-      tessorinBridge.status(),
-    );
-  }
+  registerContractHandler(settingsContracts.validateProviderApiKey, async (_event, input) => {
+    await validateProviderApiKey(input);
+    return { ok: true as const };
+  });
+  registerContractHandler(settingsContracts.getTessorinBridgeStatus, () => tessorinBridge.status());
 }

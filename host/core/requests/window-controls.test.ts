@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { systemContracts } from "#bridge/contracts/system.ts";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import type { ShellWindow } from "#host/desktop/types.ts";
 import { registerWindowControlHandlers } from "./window-controls.ts";
 

@@ -1,7 +1,7 @@
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import type { ShellWindow } from "#host/desktop/types.ts";
-import { createLogger } from "../logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { getFirstSessionFlag } from "../settings/index.ts";
 import { revealWindow } from "../windows/product-windows.ts";
 

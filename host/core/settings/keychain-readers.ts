@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { createRequire } from "node:module";
-import { createLogger } from "../logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 
 const log = createLogger("legacy_keychain");
 

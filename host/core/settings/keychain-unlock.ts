@@ -1,4 +1,4 @@
-import { createLogger } from "../logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { legacyKeychain } from "./secrets.ts";
 import { readSettingsFile } from "./settings-file.ts";
 import { getSettingsPath, tryWriteSettings } from "./store.ts";

@@ -6,7 +6,7 @@ import { expect, test } from "vitest";
 import { setShellUserData } from "../user-data.ts";
 import { getSettingsPath, readSettings } from "./index.ts";
 import { readSettingsFile } from "./settings-file.ts";
-import { temporarySettings } from "./test-store.ts";
+import { temporarySettings } from "./test-support/test-store.ts";
 
 const folder = temporarySettings();
 

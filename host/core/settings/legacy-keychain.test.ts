@@ -14,7 +14,7 @@ import {
 import type { KeychainAddon } from "./keychain-readers.ts";
 import { needsKeychainUnlock } from "./keychain-unlock.ts";
 import { LegacyKeychain, type LegacyKeychainOptions } from "./legacy-keychain.ts";
-import { temporarySettings } from "./test-store.ts";
+import { temporarySettings } from "./test-support/test-store.ts";
 
 const folder = temporarySettings();
 

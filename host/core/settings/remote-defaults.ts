@@ -1,6 +1,6 @@
 import { z } from "zod";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
-import { createLogger } from "../logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { serviceAddress } from "../service-addresses.ts";
 import { readSettings } from "./store.ts";
 

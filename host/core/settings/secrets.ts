@@ -5,8 +5,8 @@ import {
   secretValueSchema,
 } from "#bridge/shared/settings-record.ts";
 import type { SecretStore } from "#host/desktop/types.ts";
-import { buildMode } from "../build-mode.ts";
-import { createLogger } from "../logging.ts";
+import { buildMode } from "#host/base/build-mode.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { LegacyKeychain } from "./legacy-keychain.ts";
 import type { PreservedSecret } from "./preserved-secrets.ts";
 import type { SecretField } from "./secret-fields.ts";

@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "no
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
-import { closeLogFile, openLogFile } from "../logging.ts";
+import { closeLogFile, openLogFile } from "#host/base/logging.ts";
 import { openSecretStore } from "#host/desktop/secrets.ts";
 import {
   deleteSettingsFiles,
@@ -12,7 +12,7 @@ import {
   tryWriteSettings,
   writeSettings,
 } from "./index.ts";
-import { temporarySettings } from "./test-store.ts";
+import { temporarySettings } from "./test-support/test-store.ts";
 
 const folder = temporarySettings();
 const stored = (path = getSettingsPath()) => JSON.parse(readFileSync(path, "utf8"));

@@ -7,7 +7,7 @@ import {
   storedUserSettingsSchema,
   type UserSettings,
 } from "#bridge/shared/settings-record.ts";
-import { createLogger } from "../logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { serviceAddress } from "../service-addresses.ts";
 import { getUserDataPath } from "../user-data.ts";
 import { writeFileAtomicWithBackup } from "./atomic-file.ts";

@@ -8,7 +8,7 @@ import {
 import { type EntityRef, primaryWindowSessionId } from "#bridge/shared/window-sessions.ts";
 import type { Shell, ShellWindow, WindowEndpoint } from "#host/desktop/types.ts";
 import type { LifecycleLog } from "../lifecycle-log.ts";
-import { createLogger } from "../logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { decideChildWindowOpen } from "./child-window-policy.ts";
 import { installContextMenu } from "./context-menu.ts";
 import type { WindowProductController } from "./window-infrastructure.ts";

@@ -1,5 +1,5 @@
 import { constants } from "node:os";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { Emitter } from "../emitter.ts";
 import type { BrowserCommands } from "../types.ts";
 import { announceTargets, type Target, Targets } from "../windows/target.ts";

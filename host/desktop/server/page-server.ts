@@ -3,7 +3,7 @@ import type { AddressInfo } from "node:net";
 import { type Duplex, Readable } from "node:stream";
 import { text } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { PageAccess, pageOrigin } from "./access.ts";
 import { forwardRequest, forwardUpgrade } from "./development-pages.ts";
 import { servePageFiles } from "./page-files.ts";

@@ -1,7 +1,7 @@
 import type { BridgeScripts, BridgeSettings, PageNotice } from "#bridge/bridge-script/settings.ts";
 import { encodeValue } from "#bridge/shared/transport/codec.ts";
 import { writePacket } from "#bridge/shared/transport/packet.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import type { ProtocolSession } from "../browser/protocol-client.ts";
 import { Emitter } from "../emitter.ts";
 import type { IpcHub } from "../ipc-hub.ts";

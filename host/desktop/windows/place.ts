@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol/types/protocol.d.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import type { BrowserCommands, WindowOptions } from "../types.ts";
 
 export type Bounds = Protocol.Browser.Bounds;

@@ -1,5 +1,5 @@
 import type { MenuCommand } from "#bridge/bridge-script/shortcuts.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { Emitter } from "../emitter.ts";
 import type {
   BrowserCommands,

@@ -8,7 +8,7 @@ import type { Page } from "@playwright/test";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { pageOrigin } from "../server/access.ts";
 import { boxPath } from "../server/paths.ts";
-import { TestShell } from "../test-shell.ts";
+import { TestShell } from "../test-support/test-shell.ts";
 import type { Shell, ShellWindow, WindowOpenRequest } from "../types.ts";
 
 vi.setConfig({ testTimeout: 30_000 });

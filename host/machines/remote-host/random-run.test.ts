@@ -3,7 +3,7 @@ import {
   distributedMachineContracts as contracts,
   distributedMachineEvents as events,
 } from "#bridge/contracts/distributed-machine.ts";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { defaultIdSource } from "#bridge/shared/invocation-ref.ts";
@@ -15,8 +15,8 @@ import type {
 import { ActorHost } from "../actor-host.ts";
 import type { KeyFence } from "../admission-gate.ts";
 import { createRemoteMachineManifest } from "../manifest.ts";
-import { CountingClock } from "../test-clock.ts";
-import { createCounterMachine, createTrackedCounterMachine } from "../test-machine.ts";
+import { CountingClock } from "../test-support/test-clock.ts";
+import { createCounterMachine, createTrackedCounterMachine } from "../test-support/test-machine.ts";
 import { registerDistributedMachineHandlers } from "./handlers.ts";
 import { RemoteMachineHost } from "./remote-machine-host.ts";
 

@@ -1,6 +1,6 @@
 import { describe, expect, test, vi } from "vitest";
 import { distributedMachineEvents as events } from "#bridge/contracts/distributed-machine.ts";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { defaultIdSource } from "#bridge/shared/invocation-ref.ts";
@@ -12,7 +12,7 @@ import {
   type CounterTypes,
   createCounterMachine,
   createTrackedCounterMachine,
-} from "../test-machine.ts";
+} from "../test-support/test-machine.ts";
 import { RemoteMachineHost, type RemoteMachineHostOptions } from "./remote-machine-host.ts";
 
 type Remote = MachineDefinition<CounterTypes>["remote"];

@@ -1,7 +1,7 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { createLogger } from "#host/core/logging.ts";
-import { type RunProgram, runProgram } from "#host/core/run-program.ts";
-import { powerShellProgram, windowsSystemProgram } from "#host/core/windows-programs.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { type RunProgram, runProgram } from "#host/base/run-program.ts";
+import { powerShellProgram, windowsSystemProgram } from "#host/base/windows-programs.ts";
 
 const log = createLogger("windows_env_path");
 

@@ -8,7 +8,7 @@ import {
   Settings2,
 } from "lucide-react";
 import { type ReactNode, useState } from "react";
-import { Logo } from "#ui/logo/logo.tsx";
+import { Logo } from "../logo/logo.tsx";
 import { Dot } from "../dot.tsx";
 import { IconButton } from "../icon-button.tsx";
 import { NavRow } from "../nav-row.tsx";

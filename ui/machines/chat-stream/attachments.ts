@@ -1,4 +1,4 @@
-import type { EncodedAttachment } from "#bridge/contracts/chat-stream.ts";
+import type { EncodedAttachment } from "#bridge/shared/chat-turns/request.ts";
 
 /** A file that goes with a prompt. */
 export interface ChatAttachment {

@@ -9,7 +9,7 @@ import type {
 } from "#bridge/shared/chat-turns/chat-stream.ts";
 import { hashChatTurnPayload } from "#bridge/shared/chat-turns/intent.ts";
 import { defaultUserSettings } from "#bridge/shared/settings-record.ts";
-import { TestHost } from "#ui/shell/infrastructure/test-host.ts";
+import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
 import { queryKeys } from "#ui/shell/query-keys.ts";
 import { chatMessagesAtom } from "#ui/shell/state/chats.ts";
 import { isPreviewOpenAtom } from "#ui/shell/state/panels.ts";
@@ -17,7 +17,7 @@ import { RemoteMachineClient } from "../remote-client.ts";
 import type { ChatSubmitRequest } from "./chat-stream.ts";
 import type { ChatStreamRuntimeDeps } from "./finished-turn.ts";
 import { ChatStreamManager, type FinishedChatStream } from "./manager.ts";
-import { ChatHost } from "./test-chat-host.ts";
+import { ChatHost } from "./test-support/test-chat-host.ts";
 
 let host: ChatHost;
 let manager: ChatStreamManager;

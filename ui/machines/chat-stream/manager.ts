@@ -1,4 +1,4 @@
-import type { ChatStreamInvocationRef } from "#bridge/contracts/chat-stream.ts";
+import type { ChatStreamInvocationRef } from "#bridge/shared/chat-turns/request.ts";
 import {
   chatActorKey,
   type ChatStreamSnapshot,

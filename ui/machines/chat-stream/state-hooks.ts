@@ -1,7 +1,7 @@
 import { useQueryClient } from "@tanstack/react-query";
 import { useStore } from "jotai";
 import { useCallback, useEffect, useEffectEvent, useSyncExternalStore } from "react";
-import type { ChatStreamInvocationRef } from "#bridge/contracts/chat-stream.ts";
+import type { ChatStreamInvocationRef } from "#bridge/shared/chat-turns/request.ts";
 import type { ChatStreamSnapshot } from "#bridge/shared/chat-turns/chat-stream.ts";
 import { useKeyedSnapshot, useKeyedStoreSelector } from "#ui/shell/services/store-hooks.ts";
 import { userSettingsQuery } from "#ui/shell/services/use-settings.ts";

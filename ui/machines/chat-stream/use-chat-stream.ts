@@ -1,8 +1,8 @@
 import { useSearch } from "@tanstack/react-router";
 import { useMemo } from "react";
-import { chatTurnLimits } from "#bridge/contracts/chat-stream.ts";
+import { chatTurnLimits } from "#bridge/shared/chat-turns/request.ts";
 import type { QueuedChatTurn } from "#bridge/shared/chat-turns/chat-stream.ts";
-import { validateAttachmentLimits } from "#ui/navigation/data/attachment-limits.ts";
+import { validateAttachmentLimits } from "#ui/shell/data/attachment-limits.ts";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
 import { type ChatAttachment, decodeAttachment, encodeAttachments } from "./attachments.ts";
 import type { ChatQueueChange, ChatSubmitRequest } from "./chat-stream.ts";

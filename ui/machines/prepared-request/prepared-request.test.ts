@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, test, vi } from "vitest";
 import { trackedCounterWindowMachine as counter } from "#bridge/shared/machines/counter.ts";
 import { defaultIdSource } from "#bridge/shared/invocation-ref.ts";
 import { RemoteMachineClient } from "../remote-client.ts";
-import { counterAddress, CounterHost } from "../test-machine-host.ts";
+import { counterAddress, CounterHost } from "../test-support/test-machine-host.ts";
 import { RemoteMachineTransportError } from "../transport-error.ts";
 import { createCompletionAwareRequester } from "./completion-aware.ts";
 import {

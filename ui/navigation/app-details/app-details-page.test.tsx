@@ -3,8 +3,8 @@ import { beforeEach, expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
-import { TestProjects } from "../dialogs/test-projects.ts";
-import { renderWithToasts } from "../test-window.tsx";
+import { TestProjects } from "../dialogs/test-support/test-projects.ts";
+import { renderWithToasts } from "../test-support/test-window.tsx";
 import { AppDetailsPage } from "./app-details-page.tsx";
 
 const host = new TestProjects();

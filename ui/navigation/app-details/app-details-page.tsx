@@ -7,7 +7,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { Page } from "#ui/kit/page.tsx";
 import { GoBackButton } from "#ui/shell/sidebar/go-back-button.tsx";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
-import { useApps } from "../data/use-apps.ts";
+import { useApps } from "#ui/shell/data/use-apps.ts";
 import { AppDialog, type AppDialogName } from "./app-dialog.tsx";
 import { AppFacts } from "./app-facts.tsx";
 import { AppHeader } from "./app-header.tsx";

@@ -9,7 +9,7 @@ import { TextField } from "#ui/kit/text-field.tsx";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
 import { useAppFolderNamePreview } from "../data/use-app-names.ts";
-import { useApps } from "../data/use-apps.ts";
+import { useApps } from "#ui/shell/data/use-apps.ts";
 import { OptionButton } from "../dialogs/option-button.tsx";
 import type { AppDialogProps } from "./app-dialog-props.ts";
 

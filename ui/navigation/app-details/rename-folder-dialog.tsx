@@ -8,7 +8,7 @@ import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
-import { useApps } from "../data/use-apps.ts";
+import { useApps } from "#ui/shell/data/use-apps.ts";
 import { folderNameOf } from "../dialogs/folder-name.ts";
 import type { AppDialogProps } from "./app-dialog-props.ts";
 

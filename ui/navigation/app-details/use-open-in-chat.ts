@@ -2,7 +2,7 @@ import { useRef, useState } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
-import { useChats } from "../data/use-chats.ts";
+import { useChats } from "#ui/shell/data/use-chats.ts";
 
 /** Opens the newest chat of an app; one that has none gets its first. */
 export function useOpenInChat(appId: number) {

@@ -1,5 +1,5 @@
 import type { AppListItem } from "#bridge/contracts/app.ts";
-import { useApps } from "../data/use-apps.ts";
+import { useApps } from "#ui/shell/data/use-apps.ts";
 import { useOpenAppDetails } from "../data/use-open-app-details.ts";
 import { AppShowcaseCard } from "./app-showcase-card.tsx";
 import { useAppThumbnails } from "./use-app-thumbnails.ts";

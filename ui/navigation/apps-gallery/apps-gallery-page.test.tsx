@@ -3,8 +3,8 @@ import { beforeEach, expect, test } from "vitest";
 import type { Locator } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
-import { TestProjects } from "../dialogs/test-projects.ts";
-import { renderWithToasts } from "../test-window.tsx";
+import { TestProjects } from "../dialogs/test-support/test-projects.ts";
+import { renderWithToasts } from "../test-support/test-window.tsx";
 import { AppsGalleryPage } from "./apps-gallery-page.tsx";
 
 const host = new TestProjects();

@@ -4,7 +4,7 @@ import { Page, PageHeader } from "#ui/kit/page.tsx";
 import { SearchField } from "#ui/kit/search-field.tsx";
 import { TabPanel } from "#ui/kit/tabs.tsx";
 import { GoBackButton } from "#ui/shell/sidebar/go-back-button.tsx";
-import { useApps } from "../data/use-apps.ts";
+import { useApps } from "#ui/shell/data/use-apps.ts";
 import { type AppsView, AppsViewTabs } from "./apps-view-tabs.tsx";
 import { CollectionsTab } from "./collections-tab.tsx";
 import { ProjectsTab } from "./projects-tab.tsx";

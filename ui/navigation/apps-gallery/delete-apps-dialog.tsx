@@ -7,7 +7,7 @@ import { Checkbox } from "#ui/kit/checkbox.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
-import { useApps } from "../data/use-apps.ts";
+import { useApps } from "#ui/shell/data/use-apps.ts";
 import { countApps } from "../dialogs/count-apps.ts";
 import { useOpenings } from "../dialogs/use-openings.ts";
 

@@ -4,7 +4,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { Skeleton } from "#ui/kit/skeleton.tsx";
 import { withMember, withoutMember } from "#ui/shell/state/collections.ts";
-import { useApps } from "../data/use-apps.ts";
+import { useApps } from "#ui/shell/data/use-apps.ts";
 import { matchesName } from "../dialogs/matches-name.ts";
 import { AppGrid, cardGrid } from "./app-grid.tsx";
 import { SelectionBar } from "./selection-bar.tsx";

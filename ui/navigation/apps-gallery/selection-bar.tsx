@@ -3,7 +3,7 @@ import { useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { keepMembers } from "#ui/shell/state/collections.ts";
 import { useAppCollections } from "../collections/use-app-collections.ts";
-import { useApps } from "../data/use-apps.ts";
+import { useApps } from "#ui/shell/data/use-apps.ts";
 import { AddAppsToCollectionDialog } from "../dialogs/add-apps-to-collection-dialog.tsx";
 import { DeleteAppsDialog } from "./delete-apps-dialog.tsx";
 

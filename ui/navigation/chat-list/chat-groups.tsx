@@ -3,7 +3,7 @@ import { useMemo, useState } from "react";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
-import { useNow } from "../data/use-now.ts";
+import { useNow } from "#ui/shell/data/use-now.ts";
 import { GroupLabel } from "../projects-sidebar/group-label.tsx";
 import { ChatRow } from "./chat-row.tsx";
 import { groupChats } from "./group-chats.ts";

@@ -5,8 +5,8 @@ import { chatContracts, type ChatListItem } from "#bridge/contracts/chat.ts";
 import { openChatTabAtom, openChatTabsAtom } from "#ui/shell/state/chat-tabs.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
 import "#ui/styles/base.css";
-import { TestLibrary } from "../test-library.ts";
-import { renderWithToasts } from "../test-window.tsx";
+import { TestLibrary } from "../test-support/test-library.ts";
+import { renderWithToasts } from "../test-support/test-window.tsx";
 import { ChatListPanel } from "./chat-list-panel.tsx";
 
 const host = new TestLibrary();

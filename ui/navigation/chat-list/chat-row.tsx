@@ -6,7 +6,7 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Menu, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
 import { NavRow } from "#ui/kit/nav-row.tsx";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
-import { Age } from "../data/age.tsx";
+import { Age } from "#ui/shell/data/age.tsx";
 import "./star-pop.css";
 import { useFavoriteToggle } from "./use-favorite-toggle.ts";
 import { type RowActivity, useRowActivity } from "./use-row-activity.ts";

@@ -6,7 +6,7 @@ import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
 import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
 import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
-import { useChats } from "../data/use-chats.ts";
+import { useChats } from "#ui/shell/data/use-chats.ts";
 import { useForgetChats } from "./use-forget-chats.ts";
 
 /** Starts and deletes chats of an app. */

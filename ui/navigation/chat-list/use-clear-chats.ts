@@ -4,7 +4,7 @@ import { useState } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
 import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
-import { useChats } from "../data/use-chats.ts";
+import { useChats } from "#ui/shell/data/use-chats.ts";
 import { useForgetChats } from "./use-forget-chats.ts";
 
 interface ClearChatsTexts {

@@ -3,7 +3,7 @@ import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
-import { useDebouncedValue } from "../data/use-debounced-value.ts";
+import { useDebouncedValue } from "#ui/shell/data/use-debounced-value.ts";
 import { useToggleChatFavorite } from "../data/use-toggle-chat-favorite.ts";
 
 /** As long as the star pops. */

@@ -2,7 +2,7 @@ import { useQueryClient } from "@tanstack/react-query";
 import { useStore } from "jotai";
 import { useCallback } from "react";
 import { removeChatEverywhereAtom } from "#ui/shell/state/chat-tabs.ts";
-import { dropChats } from "../data/chat-cache.ts";
+import { dropChats } from "#ui/shell/data/chat-cache.ts";
 
 /** Answers a function that takes deleted chats out of this window: their tabs, drafts and rows. */
 export function useForgetChats(): (chatIds: readonly number[]) => void {

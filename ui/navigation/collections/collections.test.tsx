@@ -1,9 +1,9 @@
 import { useState } from "react";
 import { beforeEach, expect, test, vi } from "vitest";
 import "#ui/styles/base.css";
-import { useApps } from "../data/use-apps.ts";
-import { TestLibrary } from "../test-library.ts";
-import { renderWithToasts } from "../test-window.tsx";
+import { useApps } from "#ui/shell/data/use-apps.ts";
+import { TestLibrary } from "../test-support/test-library.ts";
+import { renderWithToasts } from "../test-support/test-window.tsx";
 import { CollectionAddAppsDialog } from "./collection-add-apps-dialog.tsx";
 import { CollectionFormDialog } from "./collection-form-dialog.tsx";
 import { DeleteCollectionDialog } from "./delete-collection-dialog.tsx";

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
-import { TestLibrary } from "../test-library.ts";
-import { renderHookInWindow } from "../test-window.tsx";
-import { useApp, useApps } from "./use-apps.ts";
+import { TestLibrary } from "../test-support/test-library.ts";
+import { renderHookInWindow } from "../test-support/test-window.tsx";
+import { useApp, useApps } from "#ui/shell/data/use-apps.ts";
 import { useToggleAppFavorite } from "./use-toggle-app-favorite.ts";
 
 const host = new TestLibrary();

@@ -1,5 +1,5 @@
 import { useAppFolderNamePreview, useAppNameCheck } from "../data/use-app-names.ts";
-import { useDebouncedValue } from "../data/use-debounced-value.ts";
+import { useDebouncedValue } from "#ui/shell/data/use-debounced-value.ts";
 
 const typingPauseMs = 150;
 

@@ -5,9 +5,9 @@ import { appContracts } from "#bridge/contracts/app.ts";
 import { chatProjectContracts } from "#bridge/contracts/chat-project.ts";
 import { importContracts } from "#bridge/contracts/import.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
-import { TestProjects } from "../dialogs/test-projects.ts";
+import { TestProjects } from "../dialogs/test-support/test-projects.ts";
 import type { ProjectKind } from "../new-project/new-project-dialog.tsx";
-import { renderWithToasts } from "../test-window.tsx";
+import { renderWithToasts } from "../test-support/test-window.tsx";
 import { ImportProjectDialog } from "./import-project-dialog.tsx";
 
 const host = new TestProjects();

@@ -4,7 +4,7 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
 import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
-import { useApps } from "../data/use-apps.ts";
+import { useApps } from "#ui/shell/data/use-apps.ts";
 import { useNewAppName } from "../dialogs/use-new-app-name.ts";
 import { folderNameOf } from "../dialogs/folder-name.ts";
 

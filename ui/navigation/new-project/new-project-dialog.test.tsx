@@ -4,8 +4,8 @@ import { beforeEach, expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { chatProjectContracts } from "#bridge/contracts/chat-project.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
-import { TestProjects } from "../dialogs/test-projects.ts";
-import { renderWithToasts } from "../test-window.tsx";
+import { TestProjects } from "../dialogs/test-support/test-projects.ts";
+import { renderWithToasts } from "../test-support/test-window.tsx";
 import { NewProjectDialog } from "./new-project-dialog.tsx";
 
 const host = new TestProjects();

@@ -3,7 +3,7 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
-import { useApps } from "../data/use-apps.ts";
+import { useApps } from "#ui/shell/data/use-apps.ts";
 
 /** Lets the user pick a folder for a codeless project, creates it and opens its first chat. */
 export function useChatProject({ onCreated }: { onCreated: () => void }) {

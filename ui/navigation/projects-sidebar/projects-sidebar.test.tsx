@@ -6,8 +6,8 @@ import { chatContracts } from "#bridge/contracts/chat.ts";
 import { windowInfrastructureContracts } from "#bridge/contracts/window-infrastructure.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
 import "#ui/styles/base.css";
-import { TestLibrary } from "../test-library.ts";
-import { renderWithToasts } from "../test-window.tsx";
+import { TestLibrary } from "../test-support/test-library.ts";
+import { renderWithToasts } from "../test-support/test-window.tsx";
 import { ProjectsSidebar } from "./projects-sidebar.tsx";
 
 const host = new TestLibrary();

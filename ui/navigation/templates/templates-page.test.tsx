@@ -5,8 +5,8 @@ import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { templateContracts } from "#bridge/contracts/template.ts";
 import { builtInTemplates } from "#bridge/shared/built-in-templates.ts";
 import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
-import { TestProjects } from "../dialogs/test-projects.ts";
-import { renderWithToasts } from "../test-window.tsx";
+import { TestProjects } from "../dialogs/test-support/test-projects.ts";
+import { renderWithToasts } from "../test-support/test-window.tsx";
 import { TemplatesPage } from "./templates-page.tsx";
 
 const host = new TestProjects();

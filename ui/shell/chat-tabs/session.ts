@@ -1,7 +1,7 @@
 import { type QueryClient, QueryObserver } from "@tanstack/react-query";
 import { atom } from "jotai";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
-import { chatListQuery } from "#ui/navigation/data/chat-cache.ts";
+import { chatListQuery } from "../data/chat-cache.ts";
 import { navigateToChatBus, removeTransferredChatTabBus } from "../services/shell-events.ts";
 import {
   chatsWithNewsAtom,

@@ -4,7 +4,7 @@ import { windowInfrastructureContracts } from "#bridge/contracts/window-infrastr
 import { chatTabSessionAtom, groupTabsByAppAtom } from "../state/chat-tabs.ts";
 import { previewModeAtom, selectedCodeFileAtom, selectedComponentsAtom } from "../state/panels.ts";
 import { selectedChatIdAtom } from "../state/selection.ts";
-import { host, openWindow } from "./test-strip.tsx";
+import { host, openWindow } from "./test-support/test-strip.tsx";
 
 beforeEach(async () => {
   await page.viewport(1000, 400);

@@ -4,7 +4,7 @@ import { type DragEvent, useCallback, useLayoutEffect, useState } from "react";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { ContextMenu } from "#ui/kit/context-menu.tsx";
 import { TooltipProvider } from "#ui/kit/tooltip.tsx";
-import { useApps } from "../services/use-apps.ts";
+import { useApps } from "../data/use-apps.ts";
 import { useSettings } from "../services/use-settings.ts";
 import { chatTabOrderAtom } from "../state/chat-tabs.ts";
 import { showError } from "../toasts/toasts.tsx";

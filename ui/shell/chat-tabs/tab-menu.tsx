@@ -1,7 +1,7 @@
 import { useAtom } from "jotai";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { MenuCheckItem, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
-import { isMacPlatform } from "../platform.ts";
+import { isMacPlatform } from "#ui/kit/platform.ts";
 import { useSettings } from "../services/use-settings.ts";
 import { groupTabsByAppAtom } from "../state/chat-tabs.ts";
 import { showError } from "../toasts/toasts.tsx";

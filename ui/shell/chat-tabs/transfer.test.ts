@@ -12,7 +12,7 @@ import {
   hasTransferReceipt,
   writeTransferReceipt,
 } from "./session-storage.ts";
-import { host, openWindow } from "./test-strip.tsx";
+import { host, openWindow } from "./test-support/test-strip.tsx";
 import { chatTabTransferType } from "./transfer-data.ts";
 
 const {

@@ -6,13 +6,13 @@ import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { defaultUserSettings } from "#bridge/shared/settings-record.ts";
 import { buildSettings } from "../build-settings.ts";
-import { TestHost } from "../infrastructure/test-host.ts";
-import { renderInWindow } from "../infrastructure/test-window.tsx";
+import { TestHost } from "../infrastructure/test-support/test-host.ts";
+import { renderInWindow } from "../infrastructure/test-support/test-window.tsx";
 import { helpDialogAtom } from "../state/help.ts";
 import "#ui/styles/base.css";
 import { HelpDialog } from "./help-dialog.tsx";
 import { helpServices } from "./help-services.ts";
-import { bundle, debugInfo } from "./test-records.ts";
+import { bundle, debugInfo } from "./test-support/test-records.ts";
 
 const host = new TestHost();
 const newIssueUrl = "https://issues.test/new";

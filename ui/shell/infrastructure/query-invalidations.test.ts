@@ -12,7 +12,7 @@ import type {
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { QueryInvalidationConsumer, subscribeQueryInvalidations } from "./query-invalidations.ts";
 import { queryKeysForScope } from "./scope-keys.ts";
-import { TestHost } from "./test-host.ts";
+import { TestHost } from "./test-support/test-host.ts";
 
 const { bootstrap } = windowInfrastructureContracts;
 const { queryInvalidations } = windowInfrastructureEvents;

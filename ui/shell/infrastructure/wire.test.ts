@@ -15,7 +15,7 @@ import { queryKeys } from "../query-keys.ts";
 import { chatMessagesAtom, chatTodosAtom } from "../state/chats.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "../state/selection.ts";
 import { applyStreamingPatch, hashTextPrefix } from "./chat-chunks.ts";
-import { TestHost } from "./test-host.ts";
+import { TestHost } from "./test-support/test-host.ts";
 import { wireWindowInfrastructure } from "./wire.ts";
 
 const { attachInterest, bootstrap, detachInterest, setVisibleEntities } =

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from "react";
 import { useReopenClosedTab } from "../chat-tabs/use-reopen-closed-tab.ts";
-import { hasCommandModifier } from "../platform.ts";
+import { hasCommandModifier } from "#ui/kit/platform.ts";
 
 /** Ctrl, or Cmd, with Shift and T brings back the chat tab that was closed last. */
 export function useReopenTabShortcut(): void {

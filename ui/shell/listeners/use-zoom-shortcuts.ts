@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from "react";
 import { type ZoomLevel, zoomLevelSchema } from "#bridge/shared/settings-record.ts";
-import { hasCommandModifier } from "../platform.ts";
+import { hasCommandModifier } from "#ui/kit/platform.ts";
 import { useSettings } from "../services/use-settings.ts";
 
 const levels = zoomLevelSchema.options;

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { renderHook } from "vitest-browser-react";
 import { miscEvents } from "#bridge/contracts/misc.ts";
-import { TestHost } from "../infrastructure/test-host.ts";
-import { renderInWindow } from "../infrastructure/test-window.tsx";
+import { TestHost } from "../infrastructure/test-support/test-host.ts";
+import { renderInWindow } from "../infrastructure/test-support/test-window.tsx";
 import { DeepLinkProvider, useDeepLink } from "./deep-links.tsx";
 import { subscribeShellEvents } from "./shell-events.ts";
 import { useKeyedStoreSelector } from "./store-hooks.ts";

@@ -1,10 +1,10 @@
 import { beforeEach, expect, test } from "vitest";
 import { appBlueprintContracts, appBlueprintEvents } from "#bridge/contracts/app-blueprint.ts";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
 import { apps, chats, db } from "#host/core/database/index.ts";
 import { appBlueprintsByChat } from "../../app-blueprints.ts";
-import { temporaryProjects } from "../../test-projects.ts";
+import { temporaryProjects } from "../../test-support/test-projects.ts";
 import { registerAppBlueprintHandlers } from "./index.ts";
 
 const projects = temporaryProjects();

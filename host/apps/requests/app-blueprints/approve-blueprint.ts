@@ -3,7 +3,7 @@ import { appBlueprintContracts, appBlueprintEvents } from "#bridge/contracts/app
 import { broadcastFromSender } from "#bridge/host/broadcast.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { apps, chats, db } from "#host/core/database/index.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { appBlueprintsByChat } from "../../app-blueprints.ts";
 
 const log = createLogger("app_blueprint_handlers");

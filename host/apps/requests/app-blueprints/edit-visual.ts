@@ -1,6 +1,6 @@
 import { appBlueprintContracts } from "#bridge/contracts/app-blueprint.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { findOpenBlueprint } from "../../app-blueprints.ts";
 
 const log = createLogger("app_blueprint_handlers");

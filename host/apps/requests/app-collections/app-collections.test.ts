@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { appCollectionContracts } from "#bridge/contracts/app-collection.ts";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
-import { temporaryProjects } from "../../test-projects.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
+import { temporaryProjects } from "../../test-support/test-projects.ts";
 import { registerAppCollectionHandlers } from "./index.ts";
 
 const projects = temporaryProjects();

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { loadApp } from "../../app-records.ts";
 import { resolveAppDirectory } from "../../names.ts";
 

@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { miscContracts } from "#bridge/contracts/misc.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { parseEnvFile } from "../../env-file.ts";
-import { isMissing } from "../../files/safe-paths.ts";
+import { isMissing } from "#host/base/safe-paths.ts";
 import { envFileOf, explained } from "./env-file-of.ts";
 
 export function registerGetAppEnvVars(): void {

@@ -4,7 +4,7 @@ import { miscContracts } from "#bridge/contracts/misc.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { parseEnvFile, serializeEnvFile } from "../../env-file.ts";
-import { writeWholeFile } from "../../files/write-whole-file.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { workInFolder } from "../../work-in-folder.ts";
 import { envFileOf, explained } from "./env-file-of.ts";
 

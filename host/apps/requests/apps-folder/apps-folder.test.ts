@@ -2,11 +2,11 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { systemContracts } from "#bridge/contracts/system.ts";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { apps, db } from "#host/core/database/index.ts";
 import { getAppsFolder, getDefaultAppsFolder } from "#host/core/folders.ts";
 import { readSettings } from "#host/core/settings/index.ts";
-import { fakeFolderPicker, temporaryProjects } from "../../test-projects.ts";
+import { fakeFolderPicker, temporaryProjects } from "../../test-support/test-projects.ts";
 import { registerCustomAppsFolderHandlers } from "./index.ts";
 
 const projects = temporaryProjects();

@@ -2,9 +2,9 @@ import { chmodSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { capacitorContracts } from "#bridge/contracts/capacitor.ts";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
-import { temporaryProjects } from "../../test-projects.ts";
-import { recordingToolchain } from "../../upgrades/test-toolchain.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
+import { temporaryProjects } from "../../test-support/test-projects.ts";
+import { recordingToolchain } from "../../upgrades/test-support/test-toolchain.ts";
 import { registerCapacitorHandlers } from "./index.ts";
 
 const projects = temporaryProjects();

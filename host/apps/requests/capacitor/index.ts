@@ -3,8 +3,8 @@ import { registerIsCapacitor } from "./is-capacitor.ts";
 import { registerOpenMobileProject } from "./open-mobile-project.ts";
 import { registerSyncCapacitor } from "./sync-capacitor.ts";
 
-/** Answers the requests on apps for phones; without a toolchain none can be built. */
-export function registerCapacitorHandlers(toolchain?: AppToolchain): void {
+/** Answers the requests on apps for phones. */
+export function registerCapacitorHandlers(toolchain: AppToolchain): void {
   registerIsCapacitor();
   registerSyncCapacitor(toolchain);
   registerOpenMobileProject(toolchain);

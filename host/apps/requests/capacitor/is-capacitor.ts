@@ -1,6 +1,6 @@
 import { capacitorContracts } from "#bridge/contracts/capacitor.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { runProgram } from "#host/core/run-program.ts";
+import { runProgram } from "#host/base/run-program.ts";
 import { hasCapacitorConfig } from "../../upgrades/capacitor.ts";
 import { locateApp } from "../../upgrades/locate-app.ts";
 

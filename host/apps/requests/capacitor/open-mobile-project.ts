@@ -1,8 +1,7 @@
 import { capacitorContracts } from "#bridge/contracts/capacitor.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { buildMode } from "#host/core/build-mode.ts";
-import { createLogger } from "#host/core/logging.ts";
-import { notBuiltYet } from "#host/core/not-built-yet.ts";
+import { buildMode } from "#host/base/build-mode.ts";
+import { createLogger } from "#host/base/logging.ts";
 import type { AppToolchain } from "../../upgrades/toolchain.ts";
 import { mobileProjectPath } from "./mobile-project.ts";
 
@@ -19,7 +18,7 @@ const platforms = [
 ];
 
 /** Opens the project of a platform in the program that builds it. */
-export function registerOpenMobileProject(toolchain?: AppToolchain): void {
+export function registerOpenMobileProject(toolchain: AppToolchain): void {
   for (const { contract, id, name, program } of platforms) {
     registerContractHandler(contract, async (_event, { appId }) => {
       const cwd = mobileProjectPath(appId);
@@ -27,7 +26,6 @@ export function registerOpenMobileProject(toolchain?: AppToolchain): void {
         log.info(`Test mode: Simulating opening ${name} project in ${program}`);
         return;
       }
-      if (!toolchain) notBuiltYet("Building an app for phones");
       await toolchain.runLoggedCommand({
         command: `npx cap open ${id}`,
         cwd,

@@ -1,14 +1,12 @@
 import { capacitorContracts } from "#bridge/contracts/capacitor.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { notBuiltYet } from "#host/core/not-built-yet.ts";
 import type { AppToolchain } from "../../upgrades/toolchain.ts";
 import { mobileProjectPath } from "./mobile-project.ts";
 
 /** Builds the app and takes the result into its mobile projects. */
-export function registerSyncCapacitor(toolchain?: AppToolchain): void {
+export function registerSyncCapacitor(toolchain: AppToolchain): void {
   registerContractHandler(capacitorContracts.syncCapacitor, async (_event, { appId }) => {
     const cwd = mobileProjectPath(appId);
-    if (!toolchain) notBuiltYet("Building an app for phones");
     await toolchain.runLoggedCommand({
       command: "npm run build",
       cwd,

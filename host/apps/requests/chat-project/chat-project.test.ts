@@ -2,9 +2,9 @@ import { existsSync, readdirSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { chatProjectContracts } from "#bridge/contracts/chat-project.ts";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { apps, db } from "#host/core/database/index.ts";
-import { fakeFolderPicker, temporaryProjects } from "../../test-projects.ts";
+import { fakeFolderPicker, temporaryProjects } from "../../test-support/test-projects.ts";
 import { registerChatProjectHandlers } from "./index.ts";
 
 const projects = temporaryProjects();

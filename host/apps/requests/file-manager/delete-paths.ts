@@ -1,6 +1,6 @@
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { resolveExistingAppEntry } from "../../files/safe-paths.ts";
+import { resolveExistingAppEntry } from "#host/base/safe-paths.ts";
 import { removeTree } from "../../folders/staging.ts";
 import { changeProject } from "./project.ts";
 import { runBatch } from "./run-batch.ts";

@@ -2,8 +2,8 @@ import { existsSync, readFileSync, readdirSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
-import { temporaryProjects } from "../../test-projects.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
+import { temporaryProjects } from "../../test-support/test-projects.ts";
 import { registerFileManagerHandlers } from "./index.ts";
 
 const projects = temporaryProjects();

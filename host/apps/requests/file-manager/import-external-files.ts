@@ -2,7 +2,7 @@ import { realpath } from "node:fs/promises";
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { isMissing } from "../../files/safe-paths.ts";
+import { isMissing } from "#host/base/safe-paths.ts";
 import { copyEntry } from "../../files/transfer.ts";
 import { locateEntry } from "../../files/locate-entry.ts";
 import { changeProject } from "./project.ts";

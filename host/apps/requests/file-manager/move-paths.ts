@@ -1,6 +1,6 @@
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { resolveExistingAppEntry } from "../../files/safe-paths.ts";
+import { resolveExistingAppEntry } from "#host/base/safe-paths.ts";
 import { moveEntry } from "../../files/transfer.ts";
 import { locateEntry } from "../../files/locate-entry.ts";
 import { changeProject } from "./project.ts";

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { gitService } from "#host/git/index.ts";
 import { workInFolder } from "../../work-in-folder.ts";
 

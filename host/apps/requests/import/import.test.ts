@@ -5,10 +5,10 @@ import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { importContracts } from "#bridge/contracts/import.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { apps, chats, db } from "#host/core/database/index.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
-import { fakeFolderPicker, temporaryProjects } from "../../test-projects.ts";
+import { fakeFolderPicker, temporaryProjects } from "../../test-support/test-projects.ts";
 import { registerImportHandlers } from "./index.ts";
 
 const projects = temporaryProjects();

@@ -4,9 +4,9 @@ import { dirname } from "node:path";
 import { symlinkContracts } from "#bridge/contracts/symlink.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { createLogger } from "#host/core/logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { locateEntry } from "../../files/locate-entry.ts";
-import { isWithin } from "../../files/safe-paths.ts";
+import { isWithin } from "#host/base/safe-paths.ts";
 import { projectFolder } from "./project-folder.ts";
 
 const log = createLogger("symlink_handlers");

@@ -3,8 +3,8 @@ import { rm } from "node:fs/promises";
 import { symlinkContracts } from "#bridge/contracts/symlink.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { createLogger } from "#host/core/logging.ts";
-import { resolveExistingAppEntry } from "../../files/safe-paths.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { resolveExistingAppEntry } from "#host/base/safe-paths.ts";
 import { projectFolder } from "./project-folder.ts";
 
 const log = createLogger("symlink_handlers");

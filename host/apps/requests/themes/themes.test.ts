@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { templateContracts } from "#bridge/contracts/template.ts";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
-import { temporaryProjects } from "../../test-projects.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
+import { temporaryProjects } from "../../test-support/test-projects.ts";
 import { registerThemeHandlers } from "./index.ts";
 
 const projects = temporaryProjects();

@@ -7,7 +7,7 @@ import { locateApp } from "../../upgrades/locate-app.ts";
 import type { AppToolchain } from "../../upgrades/toolchain.ts";
 
 /** Upgrades an app, whether it needs that or not. */
-export function registerExecuteAppUpgrade(toolchain?: AppToolchain): void {
+export function registerExecuteAppUpgrade(toolchain: AppToolchain): void {
   const register = createLoggedContractHandler("app_upgrade_handlers");
   register(upgradeContracts.executeAppUpgrade, async ({ sender }, { appId, upgradeId }) => {
     if (!upgradeId) throw new VelkrinStudioError("upgradeId is required", ErrorKind.Validation);

@@ -5,7 +5,7 @@ import { listAppUpgradeDefinitions } from "../../upgrades/definitions.ts";
 import { locateApp } from "../../upgrades/locate-app.ts";
 import type { AppToolchain } from "../../upgrades/toolchain.ts";
 
-export function registerGetAppUpgrades(toolchain?: AppToolchain): void {
+export function registerGetAppUpgrades(toolchain: AppToolchain): void {
   registerContractHandler(upgradeContracts.getAppUpgrades, (_event, { appId }) => {
     const { appPath } = locateApp(appId);
     const site = serviceAddress("documentation");

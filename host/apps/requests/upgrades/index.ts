@@ -2,8 +2,8 @@ import type { AppToolchain } from "../../upgrades/toolchain.ts";
 import { registerExecuteAppUpgrade } from "./execute-app-upgrade.ts";
 import { registerGetAppUpgrades } from "./get-app-upgrades.ts";
 
-/** Answers the requests on what an app's project lacks; without a toolchain nothing is installed. */
-export function registerAppUpgradeHandlers(toolchain?: AppToolchain): void {
+/** Answers the requests on what an app's project lacks. */
+export function registerAppUpgradeHandlers(toolchain: AppToolchain): void {
   registerGetAppUpgrades(toolchain);
   registerExecuteAppUpgrade(toolchain);
 }

@@ -1,8 +1,8 @@
 import { expect, test, vi } from "vitest";
 import { upgradeContracts } from "#bridge/contracts/upgrade.ts";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
-import { temporaryProjects } from "../../test-projects.ts";
-import { recordingToolchain } from "../../upgrades/test-toolchain.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
+import { temporaryProjects } from "../../test-support/test-projects.ts";
+import { recordingToolchain } from "../../upgrades/test-support/test-toolchain.ts";
 import { registerAppUpgradeHandlers } from "./index.ts";
 
 const projects = temporaryProjects();

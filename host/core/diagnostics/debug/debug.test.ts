@@ -3,7 +3,7 @@ import { dirname, join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { miscContracts } from "#bridge/contracts/misc.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import type { ShellWindow } from "#host/desktop/types.ts";
 import {
   apps,
@@ -16,7 +16,7 @@ import {
   messages,
 } from "../../database/index.ts";
 import { writeSettings } from "../../settings/index.ts";
-import { temporarySettings } from "../../settings/test-store.ts";
+import { temporarySettings } from "../../settings/test-support/test-store.ts";
 import { registerDebugHandlers } from "./index.ts";
 import { stripInlineMedia } from "./inline-media.ts";
 import { readUpdaterLogs, recordUpdaterError } from "./updater-logs.ts";

@@ -2,7 +2,7 @@ import { miscContracts } from "#bridge/contracts/misc.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { createLogger } from "../../logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { getSessionDebugBundle } from "./session-debug-bundle.ts";
 import type { DebugSources } from "./sources.ts";
 import { getSystemDebugInfo } from "./system-debug-info.ts";

@@ -4,7 +4,7 @@ import type { SessionDebugBundle } from "#bridge/contracts/debug-bundle.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { type AppRecord, apps, chats, db } from "../../database/index.ts";
 import { resolveAppPath } from "../../folders.ts";
-import { createLogger } from "../../logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { readSettings } from "../../settings/index.ts";
 import { readLogTail } from "./log-tail.ts";
 import { collectMemoryDiagnostics } from "./memory/index.ts";

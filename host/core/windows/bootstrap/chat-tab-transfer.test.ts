@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { windowInfrastructureContracts } from "#bridge/contracts/window-infrastructure.ts";
-import { TestWindow } from "#bridge/host/test-doubles.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { WindowRegistry, windowRegistry } from "#bridge/host/window-registry.ts";
 import type { ChatTabTransferPayload } from "#bridge/shared/window-sessions.ts";
-import { addChatHistory } from "../../database/fixtures.ts";
+import { addChatHistory } from "../../database/test-support/fixtures.ts";
 import { initializeDatabase } from "../../database/index.ts";
 import { ChatTabTransferCoordinator } from "./chat-tab-transfer.ts";
 import { registerChatTabTransferHandlers } from "./transfer-requests.ts";

@@ -7,7 +7,7 @@ import { type WindowRegistry, windowRegistry } from "#bridge/host/window-registr
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import type { EntityRef } from "#bridge/shared/window-sessions.ts";
 import type { ShellWindow } from "#host/desktop/types.ts";
-import { createLogger } from "../../logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { revealWindow } from "../product-windows.ts";
 import { getWindowInfrastructure } from "../window-infrastructure.ts";
 import { requireAppIdOf } from "./entities.ts";

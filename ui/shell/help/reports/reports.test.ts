@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { defaultUserSettings } from "#bridge/shared/settings-record.ts";
-import { debugInfo } from "../test-records.ts";
+import { debugInfo } from "../test-support/test-records.ts";
 import { formatSettingsSummary, truncateReportSection } from "./report-sections.ts";
 import { bugReport, sessionReport } from "./reports.ts";
 

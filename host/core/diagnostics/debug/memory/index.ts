@@ -1,7 +1,7 @@
 import type { MemoryDiagnostics } from "#bridge/contracts/memory-diagnostics.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { ShellProcess } from "#host/desktop/types.ts";
-import { createLogger } from "../../../logging.ts";
+import { createLogger } from "#host/base/logging.ts";
 import {
   collectAppProcessTrees,
   largestFirst,

@@ -1,0 +1,44 @@
+import { readFile, rename, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { type AppRecord, db } from "#host/core/database/index.ts";
+import { createLogger } from "#host/base/logging.ts";
+
+const logger = createLogger("git_remote_scrub");
+
+const credentials = /(https?:\/\/)[^@/\s]+@(github\.com)(?=[/:\s]|$)/gi;
+
+/** Older versions wrote tokens into the addresses of GitHub remotes; removes them. Never fails. */
+export async function scrubGitRemoteTokens(apps: {
+  /** Not from the path alone: that of a chat project is empty. */
+  resolveAppDirectory(app: AppRecord): string;
+}): Promise<void> {
+  try {
+    const folders = db.query.apps.findMany().sync().map(apps.resolveAppDirectory);
+    const scrubbed = await Promise.all(folders.map(scrubConfig));
+    const count = scrubbed.filter(Boolean).length;
+    if (count > 0) {
+      logger.info(`Scrubbed embedded GitHub credentials from ${count} app git config(s)`);
+    }
+  } catch (error) {
+    logger.warn("Failed to scrub GitHub tokens from git remotes:", error);
+  }
+}
+
+async function scrubConfig(appFolder: string): Promise<boolean> {
+  const path = join(appFolder, ".git", "config");
+  // This encoding brings back every byte, whatever the file is written in.
+  const text = await readFile(path, "latin1").catch(() => null);
+  const clean = text?.replace(credentials, "$1$2");
+  if (clean === undefined || clean === text) return false;
+
+  const temporary = `${path}.velkrin-studio-scrub-tmp`;
+  try {
+    await writeFile(temporary, clean, "latin1");
+    await rename(temporary, path);
+    return true;
+  } catch (error) {
+    logger.warn(`Failed to scrub credentials from ${path}:`, error);
+    await rm(temporary, { force: true }).catch(() => {});
+    return false;
+  }
+}

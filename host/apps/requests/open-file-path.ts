@@ -1,0 +1,37 @@
+import { extname, resolve } from "node:path";
+import { createLoggedIpcHandle } from "#bridge/host/registrar.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { isInsideMediaFolder } from "../files/media-manifest.ts";
+import type { Shell } from "#host/desktop/types.ts";
+import { createLogger } from "#host/base/logging.ts";
+
+const log = createLogger("shell_handlers");
+
+const openableMediaExtensions: ReadonlySet<string> = new Set(
+  (
+    ".png .jpg .jpeg .gif .webp .svg .bmp .ico .pdf .txt .md .csv .json .xml " +
+    ".mp3 .mp4 .wav .ogg .webm"
+  ).split(" "),
+);
+
+/** Opens a media file of an app with its default application. */
+export function registerOpenFilePath(shell: () => Pick<Shell, "openPath">): void {
+  const handle = createLoggedIpcHandle("shell_handlers");
+  handle("open-file-path", async function openFilePath(_event, path) {
+    if (typeof path !== "string" || path === "")
+      throw new VelkrinStudioError("No file path provided.", ErrorKind.External);
+    const file = resolve(path);
+    if (!isInsideMediaFolder(file))
+      throw new VelkrinStudioError(
+        "Can only open files within .morvint/media directories.",
+        ErrorKind.External,
+      );
+    const extension = extname(file).toLowerCase();
+    if (!openableMediaExtensions.has(extension))
+      throw new Error(`File type '${extension}' is not allowed. Only media files can be opened.`);
+    const failure = await shell().openPath(file);
+    if (failure)
+      throw new VelkrinStudioError(`Failed to open file: ${failure}`, ErrorKind.External);
+    log.debug("Opened file:", file);
+  });
+}

@@ -1,0 +1,64 @@
+import { createLogger } from "#host/base/logging.ts";
+import type { Subsystem } from "#host/machines/subsystem.ts";
+import { ensureDefaultChatProject } from "./default-chat-project.ts";
+import { pruneMediaManifest } from "./files/media-manifest.ts";
+import { recoverProjectFolders } from "./folders/recover.ts";
+import { scrubGitRemoteTokens } from "./maintenance/git-remotes.ts";
+import { cleanupOldMedia } from "./maintenance/old-media.ts";
+import { resolveAppDirectory } from "./names.ts";
+import { registerAppBlueprintHandlers } from "./requests/app-blueprints/index.ts";
+import { registerAppCollectionHandlers } from "./requests/app-collections/index.ts";
+import { registerAppEnvVarHandlers } from "./requests/app-env-vars/index.ts";
+import { registerCustomAppsFolderHandlers } from "./requests/apps-folder/index.ts";
+import { registerCapacitorHandlers } from "./requests/capacitor/index.ts";
+import { registerChatProjectHandlers } from "./requests/chat-project/index.ts";
+import { registerProblemsHandlers, type TypeChecks } from "./requests/check-problems.ts";
+import { registerFileManagerHandlers } from "./requests/file-manager/index.ts";
+import { registerFirstPromptSendHandlers } from "./requests/first-prompt.ts";
+import { registerAppHandlers } from "./requests/index.ts";
+import { registerImportHandlers } from "./requests/import/index.ts";
+import { registerPromptHandlers } from "./requests/prompts/index.ts";
+import { registerSymlinkHandlers } from "./requests/symlinks/index.ts";
+import { registerThemeHandlers } from "./requests/themes/index.ts";
+import { registerAppUpgradeHandlers } from "./requests/upgrades/index.ts";
+import type { AppServices } from "./services.ts";
+import type { AppToolchain } from "./upgrades/toolchain.ts";
+
+const logger = createLogger("main");
+
+/** Apps and chat projects: their rows, folders and files. */
+export function createAppsSubsystem(
+  services: AppServices & { toolchain: AppToolchain; typeChecks: TypeChecks },
+): Subsystem {
+  const { shell, toolchain, typeChecks } = services;
+  return {
+    registerHandlers() {
+      registerAppHandlers(services);
+      registerFileManagerHandlers();
+      registerSymlinkHandlers();
+      registerCustomAppsFolderHandlers(shell);
+      registerProblemsHandlers(typeChecks);
+      registerImportHandlers(shell);
+      registerAppUpgradeHandlers(toolchain);
+      registerCapacitorHandlers(toolchain);
+      registerAppEnvVarHandlers();
+      registerPromptHandlers();
+      registerAppBlueprintHandlers();
+      registerAppCollectionHandlers();
+      registerChatProjectHandlers(shell);
+      registerThemeHandlers();
+      registerFirstPromptSendHandlers();
+    },
+    start() {
+      try {
+        ensureDefaultChatProject();
+      } catch (error) {
+        logger.error("Failed to ensure default chat project", error);
+      }
+      // These take their time and log their own failures.
+      void recoverProjectFolders();
+      void cleanupOldMedia({ resolveAppDirectory, pruneMediaManifest });
+      void scrubGitRemoteTokens({ resolveAppDirectory });
+    },
+  };
+}

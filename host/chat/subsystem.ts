@@ -1,0 +1,17 @@
+import { assertLegacyRemoteDefinition } from "#host/machines/manifest.ts";
+import type { Subsystem } from "#host/machines/subsystem.ts";
+import { planHandoffMachine } from "./plan-handoff/definition.ts";
+import type { ChatServices } from "./records/services.ts";
+import { registerChatHandlers } from "./requests/index.ts";
+import { chatStreamMachine } from "./turns/definition.ts";
+
+/** Chats, their messages and their turns. */
+export function createChatSubsystem(services: ChatServices): Subsystem {
+  return {
+    registerHandlers: () => registerChatHandlers(services),
+    machines: [
+      assertLegacyRemoteDefinition(chatStreamMachine),
+      assertLegacyRemoteDefinition(planHandoffMachine),
+    ],
+  };
+}

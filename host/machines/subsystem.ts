@@ -1,0 +1,19 @@
+import type { UserSettings } from "#bridge/shared/settings-record.ts";
+import type { CleanupStep } from "#host/core/shutdown.ts";
+import type { MachineDefinition } from "./definition.ts";
+
+/**
+ * What the `subsystem.ts` of each folder gives to `host/main`, beside the services that it offers
+ * to others. Creating one has no side effects: the database is not open yet.
+ */
+export interface Subsystem {
+  /** Called before the first window can send a request. */
+  registerHandlers?(): void;
+  machines?: readonly MachineDefinition[];
+  /** Called once the database is open. The first window waits for it: start slow work unawaited. */
+  start?(settings: UserSettings): Promise<void> | void;
+  /** Run side by side while the quit is held, for two seconds at most. */
+  cleanupSteps?: readonly CleanupStep[];
+  /** Called when nothing can stop the quit any more. */
+  dispose?(): void;
+}

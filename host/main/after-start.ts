@@ -1,0 +1,28 @@
+import { join } from "node:path";
+import type { UserSettings } from "#bridge/shared/settings-record.ts";
+import type { Shell } from "#host/desktop/types.ts";
+import { gitAddSafeDirectory } from "#host/git/index.ts";
+import { getAppsFolder } from "#host/core/folders.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { applicationVersion } from "#host/core/project-files.ts";
+import { logStartupExecutablePaths, reportRuntimeSource } from "#host/core/runtime-report.ts";
+import { UpdateCheck } from "#host/core/update-check.ts";
+import { startUpdateFeed } from "#host/core/update-feed.ts";
+
+const logger = createLogger("main");
+
+/** What can wait until the first window is there. */
+export function finishStartUp(
+  shell: Pick<Shell, "crashDumps" | "on" | "windows">,
+  settings: UserSettings,
+): void {
+  logger.info("Crash dumps directory:", shell.crashDumps);
+  void gitAddSafeDirectory(join(getAppsFolder(), "*"));
+  void logStartupExecutablePaths();
+  // A page hears nothing before it has loaded.
+  const end = shell.windows()[0]?.page.on("loaded", () => {
+    end?.();
+    reportRuntimeSource(settings, null);
+  });
+  shell.on("will-quit", startUpdateFeed(settings, new UpdateCheck(applicationVersion)));
+}

@@ -1,0 +1,54 @@
+import { registerOpenFilePath } from "#host/apps/requests/open-file-path.ts";
+import { loadChatMessages } from "#host/chat/records/load-messages.ts";
+import { registerDebugHandlers } from "#host/core/diagnostics/debug/index.ts";
+import type { DebugSources } from "#host/core/diagnostics/debug/sources.ts";
+import { applicationVersion } from "#host/core/project-files.ts";
+import { registerErrorToastReadyHandler } from "#host/core/requests/error-toast-ready.ts";
+import { registerOpenExternalUrl } from "#host/core/requests/open-external-url.ts";
+import { registerReleaseNoteHandlers } from "#host/core/requests/release-notes.ts";
+import { registerClearSessionDataHandler } from "#host/core/requests/session-data.ts";
+import { registerShowItemInFolder } from "#host/core/requests/show-item-in-folder.ts";
+import { registerUploadHandlers } from "#host/core/requests/signed-url-upload.ts";
+import { registerSpeechHandlers } from "#host/core/requests/speak-text.ts";
+import {
+  registerUserSettingsHandlers,
+  type UserSettingsServices,
+} from "#host/core/requests/user-settings.ts";
+import { registerWindowControlHandlers } from "#host/core/requests/window-controls.ts";
+import { readSettings } from "#host/core/settings/index.ts";
+import { SystemSpeech } from "#host/core/speech.ts";
+import { registerWindowInfrastructureHandlers } from "#host/core/windows/bootstrap/index.ts";
+import type { Shell } from "#host/desktop/types.ts";
+import type { Subsystem } from "#host/machines/subsystem.ts";
+
+interface CoreServices extends UserSettingsServices {
+  shell(): Shell;
+  debug: Omit<DebugSources, "shell" | "version" | "telemetryUrl">;
+}
+
+/** Settings, windows, diagnostics, and the links and files that the operating system opens. */
+export function createCoreSubsystem(services: CoreServices): Subsystem {
+  const { shell, debug } = services;
+  const speech = new SystemSpeech();
+  return {
+    registerHandlers() {
+      registerUserSettingsHandlers(services);
+      registerOpenExternalUrl(shell);
+      registerShowItemInFolder(shell);
+      registerOpenFilePath(shell);
+      registerReleaseNoteHandlers();
+      registerClearSessionDataHandler(() => shell().session);
+      registerErrorToastReadyHandler();
+      registerWindowInfrastructureHandlers({
+        openWindows: () => shell().windows(),
+        isMultiWindowEnabled: () => readSettings().enableMultiWindow === true,
+        loadChatMessages,
+      });
+      registerSpeechHandlers(speech);
+      registerWindowControlHandlers(() => shell().windows());
+      registerUploadHandlers();
+      registerDebugHandlers({ ...debug, shell, version: applicationVersion, telemetryUrl: "" });
+    },
+    dispose: () => speech.dispose(),
+  };
+}

@@ -1,0 +1,3 @@
+import { startHost } from "./start-up.ts";
+
+await startHost(process.argv.slice(2));

@@ -1,0 +1,117 @@
+// Stand-ins for the services of subsystems that do not exist yet. Each is deleted by the change
+// that connects the real one.
+import { withResolvedEffortLevel } from "#bridge/shared/model-effort.ts";
+import type { TypeChecks } from "#host/apps/requests/check-problems.ts";
+import type { AppCloud, AppServers, AppWorker } from "#host/apps/services.ts";
+import type { AppToolchain } from "#host/apps/upgrades/toolchain.ts";
+import type { ChatTurns } from "#host/chat/records/services.ts";
+import type { AccountLinks } from "#host/core/deep-links.ts";
+import type { DebugSources } from "#host/core/diagnostics/debug/sources.ts";
+import { notBuiltYet } from "#host/core/not-built-yet.ts";
+import type { UserSettingsServices } from "#host/core/requests/user-settings.ts";
+
+const nothing = () => {};
+const done = async () => {};
+const refuse = (what: string) => async () => notBuiltYet(what);
+const idleWorker = (name: string): AppWorker => ({ name, close: () => ({ reopen: nothing }) });
+
+// Runner
+
+export const servers: AppServers = {
+  runningAppIds: () => [],
+  stop: done,
+  fence: () => ({ seal: done, commit: nothing, abort: nothing, release: nothing }),
+  forget: nothing,
+};
+
+export const toolchain: AppToolchain = {
+  runLoggedCommand: refuse("Running a command in an app"),
+  runCommandWithBuildSelfHeal: refuse("Running a command in an app"),
+  managedPnpmEnv: () => process.env,
+  managedPnpmMajor: () => 11,
+  needsPnpmMigration: async () => false,
+  migrateAppToPnpmMajor: refuse("Upgrading an app"),
+};
+
+export const runningApps: DebugSources["runningApps"] = () => [];
+
+// Models
+
+export const validateProviderApiKey = refuse("Checking a key");
+
+export const resolveSelectedModel: DebugSources["resolveSelectedModel"] = async (settings) =>
+  withResolvedEffortLevel({
+    model: settings.selectedModel,
+    catalogModel: undefined,
+    preferredEffortLevel: undefined,
+  });
+
+// Cloud
+
+export const cloud: AppCloud = {
+  deleteTestUser: async (app) => !app.supabaseTestUserId,
+  deleteTestBranch: refuse("Deleting a test branch"),
+};
+
+export const accountLinks: AccountLinks = {
+  finishConnectionFlowReturn: refuse("Connecting an account"),
+  saveNeonTokens: refuse("Connecting an account"),
+  listSupabaseOrganizationsForToken: refuse("Connecting an account"),
+  completeDeepLinkLogin: refuse("Pairing a phone"),
+};
+
+// Office
+
+export const imageJobs = idleWorker("image-generation");
+
+// Chat
+
+export const turns: ChatTurns = {
+  assertAppAvailable: nothing,
+  holdAppStreamStarts: () => nothing,
+  holdAppUnavailable: () => nothing,
+  holdChatStreamStarts: () => nothing,
+  holdChatUnavailable: () => nothing,
+  waitForChatActorIdle: done,
+  cancelChatStream: done,
+  settleUserInput: done,
+  settleAllUserInput: done,
+  settleChatActorsForDeletion: done,
+};
+
+export const activeChatStreamCount = () => 0;
+
+// Codebase context
+
+export const extractCodebase = async () => "This version leaves the app's code out of reports.";
+
+export const isCodebaseExtractionActive = () => false;
+
+// Agent
+
+export const typeChecks: TypeChecks = {
+  runTypeCheck: refuse("Checking an app for problems"),
+  typeCheckFailureKind: () => undefined,
+  typeCheckUnavailableMessage: () => "",
+};
+
+export const backgroundProcessKind = () => null;
+
+// Browser extension
+
+export const tessorinBridge: UserSettingsServices["tessorinBridge"] = {
+  status: () => notBuiltYet("The browser extension"),
+  sync: done,
+};
+
+// Versions
+
+export const versionPreviews = idleWorker("version-preview");
+
+// GitHub
+
+export const gitHubOperations = idleWorker("github-operations");
+
+// Relay
+
+export const isBackgroundHostActive = () => false;

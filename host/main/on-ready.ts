@@ -1,0 +1,136 @@
+import { rmSync } from "node:fs";
+import { join } from "node:path";
+import { channelLists } from "#bridge/bridge-script/channel-lists.ts";
+import * as contracts from "#bridge/contracts/index.ts";
+import { connectHandlers } from "#bridge/host/handlers.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import type { UserSettings } from "#bridge/shared/settings-record.ts";
+import type { InstanceLock } from "#host/desktop/instance-lock.ts";
+import type { Shell } from "#host/desktop/types.ts";
+import { finishStartUp } from "./after-start.ts";
+import { installApplicationEvents } from "./application-events.ts";
+import { BackupManager } from "#host/core/backups.ts";
+import { buildMode } from "#host/base/build-mode.ts";
+import { CrashDiagnostics } from "#host/core/crash/crash-diagnostics.ts";
+import { clearCrashSentinel } from "#host/core/crash/session-files.ts";
+import { getDatabasePath, initializeDatabase } from "#host/core/database/index.ts";
+import { PerformanceMonitor } from "#host/core/diagnostics/performance-monitor.ts";
+import { getUserDataPath } from "#host/core/folders.ts";
+import { createSubsystems } from "./subsystems.ts";
+import { offerLegacyImport } from "#host/core/legacy-import.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { applicationVersion } from "#host/core/project-files.ts";
+import { installProtocolHandlers } from "./protocols.ts";
+import {
+  getSettingsPath,
+  readSettingsWithRemoteDefaults,
+  setFirstSessionFlag,
+  setSecretStore,
+  tryWriteSettings,
+} from "#host/core/settings/index.ts";
+import { registerLinuxProtocolHandler } from "#host/core/url-handler-registration.ts";
+import { findDeepLinkArgument } from "#host/core/shutdown.ts";
+import { connectTelemetry } from "#bridge/host/telemetry.ts";
+import { createApplicationWindows } from "./application-windows.ts";
+
+const logger = createLogger("main");
+
+/** What a window's page may ask, send and hear. */
+export const channels = channelLists({
+  ...contracts,
+  requestTables: { ...contracts.requestTables, ...contracts.unkeyedRequestTables },
+  eventTables: { ...contracts.eventTables, ...contracts.unkeyedEventTables },
+});
+
+/** Runs once, when the desktop is there: data first, then the first window. */
+export async function onReady(
+  shell: Shell,
+  { launches, lock }: { launches: string[][]; lock: InstanceLock | undefined },
+): Promise<void> {
+  setSecretStore(shell.secrets);
+  const subsystems = createSubsystems(() => shell);
+  subsystems.registerHandlers();
+  const crash = new CrashDiagnostics({
+    crashDumps: shell.crashDumps,
+    mainWindow: () => windows.product.mainWindow,
+  });
+  const windows = createApplicationWindows(shell, crash, subsystems.accountLinks);
+  const monitor = new PerformanceMonitor({
+    processes: () => shell.processes(),
+    activity: subsystems.activity,
+  });
+  connectTelemetry(() => shell.windows());
+  connectHandlers(shell.ipc);
+  installApplicationEvents({
+    shell,
+    lock,
+    windows,
+    cleanupSteps: subsystems.cleanupSteps,
+    clearCrashSentinel,
+    onWillQuit: () => {
+      monitor.stopPerformanceMonitor();
+      subsystems.dispose();
+    },
+    isBackgroundHostActive: subsystems.isBackgroundHostActive,
+  });
+
+  void registerLinuxProtocolHandler(getUserDataPath());
+  await offerLegacyImport(shell.dialogs);
+  await new BackupManager({
+    settingsFile: getSettingsPath(),
+    dbFile: getDatabasePath(),
+    version: applicationVersion,
+  })
+    .initialize()
+    .catch((error: unknown) => logger.error("Error initializing backup manager", error));
+  if (!(await openData(shell))) return;
+
+  const settings = await readSettingsWithRemoteDefaults();
+  await subsystems.start(settings);
+  crash.startRun();
+  monitor.startPerformanceMonitor();
+  installProtocolHandlers(shell);
+  await onFirstRunMaybe(settings);
+  forgetLegacyWindowSessions();
+  await windows.product.openInitial();
+  for (const launch of launches) {
+    const link = findDeepLinkArgument(launch);
+    if (link) windows.deepLinks.handle(link);
+  }
+  finishStartUp(shell, settings);
+}
+
+async function openData(shell: Shell): Promise<boolean> {
+  try {
+    initializeDatabase();
+    return true;
+  } catch (error) {
+    logger.error("Failed to initialize database", error);
+    await shell.dialogs.error(
+      "Database Migration Failed",
+      `Morvint Studio could not initialize its local database. ${errorMessage(error)}`,
+    );
+    shell.quit();
+    return false;
+  }
+}
+
+/** The first run ever is remembered, so that the windows can welcome a new user. */
+export async function onFirstRunMaybe(settings: UserSettings): Promise<void> {
+  const isFirstRun = settings.hasRunBefore === false;
+  setFirstSessionFlag(isFirstRun);
+  if (isFirstRun) tryWriteSettings({ hasRunBefore: true }, "marking first run complete");
+  if (buildMode() === "test") tryWriteSettings({ isTestMode: true }, "marking test mode");
+}
+
+function forgetLegacyWindowSessions(): void {
+  try {
+    for (const name of ["window-sessions.json", "window-sessions.json.tmp"])
+      rmSync(join(getUserDataPath(), name), { force: true });
+  } catch (error) {
+    logger.error(
+      "Failed to clear legacy window sessions; continuing with one fresh window:",
+      error,
+    );
+  }
+}

@@ -1,0 +1,85 @@
+import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
+import type { ChannelLists } from "#bridge/bridge-script/channel-lists.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { showErrorWithoutBrowser } from "#host/desktop/dialogs.ts";
+import { lockInstance } from "#host/desktop/instance-lock.ts";
+import { startShell } from "#host/desktop/shell.ts";
+import type { Shell } from "#host/desktop/types.ts";
+import { buildMode } from "#host/base/build-mode.ts";
+import { createLogger, openLogFile } from "#host/base/logging.ts";
+import { applicationFolder } from "#host/core/project-files.ts";
+import { getUserDataPath, platformAppDataFolder, setShellUserData } from "#host/core/user-data.ts";
+
+// The browser takes longest to start. So this file imports what that needs and nothing else; the
+// rest of the application is loaded meanwhile.
+
+const logger = createLogger("main");
+
+/**
+ * Runs the application until it quits. A second start hands its link to the first one and ends.
+ */
+export async function startHost(args: string[]): Promise<void> {
+  const userData = openUserData();
+  recordUncaughtErrors();
+  if (existsSync(".env")) process.loadEnvFile();
+
+  try {
+    const lock = buildMode() === "test" ? undefined : await lockInstance(userData, args);
+    if (lock === null) return;
+    // Whoever starts the application again before it is ready may bring a link, too.
+    const launches = [args];
+    const stopWaiting = lock?.on("second-instance", (later) => launches.push(later));
+    const application = loadApplication();
+    const channels = application.then((loaded) => loaded.channels);
+    const [shell, { onReady }] = await Promise.all([startDesktop(userData, channels), application]);
+    stopWaiting?.();
+    await onReady(shell, { launches, lock });
+  } catch (error) {
+    logger.error("Morvint Studio could not start:", error);
+    await showErrorWithoutBrowser("Morvint Studio could not start", errorMessage(error));
+    process.exit(1);
+  }
+}
+
+async function loadApplication() {
+  // Loading keeps this process busy, so the browser's is started first.
+  await setImmediate();
+  return await import("./on-ready.ts");
+}
+
+function openUserData(): string {
+  setShellUserData(join(platformAppDataFolder(), "morvint-studio"));
+  const userData = getUserDataPath();
+  mkdirSync(userData, { recursive: true, mode: 0o700 });
+  openLogFile(join(userData, "logs", "main.log"));
+  return userData;
+}
+
+function recordUncaughtErrors(): void {
+  process.on("uncaughtException", (error) => logger.error("Uncaught error:", error));
+  process.on("unhandledRejection", (error) => logger.error("Unhandled rejection:", error));
+}
+
+function startDesktop(userData: string, channels: Promise<ChannelLists>): Promise<Shell> {
+  const scripts = join(applicationFolder, "dist", "bridge");
+  const { MORVINT_PAGE_SERVER: pageServer, MORVINT_BROWSER: browserPath } = process.env;
+  return startShell({
+    name: "Morvint Studio",
+    userData,
+    crashDumps: join(userData, "Crashpad"),
+    pageDir: join(applicationFolder, "dist", "ui"),
+    entry: "index.html",
+    openToTests: buildMode() === "test",
+    bridge: {
+      scripts: {
+        isolated: readFileSync(join(scripts, "isolated.js"), "utf8"),
+        main: readFileSync(join(scripts, "main.js"), "utf8"),
+      },
+      channels,
+    },
+    ...(pageServer && { pageServer: new URL(pageServer) }),
+    ...(browserPath && { browserPath }),
+  });
+}

@@ -1,0 +1,109 @@
+import type { ActivitySnapshot } from "#bridge/shared/performance-snapshot.ts";
+import type { UserSettings } from "#bridge/shared/settings-record.ts";
+import { createAppsSubsystem } from "#host/apps/subsystem.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { createChatSubsystem } from "#host/chat/subsystem.ts";
+import { applicationVersion } from "#host/core/project-files.ts";
+import { quitRelaunchRequest } from "#host/core/shutdown.ts";
+import type { Shell } from "#host/desktop/types.ts";
+import { createGitHubSubsystem } from "#host/github/subsystem.ts";
+import { mainActorHost } from "#host/machines/main-actor-host.ts";
+import type { Subsystem } from "#host/machines/subsystem.ts";
+import { createOfficeSubsystem } from "#host/office/subsystem.ts";
+import { createRunnerSubsystem } from "#host/runner/subsystem.ts";
+import { createVersionsSubsystem } from "#host/versions/subsystem.ts";
+import { createCoreSubsystem } from "./core-subsystem.ts";
+import { serveMachines } from "./machines.ts";
+import * as notBuilt from "./not-built.ts";
+
+const logger = createLogger("main");
+
+/**
+ * Creates every subsystem and hands each the services of those above it. `shell` is available as
+ * soon as a window can send a request.
+ */
+export function createSubsystems(shell: () => Shell) {
+  const runner = createRunnerSubsystem();
+
+  const office = createOfficeSubsystem();
+
+  const chat = createChatSubsystem({ turns: notBuilt.turns });
+
+  const versions = createVersionsSubsystem();
+
+  const gitHub = createGitHubSubsystem();
+
+  const apps = createAppsSubsystem({
+    shell,
+    applicationVersion: () => applicationVersion,
+    restart: () => {
+      quitRelaunchRequest.request({});
+      shell().quit();
+    },
+    servers: notBuilt.servers,
+    toolchain: notBuilt.toolchain,
+    cloud: notBuilt.cloud,
+    turns: notBuilt.turns,
+    typeChecks: notBuilt.typeChecks,
+    workers: [notBuilt.versionPreviews, notBuilt.gitHubOperations, notBuilt.imageJobs],
+  });
+
+  const core = createCoreSubsystem({
+    shell,
+    validateProviderApiKey: notBuilt.validateProviderApiKey,
+    tessorinBridge: notBuilt.tessorinBridge,
+    debug: {
+      pnpmEnv: notBuilt.toolchain.managedPnpmEnv,
+      runningApps: notBuilt.runningApps,
+      resolveSelectedModel: notBuilt.resolveSelectedModel,
+      extractCodebase: notBuilt.extractCodebase,
+    },
+  });
+
+  return {
+    ...combine([core, apps, runner, office, chat, versions, gitHub]),
+    accountLinks: notBuilt.accountLinks,
+    /** What the host is busy with, for the performance monitor. */
+    activity: (): ActivitySnapshot => ({
+      activeStreams: notBuilt.activeChatStreamCount(),
+      runningApps: notBuilt.runningApps().length,
+      extractCodebase: notBuilt.isCodebaseExtractionActive(),
+      tsUtilityProcess: notBuilt.backgroundProcessKind(),
+    }),
+    isBackgroundHostActive: notBuilt.isBackgroundHostActive,
+  };
+}
+
+/** A subsystem that fails to start or to end keeps none of the others from it. */
+function combine(subsystems: readonly Subsystem[]) {
+  const machines = subsystems.flatMap((subsystem) => subsystem.machines ?? []);
+  return {
+    machines,
+    registerHandlers(): void {
+      serveMachines(machines);
+      for (const subsystem of subsystems) subsystem.registerHandlers?.();
+    },
+    async start(settings: UserSettings): Promise<void> {
+      for (const subsystem of subsystems) {
+        try {
+          await subsystem.start?.(settings);
+        } catch (error) {
+          logger.error("A subsystem failed to start:", error);
+        }
+      }
+    },
+    cleanupSteps: [
+      ...subsystems.flatMap(({ cleanupSteps = [] }) => cleanupSteps),
+      { name: "remote-machine-host", run: () => mainActorHost.dispose() },
+    ],
+    dispose(): void {
+      for (const subsystem of subsystems.toReversed()) {
+        try {
+          subsystem.dispose?.();
+        } catch (error) {
+          logger.error("A subsystem failed to end:", error);
+        }
+      }
+    },
+  };
+}

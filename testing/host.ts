@@ -1,0 +1,101 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterAll, beforeAll, vi } from "vitest";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
+import { windowRegistry } from "#bridge/host/window-registry.ts";
+import { apps, chats, closeDatabase, db, initializeDatabase } from "#host/core/database/index.ts";
+import { getAppsFolder, resetAppsFolderCache, setShellUserData } from "#host/core/folders.ts";
+import { readSettings, setSecretStore } from "#host/core/settings/index.ts";
+import { openSecretStore } from "#host/desktop/secrets.ts";
+import { createSubsystems } from "#host/main/subsystems.ts";
+import { TestDesktop } from "./desktop.ts";
+
+export interface TestApp {
+  id: number;
+  folder: string;
+  /** Runs git in the app's folder and returns what it prints. */
+  git(...args: string[]): string;
+  write(files: Record<string, string>): void;
+}
+
+export type TestHost = ReturnType<typeof startTestHost>;
+
+/**
+ * The host as `host/main` wires it, in a temporary home, for all tests of one file. They share its
+ * database and settings, as they share its actors: each test adds apps and chats of its own.
+ */
+export function startTestHost() {
+  // Git and child processes take a while on a busy machine.
+  vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
+  const home = realpathSync(mkdtempSync(join(tmpdir(), "morvint-host-")));
+  const userData = join(home, ".config", "morvint-studio");
+  const desktop = new TestDesktop();
+  const subsystems = createSubsystems(() => desktop.shell);
+  let appCount = 0;
+
+  beforeAll(async () => {
+    Object.assign(process.env, { HOME: home, XDG_CONFIG_HOME: dirname(userData) });
+    mkdirSync(userData, { recursive: true });
+    setShellUserData(userData);
+    resetAppsFolderCache();
+    setSecretStore(openSecretStore(userData, null), { mode: "production" });
+    subsystems.registerHandlers();
+    initializeDatabase();
+    await subsystems.start(readSettings());
+  });
+  afterAll(async () => {
+    await Promise.all(subsystems.cleanupSteps.map(async ({ run }) => run()));
+    subsystems.dispose();
+    closeDatabase();
+    rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+  });
+
+  function openWindow(): TestWindow {
+    const window = new TestWindow();
+    windowRegistry.ensureRegistered(window);
+    return window;
+  }
+
+  /** An app in the apps folder, with its files committed on "main". */
+  function addApp(
+    files: Record<string, string> = { "README.md": "# App\n" },
+    row: Partial<typeof apps.$inferInsert> = {},
+  ): TestApp {
+    const path = `app-${++appCount}`;
+    const folder = join(getAppsFolder(), path);
+    const git = (...args: string[]) =>
+      execFileSync("git", args, { cwd: folder, encoding: "utf8" }).trim();
+    writeFiles(folder, files);
+    git("init", "--quiet", "-b", "main");
+    git("config", "user.name", "Ada");
+    git("config", "user.email", "ada@example.com");
+    git("add", "--all");
+    git("commit", "--quiet", "--allow-empty", "-m", "First");
+    const { id } = db
+      .insert(apps)
+      .values({ name: path, path, ...row })
+      .returning()
+      .get();
+    return { id, folder, git, write: (more) => writeFiles(folder, more) };
+  }
+
+  function addChat(appId: number, row: Partial<typeof chats.$inferInsert> = {}): number {
+    return db
+      .insert(chats)
+      .values({ appId, ...row })
+      .returning()
+      .get().id;
+  }
+
+  return { home, userData, desktop, subsystems, window: openWindow(), openWindow, addApp, addChat };
+}
+
+export function writeFiles(folder: string, files: Record<string, string>): void {
+  mkdirSync(folder, { recursive: true });
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, path)), { recursive: true });
+    writeFileSync(join(folder, path), text);
+  }
+}

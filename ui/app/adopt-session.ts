@@ -1,0 +1,32 @@
+import type { WindowBootstrap } from "#bridge/contracts/window-infrastructure.ts";
+import {
+  promotePriorChatTabWindowSession,
+  pruneChatTabWindowSessions,
+} from "#ui/shell/chat-tabs/session-start.ts";
+import { configureChatTabStorage } from "#ui/shell/chat-tabs/session-storage.ts";
+import { appRouter } from "./routes/router.tsx";
+import { openChatTabAtom, reloadChatTabSessionAtom } from "#ui/shell/state/chat-tabs.ts";
+import type { WindowStateStore } from "#ui/shell/state/store.ts";
+
+/** Brings back the window's chat tabs, and opens the chat or app that the window is for. */
+export function adoptSession(session: WindowBootstrap, store: WindowStateStore): void {
+  const { windowSessionId, mayMigrateLegacyChatTabSession: isFirstWindow, initialEntity } = session;
+  configureChatTabStorage(windowSessionId, { mayMigrateLegacySession: isFirstWindow });
+  try {
+    if (isFirstWindow) promotePriorChatTabWindowSession(localStorage, windowSessionId);
+    pruneChatTabWindowSessions(localStorage, session.restorableWindowSessionIds);
+    store.set(reloadChatTabSessionAtom);
+  } catch (error) {
+    console.error("Failed to initialize chat tab session storage", error);
+  }
+  if (initialEntity?.kind === "chat") store.set(openChatTabAtom, initialEntity.id);
+  const target = initialNavigationTarget(session);
+  if (target) void appRouter.navigate({ ...target, replace: true });
+}
+
+function initialNavigationTarget({ initialEntity: entity, initialChatAppId }: WindowBootstrap) {
+  if (!entity) return null;
+  return entity.kind === "chat"
+    ? ({ to: "/chat", search: { id: entity.id, appId: initialChatAppId } } as const)
+    : ({ to: "/app-details", search: { appId: entity.id } } as const);
+}

@@ -1,0 +1,77 @@
+import { RouterProvider } from "@tanstack/react-router";
+import { useStore } from "jotai";
+import { useEffect, useState } from "react";
+import type { WindowBootstrap } from "#bridge/contracts/window-infrastructure.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
+import { allChatsQuery } from "#ui/shell/chat-tabs/session.ts";
+import { wireWindowInfrastructure } from "#ui/shell/infrastructure/wire.ts";
+import { appRouter } from "./routes/router.tsx";
+import { useEntityDeletedHandler, useEntityDisposal } from "#ui/shell/services/entity-disposal.tsx";
+import { telemetryEventBus } from "#ui/shell/services/shell-events.ts";
+import { appsQuery } from "#ui/shell/data/use-apps.ts";
+import { userSettingsQuery } from "#ui/shell/services/use-settings.ts";
+import { forwardHostTelemetryEvent, getTelemetry } from "#ui/shell/telemetry/telemetry.ts";
+import { showLanguage } from "#ui/shell/translations/translator.ts";
+import { adoptSession } from "./adopt-session.ts";
+import { bootstrapWindow } from "#ui/shell/start/bootstrap.ts";
+import { queryClient } from "#ui/shell/start/query-client.ts";
+
+/** Shows nothing until the host has named this window's session; then the page of the address. */
+export function AppRoot() {
+  const [isBootstrapped, setBootstrapped] = useState(false);
+  const store = useStore();
+  const entityDisposal = useEntityDisposal();
+  const chatStreams = useChatStreamManager();
+
+  useEntityDeletedHandler("app", forgetAppTests);
+  useEffect(
+    () => appRouter.subscribe("onResolved", () => getTelemetry().capture("navigation")),
+    [],
+  );
+  useEffect(() => telemetryEventBus.subscribe(forwardHostTelemetryEvent), []);
+  useEffect(
+    () =>
+      bootstrapWindow(requestSession, (session) => {
+        adoptSession(session, store);
+        setBootstrapped(true);
+      }),
+    [store],
+  );
+  useEffect(() => {
+    if (!isBootstrapped) return undefined;
+    return wireWindowInfrastructure({
+      ipcClient,
+      store,
+      queryClient,
+      entityDisposal,
+      chatStreams,
+      getPath: () => appRouter.state.location.pathname,
+      onNavigated: (listener) => appRouter.subscribe("onResolved", listener),
+    });
+  }, [isBootstrapped, store, entityDisposal, chatStreams]);
+
+  return isBootstrapped ? <RouterProvider router={appRouter} /> : null;
+}
+
+/** Asks at once for all that the frame shows, so that it is drawn whole and nothing in it jumps. */
+async function requestSession(): Promise<WindowBootstrap> {
+  const shown = [
+    queryClient
+      .fetchQuery(userSettingsQuery)
+      .then(({ language }) => showLanguage(language))
+      .catch(() => {}),
+    queryClient.prefetchQuery(allChatsQuery),
+    queryClient.prefetchQuery(appsQuery),
+  ];
+  const session = await ipcClient.windowInfrastructure.bootstrap({});
+  await Promise.all(shown);
+  return session;
+}
+
+function forgetAppTests(appId: number): void {
+  const { discardRecordedTestDraft, stopRecording } = ipcClient.recording;
+  // Either may fail when there is nothing to end.
+  discardRecordedTestDraft({ appId }).catch(() => {});
+  stopRecording({ appId }).catch(() => {});
+}

@@ -1,0 +1,105 @@
+import { Link, useLocation, useNavigate } from "@tanstack/react-router";
+import { useAtom, useSetAtom } from "jotai";
+import { Bot, CalendarDays, CircleQuestionMark, LibraryBig, Settings2 } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import { NavRow } from "#ui/kit/nav-row.tsx";
+import { ChatListPanel } from "#ui/navigation/chat-list/chat-list-panel.tsx";
+import { ImportAppDialog } from "#ui/navigation/import/import-app-dialog.tsx";
+import { ProjectsSidebar } from "#ui/navigation/projects-sidebar/projects-sidebar.tsx";
+import { buildSettings } from "#ui/shell/build-settings.ts";
+import { HelpDialog } from "#ui/shell/help/help-dialog.tsx";
+import { helpServices } from "#ui/shell/help/help-services.ts";
+import { useApps } from "#ui/shell/data/use-apps.ts";
+import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { helpDialogAtom } from "#ui/shell/state/help.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { EconomyModeToggle } from "#ui/shell/sidebar/economy-mode-toggle.tsx";
+import { LibrarySidebar } from "#ui/shell/sidebar/library-sidebar.tsx";
+import { showsChatsPanel, sidebarPanelForPath } from "#ui/shell/sidebar/panels.ts";
+import { SettingsSidebar } from "#ui/shell/sidebar/settings/settings-sidebar.tsx";
+
+/** The left column of every window: a panel that fits the page, and the places of the product. */
+export function AppSidebar() {
+  const path = useLocation({ select: ({ pathname }) => pathname });
+  const navigate = useNavigate();
+  const [selectedAppId, setSelectedAppId] = useAtom(selectedAppIdAtom);
+  const setSelectedChatId = useSetAtom(selectedChatIdAtom);
+  const [isImporting, setImporting] = useState(false);
+  const defaultChatProjectId = useApps().apps.find((app) => app.isDefaultChatProject)?.id;
+  const panel = sidebarPanelForPath(path);
+  const showsChats = showsChatsPanel({ panel, path, selectedAppId, defaultChatProjectId });
+
+  const viewAllApps = () => {
+    setSelectedAppId(null);
+    setSelectedChatId(null);
+    void navigate({ to: "/", search: {} });
+  };
+  return (
+    <aside className="flex w-sidebar-narrow shrink-0 flex-col overflow-y-auto pt-1 @wide:w-sidebar">
+      {/* In a low window the whole sidebar scrolls, so that the panel keeps room for some rows. */}
+      <div className="min-h-xs flex-1 basis-0 overflow-hidden">
+        {panel === "Apps" && !showsChats && (
+          <SlidingPanel key="projects" from="left">
+            <ProjectsSidebar show onImportClick={() => setImporting(true)} />
+          </SlidingPanel>
+        )}
+        {showsChats && (
+          <SlidingPanel key="chats" from="right">
+            <ChatListPanel showViewAllAppsButton onViewAllApps={viewAllApps} />
+          </SlidingPanel>
+        )}
+        {(panel === "Settings" || panel === "Library") && (
+          <div key={panel} className="h-full overflow-y-auto px-2 pb-2">
+            {panel === "Settings" ? <SettingsSidebar /> : <LibrarySidebar />}
+          </div>
+        )}
+      </div>
+      <nav aria-label="Places" className="border-t p-2">
+        <NavRow icon={<Bot />} active={path.startsWith("/tasks")} render={<Link to="/tasks" />}>
+          Coworkers
+        </NavRow>
+        <NavRow
+          icon={<CalendarDays />}
+          active={path.startsWith("/planner")}
+          render={<Link to="/planner" />}
+        >
+          Planner
+        </NavRow>
+        <NavRow icon={<Settings2 />} active={panel === "Settings"} render={<Link to="/settings" />}>
+          Settings
+        </NavRow>
+        <NavRow icon={<LibraryBig />} active={panel === "Library"} render={<Link to="/library" />}>
+          Library
+        </NavRow>
+        <HelpRow />
+        <EconomyModeToggle />
+      </nav>
+      <HelpDialog />
+      <ImportAppDialog isOpen={isImporting} onClose={() => setImporting(false)} />
+    </aside>
+  );
+}
+
+/** Absent where neither the build nor the user's key leads to any help. */
+function HelpRow() {
+  const openHelp = useSetAtom(helpDialogAtom);
+  const { settings } = useSettings();
+  const hasHelpBot = Boolean(settings?.providerSettings.auto?.apiKey?.value);
+  if (!hasHelpBot && !helpServices.documentation && !buildSettings.newIssueUrl) return null;
+  return (
+    <NavRow icon={<CircleQuestionMark />} onClick={() => openHelp({ open: true })}>
+      Help
+    </NavRow>
+  );
+}
+
+/** Moves in from the side on which the panel lies, each time it is shown. */
+function SlidingPanel({ from, children }: { from: "left" | "right"; children: ReactNode }) {
+  return (
+    <div
+      className={`h-full transition-transform duration-slide ease-slide ${from === "left" ? "starting:-translate-x-full" : "starting:translate-x-full"}`}
+    >
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,73 @@
+import { useStore } from "jotai";
+import { type ReactNode, useEffect } from "react";
+import { Toaster } from "#ui/kit/toast.tsx";
+import { TooltipProvider } from "#ui/kit/tooltip.tsx";
+import { useChatStreamRuntimeDeps } from "#ui/machines/chat-stream/state-hooks.ts";
+import { ForceCloseDialog } from "#ui/shell/help/force-close-dialog.tsx";
+import { ReleaseNotesDialog } from "#ui/shell/help/release-notes-dialog.tsx";
+import { useAppBlueprintEvents } from "#ui/shell/listeners/use-app-blueprint-events.ts";
+import { useIntegrationRequestNotifications } from "#ui/shell/listeners/use-integration-request-notifications.ts";
+import { usePlanEvents } from "#ui/shell/listeners/use-plan-events.ts";
+import { useZoomShortcuts } from "#ui/shell/listeners/use-zoom-shortcuts.ts";
+import { DeepLinkProvider } from "#ui/shell/services/deep-links.tsx";
+import { ThemeProvider } from "#ui/shell/services/theme.tsx";
+import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { AppSidebar } from "./app-sidebar.tsx";
+import { selectedComponentsAtom } from "#ui/shell/state/panels.ts";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { useSettingsTelemetry } from "#ui/shell/telemetry/use-settings-telemetry.ts";
+import { useAutomaticChatMode } from "#ui/shell/layout/automatic-chat-mode.ts";
+import { TranslatedKit, useInterfaceLanguage } from "#ui/shell/layout/interface-language.tsx";
+import { mainContentId } from "#ui/shell/layout/main-content.ts";
+import { TitleBar } from "./title-bar.tsx";
+import { useReopenTabShortcut } from "#ui/shell/layout/use-reopen-tab-shortcut.ts";
+import { usePageZoom } from "#ui/shell/layout/use-page-zoom.ts";
+
+const testToastDurationMs = 500;
+
+/** The frame of every screen, and what the window does on all of them. */
+export function RootLayout({ children }: { children: ReactNode }) {
+  const { settings } = useSettings();
+  usePageZoom(settings?.zoomLevel);
+  useInterfaceLanguage(settings?.language);
+  useAutomaticChatMode();
+  useSettingsTelemetry();
+  useForgetPickedComponents();
+  usePlanEvents();
+  useIntegrationRequestNotifications();
+  useAppBlueprintEvents();
+  useZoomShortcuts();
+  useReopenTabShortcut();
+  useChatStreamRuntimeDeps();
+  return (
+    <ThemeProvider>
+      <DeepLinkProvider>
+        <TranslatedKit>
+          <TooltipProvider>
+            <div className="@container flex h-full flex-col bg-frame">
+              <TitleBar />
+              <div className="flex min-h-0 flex-1">
+                <AppSidebar />
+                <main id={mainContentId} className="min-w-0 flex-1 border-t border-l bg-paper">
+                  {children}
+                </main>
+              </div>
+            </div>
+            <ReleaseNotesDialog />
+            <ForceCloseDialog />
+            <Toaster {...(settings?.isTestMode && { duration: testToastDurationMs })} />
+          </TooltipProvider>
+        </TranslatedKit>
+      </DeepLinkProvider>
+    </ThemeProvider>
+  );
+}
+
+/** What the user picked in the preview of one app means nothing in another. */
+function useForgetPickedComponents(): void {
+  const store = useStore();
+  useEffect(
+    () => store.sub(selectedAppIdAtom, () => store.set(selectedComponentsAtom, [])),
+    [store],
+  );
+}

@@ -1,0 +1,70 @@
+import { useEffect, useState } from "react";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Button } from "#ui/kit/button.tsx";
+import { Card } from "#ui/kit/card.tsx";
+import { buildSettings } from "#ui/shell/build-settings.ts";
+import { getTelemetry } from "#ui/shell/telemetry/telemetry.ts";
+import { errorReportUrl } from "./bug-report.ts";
+
+/** Stands in the place of a page that failed. */
+export function RouteErrorBoundary({ error: thrown }: { error?: unknown }) {
+  const { newIssueUrl } = buildSettings;
+  const error = thrown instanceof Error ? thrown : undefined;
+
+  useEffect(() => {
+    console.error("An error occurred in the route:", thrown);
+    getTelemetry().captureException(thrown);
+  }, [thrown]);
+
+  return (
+    <div className="grid h-full place-items-center-safe overflow-y-auto p-8">
+      <div className="w-lg max-w-full">
+        <h1 className="text-title">Sorry, that shouldn't have happened!</h1>
+        <p className="mt-1 text-2">There was an error loading the app...</p>
+        {error && (
+          <Card variant="sunken" stripe="danger" className="mt-4 px-4 py-3 wrap-anywhere">
+            <p>
+              <b className="font-semibold">Error name:</b> {error.name}
+            </p>
+            <p className="whitespace-pre-wrap">
+              <b className="font-semibold">Error message:</b> {error.message}
+            </p>
+          </Card>
+        )}
+        {newIssueUrl && <ReportButton error={error} newIssueUrl={newIssueUrl} />}
+        <p className="mt-4 text-small text-2">
+          <b className="font-semibold">Tip:</b> Try closing and re-opening Morvint Studio as a
+          temporary workaround.
+        </p>
+      </div>
+    </div>
+  );
+}
+
+interface ReportButtonProps {
+  error: Error | undefined;
+  newIssueUrl: string;
+}
+
+function ReportButton({ error, newIssueUrl }: ReportButtonProps) {
+  const [isPreparing, setPreparing] = useState(false);
+
+  const report = async () => {
+    setPreparing(true);
+    const { getSystemDebugInfo, openExternalUrl } = ipcClient.system;
+    try {
+      await openExternalUrl(errorReportUrl(newIssueUrl, error, await getSystemDebugInfo()));
+    } catch (failure) {
+      console.error("Failed to prepare bug report:", failure);
+      await openExternalUrl(newIssueUrl);
+    } finally {
+      setPreparing(false);
+    }
+  };
+
+  return (
+    <Button variant="ink" className="mt-4" busy={isPreparing} onClick={() => void report()}>
+      {isPreparing ? "Preparing report..." : "Report Bug"}
+    </Button>
+  );
+}

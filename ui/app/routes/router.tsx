@@ -1,0 +1,154 @@
+import {
+  createRootRoute,
+  createRoute,
+  createRouter,
+  lazyRouteComponent,
+  Navigate,
+  Outlet,
+  redirect,
+} from "@tanstack/react-router";
+import { z } from "zod";
+import { RootProviders } from "../root-providers.tsx";
+import { SettingsSectionId } from "#ui/shell/sidebar/settings/setting-ids.ts";
+import { activeSettingsSectionAtom } from "#ui/shell/state/settings-page.ts";
+import { windowStateStore } from "#ui/shell/state/store.ts";
+import { ComingChat } from "./coming-chat.tsx";
+import { comingPage } from "./coming-page.tsx";
+import { ComingSettings } from "./coming-settings.tsx";
+import { RouteErrorBoundary } from "./route-error-boundary.tsx";
+
+const rootRoute = createRootRoute({
+  component: () => (
+    <RootProviders>
+      <Outlet />
+    </RootProviders>
+  ),
+});
+
+const optionalNumber = z.number().optional();
+const inRoot = { getParentRoute: () => rootRoute };
+
+const TemplatesPage = lazyRouteComponent(
+  () => import("#ui/navigation/templates/templates-page.tsx"),
+  "TemplatesPage",
+);
+
+// Pages that need much code of their own are loaded by `lazyRouteComponent`.
+const routes = [
+  createRoute({
+    ...inRoot,
+    path: "/",
+    validateSearch: z.object({ appId: optionalNumber }),
+    beforeLoad: ({ search: { appId } }) => {
+      if (appId) throw redirect({ to: "/app-details", search: { appId }, replace: true });
+    },
+    // Until there is a home screen, templates are where a new app begins.
+    component: TemplatesPage,
+  }),
+  createRoute({ ...inRoot, path: "/templates", component: TemplatesPage }),
+  createRoute({
+    ...inRoot,
+    path: "/plugins",
+    beforeLoad: () => {
+      windowStateStore.set(activeSettingsSectionAtom, SettingsSectionId.plugins);
+      throw redirect({ to: "/settings", replace: true });
+    },
+  }),
+  createRoute({
+    ...inRoot,
+    path: "/plugins/$serverId",
+    params: {
+      parse: ({ serverId }) => ({ serverId: Number(serverId) }),
+      stringify: ({ serverId }) => ({ serverId: String(serverId) }),
+    },
+    component: comingPage("Plugin", "The tools of one plugin, and how it is connected."),
+  }),
+  createRoute({
+    ...inRoot,
+    path: "/library",
+    component: comingPage("Library", "All that you use again: themes, prompts, skills and media."),
+  }),
+  createRoute({
+    ...inRoot,
+    path: "/apps",
+    component: lazyRouteComponent(
+      () => import("#ui/navigation/apps-gallery/apps-gallery-page.tsx"),
+      "AppsGalleryPage",
+    ),
+  }),
+  createRoute({
+    ...inRoot,
+    path: "/library/themes",
+    component: comingPage("Themes", "Looks that a new app can start with."),
+  }),
+  createRoute({
+    ...inRoot,
+    path: "/library/prompts",
+    component: comingPage("Prompts", "Texts that you want at hand in every chat."),
+  }),
+  createRoute({
+    ...inRoot,
+    path: "/library/skills",
+    component: comingPage("Skills", "Instructions that teach the agent how you work."),
+  }),
+  createRoute({
+    ...inRoot,
+    path: "/library/media",
+    component: comingPage("Media", "The pictures and videos of your apps."),
+  }),
+  createRoute({
+    ...inRoot,
+    path: "/tasks",
+    component: comingPage("Coworkers", "Missions and scheduled tasks that work on their own."),
+  }),
+  createRoute({
+    ...inRoot,
+    path: "/planner",
+    validateSearch: z.object({ appId: z.int().positive().optional() }),
+    component: comingPage("Planner", "What is to be done in your apps, and when."),
+  }),
+  createRoute({
+    ...inRoot,
+    path: "/chat",
+    validateSearch: z.object({ id: optionalNumber, appId: optionalNumber }),
+    component: ComingChat,
+  }),
+  createRoute({
+    ...inRoot,
+    path: "/app-details",
+    validateSearch: z.object({
+      appId: optionalNumber,
+      provider: z.enum(["neon", "supabase"]).optional(),
+    }),
+    component: lazyRouteComponent(
+      () => import("#ui/navigation/app-details/app-details-page.tsx"),
+      "AppDetailsPage",
+    ),
+  }),
+  createRoute({ ...inRoot, path: "/settings", component: ComingSettings }),
+  createRoute({
+    ...inRoot,
+    path: "/providers/$provider",
+    component: comingPage("Model provider", "The key and the models of one provider."),
+  }),
+] as const;
+
+/** Shows one page for each address of the window; lives as long as the window's page. */
+export const appRouter = createRouter({
+  routeTree: rootRoute.addChildren(routes),
+  defaultNotFoundComponent: NotFoundRedirect,
+  defaultErrorComponent: RouteErrorBoundary,
+});
+
+// In development: no window can exchange its router while it shows one of the pages.
+import.meta.hot?.accept(() => location.reload());
+
+declare module "@tanstack/react-router" {
+  interface Register {
+    router: typeof appRouter;
+  }
+}
+
+function NotFoundRedirect() {
+  return <Navigate to="/" replace />;
+}

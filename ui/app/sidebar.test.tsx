@@ -1,0 +1,78 @@
+import { createStore } from "jotai";
+import { expect, test, vi } from "vitest";
+import { TestLibrary } from "#ui/navigation/test-support/test-library.ts";
+import { renderInWindow } from "#ui/shell/infrastructure/test-support/test-window.tsx";
+import { ComingSettings } from "./routes/coming-settings.tsx";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { AppSidebar } from "./app-sidebar.tsx";
+import {
+  showsChatsPanel,
+  type SidebarPanel,
+  sidebarPanelForPath,
+} from "#ui/shell/sidebar/panels.ts";
+import { settingsSearch } from "#ui/shell/sidebar/settings/search.ts";
+import { SettingsSidebar } from "#ui/shell/sidebar/settings/settings-sidebar.tsx";
+
+test.for<[path: string, panel: SidebarPanel | null, showsChats: boolean]>([
+  ["/", "Apps", false],
+  ["/chat", "Apps", true],
+  ["/app-details", "Apps", true],
+  ["/tasks", "Apps", false],
+  ["/settings", "Settings", false],
+  ["/templates", "Library", false],
+  ["/library/media", "Library", false],
+  ["/providers/openai", null, false],
+])("%s shows the panel %s, and chats: %s", ([path, panel, showsChats]) => {
+  expect(sidebarPanelForPath(path)).toBe(panel);
+  const place = { panel, path, selectedAppId: 2, defaultChatProjectId: 1 };
+  expect(showsChatsPanel(place)).toBe(showsChats);
+  expect(showsChatsPanel({ ...place, selectedAppId: null })).toBe(false);
+});
+
+test("the chats of no app stand among the projects", () => {
+  const place = { panel: "Apps", selectedAppId: 1, defaultChatProjectId: 1 } as const;
+  expect(showsChatsPanel({ ...place, path: "/chat" })).toBe(false);
+  expect(showsChatsPanel({ ...place, path: "/app-details" })).toBe(true);
+});
+
+test.for([
+  ["dark", "Theme"],
+  ["socket", "Block unsafe npm packages"],
+  ["api key", "Model Providers"],
+])('a search for "%s" finds "%s" first', ([words, label]) => {
+  expect(settingsSearch.search(words!)[0]?.item.label).toBe(label);
+});
+
+test("a setting that was searched for shows up in its section", async () => {
+  const { screen, router } = await renderInWindow(SettingsSidebar, { Page: ComingSettings });
+  const search = screen.getByRole("searchbox", { name: "Search settings" });
+  await search.fill("nothing of the kind");
+  await expect.element(screen.getByText("No settings found")).toBeVisible();
+  await search.fill("turns");
+  await screen.getByRole("button", { name: /^Max Chat Turns/ }).click();
+  await expect.element(screen.getByRole("heading", { name: "AI" })).toBeVisible();
+  expect(router.state.location.pathname).toBe("/settings");
+  await expect.element(search).toHaveValue("");
+  await vi.waitFor(() => {
+    expect(document.querySelector(".settings-highlight")?.id).toBe("setting-max-chat-turns");
+  });
+});
+
+test("the chats of an app lead back to all projects, from where another app can be imported", async () => {
+  const library = new TestLibrary();
+  const app = library.addApp({ name: "Slipway Sauna" });
+  const chat = library.addChat({ appId: app.id, title: "Tide times" });
+  const store = createStore();
+  store.set(selectedAppIdAtom, app.id);
+  store.set(selectedChatIdAtom, chat.id);
+  const { screen, router } = await renderInWindow(AppSidebar, { path: "/chat", store });
+  await expect.element(screen.getByText("Tide times")).toBeVisible();
+
+  await screen.getByRole("button", { name: "View all apps" }).click();
+  await expect.element(screen.getByText("Slipway Sauna")).toBeVisible();
+  expect(router.state.location.href).toBe("/");
+  expect([store.get(selectedAppIdAtom), store.get(selectedChatIdAtom)]).toEqual([null, null]);
+
+  await screen.getByRole("button", { name: "Import Coding Project" }).click();
+  await expect.element(screen.getByRole("dialog", { name: "Import app" })).toBeVisible();
+});

@@ -1,0 +1,65 @@
+import { useNavigate } from "@tanstack/react-router";
+import { useAtomValue } from "jotai";
+import { cn } from "#ui/kit/cn.ts";
+import { Tooltip } from "#ui/kit/tooltip.tsx";
+import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
+import { Logo } from "#ui/kit/logo/logo.tsx";
+import { ChatTabStrip } from "#ui/shell/chat-tabs/strip.tsx";
+import { isFramelessWindow } from "#ui/kit/platform.ts";
+import { useApps } from "#ui/shell/data/use-apps.ts";
+import { useSystemPlatform } from "#ui/shell/services/use-system-platform.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { WindowControls } from "#ui/shell/layout/window-controls.tsx";
+
+/** The selected app, the chat tabs and, where the system draws none, the window's buttons. */
+export function TitleBar() {
+  const { data: platform } = useSystemPlatform();
+  const chatStreams = useChatStreamManager();
+  const isFrameless = isFramelessWindow();
+  const hasControls = isFrameless && platform !== undefined && platform !== "darwin";
+  return (
+    <header className={cn("flex h-bar shrink-0 items-end", isFrameless && "[app-region:drag]")}>
+      {/* There the system draws its three buttons into the page. */}
+      {isFrameless && !hasControls && <div className="mr-6 w-12 shrink-0" />}
+      <AppButton />
+      <ChatTabStrip
+        selectedChatId={useAtomValue(selectedChatIdAtom)}
+        services={{
+          chatStreams: {
+            isActive: (chatId) => chatStreams.getIsStreaming(chatId),
+            subscribeKey: (chatId, listener) => chatStreams.ensure(chatId).subscribe(listener),
+            subscribeStreamFinished: (listener) => chatStreams.subscribeStreamFinished(listener),
+          },
+        }}
+      />
+      {hasControls && <WindowControls />}
+    </header>
+  );
+}
+
+function AppButton() {
+  const selectedAppId = useAtomValue(selectedAppIdAtom);
+  const app = useApps().apps.find(({ id }) => id === selectedAppId);
+  const navigate = useNavigate();
+  const label = app ? `Manage ${app.name}` : "No app selected";
+  return (
+    <Tooltip text={label}>
+      <button
+        type="button"
+        aria-label={label}
+        disabled={!app}
+        data-testid="title-bar-app-name-button"
+        data-app-name={app?.name ?? ""}
+        data-app-path={app?.path ?? ""}
+        onClick={() => app && void navigate({ to: "/app-details", search: { appId: app.id } })}
+        className="flex h-full w-sidebar-narrow shrink-0 items-center gap-2 pt-1 pr-2 pl-3 -outline-offset-2 [app-region:no-drag] disabled:text-3 @wide:w-sidebar"
+      >
+        <Logo />
+        <span className="min-w-0 truncate">
+          <b className="font-semibold">{app?.name ?? "Morvint"}</b>
+          <span className="hidden text-3 @wide:inline"> Studio</span>
+        </span>
+      </button>
+    </Tooltip>
+  );
+}

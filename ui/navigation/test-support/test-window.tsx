@@ -1,0 +1,34 @@
+import { QueryClientProvider } from "@tanstack/react-query";
+import type { createStore } from "jotai";
+import type { FunctionComponent } from "react";
+import { Toaster } from "#ui/kit/toast.tsx";
+import { renderInWindow } from "#ui/shell/infrastructure/test-support/test-window.tsx";
+import { queryClient } from "#ui/shell/start/query-client.ts";
+
+/** Draws a view with the window's own cache, which shows failures, and with its toasts. */
+export async function renderWithToasts(
+  View: FunctionComponent,
+  options: { path?: string; store?: ReturnType<typeof createStore> } = {},
+) {
+  queryClient.clear();
+  const { screen, store, router } = await renderInWindow(
+    () => (
+      <QueryClientProvider client={queryClient}>
+        <View />
+        <Toaster duration={1000} />
+      </QueryClientProvider>
+    ),
+    options,
+  );
+  return { screen, store, router, address: () => router.state.location.href };
+}
+
+/** Runs a hook in such a window; `last.current` is what it gave last. */
+export async function renderHookInWindow<Result>(hook: () => Result) {
+  const last = {} as { current: Result };
+  const window = await renderWithToasts(() => {
+    last.current = hook();
+    return null;
+  });
+  return { ...window, last };
+}

@@ -1,0 +1,90 @@
+import { createStore, useAtomValue } from "jotai";
+import { vi, expect } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { chatContracts, type ChatListItem } from "#bridge/contracts/chat.ts";
+import { miscContracts } from "#bridge/contracts/misc.ts";
+import { settingsContracts } from "#bridge/contracts/settings.ts";
+import { defaultUserSettings } from "#bridge/shared/settings-record.ts";
+import "#ui/styles/base.css";
+import { TestHost } from "../../infrastructure/test-support/test-host.ts";
+import { renderInWindow } from "../../infrastructure/test-support/test-window.tsx";
+import { queryKeys } from "../../query-keys.ts";
+import { chatTabSessionAtom } from "../../state/chat-tabs.ts";
+import { selectedChatIdAtom } from "../../state/selection.ts";
+import type { ChatTabServices } from "../services.ts";
+import { ChatTabStrip } from "../strip.tsx";
+
+/** Of the chats 1 to 5. */
+export const titles = ["Tides", "Bookings", "Night bus", "Photos", "First version"];
+const chats: ChatListItem[] = titles.map((title, index) => ({
+  id: index + 1,
+  appId: title === "Bookings" ? 2 : 1,
+  title,
+  createdAt: new Date(),
+  chatMode: null,
+  isFavorite: false,
+  totalTokens: 0,
+}));
+
+export const host = new TestHost();
+host.answer(chatContracts.getChats, () => chats);
+host.answer(settingsContracts.getUserSettings, () => ({
+  ...defaultUserSettings(""),
+  enableMultiWindow: true,
+}));
+host.answer(miscContracts.getEnvVars, () => ({}));
+host.answer(appContracts.listApps, () => ({ apps: [] }));
+
+interface Start {
+  openChatIds?: number[];
+  selectedChatId?: number | null;
+  width?: number;
+  services?: ChatTabServices;
+}
+
+/** A window with these tabs from its last run. */
+export async function openWindow({
+  openChatIds = [1, 2, 3],
+  selectedChatId = 1,
+  width = 800,
+  services,
+}: Start = {}) {
+  const store = createStore();
+  store.set(chatTabSessionAtom, { openChatIds, selectedChatId, closedChatIds: [], updatedAt: 1 });
+  const { screen, router, queryClient } = await renderInWindow(
+    function Bar() {
+      const selected = useAtomValue(selectedChatIdAtom);
+      return (
+        <header className="flex h-bar" style={{ width }}>
+          <ChatTabStrip selectedChatId={selected} services={services} />
+        </header>
+      );
+    },
+    {
+      store,
+      Page: () => (
+        <div data-testid="messages-list" style={{ height: 100, overflow: "auto" }}>
+          <div style={{ height: 1000 }} />
+        </div>
+      ),
+    },
+  );
+  const tabs = () =>
+    [...document.querySelectorAll("[aria-current]")].map(
+      (tab) => titles.find((title) => tab.textContent.includes(title)) ?? "",
+    );
+  await vi.waitFor(() => {
+    expect(tabs().length).toBeGreaterThan(0);
+    expect(queryClient.getQueryData(queryKeys.settings.user)).toBeDefined();
+  });
+  return {
+    screen,
+    store,
+    router,
+    tabs,
+    /** The part of a tab that selects it. */
+    tab: (title: string) => screen.getByRole("button", { name: new RegExp(`^${title}`) }),
+    address: () => router.state.location.href,
+    selected: () => titles[(store.get(selectedChatIdAtom) ?? 0) - 1],
+  };
+}
