@@ -129,6 +129,11 @@ export class ActorHost {
     return actor as LocalActor<T>;
   }
 
+  /** The same for host code that has only the id, since the definition is made with services. */
+  ensureById<T extends MachineTypes>(machineId: string, key: T["key"]): LocalActor<T> {
+    return this.ensure(this.#machine(machineId).definition, key) as LocalActor<T>;
+  }
+
   /** The actor of the key if there is one that takes events. */
   peek<T extends MachineTypes = MachineTypes>(
     machineId: string,

@@ -5,6 +5,7 @@ import type { TypeChecks } from "#host/apps/requests/check-problems.ts";
 import type { AppCloud, AppServers, AppWorker } from "#host/apps/services.ts";
 import type { AppToolchain } from "#host/apps/upgrades/toolchain.ts";
 import type { ChatTurns } from "#host/chat/records/services.ts";
+import type { AgentTools } from "#host/chat/stream/agent-tools.ts";
 import type { AccountLinks } from "#host/core/deep-links.ts";
 import type { DebugSources } from "#host/core/diagnostics/debug/sources.ts";
 import { notBuiltYet } from "#host/core/not-built-yet.ts";
@@ -88,6 +89,11 @@ export const extractCodebase = async () => "This version leaves the app's code o
 export const isCodebaseExtractionActive = () => false;
 
 // Agent
+
+export const agentTools: AgentTools = {
+  buildTurnTools: () => ({}),
+  isCodeExplorerReady: () => false,
+};
 
 export const typeChecks: TypeChecks = {
   runTypeCheck: refuse("Checking an app for problems"),

@@ -27,7 +27,7 @@ export function createSubsystems(shell: () => Shell) {
 
   const office = createOfficeSubsystem();
 
-  const chat = createChatSubsystem({ turns: notBuilt.turns });
+  const chat = createChatSubsystem({ turns: notBuilt.turns, agent: notBuilt.agentTools });
 
   const versions = createVersionsSubsystem();
 

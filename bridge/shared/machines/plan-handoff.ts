@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { remoteProtocolVersion } from "#bridge/shared/remote-protocol/records.ts";
+import { sha256Hex } from "../sha256.ts";
 import type { WindowMachineDefinition } from "./window-machine.ts";
 
 const id = z.int().positive();
@@ -31,6 +32,11 @@ export const planHandoffRequestSchema = z.strictObject({
   originWindowSessionId: text.optional(),
 });
 export type PlanHandoffRequest = z.infer<typeof planHandoffRequestSchema>;
+
+/** Seals a plan: the host refuses a hand-off whose plan has another hash. */
+export function hashPlan({ title, summary, content }: PlanHandoffRequest["plan"]): Promise<string> {
+  return sha256Hex(JSON.stringify({ title, summary, content }));
+}
 
 export const planHandoffIntentSchema = z.strictObject({
   type: z.literal("ACCEPT"),

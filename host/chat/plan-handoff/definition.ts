@@ -17,7 +17,7 @@ export interface PlanHandoffState {
   failure: string | null;
 }
 
-interface PlanHandoffTypes extends PlanHandoffWindowTypes {
+export interface PlanHandoffTypes extends PlanHandoffWindowTypes {
   state: PlanHandoffState;
   event: PlanHandoffIntent;
   command: never;

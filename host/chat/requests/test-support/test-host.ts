@@ -19,6 +19,7 @@ export function startChatTestHost() {
     return () => void calls.push(`release ${name}`);
   };
   const services = {
+    agent: { buildTurnTools: () => ({}), isCodeExplorerReady: () => false },
     turns: {
       holdAppStreamStarts: hold("app streams"),
       holdAppUnavailable: hold("app"),

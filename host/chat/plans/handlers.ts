@@ -1,0 +1,98 @@
+import { readdir, rm } from "node:fs/promises";
+import { planContracts, type PlanRecord } from "#bridge/contracts/plan.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { loadApp } from "#host/apps/app-records.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
+import { createLogger } from "#host/base/logging.ts";
+import {
+  getPlansDir,
+  normalizePlanStatus,
+  type PlanFile,
+  planFilePath,
+  readPlanFile,
+  writeChatPlanFile,
+  writePlanFile,
+} from "./plan-file.ts";
+
+const logger = createLogger("plan_handlers");
+
+export function registerPlanHandlers(): void {
+  registerContractHandler(planContracts.createPlan, async (_event, { appId, ...plan }) => {
+    const id = await writeChatPlanFile({ ...plan, appPath: folderOf(appId), status: "accepted" });
+    logger.info("Accepted plan:", id, "for app:", appId, "with title:", plan.title);
+    return id;
+  });
+
+  registerContractHandler(planContracts.getPlan, async (_event, { appId, planId }) =>
+    toPlanRecord(appId, planId, await requirePlan(folderOf(appId), planId)),
+  );
+
+  registerContractHandler(planContracts.getPlanForChat, async (_event, { appId, chatId }) => {
+    const plans = await readPlansOfChat(folderOf(appId), chatId);
+    const changedAt = ({ meta }: PlanFile) => meta.updatedAt || meta.createdAt || "";
+    const last = plans.toSorted((a, b) => changedAt(a).localeCompare(changedAt(b))).at(-1);
+    return last ? toPlanRecord(appId, last.id, last, chatId) : null;
+  });
+
+  registerContractHandler(planContracts.updatePlan, async (_event, change) => {
+    const { appId, id, title, summary, content } = change;
+    const folder = folderOf(appId);
+    const plan = await requirePlan(folder, id);
+    if (title !== undefined) plan.meta.title = title;
+    if (summary !== undefined) plan.meta.summary = summary;
+    plan.meta.updatedAt = new Date().toISOString();
+    await writePlanFile(folder, id, { ...plan, content: content ?? plan.content });
+    logger.info("Updated plan:", id);
+  });
+
+  registerContractHandler(planContracts.deletePlan, async (_event, { appId, planId }) => {
+    const folder = folderOf(appId);
+    await requirePlan(folder, planId);
+    await rm(planFilePath(folder, planId));
+    logger.info("Deleted plan:", planId);
+  });
+}
+
+const folderOf = (appId: number) => resolveAppDirectory(loadApp(appId));
+
+async function requirePlan(folder: string, planId: string): Promise<PlanFile> {
+  const plan = await readPlanFile(folder, planId);
+  if (!plan) throw new VelkrinStudioError(`Plan not found: ${planId}`, ErrorKind.NotFound);
+  return plan;
+}
+
+async function readPlansOfChat(folder: string, chatId: number) {
+  const names = await readdir(getPlansDir(folder)).catch(() => []);
+  const plans: (PlanFile & { id: string })[] = [];
+  for (const name of names) {
+    if (!name.startsWith(`chat-${chatId}-`) || !name.endsWith(".md")) continue;
+    const id = name.slice(0, -".md".length);
+    try {
+      plans.push({ id, ...(await requirePlan(folder, id)) });
+    } catch (error) {
+      logger.warn(`Failed to read plan file ${name}:`, error);
+    }
+  }
+  return plans;
+}
+
+function toPlanRecord(
+  appId: number,
+  id: string,
+  { meta, content }: PlanFile,
+  fallbackChatId: number | null = null,
+): PlanRecord {
+  const now = new Date().toISOString();
+  return {
+    id,
+    appId,
+    chatId: meta.chatId ? Number(meta.chatId) : fallbackChatId,
+    title: meta.title ?? "",
+    summary: meta.summary || null,
+    content,
+    status: normalizePlanStatus(meta.status),
+    createdAt: meta.createdAt ?? now,
+    updatedAt: meta.updatedAt ?? now,
+  };
+}

@@ -1,0 +1,90 @@
+import { mkdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { PlanRecord } from "#bridge/contracts/plan.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
+import { isMissing } from "#host/base/safe-paths.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
+
+/** A Markdown file with a front matter of quoted one-line fields. */
+export interface PlanFile {
+  meta: Partial<Record<string, string>>;
+  content: string;
+}
+
+export function getPlansDir(appPath: string): string {
+  return join(appPath, ".velkrinStudio", "plans");
+}
+
+export const planSlugForChat = (chatId: number) => `chat-${chatId}-plan`;
+
+/** Throws for an id that could name another file. */
+export function planFilePath(appPath: string, planId: string): string {
+  if (!/^[a-z0-9-]+$/.test(planId))
+    throw new VelkrinStudioError("Invalid plan ID", ErrorKind.Validation);
+  return join(getPlansDir(appPath), `${planId}.md`);
+}
+
+export function normalizePlanStatus(status: string | undefined): PlanRecord["status"] {
+  return status === "draft" || status === "admitting" ? "draft" : "accepted";
+}
+
+export function parsePlanFile(text: string): PlanFile {
+  const match = /^---\r?\n(.*?)\r?\n---/s.exec(text);
+  if (!match) return { meta: {}, content: text };
+  const fields = match[1]!.split(/\r?\n/).flatMap((line) => {
+    const colon = line.indexOf(":");
+    return colon > 0 ? [[line.slice(0, colon).trim(), unquote(line.slice(colon + 1).trim())]] : [];
+  });
+  return { meta: Object.fromEntries(fields), content: text.slice(match[0].length).trim() };
+}
+
+function unquote(value: string): string {
+  return /^".*"$/s.test(value) ? value.slice(1, -1).replace(/\\(["\\])/g, "$1") : value;
+}
+
+function formatPlanFile({ meta, content }: PlanFile): string {
+  const lines = Object.entries(meta).map(
+    ([key, value = ""]) => `${key}: "${value.replace(/["\\]/g, "\\$&").replaceAll("\n", " ")}"\n`,
+  );
+  return `---\n${lines.join("")}---\n\n${content}`;
+}
+
+/** Undefined when there is no such plan. */
+export async function readPlanFile(appPath: string, planId: string): Promise<PlanFile | undefined> {
+  try {
+    return parsePlanFile(await readFile(planFilePath(appPath, planId), "utf8"));
+  } catch (error) {
+    if (isMissing(error)) return undefined;
+    throw error;
+  }
+}
+
+export async function writePlanFile(
+  appPath: string,
+  planId: string,
+  plan: PlanFile,
+): Promise<void> {
+  const path = planFilePath(appPath, planId);
+  await mkdir(getPlansDir(appPath), { recursive: true });
+  await ensureAppDataDirsGitignored(appPath);
+  await writeWholeFile(path, formatPlanFile(plan));
+}
+
+/** Replaces the one plan of a chat and returns its id. */
+export async function writeChatPlanFile(plan: {
+  appPath: string;
+  chatId: number;
+  title: string;
+  summary?: string;
+  content: string;
+  status: PlanRecord["status"];
+}): Promise<string> {
+  const { appPath, chatId, title, summary = "", content, status } = plan;
+  const planId = planSlugForChat(chatId);
+  const updatedAt = new Date().toISOString();
+  const createdAt = (await readPlanFile(appPath, planId))?.meta.createdAt || updatedAt;
+  const meta = { title, summary, status, chatId: String(chatId), createdAt, updatedAt };
+  await writePlanFile(appPath, planId, { meta, content });
+  return planId;
+}

@@ -1,0 +1,57 @@
+import type { ToolSet } from "ai";
+import type { AgentTodo } from "#bridge/contracts/agent.ts";
+import type { UserInputQuestion } from "#bridge/contracts/user-input.ts";
+import type {
+  ChatMode,
+  ResolvedModelSelection,
+  UserSettings,
+} from "#bridge/shared/settings-record.ts";
+import type { WindowEndpoint } from "#host/desktop/types.ts";
+import type { ToolConsentRequest } from "../user-input/index.ts";
+
+/** What a turn needs of the agent, which is above the chat; `host/main` supplies it. */
+export interface AgentTools {
+  /**
+   * Called once for each turn in a tool mode. The tokens that the JSON results of `spawn_subagent`
+   * and `plan_task_graph` report are added to those of the turn.
+   */
+  buildTurnTools(turn: TurnToolContext): Promise<ToolSet> | ToolSet;
+  isCodeExplorerReady(appPath: string): Promise<boolean> | boolean;
+}
+
+/** The running turn, as its tools see it. */
+export interface TurnToolContext {
+  appId: number;
+  /** The absolute folder of the app or chat project. */
+  appPath: string;
+  chatId: number;
+  chatMode: Exclude<ChatMode, "build">;
+  /** As the user wrote it. */
+  prompt: string;
+  /** The names under which tools find the turn's attachments, as "attachments:<name>". */
+  attachmentNames: string[];
+  /** As read when the turn began, with the turn's model and mode as the selected ones. */
+  settings: UserSettings;
+  selectedModel: ResolvedModelSelection;
+  /** The window that shows the turn; absent when none is open. It may close during the turn. */
+  sender: WindowEndpoint | undefined;
+  abortSignal: AbortSignal;
+  /** The app waits for its blueprint. The prompt asks for one if `write_app_blueprint` is built. */
+  needsAppBlueprint: boolean;
+  planAcceptInNewChat: boolean;
+
+  /** A turn that stops with unfinished items in its latest list is continued. */
+  onTodosUpdate(todos: AgentTodo[]): void;
+  /** Files of the app changed, so the preview is reloaded after the turn. */
+  onFilesChanged(): void;
+  /** Both wait for the user, and end with the turn's abort signal when they are given none. */
+  requestToolConsent(request: ToolConsentRequest): Promise<boolean>;
+  requestQuestionnaire(
+    questions: UserInputQuestion[],
+    abortSignal?: AbortSignal,
+  ): Promise<Record<string, string> | null>;
+  /** Adds a complete response tag to the answer, where it becomes a card. */
+  writeTag(tag: string): void;
+  /** The model is not called again after the current step. The turn ends as completed. */
+  endTurn(): void;
+}

@@ -1,0 +1,72 @@
+import type { UserInputQuestion, UserInputRequest } from "#bridge/contracts/user-input.ts";
+import { broadcastToWindows } from "#bridge/host/broadcast.ts";
+import { defaultIdSource } from "#bridge/shared/invocation-ref.ts";
+import { defaultClock } from "#bridge/shared/state/clock.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { db, mcpToolConsents } from "#host/core/database/index.ts";
+import { readSettings, writeSettings } from "#host/core/settings/index.ts";
+import { UserInputService } from "./service.ts";
+
+const logger = createLogger("user_input");
+
+/** All questions that the host has for the user. */
+export const userInputService = new UserInputService({
+  clock: defaultClock,
+  idSource: defaultIdSource,
+  broadcast: broadcastToWindows,
+  persistAlways,
+  onCommandError: ({ type }, error) => logger.error(`User-input command failed: ${type}`, error),
+});
+
+function persistAlways(request: UserInputRequest): void {
+  if (request.kind === "agent-consent") {
+    const { agentToolConsents } = readSettings();
+    writeSettings({ agentToolConsents: { ...agentToolConsents, [request.toolName]: "always" } });
+  } else if (request.kind === "mcp-consent") {
+    db.insert(mcpToolConsents)
+      .values({ serverId: request.serverId, toolName: request.toolName, consent: "always" })
+      .onConflictDoUpdate({
+        target: [mcpToolConsents.serverId, mcpToolConsents.toolName],
+        set: { consent: "always" },
+      })
+      .run();
+  }
+}
+
+export interface ToolConsentRequest {
+  toolName: string;
+  toolDescription?: string | null;
+  inputPreview?: string | null;
+  abortSignal?: AbortSignal;
+}
+
+/** Asks whether a tool may run. No answer in time, and an abort, mean no. */
+export async function requestAgentToolConsent(
+  chatId: number,
+  { abortSignal, ...tool }: ToolConsentRequest,
+): Promise<boolean> {
+  const requestId = userInputService.request({
+    kind: "agent-consent",
+    chatId,
+    classifier: "none",
+    ...tool,
+  });
+  const answer = await userInputService.park(requestId, abortSignal);
+  return answer?.kind === "agent-consent" && answer.decision !== "decline";
+}
+
+/** Returns the answers by question id; null when the user gave none. */
+export async function requestQuestionnaire(
+  chatId: number,
+  questions: UserInputQuestion[],
+  abortSignal?: AbortSignal,
+): Promise<Record<string, string> | null> {
+  const requestId = userInputService.request({
+    kind: "questionnaire",
+    chatId,
+    classifier: "none",
+    questions,
+  });
+  const answer = await userInputService.park(requestId, abortSignal);
+  return answer?.kind === "questionnaire" ? answer.answers : null;
+}
