@@ -1,22 +1,11 @@
 import type { Page } from "@playwright/test";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { Studio } from "./studio.ts";
+import { expect, test } from "vitest";
+import { chatContracts } from "#bridge/contracts/chat.ts";
+import { settingsContracts } from "#bridge/contracts/settings.ts";
+import { windowInfrastructureContracts } from "#bridge/contracts/window-infrastructure.ts";
+import { startJourney } from "./journey.ts";
 
-let studio: Studio;
-
-beforeAll(async () => {
-  studio = await Studio.start();
-});
-
-afterAll(async () => {
-  await studio.stop();
-});
-
-const ask = <Answer>(page: Page, channel: string, input?: unknown) =>
-  page.evaluate(
-    ([name, value]) => globalThis.hostBridge?.ipc.invoke(name as string, value),
-    [channel, input],
-  ) as Promise<Answer>;
+const journey = startJourney();
 
 const tabs = (page: Page) => page.locator("[draggable] [aria-current]").allTextContents();
 
@@ -42,16 +31,18 @@ async function dragTab(from: Page, title: string, to: Page): Promise<void> {
 }
 
 test("a chat's tab moves to another window, where it stays", async () => {
-  const first = await studio.window();
-  await first.waitForFunction(() => globalThis.hostBridge);
-  await ask(first, "set-user-settings", { enableMultiWindow: true });
+  const { studio } = journey;
+  await studio.request(settingsContracts.setUserSettings, { enableMultiWindow: true });
 
   /** A window of its own for a new chat. */
   const openChat = async (title: string): Promise<Page> => {
-    const { chatId: id } = await ask<{ chatId: number }>(first, "create-chat-in-default-project");
-    await ask(first, "update-chat", { chatId: id, title });
+    const { chatId: id } = await studio.request(
+      chatContracts.createChatInDefaultProject,
+      undefined,
+    );
+    await studio.request(chatContracts.updateChat, { chatId: id, title });
     const count = studio.windows().length;
-    await ask(first, "window-infrastructure:open-entity-in-new-window", { kind: "chat", id });
+    await studio.request(windowInfrastructureContracts.openEntityInNewWindow, { kind: "chat", id });
     const page = await studio.window(count);
     await page.locator("[draggable]", { hasText: title }).waitFor();
     return page;

@@ -1,17 +1,13 @@
 import { execFileSync } from "node:child_process";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { Studio } from "./studio.ts";
+import { expect, test } from "vitest";
+import { startJourney } from "./journey.ts";
 
-let studio: Studio;
-
-beforeAll(async () => {
-  studio = await Studio.start();
-});
-afterAll(() => studio?.stop());
+const journey = startJourney();
 
 test("from an empty machine to an app in the sidebar", async () => {
-  const page = await studio.window();
+  const { studio } = journey;
+  const page = await studio.open("/templates");
   await page.getByRole("button", { name: "Create App" }).click();
   const dialog = page.getByRole("dialog");
   await dialog.getByRole("textbox").fill("Flower shop");

@@ -1,54 +1,72 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "@playwright/test";
-import { startTestDisplay, type TestDisplay } from "../host/desktop/test-support/test-display.ts";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { settingsContracts } from "#bridge/contracts/settings.ts";
+import type { ContractInput, ContractOutput, IpcContract } from "#bridge/shared/contract.ts";
+import { findBrowser } from "#host/desktop/browser-path.ts";
+import { startTestDisplay, type TestDisplay } from "#host/desktop/test-support/test-display.ts";
 
 const root = join(import.meta.dirname, "..");
 
+/** Only these reach the host: a developer's own environment may hold real keys. */
+const inheritedVariables = /^(LANG|LC_ALL|TZ|TMPDIR|USER|SHELL|NODE_EXTRA_CA_CERTS|SSL_CERT_FILE)$/;
+
+export interface StudioOptions {
+  /** A test build answers test-only channels and keeps secrets readable. */
+  mode?: "production" | "test";
+  /** Added to the host's environment, such as the addresses of local services. */
+  env?: Record<string, string>;
+  /** For the command line of the first launch. */
+  args?: string[];
+  /** Added to the browser's command line. */
+  browserFlags?: string[];
+  /** Prepares the home folder before the first launch. */
+  prepare?(studio: Studio): Promise<void> | void;
+}
+
 /** The built application on a display and in a home of its own, seen as a user sees it. */
 export class Studio {
-  readonly home: string;
-  readonly userData: string;
+  readonly home = mkdtempSync(join(tmpdir(), "morvint-e2e-"));
+  readonly userData = join(this.home, ".config", "morvint-studio");
+  /** The environment of the host, and of whatever a test starts beside it. */
+  readonly env: NodeJS.ProcessEnv;
   readonly #display: TestDisplay;
   #host: ChildProcess | null = null;
   #browser: Browser | null = null;
 
-  private constructor(display: TestDisplay, home: string) {
+  private constructor(display: TestDisplay, options: StudioOptions) {
     this.#display = display;
-    this.home = home;
-    this.userData = join(home, ".config", "morvint-studio");
-  }
-
-  static async start(args: string[] = []): Promise<Studio> {
-    const studio = new Studio(
-      await startTestDisplay(),
-      mkdtempSync(join(tmpdir(), "morvint-e2e-")),
-    );
-    try {
-      await studio.launch(args);
-      return studio;
-    } catch (error) {
-      await studio.stop();
-      throw error;
-    }
-  }
-
-  /** The environment of the host, and of whatever a test starts beside it. */
-  get env(): NodeJS.ProcessEnv {
-    return {
-      ...process.env,
-      NODE_ENV: "production",
-      E2E_TEST_BUILD: "true",
-      VITEST: undefined,
+    const inherited = Object.entries(process.env).filter(([name]) => inheritedVariables.test(name));
+    this.env = {
+      ...Object.fromEntries(inherited),
+      ...packageRegistry(),
+      PATH: searchPathWithoutProject(),
       HOME: this.home,
       XDG_CONFIG_HOME: join(this.home, ".config"),
       XDG_DATA_HOME: join(this.home, ".local", "share"),
-      DISPLAY: this.#display.name,
+      DISPLAY: display.name,
+      MORVINT_BROWSER: writeBrowserWrapper(this.home, options.browserFlags ?? []),
+      ...(options.mode === "test" && { E2E_TEST_BUILD: "true" }),
+      ...options.env,
     };
+  }
+
+  static async start(options: StudioOptions = {}): Promise<Studio> {
+    const studio = new Studio(await startTestDisplay(), options);
+    try {
+      await options.prepare?.(studio);
+      await studio.launch(options.args);
+      return studio;
+    } catch (error) {
+      console.error(studio.log());
+      await studio.stop();
+      throw error;
+    }
   }
 
   get host(): ChildProcess {
@@ -60,13 +78,19 @@ export class Studio {
   async launch(args: string[] = []): Promise<void> {
     const profile = join(this.userData, "browser");
     forgetBrowser(profile);
-    this.#host = spawn(process.execPath, [join(root, "dist", "host", "main.js"), ...args], {
-      cwd: this.home,
-      env: this.env,
-      stdio: ["ignore", "ignore", "ignore"],
-    });
+    this.#host = this.spawnHost(args);
     this.#browser = await connectToBrowser(profile);
     await waitUntil("a window opens", () => this.windows().length > 0);
+  }
+
+  /** Runs the program as a user does; while a host runs, this is a second instance. */
+  spawnHost(args: string[] = []): ChildProcess {
+    const main = join(root, "dist", "host", "main.js");
+    return spawn(process.execPath, [main, ...args], {
+      cwd: this.home,
+      env: this.env,
+      stdio: "ignore",
+    });
   }
 
   /** Pages of the product's windows, the oldest first. */
@@ -84,17 +108,70 @@ export class Studio {
     return page;
   }
 
-  log(): string {
-    return readFileSync(join(this.userData, "logs", "main.log"), "utf8");
+  /** Sends a request from the first window. Its screens do not refresh what `originHandles` names. */
+  async request<C extends IpcContract>(
+    contract: C,
+    input: ContractInput<C>,
+  ): Promise<ContractOutput<C>> {
+    const page = await this.window();
+    await page.waitForFunction(() => globalThis.hostBridge);
+    const result = await page.evaluate(
+      ([channel, value]) => globalThis.hostBridge?.ipc.invoke(channel as string, value),
+      [contract.channel, input as unknown],
+    );
+    return result as ContractOutput<C>;
   }
 
-  /** Ends the host as a user does who quits; answers its exit code. */
-  async quit(): Promise<number | null> {
+  /** Changes settings, and reloads the first window so that it shows them. */
+  async seedSettings(
+    settings: ContractInput<typeof settingsContracts.setUserSettings>,
+  ): Promise<void> {
+    await this.request(settingsContracts.setUserSettings, settings);
+    await (await this.window()).reload();
+  }
+
+  /** Creates an app from the scaffold, with its first chat. */
+  async seedApp(name: string) {
+    const { app, chatId } = await this.request(appContracts.createApp, { name });
+    const folder = app.resolvedPath;
+    const git = (...args: string[]) =>
+      execFileSync("git", args, { cwd: folder, encoding: "utf8", env: this.env }).trim();
+    return { id: app.id, chatId, folder, git };
+  }
+
+  /** Goes to a route in the first window, such as "/chat?id=1". */
+  async open(path: string): Promise<Page> {
+    const page = await this.window();
+    await page.locator("main").first().waitFor();
+    // The window refuses to load any address but its entry page; its router follows the history.
+    await page.evaluate(`history.pushState({}, "", ${JSON.stringify(path)})`);
+    return page;
+  }
+
+  log(): string {
+    const file = join(this.userData, "logs", "main.log");
+    return existsSync(file) ? readFileSync(file, "utf8") : "";
+  }
+
+  /** Saves the log and a picture of each window, and returns the folder. */
+  async saveEvidence(name: string): Promise<string> {
+    const folder = join(root, "test-results", name.replaceAll(/\W+/g, "-").slice(0, 100));
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, "main.log"), this.log());
+    for (const [index, page] of this.windows().entries()) {
+      const path = join(folder, `window-${index + 1}.png`);
+      await page.screenshot({ path, timeout: 3_000 }).catch(() => {});
+    }
+    return folder;
+  }
+
+  /** Ends the host as a user does who quits, or by another signal. Returns its exit code. */
+  async quit(signal: NodeJS.Signals = "SIGTERM"): Promise<number | null> {
     const { host } = this;
     this.#host = null;
     if (host.exitCode !== null || host.signalCode !== null) return host.exitCode;
     const exited = once(host, "exit") as Promise<[number | null]>;
-    host.kill("SIGTERM");
+    host.kill(signal);
     const [code] = await exited;
     return code;
   }
@@ -104,6 +181,27 @@ export class Studio {
     await this.#display.stop();
     rmSync(this.home, { recursive: true, force: true, maxRetries: 10 });
   }
+}
+
+/** In production the browser has no debugging port, so a wrapper adds the one that tests attach to. */
+function writeBrowserWrapper(home: string, flags: string[]): string {
+  const wrapper = join(home, "browser.sh");
+  const words = [findBrowser()?.path ?? "chromium", "--remote-debugging-port=0", ...flags];
+  const command = words.map((word) => `'${word}'`).join(" ");
+  writeFileSync(wrapper, `#!/bin/sh\nexec ${command} "$@"\n`, { mode: 0o755 });
+  return wrapper;
+}
+
+/** As a user has it: without this project's Node and tools. */
+function searchPathWithoutProject(): string {
+  const folders = (process.env.PATH ?? "").split(delimiter);
+  return folders.filter((folder) => !folder.includes("node_modules")).join(delimiter);
+}
+
+/** Apps install their packages from where this machine gets its own. */
+function packageRegistry(): Record<string, string> {
+  const registry = execFileSync("npm", ["config", "get", "registry"], { encoding: "utf8" }).trim();
+  return { NPM_CONFIG_REGISTRY: registry };
 }
 
 const portFile = (profile: string) => join(profile, "DevToolsActivePort");
@@ -122,7 +220,7 @@ export async function connectToBrowser(profile: string): Promise<Browser> {
   return await chromium.connectOverCDP(`http://127.0.0.1:${port()}`);
 }
 
-export async function waitUntil(what: string, isTrue: () => boolean, timeoutMs = 15_000) {
+export async function waitUntil(what: string, isTrue: () => boolean, timeoutMs = 30_000) {
   const deadline = performance.now() + timeoutMs;
   while (!isTrue()) {
     if (performance.now() > deadline) throw new Error(`Waited in vain: ${what}.`);

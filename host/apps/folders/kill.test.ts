@@ -30,6 +30,7 @@ const worker = `
   setShellUserData(userData);
   initializeDatabase();
   const appId = 1;
+  const services = { servers: { runningAppIds: () => [] } };
   if (elsewhere === undefined) {
     await createApp({ name: "Shop" });
     process.exit();
@@ -37,12 +38,12 @@ const worker = `
   writeSync(1, "ready");
   for (let turn = 0; ; turn++) {
     const folder = "shop-" + process.pid + "-" + turn;
-    await renameApp({ servers: { runningAppIds: () => [] } }, { appId, appName: "Shop", appPath: folder });
-    if (turn % 3 === 0) await moveApp({}, { appId, parentDirectory: elsewhere });
+    await renameApp(services, { appId, appName: "Shop", appPath: folder });
+    if (turn % 3 === 0) await moveApp(services, { appId, parentDirectory: elsewhere });
     const path = resolveAppDirectory(loadApp(appId));
     writeFileSync(join(path, "extra.txt"), "");
     await gitService.stageAllAndCommitIfChanged({ path, message: "Change" });
-    await applyAppTemplate({}, { appId, templateId: "react" });
+    await applyAppTemplate(services, { appId, templateId: "react" });
   }
 `;
 

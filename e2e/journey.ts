@@ -1,0 +1,27 @@
+import { afterAll, afterEach, beforeAll } from "vitest";
+import { Studio, type StudioOptions } from "./studio.ts";
+
+/**
+ * Runs one application for all tests of a file, in production mode unless the options say
+ * otherwise. A failed test leaves the log and pictures of the windows in `test-results/`.
+ */
+export function startJourney(options: () => StudioOptions = () => ({})): {
+  readonly studio: Studio;
+} {
+  let studio: Studio | undefined;
+  beforeAll(async () => {
+    studio = await Studio.start(options());
+  });
+  afterEach(async ({ task }) => {
+    if (!studio || task.result?.state !== "fail") return;
+    const folder = await studio.saveEvidence(task.name);
+    console.error(`${studio.log().split("\n").slice(-30).join("\n")}\nMore in ${folder}`);
+  });
+  afterAll(() => studio?.stop());
+  return {
+    get studio() {
+      if (!studio) throw new Error("The application starts before the first test.");
+      return studio;
+    },
+  };
+}
