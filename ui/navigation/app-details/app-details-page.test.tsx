@@ -4,7 +4,7 @@ import { appContracts } from "#bridge/contracts/app.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
 import { TestProjects } from "../dialogs/test-support/test-projects.ts";
-import { renderWithToasts } from "../test-support/test-window.tsx";
+import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
 import { AppDetailsPage } from "./app-details-page.tsx";
 
 const host = new TestProjects();

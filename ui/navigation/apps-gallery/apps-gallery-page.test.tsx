@@ -4,7 +4,7 @@ import type { Locator } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
 import { TestProjects } from "../dialogs/test-support/test-projects.ts";
-import { renderWithToasts } from "../test-support/test-window.tsx";
+import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
 import { AppsGalleryPage } from "./apps-gallery-page.tsx";
 
 const host = new TestProjects();

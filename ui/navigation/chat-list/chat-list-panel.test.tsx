@@ -6,7 +6,7 @@ import { openChatTabAtom, openChatTabsAtom } from "#ui/shell/state/chat-tabs.ts"
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
 import "#ui/styles/base.css";
 import { TestLibrary } from "../test-support/test-library.ts";
-import { renderWithToasts } from "../test-support/test-window.tsx";
+import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
 import { ChatListPanel } from "./chat-list-panel.tsx";
 
 const host = new TestLibrary();

@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import "#ui/styles/base.css";
 import { useApps } from "#ui/shell/data/use-apps.ts";
 import { TestLibrary } from "../test-support/test-library.ts";
-import { renderWithToasts } from "../test-support/test-window.tsx";
+import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
 import { CollectionAddAppsDialog } from "./collection-add-apps-dialog.tsx";
 import { CollectionFormDialog } from "./collection-form-dialog.tsx";
 import { DeleteCollectionDialog } from "./delete-collection-dialog.tsx";

@@ -7,7 +7,7 @@ import { importContracts } from "#bridge/contracts/import.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { TestProjects } from "../dialogs/test-support/test-projects.ts";
 import type { ProjectKind } from "../new-project/new-project-dialog.tsx";
-import { renderWithToasts } from "../test-support/test-window.tsx";
+import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
 import { ImportProjectDialog } from "./import-project-dialog.tsx";
 
 const host = new TestProjects();

@@ -7,7 +7,7 @@ import { windowInfrastructureContracts } from "#bridge/contracts/window-infrastr
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
 import "#ui/styles/base.css";
 import { TestLibrary } from "../test-support/test-library.ts";
-import { renderWithToasts } from "../test-support/test-window.tsx";
+import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
 import { ProjectsSidebar } from "./projects-sidebar.tsx";
 
 const host = new TestLibrary();

@@ -6,7 +6,7 @@ import { templateContracts } from "#bridge/contracts/template.ts";
 import { builtInTemplates } from "#bridge/shared/built-in-templates.ts";
 import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
 import { TestProjects } from "../dialogs/test-support/test-projects.ts";
-import { renderWithToasts } from "../test-support/test-window.tsx";
+import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
 import { TemplatesPage } from "./templates-page.tsx";
 
 const host = new TestProjects();

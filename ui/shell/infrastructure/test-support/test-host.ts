@@ -1,17 +1,25 @@
+import { windowInfrastructureEvents } from "#bridge/contracts/window-infrastructure.ts";
 import type {
   CheckedInput,
   ContractOutput,
   IpcContract,
   IpcEventContract,
 } from "#bridge/shared/contract.ts";
+import type { QueryInvalidationScope } from "#bridge/shared/invalidation-scopes.ts";
 import type { EventPayload } from "#bridge/window/clients.ts";
 import type { HostBridgeListener } from "#bridge/window/host-bridge.ts";
 
-type Answer = (input: unknown) => unknown;
+type Handler = (input: unknown) => Promise<unknown>;
 
-/** The other end of the bridge for tests of a page. Requests without an answer get none. */
+export const testWindowSessionId = "00000000-0000-4000-8000-000000000001";
+
+/**
+ * The other end of the bridge for tests of a page. Like the real host it checks each input by its
+ * contract, publishes what the contract invalidates, and fails a request that it does not know.
+ */
 export class TestHost {
-  readonly #answers = new Map<string, Answer>();
+  readonly #handlers = new Map<string, Handler>();
+  #epoch = 0;
   readonly #listeners = new Set<{ channel: string; listener: HostBridgeListener }>();
   /** Each as its channel and input, oldest first. */
   readonly requests: [channel: string, input: unknown][] = [];
@@ -19,7 +27,9 @@ export class TestHost {
   constructor() {
     const invoke = async (channel: string, input: unknown) => {
       this.requests.push([channel, input]);
-      return this.#answers.get(channel)?.(input);
+      const handler = this.#handlers.get(channel);
+      if (!handler) throw new Error(`The test host has no answer for "${channel}".`);
+      return handler(input);
     };
     globalThis.hostBridge = {
       ipc: {
@@ -39,10 +49,35 @@ export class TestHost {
   }
 
   answer<C extends IpcContract>(
-    { channel }: C,
+    contract: C,
     answer: (input: CheckedInput<C>) => ContractOutput<C> | Promise<ContractOutput<C>>,
   ): void {
-    this.#answers.set(channel, answer as Answer);
+    this.#handlers.set(contract.channel, async (sent) => {
+      const input = contract.input.parse(sent) as CheckedInput<C>;
+      const result = await answer(input);
+      const scopes = contract.invalidates?.(input, result) ?? [];
+      const handled = contract.originHandles?.(input, result) ?? [];
+      // The real host publishes after its reply, too.
+      if (scopes.length > 0) setTimeout(() => this.invalidate(scopes, handled));
+      return result;
+    });
+  }
+
+  /** Tells the page that data has changed, as after a request of its own. */
+  invalidate(
+    scopes: QueryInvalidationScope[],
+    originHandledScopes: QueryInvalidationScope[] = [],
+  ): void {
+    const batch = {
+      epoch: ++this.#epoch,
+      scopes,
+      originWindowSessionId: testWindowSessionId,
+      originHandledScopes,
+    };
+    this.send(windowInfrastructureEvents.queryInvalidations, {
+      invalidations: [batch],
+      recoveryScopes: [],
+    });
   }
 
   send<E extends IpcEventContract>(event: E, payload: EventPayload<E>): void {

@@ -1,4 +1,4 @@
-import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
+import { QueryClient, QueryClientProvider, useQueryClient } from "@tanstack/react-query";
 import {
   createMemoryHistory,
   createRootRoute,
@@ -8,19 +8,27 @@ import {
   RouterProvider,
 } from "@tanstack/react-router";
 import { createStore, Provider } from "jotai";
-import type { FunctionComponent } from "react";
+import { type FunctionComponent, useEffect } from "react";
 import { render } from "vitest-browser-react";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { QueryInvalidationConsumer } from "../query-invalidations.ts";
+import { testWindowSessionId } from "./test-host.ts";
 
-/** Draws a view as every page of a window has it around; `Page` is what the address shows. */
+/** Renders a view with the providers of a window; `Page` is what the address shows. */
 export async function renderInWindow(
   View: FunctionComponent,
   {
     path = "/",
     Page,
     store = createStore(),
-  }: { path?: string; Page?: FunctionComponent; store?: ReturnType<typeof createStore> } = {},
+    queryClient = new QueryClient({ defaultOptions: { queries: { retry: false } } }),
+  }: {
+    path?: string;
+    Page?: FunctionComponent;
+    store?: ReturnType<typeof createStore>;
+    queryClient?: QueryClient;
+  } = {},
 ) {
-  const queryClient = new QueryClient({ defaultOptions: { queries: { retry: false } } });
   const rootRoute = createRootRoute({
     component: () => (
       <>
@@ -39,10 +47,23 @@ export async function renderInWindow(
   });
   const screen = await render(
     <QueryClientProvider client={queryClient}>
+      <FollowInvalidations />
       <Provider store={store}>
         <RouterProvider router={router} />
       </Provider>
     </QueryClientProvider>,
   );
   return { screen, store, queryClient, router };
+}
+
+function FollowInvalidations() {
+  const queryClient = useQueryClient();
+  useEffect(() => {
+    if (!globalThis.hostBridge) return undefined;
+    const consumer = new QueryInvalidationConsumer(queryClient, testWindowSessionId);
+    return ipcClient.events.windowInfrastructure.onQueryInvalidations((message) =>
+      consumer.consume(message),
+    );
+  }, [queryClient]);
+  return null;
 }

@@ -1,9 +1,8 @@
-import { QueryClientProvider } from "@tanstack/react-query";
 import type { createStore } from "jotai";
 import type { FunctionComponent } from "react";
 import { Toaster } from "#ui/kit/toast.tsx";
-import { renderInWindow } from "#ui/shell/infrastructure/test-support/test-window.tsx";
-import { queryClient } from "#ui/shell/start/query-client.ts";
+import { renderInWindow } from "./test-window.tsx";
+import { queryClient } from "../../start/query-client.ts";
 
 /** Draws a view with the window's own cache, which shows failures, and with its toasts. */
 export async function renderWithToasts(
@@ -13,12 +12,12 @@ export async function renderWithToasts(
   queryClient.clear();
   const { screen, store, router } = await renderInWindow(
     () => (
-      <QueryClientProvider client={queryClient}>
+      <>
         <View />
         <Toaster duration={1000} />
-      </QueryClientProvider>
+      </>
     ),
-    options,
+    { ...options, queryClient },
   );
   return { screen, store, router, address: () => router.state.location.href };
 }
