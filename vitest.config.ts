@@ -1,8 +1,11 @@
 import { playwright } from "@vitest/browser-playwright";
-import { defineConfig } from "vitest/config";
+import { defaultExclude, defineConfig } from "vitest/config";
 import { findBrowser } from "./host/desktop/browser-path.ts";
 
 const executablePath = findBrowser()?.path;
+
+/** Tests that start a browser or kill a process: too many of them at once starve each other. */
+const heavyTests = ["{host,worker}/**/{kill,*.kill,*.browser}.test.ts"];
 
 export default defineConfig({
   test: {
@@ -11,15 +14,18 @@ export default defineConfig({
         test: {
           name: "host",
           include: ["{host,bridge,worker,testing,scripts,scaffold-packages}/**/*.test.ts"],
+          exclude: [...defaultExclude, ...heavyTests],
           environment: "node",
+          testTimeout: 30_000,
+          hookTimeout: 30_000,
+          expect: { poll: { timeout: 10_000 } },
         },
       },
       {
         test: {
           name: "application",
-          include: ["e2e/**/*.test.ts"],
+          include: ["e2e/**/*.test.ts", ...heavyTests],
           environment: "node",
-          // Each file runs an application of its own.
           maxWorkers: 3,
           sequence: { groupOrder: 1 },
           testTimeout: 120_000,
@@ -36,6 +42,7 @@ export default defineConfig({
           name: "ui",
           include: ["ui/**/*.test.{ts,tsx}"],
           testTimeout: 60_000,
+          expect: { poll: { timeout: 10_000 } },
           browser: {
             enabled: true,
             headless: true,

@@ -17,7 +17,7 @@ test("from an empty machine to an app in the sidebar", async () => {
   await page.getByRole("button", { name: "View all apps" }).click();
   await page.getByTestId("app-list").getByText("Flower shop").waitFor();
 
-  const folder = join(studio.userData, "Morvint Studio/Projects/Apps/flower-shop");
+  const folder = join(studio.home, "Morvint Studio/Projects/Apps/flower-shop");
   const git = (...args: string[]) =>
     execFileSync("git", ["-C", folder, ...args], { encoding: "utf8", env: studio.env }).trim();
   expect(git("log", "--format=%s")).toBe("Init Morvint Studio app");

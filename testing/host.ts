@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { afterAll, beforeAll, vi } from "vitest";
+import { afterAll, beforeAll } from "vitest";
 import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
 import { apps, chats, closeDatabase, db, initializeDatabase } from "#host/core/database/index.ts";
@@ -27,8 +27,6 @@ export type TestHost = ReturnType<typeof startTestHost>;
  * database and settings, as they share its actors: each test adds apps and chats of its own.
  */
 export function startTestHost() {
-  // Git and child processes take a while on a busy machine.
-  vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
   const home = realpathSync(mkdtempSync(join(tmpdir(), "morvint-host-")));
   const userData = join(home, ".config", "morvint-studio");
   const desktop = new TestDesktop();

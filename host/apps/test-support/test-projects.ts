@@ -15,8 +15,6 @@ export interface TestProject {
 
 /** Gives each test of a file an empty database, and a home and user data of its own. */
 export function temporaryProjects() {
-  // Git takes a while on a busy machine.
-  vi.setConfig({ testTimeout: 30_000 });
   let root = "";
   const writeFiles = (folder: string, files: Record<string, string>) => {
     mkdirSync(folder, { recursive: true });

@@ -52,6 +52,11 @@ beforeEach(async () => {
   shown.length = 0;
   vi.spyOn(console, "error").mockImplementation((error) => void shown.push(String(error)));
   host.answer(adoptChatTabTransfer, () => payload);
+  host.accept(
+    beginChatTabTransfer,
+    confirmSourceChatTabRemoval,
+    windowInfrastructureContracts.setChatTabOwnership,
+  );
 });
 afterEach(() => vi.restoreAllMocks());
 

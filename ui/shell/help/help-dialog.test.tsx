@@ -26,6 +26,7 @@ beforeEach(() => {
   host.answer(languageModelContracts.getModelsByProviders, () => ({}));
   host.answer(systemContracts.getSystemDebugInfo, () => debugInfo);
   host.answer(miscContracts.getSessionDebugBundle, () => bundle);
+  host.accept(systemContracts.openExternalUrl, systemContracts.uploadToSignedUrl);
 });
 afterEach(() => vi.restoreAllMocks());
 

@@ -15,6 +15,7 @@ import { helpServices } from "./help-services.ts";
 import { ReleaseNotesDialog } from "./release-notes-dialog.tsx";
 
 const host = new TestHost();
+host.accept(systemContracts.openExternalUrl);
 
 test("the notes of a new version show once, and open in the browser as they are", async () => {
   const url = "https://docs.test/docs/releases/2.0.0";

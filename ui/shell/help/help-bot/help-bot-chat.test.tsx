@@ -9,6 +9,7 @@ import { HelpBotChat } from "./help-bot-chat.tsx";
 
 const { chunk, end, error } = helpStreamContract.events;
 const host = new TestHost();
+host.accept(helpContracts.start);
 
 function Chat() {
   const [isOpen, setOpen] = useState(true);

@@ -63,6 +63,11 @@ export class TestHost {
     });
   }
 
+  /** Lets requests succeed whose result the page does not read. */
+  accept(...contracts: IpcContract[]): void {
+    for (const contract of contracts) this.answer(contract, () => undefined);
+  }
+
   /** Tells the page that data has changed, as after a request of its own. */
   invalidate(
     scopes: QueryInvalidationScope[],
