@@ -1,0 +1,44 @@
+import { expect, test } from "vitest";
+import { classifySqlDataDeletion, sqlDeletesData } from "./data-deletion.ts";
+import { classifySqlSchemaChanges, sqlMutatesSchema } from "./schema-changes.ts";
+
+const unreadable = "unparseable_or_incomplete";
+
+test.each([
+  ["drop table if exists users;", "schema_definition", "drop_table"],
+  ["DROP VIEW v", "schema_definition", null],
+  ["ALTER TABLE t ALTER COLUMN c DROP NOT NULL, DROP CONSTRAINT k", "schema_definition", null],
+  ["ALTER TABLE t DROP IF EXISTS c", "schema_definition", "drop_column"],
+  ['ALTER TABLE t DROP "first name"', "schema_definition", "drop_column"],
+  ["GRANT DELETE ON t TO anon", "authorization", null],
+  ["SECURITY LABEL ON TABLE t IS 'x'", "metadata", null],
+  ["DO $$ BEGIN NULL; END $$", "dynamic_execution", "dynamic_execution"],
+  ["INSERT INTO t VALUES ($1) ON CONFLICT (id) DO NOTHING", null, null],
+  ["INSERT INTO t VALUES (1) ON CONFLICT (id) DO UPDATE SET n = 1", null, "update"],
+  ["MERGE INTO t USING s ON true WHEN MATCHED THEN UPDATE SET n = 1", null, "update"],
+  ["WITH gone AS (DELETE FROM t RETURNING *) SELECT * FROM gone", null, "data_modifying_cte"],
+  ["SELECT (SELECT 1 FROM u) INTO archive FROM t", "select_into", null],
+  ["WITH x AS (INSERT INTO t SELECT 1) SELECT 1", null, null],
+  ["SELECT cron.schedule('n', '0 3 * * *', $job$DELETE FROM logs;$job$)", "schema_function", null],
+  ["SELECT schedule('x')", null, null],
+  [`SELECT "dblink_exec"('x')`, "schema_function", "dynamic_execution"],
+  [`SELECT "DBLINK_EXEC"('x')`, null, null],
+  ["EXPLAIN DELETE FROM t", null, null],
+  ["EXPLAIN ANALYZE VERBOSE DELETE FROM t", null, "delete"],
+  ["EXPLAIN (ANALYZE off, COSTS) DELETE FROM t", null, null],
+  ["EXPLAIN (COSTS off, ANALYZE 1) TRUNCATE t", null, "truncate"],
+  [`SELECT 'it''s; DELETE', "a;""b" -- ; DELETE`, null, null],
+  ["/* a /* b */ ; */ DELETE FROM t", null, "delete"],
+  [String.raw`SELECT 'it\'s'`, unreadable, unreadable],
+  ["SELECT $a$ open $b$", unreadable, unreadable],
+  ["/* /* */", unreadable, unreadable],
+])("classifies %s", (sql, schema, data) => {
+  expect(classifySqlSchemaChanges(sql).statements.map(({ reason }) => reason)).toEqual([schema]);
+  expect(classifySqlDataDeletion(sql).statements.map(({ reason }) => reason)).toEqual([data]);
+});
+
+test("one statement decides for the whole text", () => {
+  expect(sqlDeletesData("SELECT 1; DELETE FROM t; SELECT 2")).toBe(true);
+  expect(sqlMutatesSchema("SELECT 1; CREATE TABLE t ()")).toBe(true);
+  expect([sqlDeletesData(" ; "), sqlMutatesSchema("")]).toEqual([false, false]);
+});

@@ -1,0 +1,95 @@
+import { expect, test } from "vitest";
+import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
+import * as parsers from "./parsers.ts";
+
+const tag = (kind: string, attributes: string, body = "") =>
+  `<velkrin-studio-${kind}${attributes && ` ${attributes}`}>${body}</velkrin-studio-${kind}>`;
+const write = (body: string) => tag("write", 'path="a.md"', body);
+
+test.each([
+  ["\n```tsx\nconst a = 1;\n```\n", "const a = 1;"],
+  ["```", ""],
+  ["const a = 1;\n```", "const a = 1;"],
+  ["# Use\n```sh\nnpm start\n```", "# Use\n```sh\nnpm start\n```"],
+  ["&lt;p&gt; &amp;lt; &quot;", "<p> &lt; &quot;"],
+])("reads the file text of the body %j", (body, content) => {
+  expect(parsers.parseWriteTags(write(body))).toEqual([{ path: "a.md", content }]);
+});
+
+test("reads back what the host formats", () => {
+  const written = { path: "a&b.ts", description: 'Say "<hi>" &lt;' };
+  expect(parsers.parseWriteTags(formatResponseTag("write", written, "a < b &amp;"))).toEqual([
+    { ...written, content: "a < b &amp;" },
+  ]);
+});
+
+test.each([
+  ["a plan", tag("write-plan", 'path="plan.md"', "Plan")],
+  ["a tag without a path", tag("write", 'path=""', "lost")],
+  ["a tag that the prose mentions", "I will use <velkrin-studio-write> tags."],
+])("finds the write after %s", (_what, before) => {
+  expect(parsers.parseWriteTags(before + write("x"))).toEqual([{ path: "a.md", content: "x" }]);
+});
+
+test("takes tags inside a file's text for text", () => {
+  const body = tag("delete", 'path="src"') + tag("search-replace", 'path="b"', "x");
+  expect(parsers.summarizeResponseActions(write(body))).toBe("1 write");
+  expect(parsers.parseWriteTags(write(body))[0]?.content).toBe(body);
+});
+
+const copy = { from: "a/b.png", to: "c.png" };
+
+test.each([
+  [parsers.parseWriteTags, '<velkrin-studio-write path="a">cut off', []],
+  [
+    parsers.parseWriteTags,
+    '<VELKRIN-STUDIO-WRITE path="a\\b">x</velkrin-studio-write>',
+    [{ path: "a/b", content: "x" }],
+  ],
+  [
+    parsers.parseRenameTags,
+    tag("rename", 'from="a" to="b" description="c"'),
+    [{ from: "a", to: "b" }],
+  ],
+  [parsers.parseRenameTags, tag("rename", 'to="b" from="a"'), []],
+  [
+    parsers.parseDeleteTags,
+    tag("delete", 'description="x" path="a"') + tag("delete", 'path="b"'),
+    ["b"],
+  ],
+  [
+    parsers.parseAddDependencyTags,
+    tag("add-dependency", 'packages=" a  b,c "', "added &lt;2&gt;"),
+    ["a", "b,c"],
+  ],
+  [parsers.parseAddDependencyTags, tag("add-dependency", 'packages="a" dev="true"'), []],
+  [
+    parsers.parseExecuteSqlTags,
+    tag("execute-sql", "", "```sql\nselect 1\n```"),
+    [{ content: "select 1" }],
+  ],
+  [
+    parsers.parseCopyTags,
+    `<velkrin-studio-copy to="c.png" from="a/b.png" />${tag("copy", 'from="a/b.png" to="c.png"')}`,
+    [copy, copy],
+  ],
+  [parsers.parseCopyTags, tag("copy", 'from="a"'), []],
+  [
+    parsers.parseChatSummary,
+    tag("chat-summary", "", " A &amp;\nB ") + tag("chat-summary", "", "C"),
+    "A &\nB",
+  ],
+  [parsers.parseChatSummary, tag("chat-summary", "", " "), undefined],
+  [
+    parsers.parseCommandTags,
+    tag("command", 'type="restart"', " ") + tag("command", 'type="rebuild"'),
+    ["rebuild"],
+  ],
+  [
+    parsers.summarizeResponseActions,
+    tag("add-dependency", 'packages="a b"') + write("x"),
+    "1 write, 2 dependency installs",
+  ],
+])("%o reads %s", (parse, text, expected) => {
+  expect(parse(text)).toEqual(expected);
+});
