@@ -137,7 +137,7 @@ const page = {
   },
 
   /**
-   * Does as its user pleases. Answers how many intents were applied, and of how many the window
+   * Does as its user pleases. Returns how many intents were applied, and of how many the window
    * never heard.
    */
   async wander(course: { seed: number; steps: number; names: string[]; by: number }) {

@@ -17,7 +17,7 @@ const root = join(import.meta.dirname, "..");
 const inheritedVariables = /^(LANG|LC_ALL|TZ|TMPDIR|USER|SHELL|NODE_EXTRA_CA_CERTS|SSL_CERT_FILE)$/;
 
 export interface StudioOptions {
-  /** A test build answers test-only channels and keeps secrets readable. */
+  /** A test build handles test-only channels and keeps secrets readable. */
   mode?: "production" | "test";
   /** Added to the host's environment, such as the addresses of local services. */
   env?: Record<string, string>;

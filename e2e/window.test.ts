@@ -24,13 +24,13 @@ const call = (page: Page, channel: string, input?: unknown): Promise<unknown> =>
     input,
   ] as const);
 
-test("the first window draws its frame", async () => {
+test("the first window renders its frame", async () => {
   const page = await studio.window();
   await page.getByRole("navigation").first().waitFor();
   expect(await page.title()).toBe("Morvint Studio");
 });
 
-test("what one window changes, the other one hears of", async () => {
+test("what one window changes, the other one is notified of", async () => {
   const first = await studio.window();
   await call(first, "window-infrastructure:open-entity-in-new-window", {
     kind: "app",

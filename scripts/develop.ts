@@ -57,7 +57,7 @@ function startHost(): ChildProcess {
   );
 }
 
-/** Each call answers a promise for the next change, which may come in many files at once. */
+/** Each call returns a promise for the next change, which may come in many files at once. */
 function followHostSources(): () => Promise<void> {
   let next = Promise.withResolvers<void>();
   let timer: NodeJS.Timeout | undefined;

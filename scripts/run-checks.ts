@@ -28,7 +28,7 @@ console.log(
 );
 process.exit(failed.length === 0 ? 0 : 1);
 
-/** Answers the check's name when it failed. Output stays together, whatever runs beside it. */
+/** Returns the check's name when it failed. Output stays together, whatever runs beside it. */
 async function run({ name, command }: Check): Promise<string[]> {
   const [program = "", ...args] = command;
   console.log(`Checking ${name}.`);

@@ -29,7 +29,7 @@ const styles = `
 
 let closeOpenMenu = () => {};
 
-/** Draws a menu over the page. What had the focus keeps it, since the menu is about that. */
+/** Renders a menu over the page. What had the focus keeps it, since the menu is about that. */
 export function openMenu(options: {
   rows: MenuRow[];
   x: number;
@@ -54,7 +54,7 @@ export function openMenu(options: {
   const root = host.attachShadow({ mode: "closed" });
   root.adoptedStyleSheets = [sheet];
   root.append(list.element);
-  // Only the top layer lies over every dialog of the page.
+  // Only the top layer is over every dialog of the page.
   host.popover = "manual";
   document.documentElement.append(host);
   host.showPopover();

@@ -16,7 +16,7 @@ interface PendingRequest {
 const nothing = new Uint8Array();
 
 /**
- * The page's side of `hostBridge.ipc`. `post` answers whether the packet was let through;
+ * The page's side of `hostBridge.ipc`. `post` returns whether the packet was let through;
  * `receive` takes every packet that the host sends to the page.
  */
 export function createPageIpc(post: (packet: Uint8Array) => boolean): {

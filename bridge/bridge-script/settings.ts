@@ -30,12 +30,12 @@ export type PageNotice =
   | { type: "command"; command: MenuCommand }
   /** The user asked for a context menu. The word is the one under the pointer, in a text field. */
   | { type: "context-menu"; editable: boolean; selection: string; word?: string }
-  /** The user chose an entry of the menu that `showMenu` drew. */
+  /** The user chose an entry of the menu that `showMenu` rendered. */
   | { type: "menu-choice"; id: number }
   /** A frame is about to open a window, with this text of features. */
   | { type: "window-features"; features: string };
 
-/** One row of a menu that the bridge script draws. */
+/** One row of a menu that the bridge script renders. */
 export type MenuRow =
   | { type: "separator" }
   | { type: "item"; id: number; label: string; keys?: string; enabled: boolean }

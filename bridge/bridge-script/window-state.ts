@@ -11,7 +11,7 @@ export function followWindow(notify: (notice: PageNotice) => void): void {
     const hasFocus = document.hasFocus();
     if (hasFocus !== hadFocus) notify({ type: "focus", hasFocus });
     hadFocus = hasFocus;
-    // While a frame has the focus, this document hears nothing of the window losing it.
+    // While a frame has the focus, this document receives nothing of the window losing it.
     clearInterval(poll);
     if (hasFocus && document.activeElement instanceof HTMLIFrameElement)
       poll = setInterval(check, framePollMs);

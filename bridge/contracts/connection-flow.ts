@@ -57,7 +57,7 @@ const connectionFlowSnapshotSchema = z.object({
 export type ConnectionFlowSnapshot = z.infer<typeof connectionFlowSnapshotSchema>;
 
 export const connectionFlowContracts = {
-  /** Answers the flow under way, with `started` false, when there is one. */
+  /** Returns the flow under way, with `started` false, when there is one. */
   start: defineContract({
     channel: "connection-flow:start",
     input: z.object({

@@ -48,7 +48,7 @@ const filesOf = ({ appId }: { appId: number }): QueryInvalidationScope[] => [
 ];
 
 /**
- * Paths are relative to the app's folder, but for the sources of an import. A batch answers one
+ * Paths are relative to the app's folder, but for the sources of an import. A batch returns one
  * result an entry, in order; an entry that fails does not stop the others.
  */
 export const fileManagerContracts = {

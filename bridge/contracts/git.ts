@@ -23,7 +23,7 @@ export const gitContracts = {
     input: z.object({ appId: z.number(), filePath: z.string() }),
     output: z.object({ path: z.string(), oldContent: z.string(), newContent: z.string() }),
   }),
-  /** Answers the new commit's hash. */
+  /** Returns the new commit's hash. */
   commitChanges: defineContract({
     channel: "git:commit-changes",
     input: z.object({

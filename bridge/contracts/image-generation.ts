@@ -65,7 +65,7 @@ export const imageGenerationPresentationSchema = z.discriminatedUnion("type", [
 export type ImageGenerationPresentation = z.infer<typeof imageGenerationPresentationSchema>;
 
 export const imageGenerationContracts = {
-  /** Answers when the operation has ended, however long it takes. */
+  /** Resolves when the operation has ended, however long it takes. */
   waitForOperation: defineContract({
     channel: "image-generation:wait-for-operation",
     input: z.strictObject({ requestId: z.string().min(1) }),

@@ -9,7 +9,7 @@ export const importContracts = {
       appName: z.string(),
       installCommand: z.string().optional(),
       startCommand: z.string().optional(),
-      /** Takes the folder as it lies, in place of a copy in the apps folder. */
+      /** Takes the folder where it is, in place of a copy in the apps folder. */
       skipCopy: z.boolean().optional(),
     }),
     output: z.object({ appId: z.number(), chatId: z.number() }),

@@ -227,7 +227,7 @@ export const mcpContracts = {
     }),
     output: z.array(mcpToolConsentRecordSchema),
   }),
-  /** Answers when the attempt has ended; a refusal is an answer, not an error. */
+  /** Resolves when the attempt has ended; a refusal is an answer, not an error. */
   startOAuth: defineContract({
     channel: "mcp:start-oauth",
     input: z.object({ serverId, rendererMessageId: text, callbackPort: port.optional() }),

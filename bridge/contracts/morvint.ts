@@ -116,7 +116,7 @@ export const morvintContracts = {
     input: z.object({ sessionId: z.string() }),
     output: z.object({ completed: z.boolean(), status: mobileHostStatusSchema }),
   }),
-  /** Enrols without a control plane; answered in test builds only. */
+  /** Enrols without a control plane; handled in test builds only. */
   simulateBrowserLogin: defineContract({
     channel: "morvint:simulate-browser-login",
     input: z.object({ email: z.string().optional(), deviceName }),

@@ -119,7 +119,7 @@ export const neonContracts = {
     input: z.object({ appId: z.number(), requireEmailVerification: z.boolean() }),
     output: neonAuthEmailPasswordConfigSchema,
   }),
-  /** Signs in without the service; answered in test builds only. */
+  /** Signs in without the service; handled in test builds only. */
   fakeConnect: defineContract({
     channel: "neon:fake-connect",
     input: z.void(),

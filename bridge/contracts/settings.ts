@@ -29,7 +29,7 @@ export const settingsContracts = {
     input: z.void(),
     output: userSettingsSchema,
   }),
-  /** Replaces the given keys, each as a whole, and answers the whole record. */
+  /** Replaces the given keys, each as a whole, and returns the whole record. */
   setUserSettings: defineContract({
     channel: "set-user-settings",
     input: userSettingsSchema.partial(),

@@ -88,7 +88,7 @@ export const supabaseContracts = {
       { family: "uncommitted-files", appId },
     ],
   }),
-  /** Answered in test builds only. */
+  /** Handled in test builds only. */
   fakeConnectAndSetProject: defineContract({
     channel: "supabase:fake-connect-and-set-project",
     input: z.object({ appId: z.number(), fakeProjectId: z.string() }),

@@ -144,7 +144,7 @@ export const taskContracts = {
     output: z.void(),
     invalidates,
   }),
-  /** Answers as soon as the run has its chat. */
+  /** Resolves as soon as the run has its chat. */
   runTaskNow: defineContract({
     channel: "run-task-now",
     input: taskId,

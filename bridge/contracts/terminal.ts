@@ -19,7 +19,7 @@ export const terminalOpenResultSchema = z.object({
   /** False when the window joined the session that the app already had. */
   created: z.boolean(),
   exited: z.object(exit).optional(),
-  /** The app whose session had to make room. */
+  /** The app whose session had to make space. */
   evicted: z.object({ appId: z.number(), appName: z.string() }).optional(),
 });
 export type TerminalOpenResult = z.infer<typeof terminalOpenResultSchema>;

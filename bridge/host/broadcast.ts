@@ -33,7 +33,7 @@ export function broadcastToWindows(channel: string, payload: unknown): void {
   for (const endpoint of windowRegistry.liveEndpoints()) safeSend(endpoint, channel, payload);
 }
 
-/** Answers a window's request to all windows, and any other caller alone. */
+/** Handles a window's request to all windows, and any other caller alone. */
 export function broadcastFromSender(sender: EventTarget, channel: string, payload: unknown): void {
   if (isWindowEndpoint(sender)) {
     windowRegistry.ensureRegistered(sender);

@@ -8,14 +8,14 @@ const handlers = new Map<string, Handler>();
 const listeners: [channel: string, listener: Listener][] = [];
 let shellIpc: Ipc | null = null;
 
-/** Answers the requests of one channel; a channel has one handler. */
+/** Handles the requests of one channel; a channel has one handler. */
 export function addHandler(channel: string, handler: Handler): void {
   if (handlers.has(channel)) throw new Error(`A handler for "${channel}" is already registered.`);
   handlers.set(channel, handler);
   shellIpc?.handle(channel, handler);
 }
 
-/** Hears the one-way messages of one channel. */
+/** Receives the one-way messages of one channel. */
 export function addListener(channel: string, listener: Listener): void {
   listeners.push([channel, listener]);
   shellIpc?.on(channel, listener);

@@ -40,7 +40,7 @@ describe("a contract's handler", () => {
   let answer: (names: string[]) => { renamed: number };
   registerContractHandler(renameFile, (_event, { names }) => answer(names));
 
-  test("receives checked input and answers the window", async () => {
+  test("receives checked input and returns the window", async () => {
     answer = (names) => ({ renamed: names.length });
     expect(await window.request(renameFile, { appId: 1 })).toEqual({ renamed: 0 });
   });
@@ -148,7 +148,7 @@ test("a trusted channel answers plainly and refuses other senders", async () => 
   expect(await window.invokeFrom(null, "plain-or-zero")).toBe(0);
 });
 
-test("a listener hears well-formed messages only", () => {
+test("a listener receives well-formed messages only", () => {
   const listener = vi.fn<(event: unknown, input: { id: string }) => void>();
   const contract = defineSend({ channel: "note", input: z.object({ id: z.string() }) });
   registerSendListener(contract, listener);

@@ -34,14 +34,14 @@ export type RawHandler = (event: IpcRequestEvent, ...args: unknown[]) => unknown
 const log = createLogger("ipc_registrar");
 
 /**
- * Answers one channel, for trusted pages only. The plain result is the reply, and an error fails
+ * Handles one channel, for trusted pages only. The plain result is the reply, and an error fails
  * the request: prefer a contract.
  */
 export function handleTrustedIpc(
   channel: string,
   handler: RawHandler,
   options: {
-    /** Answers in place of the handler when the sender is not trusted. */
+    /** Responds in place of the handler when the sender is not trusted. */
     onTrustFailure?(error: unknown, event: IpcRequestEvent, ...args: unknown[]): unknown;
   } = {},
 ): void {

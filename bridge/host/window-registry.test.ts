@@ -36,7 +36,7 @@ test("a session names one window, and a window has one session", () => {
   expect(registry.ensureRegistered(second)).toBe("b");
 });
 
-test("a destroyed window is gone at once, and its listeners hear it once", () => {
+test("a destroyed window is gone at once, and its listeners receive it once", () => {
   const { registry, windows } = registryOf(["a", "b"]);
   const unregistered = vi.fn<(endpointId: number) => void>();
   registry.onUnregister(unregistered);

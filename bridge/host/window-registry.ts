@@ -37,7 +37,7 @@ export interface PresentationRequest {
 
 export interface WindowRegistryOptions {
   development: boolean;
-  /** Hears when one window received what several windows would have routed elsewhere. */
+  /** Is notified when one window received what several windows would have routed elsewhere. */
   onSingleWindowDivergence?(
     request: PresentationRequest,
     identityAnswer: string,
@@ -91,7 +91,7 @@ export class WindowRegistry {
     for (const listener of this.#unregisterListeners) listener(endpointId);
   }
 
-  /** Hears of every window that goes, once each; the returned function ends the subscription. */
+  /** Is notified of every window that goes, once each; the returned function ends the subscription. */
   onUnregister(listener: (endpointId: number) => void): () => void {
     this.#unregisterListeners.add(listener);
     return () => void this.#unregisterListeners.delete(listener);

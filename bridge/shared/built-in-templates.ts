@@ -33,7 +33,7 @@ export const builtInTemplates = [
   },
 ];
 
-/** Lies in the application itself; the others are repositories. */
+/** Stored in the application itself; the others are repositories. */
 export const shippedTemplateId = "react";
 
 /** New apps from these get a database project of their own. */

@@ -39,7 +39,7 @@ export class StreamClaimRegistry<Value> {
     return entry ? { kind: "claimed", ...entry } : { kind: "unsolicited" };
   }
 
-  /** Ends the operation if it still holds its key; answers whether it did. */
+  /** Ends the operation if it still holds its key; returns whether it did. */
   delete(ref: InvocationRef): boolean {
     return this.claim(ref).kind === "claimed" && this.#entries.delete(keyOf(ref));
   }

@@ -77,7 +77,7 @@ test("listeners receive checked payloads only, each until it stops", () => {
   );
 });
 
-test("without a bridge requests fail and listeners hear nothing", async () => {
+test("without a bridge requests fail and listeners receive nothing", async () => {
   globalThis.hostBridge = undefined;
   const errors = vi.spyOn(console, "error").mockReturnValue();
   const hint = "not available. Make sure this is called from the renderer process.";

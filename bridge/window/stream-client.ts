@@ -43,7 +43,7 @@ export interface StreamClient<C extends IpcStreamContract> {
   /** Forgets the key's stream if it is the given one. */
   release(key: StreamKey, identity?: number | { invocationRef: InvocationRef }): void;
   isActive(key: StreamKey): boolean;
-  /** Hears the chunks of streams that this window did not start. */
+  /** Receives the chunks of streams that this window did not start. */
   subscribeUnclaimedChunks(listener: (chunk: StreamChunk<C>) => void): () => void;
 }
 

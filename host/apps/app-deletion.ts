@@ -36,29 +36,29 @@ interface Deletion {
 }
 
 /**
- * Closes every door to the app, waits until it is quiet behind them, and deletes it. Answers the row
+ * Blocks new work on the app, waits for running work to finish, and deletes it. Returns the row
  * as it was; null when there was none.
  */
 export async function deleteQuietApp(deletion: Deletion): Promise<AppRecord | null> {
   const { services, appId, handle } = deletion;
   const { turns, workers } = services;
-  const doors: (() => unknown)[] = [];
+  const releases: (() => unknown)[] = [];
   let isDeleted = false;
   try {
     // Opened last of all: a turn that has waited finds everything else working again.
-    doors.push(turns.holdAppStreamStarts(appId));
+    releases.push(turns.holdAppStreamStarts(appId));
     const closed = workers.map((worker) => {
-      const door = worker.close(appId);
-      doors.push(() => door.reopen(isDeleted));
-      return door;
+      const closedWorker = worker.close(appId);
+      releases.push(() => closedWorker.reopen(isDeleted));
+      return closedWorker;
     });
-    doors.push(turns.holdAppUnavailable(appId));
+    releases.push(turns.holdAppUnavailable(appId));
 
     // One after the other: a failure must find nobody still at work.
-    for (const door of closed) await door.settle?.();
+    for (const closedWorker of closed) await closedWorker.settle?.();
     await handle.drain();
     const chatIds = await handle.runExclusive(() => listChatIds(appId));
-    doors.push(...chatIds.map((chatId) => turns.holdChatUnavailable(chatId)));
+    releases.push(...chatIds.map((chatId) => turns.holdChatUnavailable(chatId)));
     await handle.runExclusive(() =>
       Promise.all(chatIds.map((id) => turns.waitForChatActorIdle(id, { cancelActive: true }))),
     );
@@ -68,7 +68,7 @@ export async function deleteQuietApp(deletion: Deletion): Promise<AppRecord | nu
     if (app) await deleteFiles(app, deletion.options);
     return app;
   } finally {
-    await runEveryStep(doors.toReversed(), `App ${appId} was not reopened everywhere`).catch(
+    await runEveryStep(releases.toReversed(), `App ${appId} was not reopened everywhere`).catch(
       (error: unknown) => log.warn(error),
     );
   }
@@ -130,7 +130,7 @@ async function disposeAll(
     ]),
   ];
   const disposals = await Promise.allSettled([
-    ...closed.map((door) => door.dispose?.()),
+    ...closed.map((closedWorker) => closedWorker.dispose?.()),
     ...chatIds.map((id) => turns.settleUserInput(id)),
     ...chatIds.map((id) => turns.settleChatActorsForDeletion(id)),
     ...actors.map(([machineId, key]) => mainActorHost.entityDeleted(machineId, key)),

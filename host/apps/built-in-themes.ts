@@ -64,7 +64,7 @@ Good:
 </theme>
 `;
 
-/** Every installation has these; the user's own ones lie in the database. */
+/** Every installation has these; the user's own ones are in the database. */
 export const builtInThemes: readonly ThemeRecord[] = [
   {
     id: "default",

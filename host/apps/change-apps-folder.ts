@@ -32,7 +32,7 @@ export async function changeAppsFolder(chosen: string | null): Promise<void> {
   resetAppsFolderCache();
 }
 
-/** Stores where each app lies now, so that a change of the apps folder doesn't concern it. */
+/** Stores where each app is now, so that a change of the apps folder doesn't concern it. */
 function pinApps(): void {
   db.transaction(() => {
     // A chat project has no path to pin.

@@ -24,7 +24,7 @@ interface ImportRequest {
   appName: string;
   installCommand?: string | undefined;
   startCommand?: string | undefined;
-  /** Takes the folder as it lies. */
+  /** Takes the folder where it is. */
   skipCopy?: boolean | undefined;
 }
 
@@ -83,7 +83,7 @@ async function dropForeignRepository(folder: string): Promise<void> {
   if (lstatSync(git, { throwIfNoEntry: false })?.isDirectory() === false) await rm(git);
 }
 
-/** Answers the commit that the project stands at; a repository without commits has none. */
+/** Returns the commit that the project stands at; a repository without commits has none. */
 async function ensureRepository(path: string): Promise<string | null> {
   if (!existsSync(join(path, ".git"))) await gitService.initRepoWithInitialCommit({ path });
   try {

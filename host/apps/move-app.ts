@@ -13,7 +13,7 @@ import { stopServer } from "./stop-server.ts";
 
 const log = createLogger("app_handlers");
 
-/** Moves an app's folder into another one and answers where it is now. */
+/** Moves an app's folder into another one and returns where it is now. */
 export async function moveApp(
   services: Pick<AppServices, "servers">,
   { appId, parentDirectory }: { appId: number; parentDirectory: string },

@@ -28,19 +28,19 @@ const machineIds = ["app_run", "github_ops", "image_generation", "version_previe
 export async function resetAll(services: AppServices): Promise<void> {
   const { servers, turns, workers } = services;
   const runs = servers.fence("all");
-  const doors: (() => unknown)[] = [];
+  const releases: (() => unknown)[] = [];
   let isDeleted = false;
   try {
     const closed = workers.map((worker) => {
-      const door = worker.close("all");
-      doors.push(() => door.reopen(isDeleted));
-      return door;
+      const closedWorker = worker.close("all");
+      releases.push(() => closedWorker.reopen(isDeleted));
+      return closedWorker;
     });
     log.info("start: resetting all apps and settings.");
     await stopAllServers(servers);
     await runs.seal();
     const disposals = [
-      ...closed.map((door) => () => door.dispose?.()),
+      ...closed.map((closedWorker) => () => closedWorker.dispose?.()),
       ...machineIds.map((id) => () => mainActorHost.disposeMachine(id)),
     ];
     await runEveryStep(disposals, "Not everything that works on apps could be ended");
@@ -66,7 +66,7 @@ export async function resetAll(services: AppServices): Promise<void> {
     if (!isDeleted) runs.abort();
     throw error;
   } finally {
-    await runEveryStep(doors.toReversed(), "Not everything was reopened").catch(log.warn);
+    await runEveryStep(releases.toReversed(), "Not everything was reopened").catch(log.warn);
   }
 }
 

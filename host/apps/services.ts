@@ -63,7 +63,7 @@ export interface ClosedWorker {
   reopen(isDeleted: boolean): unknown;
 }
 
-/** What apps have in outside services only for tests. Each answers whether it is gone. */
+/** What apps have in outside services only for tests. Each returns whether it is gone. */
 export interface AppCloud {
   deleteTestUser(app: AppRecord): Promise<boolean>;
   deleteTestBranch(app: AppRecord): Promise<boolean>;

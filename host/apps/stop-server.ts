@@ -4,7 +4,7 @@ import type { AppServices } from "./services.ts";
 
 const log = createLogger("app_handlers");
 
-/** Stops the app's development server before its folder changes; answers whether it ran. */
+/** Stops the app's development server before its folder changes; returns whether it ran. */
 export async function stopServer(
   { servers }: Pick<AppServices, "servers">,
   appId: number,

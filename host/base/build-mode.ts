@@ -1,4 +1,4 @@
-/** How this process runs; test builds answer test-only channels and keep secrets readable. */
+/** How this process runs; test builds handle test-only channels and keep secrets readable. */
 export type BuildMode = "production" | "development" | "test";
 
 export function buildMode(env: NodeJS.ProcessEnv = process.env): BuildMode {

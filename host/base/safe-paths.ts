@@ -19,7 +19,7 @@ function isRooted(part: string): boolean {
   return win32.isAbsolute(part) || /^~[\\/]/.test(part);
 }
 
-/** Whether an absolute path is the folder or lies below it. */
+/** Whether an absolute path is the folder or is below it. */
 export function isWithin(folder: string, path: string): boolean {
   const way = relative(folder, path);
   return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);

@@ -74,7 +74,7 @@ export class BackupManager {
     logger.info("Backup system initialized successfully");
   }
 
-  /** Answers the folder of the new backup. */
+  /** Returns the folder of the new backup. */
   async createBackup(reason = "manual"): Promise<string> {
     const name = this.#freeName(reason, new Date().toISOString());
     const folder = join(this.backupBasePath, name);
@@ -118,7 +118,7 @@ export class BackupManager {
       : daily;
   }
 
-  /** Answers the copy, or null where there is nothing to copy. */
+  /** Returns the copy, or null where there is nothing to copy. */
   async #copy(
     what: string,
     file: string,

@@ -80,13 +80,13 @@ test("each platform keeps application data in a place of its own", () => {
 });
 
 describe("apps", () => {
-  test("lie in the default folder, which test builds keep out of the user's home", () => {
+  test("are in the default folder, which test builds keep out of the user's home", () => {
     expect(getAppsFolder()).toBe(join(userData, "Morvint Studio/Projects/Apps"));
     expect(existsSync(getAppsFolder())).toBe(true);
     expect(getDefaultAppsFolder("production")).toBe(join(home, "Morvint Studio/Projects/Apps"));
   });
 
-  test("lie where the user wants them, but not in folders of the product itself", () => {
+  test("are where the user wants them, but not in folders of the product itself", () => {
     const custom = makeFolder("my-apps");
     writeSettings({ customAppsFolder: custom });
     expect([getAppsFolder(), getCustomAppsFolderInUse()]).toEqual([custom, custom]);

@@ -94,7 +94,7 @@ export function resolveAppPath(storedPath: string): string {
   return older.find((path) => existsSync(path)) ?? current;
 }
 
-/** True for what lies below a folder of apps, and not for that folder itself. */
+/** True for what is below a folder of apps, and not for that folder itself. */
 export function isInsideAppsFolder(path: string): boolean {
   return [getAppsFolder(), ...legacyAppsFolders()].some((folder) => {
     const below = relative(folder, resolve(path));

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 
-/** The folder of the application itself; the built host lies deeper in it than the sources. */
+/** The folder of the application itself; the built host is deeper in it than the sources. */
 export const applicationFolder = findApplicationFolder(import.meta.dirname);
 
 export const applicationVersion = readVersion(join(applicationFolder, "package.json"));

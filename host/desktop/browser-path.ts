@@ -17,7 +17,7 @@ interface Machine {
 // Older ones lack protocol commands that the windows need.
 const oldestVersion = 128;
 
-/** There is no browser to draw the windows with; the message is for the user. */
+/** There is no browser to render the windows with; the message is for the user. */
 export class BrowserNotFoundError extends Error {
   override name = "BrowserNotFoundError";
 
@@ -72,7 +72,7 @@ const thisMachine: Machine = {
   },
 };
 
-/** The installed browser that draws the windows: the configured one, else the first that is found. */
+/** The installed browser that renders the windows: the configured one, else the first that is found. */
 export function findBrowser(configured?: string, machine = thisMachine): BrowserPath | null {
   if (configured && machine.isProgram(configured)) return { name: "configured", path: configured };
   const found = candidates(machine).find(({ path }) => machine.isProgram(path));

@@ -33,7 +33,7 @@ export function createDialogs({
   };
 }
 
-/** For failures that leave nothing to draw a window with, such as a missing browser. */
+/** For failures that leave nothing to render a window with, such as a missing browser. */
 export async function showErrorWithoutBrowser(
   title: string,
   text: string,

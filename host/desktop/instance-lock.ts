@@ -17,7 +17,7 @@ const answerTimeoutMs = 5_000;
 const longestMessage = 4 * 1024 * 1024;
 
 /**
- * Answers null when another instance runs and has taken over `argv`; fails when the other one does
+ * Returns null when another instance runs and has taken over `argv`; fails when the other one does
  * not answer.
  */
 export async function lockInstance(
@@ -57,7 +57,7 @@ function sharedSecret(userData: string): Buffer {
   return readFileSync(path);
 }
 
-/** Answers null when the address is taken. */
+/** Returns null when the address is taken. */
 function listen(address: string, secret: Buffer): Promise<InstanceLock | null> {
   const events = new Emitter<InstanceEvents>();
   const server = createServer((socket) => {
@@ -97,7 +97,7 @@ async function receive(socket: Socket, secret: Buffer): Promise<string[] | null>
   return argv;
 }
 
-/** Answers false when nobody has taken the arguments over. */
+/** Returns false when nobody has taken the arguments over. */
 async function handOver(address: string, secret: Buffer, argv: string[]): Promise<boolean> {
   const socket = connect(address);
   try {

@@ -9,7 +9,7 @@ interface MessageBox {
 const width = 440;
 const tallest = 560;
 
-/** The page of a message box, which answers the index of the pressed button. */
+/** The page of a message box, which returns the index of the pressed button. */
 export function messageBoxPage(box: MessageBox): { html: string; width: number; height: number } {
   const { message, detail, buttons, defaultId } = box;
   const buttonTags = buttons.map((label, index) => {

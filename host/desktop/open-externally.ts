@@ -19,7 +19,7 @@ export async function openExternal(url: string, system = thisSystem): Promise<vo
   if (failure) throw new VelkrinStudioError(failure, ErrorKind.External);
 }
 
-/** Opens a file with its default application; answers the error text, empty on success. */
+/** Opens a file with its default application; returns the error text, empty on success. */
 export function openPath(path: string, system = thisSystem): Promise<string> {
   return open(resolve(path), system);
 }
@@ -58,7 +58,7 @@ async function reveal(path: string, system: System): Promise<void> {
   }
 }
 
-/** Answers false where no file manager offers to select a file. */
+/** Returns false where no file manager offers to select a file. */
 async function revealOnLinux(path: string, { env }: System): Promise<boolean> {
   const bus = await SessionBus.connect(env).catch(() => null);
   try {

@@ -10,7 +10,7 @@ export async function listProcesses(browser: BrowserCommands): Promise<ShellProc
   const { processInfo } = await browser.send("SystemInfo.getProcessInfo");
   const processes = [
     { pid: process.pid, type: "host" },
-    // The helpers' types are the names of what they do; a renderer draws a page.
+    // The helpers' types are the names of what they do; a renderer renders a page.
     ...processInfo.map(({ id, type }) =>
       type.includes(".")
         ? { pid: id, type: "utility", name: type }

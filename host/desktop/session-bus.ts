@@ -36,7 +36,7 @@ interface BusPackage {
 
 const messageType = { call: 1, reply: 2, error: 3, signal: 4 };
 
-/** What the desktop's programs call: answers signature and body, or null for what it doesn't know. */
+/** What the desktop's programs call: returns signature and body, or null for what it doesn't know. */
 export type BusService = (call: BusSignal) => [signature: string, body: BusValue[]] | null;
 
 /** A connection to the message bus of a Linux desktop. */
@@ -84,7 +84,7 @@ export class SessionBus {
     if (!this.#closed) this.#send({ type: messageType.signal, ...signal });
   }
 
-  /** Hears one kind of signal, whoever sends it. */
+  /** Receives one kind of signal, whoever sends it. */
   async listen(
     wanted: Pick<BusSignal, "path" | "interface" | "member">,
     listener: (body: BusValue[]) => void,
@@ -98,7 +98,7 @@ export class SessionBus {
     await this.#callBus("AddMatch", "s", [rule.join()]);
   }
 
-  /** Takes a well-known name and answers the calls of others. */
+  /** Takes a well-known name and returns the calls of others. */
   async serve(name: string, service: BusService): Promise<void> {
     this.#service = service;
     await this.#callBus("RequestName", "su", [name, 0]);

@@ -64,7 +64,7 @@ export interface ShellOptions {
   exit?(code: number): void;
 }
 
-/** Starts the browser that draws the windows; fails with a `BrowserNotFoundError` without one. */
+/** Starts the browser that renders the windows; fails with a `BrowserNotFoundError` without one. */
 export async function startShell(options: ShellOptions): Promise<Shell> {
   const program = findBrowser(options.browserPath);
   if (!program) throw new BrowserNotFoundError();
@@ -194,7 +194,7 @@ class DesktopShell implements Shell {
   }
 
   async createTray(options: Parameters<Shell["createTray"]>[0]): Promise<Tray | null> {
-    // What draws its icon takes a tenth of a second to load, and the first window comes before it.
+    // What renders its icon takes a tenth of a second to load, and the first window comes before it.
     const { createTray } = await import("./tray.ts");
     return await createTray(options);
   }

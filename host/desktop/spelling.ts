@@ -9,7 +9,7 @@ const patienceMs = 700;
 // The dictionary takes some 70 MB.
 const idleMs = 5 * 60_000;
 
-/** Answers better spellings of an English word, or null when it is right. */
+/** Returns better spellings of an English word, or null when it is right. */
 export type SuggestSpelling = (word: string) => Promise<string[] | null>;
 
 /** Loads its dictionary at the first word, and forgets it when nobody has asked for a while. */

@@ -4,7 +4,7 @@ import type { MenuItem } from "./types.ts";
 export const menuPath = "/Menu";
 const menuInterface = "com.canonical.dbusmenu";
 
-/** A menu that the desktop's panel draws: it asks for the entries and tells which one was chosen. */
+/** A menu that the desktop's panel renders: it asks for the entries and tells which one was chosen. */
 export class TrayMenu {
   readonly #emit: (signal: BusSignal) => void;
   #items: MenuItem[] = [];

@@ -13,7 +13,7 @@ const iconSizes = [24, 48];
 
 type Properties = Record<string, [signature: string, value: BusValue]>;
 
-/** Puts an icon into the panel of a Linux desktop; answers null where no panel takes it. */
+/** Puts an icon into the panel of a Linux desktop; returns null where no panel takes it. */
 export async function createTray(
   { icon, tooltip, onClick }: Parameters<Shell["createTray"]>[0],
   { platform, env }: Pick<System, "platform" | "env"> = thisSystem,

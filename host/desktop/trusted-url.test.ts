@@ -17,7 +17,7 @@ test.each([
   expect(toPackagedUrl(url)).toBe(known);
 });
 
-test("routes lie on the drive of the packaged page", () => {
+test("routes are on the drive of the packaged page", () => {
   const onDrive = createToPackagedUrl("file:///C:/Studio/index.html");
   expect(onDrive("http://morvint-studio.localhost/chat")).toBe("file:///C:/chat");
   expect(onDrive("http://morvint-studio.localhost/")).toBe("file:///C:/Studio/index.html");

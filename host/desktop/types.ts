@@ -35,19 +35,19 @@ export interface Shell extends EventSource<ShellEvents> {
   createWindow(options: WindowOptions): Promise<ShellWindow>;
   /** Serves a custom URL scheme to the pages; pages ask for it as a path of their own origin. */
   protocol(scheme: string, handler: (request: Request) => Promise<Response>): void;
-  /** The application menu. Windows draw no menu bar: it consists of the shortcuts of its roles. */
+  /** The application menu. Windows render no menu bar: it consists of the shortcuts of its roles. */
   setMenu(items: MenuItem[]): void;
   /** Null where the desktop has no place for tray icons. */
   createTray(options: { icon: Buffer; tooltip: string; onClick(): void }): Promise<Tray | null>;
   /** Launch at login; does nothing where the platform has no such list. */
   setLoginItem(options: { openAtLogin: boolean; args: string[] }): void;
   openExternal(url: string): Promise<void>;
-  /** Opens a file with its default application; answers the error text, empty on success. */
+  /** Opens a file with its default application; returns the error text, empty on success. */
   openPath(path: string): Promise<string>;
   showInFolder(path: string): void;
   processes(): Promise<ShellProcess[]>;
   gpuFeatureStatus(): Promise<Record<string, string>>;
-  /** Minidumps of crashed browser processes lie in this folder. */
+  /** Minidumps of crashed browser processes are in this folder. */
   readonly crashDumps: string;
 }
 
@@ -110,7 +110,7 @@ export interface WindowEndpoint {
 
 export type PageEvents = {
   destroyed: [];
-  /** The product page has loaded and hears what the host sends. */
+  /** The product page has loaded and receives what the host sends. */
   loaded: [];
   "load-failed": [details: { url: string; code: string; description: string }];
   "will-prevent-unload": [];
@@ -128,7 +128,7 @@ export interface PageEndpoint extends Omit<WindowEndpoint, "on">, EventSource<Pa
   navigationGuard(allowed: (url: string) => boolean): void;
   windowOpenPolicy(allowed: (request: WindowOpenRequest) => boolean): void;
   popupMenu(items: MenuItem[]): void;
-  /** Puts a picture of the page on the clipboard; false when the browser draws none. */
+  /** Puts a picture of the page on the clipboard; false when the browser renders none. */
   copyPicture(): Promise<boolean>;
 }
 
@@ -194,7 +194,7 @@ export type MenuRole =
   | "quit";
 
 export interface Dialogs {
-  /** Answers the index of the chosen button; closing the box chooses the last one. */
+  /** Returns the index of the chosen button; closing the box chooses the last one. */
   message(
     window: ShellWindow | null,
     options: {
@@ -207,7 +207,7 @@ export interface Dialogs {
   ): Promise<number>;
   /** Works before any window exists. */
   error(title: string, text: string): Promise<void>;
-  /** Answers the chosen paths, or null when the user closed the dialog. */
+  /** Returns the chosen paths, or null when the user closed the dialog. */
   open(
     window: ShellWindow | null,
     options: {
@@ -244,7 +244,7 @@ export interface BrowserCommands {
 
 /**
  * Opens a small window that shows `html`, a page of the desktop layer itself. Its script calls
- * `answer(text)`, which closes the window. Answers null when the user closed it. Fails when no
+ * `answer(text)`, which closes the window. Returns null when the user closed it. Fails when no
  * browser runs.
  */
 export type OpenBox = (options: {

@@ -34,7 +34,7 @@ export function gitEnvironment(
   const env: Env = {
     ...process.env,
     ...ofAnotherRepository,
-    // Else a reset in an app without a repository would reset the one that its folder lies in.
+    // Else a reset in an app without a repository would reset the one that its folder is in.
     GIT_CEILING_DIRECTORIES: dirname(realPlace(cwd)),
     ...callerEnv,
     ...installation.env,

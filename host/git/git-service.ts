@@ -19,7 +19,7 @@ export interface FileRemoval {
 
 /** The steps by which other subsystems record what they change in an app. */
 export class GitService {
-  /** Makes a folder a repository with all its files in a first commit; answers its hash. */
+  /** Makes a folder a repository with all its files in a first commit; returns its hash. */
   async initRepoWithInitialCommit({
     path,
     message = "Init Morvint Studio app",

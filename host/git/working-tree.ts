@@ -109,7 +109,7 @@ export async function gitRestoreIndexEntries({
   await update(["-z", "--index-info"], lines.join(""));
 }
 
-/** Commits what is staged, or exactly the given paths; answers the hash of the new commit. */
+/** Commits what is staged, or exactly the given paths; returns the hash of the new commit. */
 export async function gitCommit({
   path,
   message,
@@ -163,7 +163,7 @@ export interface RevertProgress {
 
 /**
  * Gives the working tree the content of an earlier commit, staged as a change upon the current one.
- * Answers whether that differs from the current commit. `onProgress` is awaited before each reset:
+ * Returns whether that differs from the current commit. `onProgress` is awaited before each reset:
  * there a caller can note how to go on after a crash.
  */
 export async function gitRevertToCommit({

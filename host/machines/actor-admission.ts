@@ -9,7 +9,7 @@ export interface ActorAdmission {
   /** Refuses another actor, and another revision if one is given. */
   expected?: { actorInstanceId: string; snapshotRevision?: number };
   dispatchContext?: DispatchContext;
-  /** Hears how far the actor had come right after the event's transition. */
+  /** Is notified how far the actor had come right after the event's transition. */
   onSettled?(metadata: ActorMetadata): void;
 }
 
@@ -41,7 +41,7 @@ type ActorAdmissionCode =
   | "dispatch-does-not-create"
   | "untracked-command-completion";
 
-/** Work came too late, or to a closed door; whoever sent it decides what that means. */
+/** Work came too late, or while the actor was fenced; whoever sent it decides what that means. */
 export class ActorAdmissionError extends Error {
   override readonly name = "ActorAdmissionError";
   readonly code: ActorAdmissionCode;

@@ -86,7 +86,7 @@ export class ActorHost {
     });
   }
 
-  /** Hears of every actor that has been disposed, while it still holds its place. */
+  /** Is notified of every actor that has been disposed, while it still holds its place. */
   onActorDisposed(listener: (notice: ActorDisposalNotice) => void): () => void {
     this.#disposalListeners.add(listener);
     return () => void this.#disposalListeners.delete(listener);

@@ -172,7 +172,7 @@ export interface RemoteMachineConfig<
   revisionPolicy?(intent: T["intent"]): "reject-stale" | "allow-stale";
 }
 
-/** What a window hears when its intent is refused. */
+/** What a window is notified when its intent is refused. */
 export interface RemoteRefusalMap {
   authorization: RemoteRejectionReason;
   keyIntentMismatch: RemoteRejectionReason;
@@ -215,7 +215,7 @@ export type PreparedOperation = Pick<
 
 /** How intents of windows become operations of the machine's own registry. */
 export interface RemoteOperationContract<T extends MachineTypes = MachineTypes> {
-  /** Answers nothing for an intent that starts no operation. */
+  /** Returns nothing for an intent that starts no operation. */
   prepare(request: {
     key: T["key"];
     intent: T["intent"];
@@ -231,7 +231,7 @@ export interface RemoteOperationContract<T extends MachineTypes = MachineTypes> 
   ignoredOutcome?(reason: string): unknown;
   /** Ends what a window started that is gone. */
   disposeWindowSession?(windowSessionId: string): void;
-  /** Ends everything: no window will hear of it any more. */
+  /** Ends everything: no window will be notified of it any more. */
   releaseManager?(): void;
 }
 

@@ -105,7 +105,7 @@ export class LocalActor<T extends MachineTypes = MachineTypes> {
     };
   }
 
-  /** Hears of every new state; the actor is not idle meanwhile. */
+  /** Is notified of every new state; the actor is not idle meanwhile. */
   subscribe(listener: () => void): () => void {
     if (this.isDisposing() || !this.#dispatcher.isAccepting()) return () => {};
     this.#retention.remove("idle");

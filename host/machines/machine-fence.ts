@@ -3,7 +3,7 @@ import type { KeyFence } from "./admission-gate.ts";
 /** Closes all keys of a machine, by the same steps as the fence of one key. */
 export type MachineFence = Omit<KeyFence, "generation">;
 
-/** `onOver` hears when the machine is open again. */
+/** `onOver` is notified when the machine is open again. */
 export function beginMachineFence(
   keys: Iterable<string>,
   fenceKey: (key: string) => KeyFence,

@@ -42,7 +42,7 @@ export interface OperationTicket<Outcome = unknown> {
   readonly requestId: string;
   readonly invocationRef: InvocationRef;
   readonly settled: Promise<OperationSettlement<Outcome>>;
-  /** Hears of the end while it is being published, before whoever awaits `settled`. */
+  /** Is notified of the end while it is being published, before whoever awaits `settled`. */
   subscribe(listener: (settlement: OperationSettlement<Outcome>) => void): () => void;
 }
 

@@ -78,7 +78,7 @@ export class OperationRegistry<Outcome = unknown> {
       if (sameInvocation) throw new OperationIdentityConflictError(requestId);
       this.#endWithout(known, this.#options.supersededOutcome);
       const current = this.#entries.get(requestId);
-      // Somebody who heard of that end asked again.
+      // Somebody who was notified of that end asked again.
       if (current && current !== known) return this.admit(identity);
     }
     if (this.inspect().unresolved >= this.#options.maxUnresolved)
@@ -104,7 +104,7 @@ export class OperationRegistry<Outcome = unknown> {
     return this.settleBatch([{ requestId, invocationRef, outcome, receipt }]) === 1;
   }
 
-  /** All are settled before anybody hears of the first. */
+  /** All are settled before anybody is notified of the first. */
   settleBatch(settlements: readonly OperationSettlement<Outcome>[]): number {
     const settled = settlements.flatMap((settlement) => {
       const entry = this.#unresolved(settlement.requestId, settlement.invocationRef);
@@ -218,7 +218,7 @@ export class OperationRegistry<Outcome = unknown> {
     return { unresolved, settled: total - unresolved, total };
   }
 
-  /** Hears of the disposal, also of one that has been. */
+  /** Is notified of the disposal, also of one that has been. */
   onDispose(listener: () => void): () => void {
     if (this.#disposed) this.#guard(listener);
     else this.#disposeListeners.add(listener);

@@ -19,7 +19,7 @@ export function finishStartUp(
   logger.info("Crash dumps directory:", shell.crashDumps);
   void gitAddSafeDirectory(join(getAppsFolder(), "*"));
   void logStartupExecutablePaths();
-  // A page hears nothing before it has loaded.
+  // A page receives nothing before it has loaded.
   const end = shell.windows()[0]?.page.on("loaded", () => {
     end?.();
     reportRuntimeSource(settings, null);

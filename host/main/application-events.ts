@@ -26,7 +26,7 @@ export interface ApplicationEventsOptions {
   isBackgroundHostActive(): boolean;
 }
 
-/** Answers what the operating system and the user do with the application as a whole. */
+/** Handles what the operating system and the user do with the application as a whole. */
 export function installApplicationEvents(options: ApplicationEventsOptions): void {
   const { shell, lock, cleanupSteps } = options;
   const { product, deepLinks, log } = options.windows;

@@ -135,7 +135,7 @@ describe("a window", () => {
     });
   });
 
-  test("hears when an app's operations end with the app", async () => {
+  test("is notified when an app's operations end with the app", async () => {
     const window = new TestWindow();
     const address = { protocolVersion: 1, machineId: "github_ops", encodedKey: { appId: 2 } };
     await window.request(contracts.subscribe, address);

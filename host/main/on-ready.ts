@@ -35,7 +35,7 @@ import { createApplicationWindows } from "./application-windows.ts";
 
 const logger = createLogger("main");
 
-/** What a window's page may ask, send and hear. */
+/** What a window's page may ask, send and receive. */
 export const channels = channelLists({
   ...contracts,
   requestTables: { ...contracts.requestTables, ...contracts.unkeyedRequestTables },

@@ -54,7 +54,7 @@ export function AppRoot() {
   return isBootstrapped ? <RouterProvider router={appRouter} /> : null;
 }
 
-/** Asks at once for all that the frame shows, so that it is drawn whole and nothing in it jumps. */
+/** Asks at once for all that the frame shows, so that it is rendered whole and nothing in it jumps. */
 async function requestSession(): Promise<WindowBootstrap> {
   const shown = [
     queryClient

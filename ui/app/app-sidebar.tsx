@@ -93,7 +93,7 @@ function HelpRow() {
   );
 }
 
-/** Moves in from the side on which the panel lies, each time it is shown. */
+/** Moves in from the side on which the panel is, each time it is shown. */
 function SlidingPanel({ from, children }: { from: "left" | "right"; children: ReactNode }) {
   return (
     <div

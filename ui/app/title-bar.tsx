@@ -11,7 +11,7 @@ import { useSystemPlatform } from "#ui/shell/services/use-system-platform.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
 import { WindowControls } from "#ui/shell/layout/window-controls.tsx";
 
-/** The selected app, the chat tabs and, where the system draws none, the window's buttons. */
+/** The selected app, the chat tabs and, where the system renders none, the window's buttons. */
 export function TitleBar() {
   const { data: platform } = useSystemPlatform();
   const chatStreams = useChatStreamManager();

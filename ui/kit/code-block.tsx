@@ -14,7 +14,7 @@ interface CodeBlockProps {
   className?: string;
 }
 
-/** Code in a frame, with a button that copies it. It is drawn anew only when the code changes. */
+/** Code in a frame, with a button that copies it. It is rendered again only when the code changes. */
 export const CodeBlock = memo(
   function CodeBlock({ code, language, className }: CodeBlockProps) {
     const text = code.trim();

@@ -6,7 +6,7 @@ interface ContextMenuProps {
   /** The same items as in a `Menu`. */
   menu: ReactNode;
   onOpenChange?: (open: boolean) => void;
-  /** The one element that answers the secondary click. */
+  /** The one element that returns the secondary click. */
   children: ReactElement;
 }
 

@@ -15,7 +15,7 @@ const widths = { md: "max-w-lg", lg: "max-w-xl", xl: "max-w-2xl" };
 
 export interface DialogProps {
   open?: boolean;
-  /** Hears Escape, a click outside and whatever else closes or opens the dialog. */
+  /** Receives Escape, a click outside and whatever else closes or opens the dialog. */
   onOpenChange?: (open: boolean) => void;
   /** The button that opens it, where the screen keeps no `open` of its own. */
   trigger?: ReactElement;

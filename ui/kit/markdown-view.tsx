@@ -11,7 +11,7 @@ export interface MarkdownViewProps {
   components?: Components;
 }
 
-/** Drawn anew only when the text changes. */
+/** Rendered anew only when the text changes. */
 export default memo(function MarkdownView({
   text,
   streaming = false,

@@ -14,7 +14,7 @@ export const menuLabel = "px-2 py-1 text-small text-3";
 export const menuHint =
   "text-small text-3 in-data-highlighted:text-2 in-data-popup-open:text-2 in-data-disabled:text-off";
 
-/** The column of a row that holds its check mark, or the room for it. */
+/** The column of a row that holds its check mark, or the space for it. */
 export function MenuCheck() {
   return (
     <span className="flex h-chip items-center">

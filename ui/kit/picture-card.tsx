@@ -9,7 +9,7 @@ interface PictureCardProps extends Omit<ComponentProps<"button">, "title"> {
   /** The address of the picture; without one the initial stands on a dull ground. */
   src?: string;
   selected?: boolean;
-  /** Drawn instead of a picture address. */
+  /** Rendered instead of a picture address. */
   picture?: ReactNode;
 }
 

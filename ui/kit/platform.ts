@@ -17,7 +17,7 @@ export function hasCommandModifier(event: { metaKey: boolean; ctrlKey: boolean }
 }
 
 /**
- * True where no bar of the system stands over the page, so that the page draws the window's buttons
+ * True where no bar of the system stands over the page, so that the page renders the window's buttons
  * itself. The host says so by an attribute: `<html data-frameless>`.
  */
 export const isFramelessWindow = (): boolean => "frameless" in document.documentElement.dataset;

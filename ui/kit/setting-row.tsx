@@ -13,7 +13,7 @@ interface SettingRowProps {
   children: ReactNode;
 }
 
-/** One setting: its words left, its control right, or under them where there is little room. */
+/** One setting: its words left, its control right, or under them where there is little space. */
 export function SettingRow({
   htmlFor,
   label,

@@ -22,7 +22,7 @@ export function shortcutText(keys: string, mac = isMacPlatform()): string {
 interface ShortcutProps {
   /** Such as "mod+shift+t". */
   keys: string;
-  /** `cap` draws a key cap, `plain` stands in menus and tooltips. */
+  /** `cap` renders a key cap, `plain` stands in menus and tooltips. */
   look?: "cap" | "plain";
   className?: string;
 }

@@ -1,4 +1,4 @@
-/** Text that turns bold when chosen, with the room for it kept free so that its neighbours stay put. */
+/** Text that turns bold when chosen, with the space for it kept free so that its neighbours stay put. */
 export function SteadyText({ children }: { children: string }) {
   return (
     <span

@@ -30,7 +30,7 @@ interface ToastProps {
   children?: ReactNode;
 }
 
-/** The drawing of a toast that holds more than a line of text. */
+/** The view of a toast that holds more than a line of text. */
 export function Toast({
   variant = "info",
   title,

@@ -11,7 +11,7 @@ export interface LabelProps {
 }
 
 interface WithLabelProps extends LabelProps {
-  /** Draws the control, which takes these ids for its name and description. */
+  /** Renders the control, which takes these ids for its name and description. */
   children: (ids: { "aria-labelledby"?: string; "aria-describedby"?: string }) => ReactNode;
 }
 

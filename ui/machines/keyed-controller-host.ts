@@ -54,7 +54,7 @@ export class KeyedControllerHost<Key, C extends Controller> {
     return () => void this.#anyListeners.delete(listener);
   }
 
-  /** Those who listen hear that the key has no controller any more. */
+  /** Those who listen are notified that the key has no controller any more. */
   disposeKey(key: Key): void {
     if (!this.#entries.has(key)) return;
     this.#end(key);

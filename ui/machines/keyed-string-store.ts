@@ -7,7 +7,7 @@ export class KeyedStringStore<Key = number> {
 
   readonly getSnapshot = (key: Key): string => this.#stores.get(key)?.getSnapshot() ?? "";
 
-  /** Hears of every change of the key's text. */
+  /** Is notified of every change of the key's text. */
   readonly subscribeKey = (key: Key, listener: () => void): (() => void) =>
     this.#disposed ? () => {} : this.#ensure(key).subscribe(listener);
 

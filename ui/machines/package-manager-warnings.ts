@@ -32,7 +32,7 @@ export class PackageManagerWarningManager {
     this.#stores.disposeKey(appId);
   }
 
-  /** The user wants to hear no more of this app. */
+  /** The user wants to receive no more of this app. */
   dismiss(appId: number): void {
     this.#dismissedAppIds.add(appId);
     this.clear(appId);

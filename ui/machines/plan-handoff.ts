@@ -47,7 +47,7 @@ export class PlanHandoffManager {
     return this.#ensure(sourceChatId).subscribe(listener);
   }
 
-  /** Answers the id of the hand-off once the host has it. */
+  /** Returns the id of the hand-off once the host has it. */
   async accept(plan: AcceptedPlan): Promise<string> {
     const handoffId = this.#ids.next("plan-handoff");
     await this.#ensure(plan.sourceChatId).accept({

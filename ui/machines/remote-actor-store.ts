@@ -124,7 +124,7 @@ export class RemoteActorStore<T extends WindowMachineTypes = WindowMachineTypes>
     return this.#subscribed;
   }
 
-  /** Hears of every new view, and keeps the actor in view meanwhile. */
+  /** Is notified of every new view, and keeps the actor in view meanwhile. */
   subscribe(listener: () => void): () => void {
     if (this.#disposed) return () => {};
     const unsubscribe = this.#view.subscribe(() => this.#guard(listener));
@@ -135,7 +135,7 @@ export class RemoteActorStore<T extends WindowMachineTypes = WindowMachineTypes>
     };
   }
 
-  /** Hears once how the operation of a request ended. */
+  /** Is notified once how the operation of a request ended. */
   subscribeOperationOutcome(requestId: string, listener: OutcomeListener): () => void {
     if (this.#disposed) return () => {};
     const listeners = this.#outcomeListeners.get(requestId) ?? new Set();

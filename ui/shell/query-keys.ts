@@ -58,7 +58,7 @@ export const queryKeys = {
     list: ({ appId }: App) => ["versions", appId] as const,
     changes: ({ appId, versionId }: App & { versionId: string }) =>
       ["versions", appId, "changes", versionId] as const,
-    // The keys of mutations lie outside the family: nothing is cached under them.
+    // The keys of mutations are outside the family: nothing is cached under them.
     restoreToMessageMutation: ({ appId }: App) => ["restoreToMessageVersion", appId] as const,
     revertMutation: ({ appId }: App) => ["revertVersion", appId] as const,
   },

@@ -54,7 +54,7 @@ export class TestWindow implements WindowEndpoint {
     listeners.get(channel)?.({ sender: this, senderFrame: this.mainFrame }, ...args);
   }
 
-  /** Hears what the host sends on a channel. */
+  /** Receives what the host sends on a channel. */
   listen(channel: string, listener: (payload: unknown) => void): () => void {
     this.#onSent.set(listener, channel);
     return () => void this.#onSent.delete(listener);

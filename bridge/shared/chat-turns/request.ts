@@ -83,7 +83,7 @@ export const chatStreamRequestSchema = z.object({
   streamId: z.number().optional(),
   prompt: z.string().max(chatTurnLimits.prompt),
   intentId: idSchema.min(1).optional(),
-  /** Answers the last prompt again. */
+  /** Sends the last prompt to the model again. */
   redo: z.boolean().optional(),
   attachments: encodedAttachmentsSchema.optional(),
   selectedComponents: z

@@ -3,7 +3,7 @@ import { remoteProtocolVersion } from "#bridge/shared/remote-protocol/records.ts
 import type { WindowIntentContract, WindowMachineDefinition } from "./window-machine.ts";
 
 // A machine for tests only, small enough to see at a glance what it should do. Host and windows
-// both need its records, so they lie here.
+// both need its records, so they are here.
 
 export interface CounterWindowTypes {
   key: { id: number };

@@ -30,7 +30,7 @@ export interface RemoteCodecs<T extends WindowMachineTypes = WindowMachineTypes>
 export interface WindowIntentContract {
   /** One policy for each type of intent. */
   intents: Readonly<Record<string, IntentPolicy>>;
-  /** Absent: windows hear of the outcome in some other way. */
+  /** Absent: windows are notified of the outcome in some other way. */
   operationOutcome?: {
     maxEnvelopeBytes: number;
     invocationRefCodec: z.ZodType;

@@ -1,4 +1,4 @@
-/** Whether a value's estimated serialised size lies within the budget. */
+/** Whether a value's estimated serialised size is within the budget. */
 export function fitsStructuredByteBudget(value: unknown, budget: number): boolean {
   return Number.isSafeInteger(budget) && budget >= 1 && structuredByteCost(value, budget) <= budget;
 }

@@ -55,7 +55,7 @@ export const userSettingsSchema = openRecord({
     })
     .optional(),
   compactionConfig: z.object({ tokenThreshold: limit }).optional(),
-  /** Answers the turns that are routed as fast. */
+  /** Returns the turns that are routed as fast. */
   routerModel: modelSelectionSchema.optional(),
   /** What the automatic choice may pick. */
   autoModelCandidates: z.array(modelSelectionSchema).optional(),

@@ -154,7 +154,7 @@ export class StateMachineDispatcher<State, Event, Command = never, Outcome = nev
     this.enqueue(event, undefined, dispatchContext);
   }
 
-  /** `onSettled` hears of events that reached the machine, before any later event is processed. */
+  /** `onSettled` is notified of events that reached the machine, before any later event is processed. */
   enqueue(
     event: Event,
     onSettled?: (result: DispatchResult<State>) => void,

@@ -1,4 +1,4 @@
-/** One current state and whoever wants to hear of the next one. */
+/** One current state and whoever wants to be notified of the next one. */
 export class SnapshotStore<State> {
   #state: State;
   readonly #listeners = new Set<{ notify: () => void }>();
@@ -23,12 +23,12 @@ export class SnapshotStore<State> {
     return this.#listeners.size;
   }
 
-  /** `onCommit` runs after the state is stored and before any listener hears of it. */
+  /** `onCommit` runs after the state is stored and before any listener is notified of it. */
   setState(next: State, onCommit?: () => void): boolean {
     if (this.#disposed || next === this.#state) return false;
     this.#state = next;
     onCommit?.();
-    // Listeners that join now hear of the next state.
+    // Listeners that join now are notified of the next state.
     const listeners = [...this.#listeners];
     for (const { notify } of listeners) notify();
     return true;

@@ -1,6 +1,6 @@
 const kinds = ["request", "send", "reply", "failure", "event", "listen"] as const;
 
-/** What a packet is for; "listen" only asks the bridge script whether a channel may be heard. */
+/** What a packet is for; "listen" only asks the bridge script whether a channel may be listened to. */
 export type PacketKind = (typeof kinds)[number];
 
 /** The head of a packet. Whoever passes packets on reads this much of them and no more. */

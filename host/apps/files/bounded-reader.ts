@@ -31,7 +31,7 @@ interface OpenedFile {
   size: number;
 }
 
-/** Opens a file unless it really lies outside of its root. The caller closes the handle. */
+/** Opens a file unless it really is outside of its root. The caller closes the handle. */
 export async function openFileWithinRoot({
   rootPath,
   filePath,

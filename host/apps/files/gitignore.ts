@@ -11,10 +11,10 @@ const isCaseIgnored = process.platform === "win32" || process.platform === "darw
 
 const cache = new Map<string, { mtimeMs: number; matcher: Ignore }>();
 
-/** The `.gitignore` files that speak of what lies in a folder, outermost first. */
+/** The `.gitignore` files that speak of what is in a folder, outermost first. */
 export type IgnoreRules = readonly { folder: string; matcher: Ignore }[];
 
-/** The rules for what lies in a folder; null when the folder itself is ignored. */
+/** The rules for what is in a folder; null when the folder itself is ignored. */
 export async function loadRules(basePath: string, folder: string): Promise<IgnoreRules | null> {
   if (resolve(folder) === resolve(basePath)) return addRulesOf(folder, []);
   const outer = await loadRules(basePath, dirname(folder));

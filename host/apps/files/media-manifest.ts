@@ -84,7 +84,7 @@ function withManifestLock<T>(appFolder: string, work: () => Promise<T>): Promise
 }
 
 /**
- * Lists files that were put into the app's media folder and answers their entries in the same order.
+ * Lists files that were put into the app's media folder and returns their entries in the same order.
  * A file that is listed already keeps its entry.
  */
 export function storeMediaManifestEntries(
@@ -169,7 +169,7 @@ async function isFile(path: string): Promise<boolean> {
   }
 }
 
-/** Forgets the entries whose files are gone; answers how many. */
+/** Forgets the entries whose files are gone; returns how many. */
 export function pruneMediaManifest(appFolder: string): Promise<number> {
   return withManifestLock(appFolder, async () => {
     const entries = await readAppManifest(appFolder);

@@ -31,7 +31,7 @@ export async function copyProject(
 
 /**
  * Lets a project stand in a second place, without its installed packages, so that the first one can
- * go. Both share their files: that needs no room on the disk, and nothing is lost that is written
+ * go. Both share their files: that needs no space on the disk, and nothing is lost that is written
  * meanwhile. Only for another disk the files are copied. Of a link, just the link is repeated.
  */
 export async function linkProject(source: string, target: string): Promise<void> {
@@ -39,7 +39,7 @@ export async function linkProject(source: string, target: string): Promise<void>
   else await repeatFolder(source, target, linkOrCopy, ["node_modules"]);
 }
 
-/** Where the disk can, the copy shares its room with the original until one of them changes. */
+/** Where the disk can, the copy shares its space with the original until one of them changes. */
 const copy: PlaceFile = (from, to) => copyFile(from, to, constants.COPYFILE_FICLONE);
 
 const linkOrCopy: PlaceFile = (from, to) => link(from, to).catch(() => copy(from, to));

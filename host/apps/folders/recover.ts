@@ -19,7 +19,7 @@ export async function recoverProjectFolders(): Promise<void> {
   }
 }
 
-/** Where an app lies; of a link, also where the folder lies that it leads to. */
+/** Where an app is; of a link, also where the folder is that it leads to. */
 async function parentsOf(folder: string): Promise<string[]> {
   const parent = dirname(folder);
   const target = await readlink(folder).catch(() => null);

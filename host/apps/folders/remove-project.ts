@@ -14,7 +14,7 @@ import { isWithin } from "#host/base/safe-paths.ts";
 import { resolveAppDirectory } from "../names.ts";
 import { discardFolder } from "./staging.ts";
 
-/** Removes the folder of a project that is gone, unless something else lies in it. */
+/** Removes the folder of a project that is gone, unless something else is in it. */
 export async function removeProjectFolder(folder: string, appId: number): Promise<void> {
   await assertHoldsOneProject(folder, appId);
   await discardFolder(folder);
@@ -26,7 +26,7 @@ export async function assertHoldsOneProject(folder: string, appId: number): Prom
   await assertHoldsNone([...applicationFolders(), ...others.map(resolveAppDirectory)], folder);
 }
 
-/** Whether a chat project lies in a folder of the user's, and not in one that was made for it. */
+/** Whether a chat project is in a folder of the user's, and not in one that was made for it. */
 export async function isChosenFolder(folder: string): Promise<boolean> {
   const parent = await realPlace(dirname(folder));
   const made = [getWorkspacesFolder(), join(getUserDataPath(), "chat-projects")];

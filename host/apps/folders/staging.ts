@@ -9,7 +9,7 @@ const log = createLogger("app_folders");
 
 /** Begins the names of folders that hold nothing of worth: half-made or thrown away. */
 export const scratchPrefix = ".velkrin-studio-scratch-";
-/** Begins the name of a folder that has made room for its successor. */
+/** Begins the name of a folder that has made space for its successor. */
 export const replacedPrefix = ".velkrin-studio-replaced-";
 
 /** On the same disk as the projects in `parent`, so that a rename is enough to move it there. */

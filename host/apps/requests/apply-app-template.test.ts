@@ -37,7 +37,7 @@ test("an app outside of the apps folder gets the template in its place", async (
   expect(db.select().from(chats).all()).toMatchObject([
     { initialCommitHash: shop.git("rev-parse", "HEAD") },
   ]);
-  // Nothing lies about beside it.
+  // Nothing is left beside it.
   const outside = (paths: string[]) => paths.filter((path) => !path.startsWith("shop/"));
   expect(outside(host.state().files)).toEqual(outside(before));
 

@@ -8,7 +8,7 @@ import { startAppTestHost } from "./test-support/test-host.ts";
 
 const host = startAppTestHost();
 
-test("a chat project lies in the folder that was chosen, or in a new one", async () => {
+test("a chat project is in the folder that was chosen, or in a new one", async () => {
   const folderOf = async (directory?: string) => {
     const input = { name: " Notes ", ...(directory && { directory }) };
     const { appId } = await host.window.request(appContracts.createChatProject, input);

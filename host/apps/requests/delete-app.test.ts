@@ -23,7 +23,7 @@ const storedApps = () =>
     .all()
     .map(({ id }) => id);
 
-test("an app goes with its chats and its folder, and the windows hear of it", async () => {
+test("an app goes with its chats and its folder, and the windows are notified of it", async () => {
   const shop = host.addToAppsFolder("shop");
   const blog = host.addToAppsFolder("blog");
   const [first, second] = [addChat(shop), addChat(shop)];
@@ -122,7 +122,7 @@ function watchServices(calls: string[], changes: Partial<AppServices> = {}): voi
   } satisfies Partial<AppServices>);
 }
 
-test("an app is deleted behind closed doors, after all work on it has ended", async () => {
+test("an app is deleted while new work is blocked, after all work on it has ended", async () => {
   const shop = host.addToAppsFolder("shop");
   addChat(shop);
   const calls: string[] = [];

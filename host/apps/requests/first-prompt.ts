@@ -2,7 +2,7 @@ import { firstPromptSendContracts } from "#bridge/contracts/first-prompt.ts";
 import { registerSendListener } from "#bridge/host/registrar.ts";
 import { firstPromptCreations } from "../first-prompt-creations.ts";
 
-/** Hears whether a window keeps what its first prompt has created. */
+/** Is notified whether a window keeps what its first prompt has created. */
 export function registerFirstPromptSendHandlers(): void {
   registerSendListener(firstPromptSendContracts.commitCreation, (_event, { operationId }) =>
     firstPromptCreations.commit(operationId),

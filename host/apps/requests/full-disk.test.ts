@@ -38,7 +38,7 @@ test("on a full disk nothing is lost and nothing half-made stays", async ({ skip
   }
   expect(readFileSync(join(getAppsFolder(), "shop", "a.txt"), "utf8")).toBe("old");
 
-  // A move on one disk takes no room.
+  // A move on one disk takes no space.
   await window.request(appContracts.renameApp, { appId, appName: "Store", appPath: "store" });
   expect(host.appFolders()).toEqual(["store"]);
 });

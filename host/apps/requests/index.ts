@@ -31,7 +31,7 @@ import { registerSetTestingEnabled } from "./set-testing-enabled.ts";
 import { registerTestChannels } from "./test-channels.ts";
 import { registerUpdateAppCommands } from "./update-app-commands.ts";
 
-/** Answers the requests that create, show, change and delete apps. */
+/** Handles the requests that create, show, change and delete apps. */
 export function registerAppHandlers(services: AppServices): void {
   registerApplicationRequests(services);
   registerApplyAppTemplate(services);

@@ -3,7 +3,7 @@ import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { findApp } from "../app-records.ts";
 import { listScreenshots } from "../screenshots.ts";
 
-/** Answers the newest picture of each app, in the order of the request. */
+/** Returns the newest picture of each app, in the order of the request. */
 export function registerListThumbnails(): void {
   registerContractHandler(appContracts.listAppThumbnails, async (_event, { appIds }) => {
     const thumbnails = appIds.map(async (appId) => {

@@ -45,7 +45,7 @@ export function temporaryProjects() {
     /** A folder that belongs to no project yet. */
     folder: (name: string, files: Record<string, string> = {}) =>
       writeFiles(join(root, name), files),
-    /** An app or a chat project that lies in a folder of its own. */
+    /** An app or a chat project that is in a folder of its own. */
     add(
       name: string,
       files: Record<string, string> = {},

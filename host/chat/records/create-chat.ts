@@ -13,7 +13,7 @@ import type { ChatServices } from "./services.ts";
 
 const logger = createLogger("chat_creation_utils");
 
-/** Adds a chat to an app and answers its id. */
+/** Adds a chat to an app and returns its id. */
 export async function createChatForApp(
   { turns }: ChatServices,
   { appId, title, initialChatMode }: { appId: number; title?: string; initialChatMode?: ChatMode },

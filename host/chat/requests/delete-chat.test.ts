@@ -19,7 +19,7 @@ const stopped = ["wait until idle", "cancel streams"];
 const changed = ["hold chat", "hold streams", ...stopped, "release streams", "release chat"];
 const deleted = changed.toSpliced(2, 0, "settle questions", "settle actors");
 
-test("a chat is deleted once nothing runs in it, and every window hears of it", async () => {
+test("a chat is deleted once nothing runs in it, and every window is notified of it", async () => {
   await window.request(deleteChat, 1);
   expect(calls).toEqual(deleted);
   expect(column("SELECT id FROM chats")).toEqual([2, 3]);

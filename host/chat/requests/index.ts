@@ -13,7 +13,7 @@ import { registerSearchChats } from "./search-chats.ts";
 import { registerSetChatFavorite } from "./set-chat-favorite.ts";
 import { registerUpdateChat } from "./update-chat.ts";
 
-/** Answers the requests that create, read, change and delete chats. */
+/** Handles the requests that create, read, change and delete chats. */
 export function registerChatHandlers(services: ChatServices): void {
   registerCreateChat(services);
   registerCreateChatInDefaultProject(services);

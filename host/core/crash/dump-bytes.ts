@@ -29,7 +29,7 @@ export class DumpBytes {
     return this.#bytes.subarray(at, at + length);
   }
 
-  /** A text with its length before it; empty when there is none or it lies outside. */
+  /** A text with its length before it; empty when there is none or it is outside. */
   utf8(at: number): string {
     if (at === 0 || at + 4 > this.length) return "";
     const length = this.u32(at);

@@ -71,7 +71,7 @@ async function moveWithMeta(from: string, to: string): Promise<void> {
   await move(metaOf(from), metaOf(to)).catch(() => {});
 }
 
-/** The folders may lie on different disks. */
+/** The folders may be on different disks. */
 async function move(from: string, to: string): Promise<void> {
   try {
     await rename(from, to);

@@ -21,7 +21,7 @@ const exceptionStreamSize = 168;
 /** Where the thread context keeps the instruction pointer. */
 const instructionPointerOffsets: Record<string, number> = { x64: 248, arm64: 264 };
 
-/** Answers null for a file that is no dump of a crash. */
+/** Returns null for a file that is no dump of a crash. */
 export async function readMinidumpFile(path: string): Promise<NativeCrashSummary | null> {
   const bytes = await readFile(path).catch(() => null);
   return bytes && parseMinidump(bytes);

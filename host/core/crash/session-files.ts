@@ -16,7 +16,7 @@ const sentinelSchema = z.object({
   /** The chat whose turn was started last. */
   activeChatId: z.number().optional().catch(undefined),
 });
-/** Lies on disk while the host runs; the next start finds it when that run was killed. */
+/** Stays on disk while the host runs; the next start finds it when that run was killed. */
 export type CrashSentinel = z.output<typeof sentinelSchema>;
 
 const rendererCrashSchema = z.object({

@@ -13,7 +13,7 @@ import { getUserDataPath } from "../user-data.ts";
 
 const logger = createLogger("database");
 
-/** The write-ahead log and its index lie beside the database under its name. */
+/** The write-ahead log and its index are beside the database under its name. */
 const companions = ["-wal", "-shm"];
 const olderNames = ["sqlite.db", "database.sqlite"];
 

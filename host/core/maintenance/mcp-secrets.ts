@@ -27,7 +27,7 @@ type Row = { id: number } & Record<
   string | null
 >;
 
-/** Keeps the secrets of MCP servers only in encrypted form. Answers how many values changed. */
+/** Keeps the secrets of MCP servers only in encrypted form. Returns how many values changed. */
 export function encryptStoredMcpSecrets(secrets: SecretRecords): number {
   try {
     const candidates = columnPairs.map(

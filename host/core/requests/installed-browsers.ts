@@ -13,7 +13,7 @@ export interface BrowserMachine {
 interface KnownBrowser {
   id: InstalledBrowser["id"];
   name: string;
-  /** Where its program lies; a Windows path is looked for in the folders of programs. */
+  /** Where its program is; a Windows path is looked for in the folders of programs. */
   program: { linux?: string[]; windows?: string; macBundle?: string };
   profile(machine: BrowserMachine): string | null;
 }

@@ -18,11 +18,11 @@ export interface KeychainAddon {
     allowUI: boolean,
   ): { status: number; password: string | null };
   isDefaultKeychainLocked(): boolean;
-  /** Shows the system's unlock prompt and answers a status code. */
+  /** Shows the system's unlock prompt and returns a status code. */
   unlockDefaultKeychain(): number;
 }
 
-/** Runs a program and answers its output; throws when it fails. */
+/** Runs a program and returns its output; throws when it fails. */
 export type ProgramRunner = (program: string, args: string[]) => string;
 
 const lookupTimeLimitMs = 30_000;

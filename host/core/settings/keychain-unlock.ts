@@ -19,7 +19,7 @@ export function promptKeychainUnlockOnce(): void {
   });
 }
 
-/** Stores what the unlocked keychain gives back under the current key; answers how many secrets. */
+/** Stores what the unlocked keychain gives back under the current key; returns how many secrets. */
 function rewriteSettingsAfterKeychainUnlock(): number {
   const keychain = legacyKeychain();
   const before = keychain.recovered;

@@ -26,7 +26,7 @@ export interface SettingsUpdate {
 
 /**
  * Takes the preserved secrets out of `merged`, so that they are not encrypted a second time, and
- * answers those that the update neither replaces nor removes: they go back as they were stored.
+ * returns those that the update neither replaces nor removes: they go back as they were stored.
  */
 export function takeOutPreserved(
   preserved: readonly PreservedSecret[],

@@ -19,7 +19,7 @@ const cacheAfterSuccessMs = 5 * 60_000;
 const cacheAfterFailureMs = 30_000;
 
 export interface RemoteDefaultsOptions {
-  /** Answers null when there is no such service: then nothing is asked. */
+  /** Returns null when there is no such service: then nothing is asked. */
   address?(): string | null;
   now?(): number;
 }

@@ -15,7 +15,7 @@ let opened: OpenWindow[];
 let loadPage: () => Promise<void>;
 let product: ProductWindows;
 
-/** A window that a person could focus and close; it draws nothing. */
+/** A window that a person could focus and close; it renders nothing. */
 function createWindow(): ShellWindow {
   const events = new Emitter<WindowEvents>();
   const pageEvents = new Emitter<PageEvents>();

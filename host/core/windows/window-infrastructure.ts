@@ -2,7 +2,7 @@ import type { EntityRef } from "#bridge/shared/window-sessions.ts";
 
 /** What request handlers may ask of the product windows. */
 export interface WindowProductController {
-  /** Opens a window that shows the entity; answers its session id. */
+  /** Opens a window that shows the entity; returns its session id. */
   openEntityInNewWindow(entity: EntityRef): Promise<string>;
   /** What the window of this session was opened, or last seen, to show. */
   initialEntityForSession(windowSessionId: string): EntityRef | undefined;

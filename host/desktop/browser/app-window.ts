@@ -22,7 +22,7 @@ export async function openAppWindow(options: {
   if (!(await tellRunningBrowser(profile, [program, ...args]))) await startAgain(program, args);
 }
 
-/** Answers false where the running browser cannot be reached in this way. */
+/** Returns false where the running browser cannot be reached in this way. */
 async function tellRunningBrowser(profile: string, commandLine: string[]): Promise<boolean> {
   if (process.platform === "win32") return false;
   const socket = connect(join(profile, "SingletonSocket")).setTimeout(timeout);

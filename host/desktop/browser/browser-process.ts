@@ -58,7 +58,7 @@ export async function startBrowser(options: BrowserOptions): Promise<BrowserProc
   }
 }
 
-/** Answers null when another process holds the profile. */
+/** Returns null when another process holds the profile. */
 async function tryToStart(options: BrowserOptions): Promise<BrowserProcess | null> {
   const { program, profile, crashDumps, hostRules, headless, openToTests } = options;
   const child = spawn(

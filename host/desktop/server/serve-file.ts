@@ -2,7 +2,7 @@ import { createReadStream } from "node:fs";
 import { stat } from "node:fs/promises";
 import { Readable } from "node:stream";
 
-/** The bytes of a file as a response; one byte range is honoured. Answers null without a file. */
+/** The bytes of a file as a response; one byte range is honoured. Returns null without a file. */
 export async function serveFile(
   path: string,
   options: { range?: string | null; headers?: Record<string, string> } = {},

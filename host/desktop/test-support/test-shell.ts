@@ -85,7 +85,7 @@ export class TestShell {
     }
   }
 
-  /** Runs a script in that page and answers what it returns. */
+  /** Runs a script in that page and returns what it returns. */
   inPage(script: string): Promise<unknown> {
     return this.withPage((page) => page.evaluate(`(async () => { ${script} })()`));
   }

@@ -9,7 +9,7 @@ export class PageDocument {
   #hasLoaded = false;
   #hasEnded = false;
 
-  /** `onReady` runs once the document has loaded and hears the host. */
+  /** `onReady` runs once the document has loaded and receives the host. */
   constructor(url: string, onReady: () => void) {
     this.url = url;
     this.#onReady = onReady;

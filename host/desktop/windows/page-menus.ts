@@ -8,11 +8,11 @@ type MenuWish = Extract<PageNotice, { type: "context-menu" }>;
 export interface PageMenusOptions {
   onRequest(request: ContextMenuRequest): void;
   runRole(role: MenuRole): void;
-  /** Answers null for a word that is spelled right. */
+  /** Returns null for a word that is spelled right. */
   suggestSpelling(word: string): Promise<string[] | null>;
 }
 
-/** The context menus of one page, drawn in the frame where the user asked for them. */
+/** The context menus of one page, rendered in the frame where the user asked for them. */
 export class PageMenus {
   readonly #options: PageMenusOptions;
   #frame: BridgeContext | null = null;

@@ -1,6 +1,6 @@
 import type { BrowserCommands } from "../types.ts";
 
-/** Puts a picture of a page on the clipboard; false when the browser draws none. */
+/** Puts a picture of a page on the clipboard; false when the browser renders none. */
 export async function copyPicture(page: BrowserCommands): Promise<boolean> {
   const { data } = await page.send("Page.captureScreenshot", { format: "png" });
   if (!data) return false;

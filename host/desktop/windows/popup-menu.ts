@@ -2,7 +2,7 @@ import type { MenuRow } from "#bridge/bridge-script/settings.ts";
 import type { MenuItem } from "../types.ts";
 import { roleTexts } from "./menu-roles.ts";
 
-/** The rows that the page draws, and the item behind each row's id. */
+/** The rows that the page renders, and the item behind each row's id. */
 export function menuRows(items: MenuItem[]): { rows: MenuRow[]; choices: MenuItem[] } {
   const choices: MenuItem[] = [];
   const toRow = (item: MenuItem): MenuRow => {

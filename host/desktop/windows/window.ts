@@ -20,7 +20,7 @@ export interface WindowServices extends PageServices {
   quit(): void;
 }
 
-/** A window of the desktop that shows one page; it outlives the browser process that draws it. */
+/** A window of the desktop that shows one page; it outlives the browser process that renders it. */
 export class BrowserWindow implements ShellWindow {
   readonly id: number;
   readonly page: Page;

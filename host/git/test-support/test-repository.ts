@@ -22,7 +22,7 @@ export function temporaryRepository(files?: Record<string, string>) {
     get home() {
       return join(root, "home");
     },
-    /** Git as a person would run it; answers what it prints. */
+    /** Git as a person would run it; returns what it prints. */
     git: (...args: string[]) => execFileSync("git", args, { cwd: app(), encoding: "utf8" }).trim(),
     read: (path: string) => readFileSync(app(path), "utf8"),
     write(newFiles: Record<string, string>) {

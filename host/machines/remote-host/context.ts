@@ -18,7 +18,7 @@ export interface RemoteContext {
   >;
   readonly clock: Pick<Clock, "now">;
   readonly limits: Record<keyof typeof remoteProtocolLimits, number>;
-  /** Hears of failures that no request can answer. */
+  /** Is notified of failures that no request can answer. */
   reportError(error: unknown): void;
 }
 

@@ -43,7 +43,7 @@ export class RemoteMachineHost {
     ];
   }
 
-  /** Answers the actor's current snapshot; the window receives every later one as an event. */
+  /** Returns the actor's current snapshot; the window receives every later one as an event. */
   async subscribe(
     endpoint: WindowEndpoint,
     address: RemoteMachineAddress,

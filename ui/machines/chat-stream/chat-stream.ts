@@ -207,7 +207,7 @@ export class ChatStream {
     }
   }
 
-  /** Nobody hears of this chat any more. */
+  /** Nobody is notified of this chat any more. */
   dispose(): void {
     for (const { interest } of this.#submissions.values()) interest.release();
     this.#submissions.clear();

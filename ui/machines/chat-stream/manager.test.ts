@@ -29,7 +29,7 @@ beforeEach(() => {
   manager = new ChatStreamManager(client);
 });
 
-/** Submits a prompt, and tells what its callbacks hear. */
+/** Submits a prompt, and tells what its callbacks receive. */
 function submit(prompt: string, request: Partial<ChatSubmitRequest> = {}) {
   const heard: unknown[] = [];
   manager.submit({
@@ -111,7 +111,7 @@ test("a turn that does not start says why", async () => {
   expect(manager.getSnapshot(7).phase).toBe("idle");
 });
 
-test("nobody hears of the turns of a deleted chat", async () => {
+test("nobody is notified of the turns of a deleted chat", async () => {
   const heard = submit("one");
   const { intentId } = await submitted(1);
   manager.disposeKey(7);

@@ -95,7 +95,7 @@ export class ChatStreamManager {
     return this.ensure(chatId).changeQueue(change, expectedQueueRevision);
   }
 
-  /** Hears of every turn that ends in a chat that this window follows. */
+  /** Is notified of every turn that ends in a chat that this window follows. */
   subscribeStreamFinished(listener: (turn: FinishedChatStream) => void): () => void {
     this.#finishedListeners.add(listener);
     return () => void this.#finishedListeners.delete(listener);

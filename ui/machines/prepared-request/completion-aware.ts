@@ -46,7 +46,7 @@ export interface CompletionAwareOptions<
   ): Pick<Admitted<Admission>, "kind" | "admission"> | Refused<Refusal>;
   /** Finds the end of the request in a state of the actor; nothing while it goes on. */
   selectOutcome(view: RemoteActorView<T["snapshot"]>, requestId: string): Outcome | undefined;
-  /** Hears of every new view while the request goes on. */
+  /** Is notified of every new view while the request goes on. */
   observeView?(view: RemoteActorView<T["snapshot"]>): void;
   /** The outcome when the host has disposed of the actor. */
   outcomeOnUnavailable?(): Outcome;

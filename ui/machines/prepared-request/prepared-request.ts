@@ -46,7 +46,7 @@ export interface RequestPolicy {
   /** "stable-id": the host recognises a request that is sent again. */
   retry: { kind: "none" | "stable-id" };
   classifyFailure(error: unknown): FailureClass;
-  /** Hears of failures that come too late for anybody who waits. */
+  /** Is notified of failures that come too late for anybody who waits. */
   reportError?(error: unknown): void;
 }
 

@@ -9,7 +9,7 @@ export function useOpenInChat(appId: number) {
   const { chats, loading, invalidateChats } = useChats(appId);
   const { selectChat } = useSelectChat();
   const [isOpening, setOpening] = useState(false);
-  // Set before anything is drawn anew, so that a double click creates one chat.
+  // Set before anything is rendered again, so that a double click creates one chat.
   const isBusy = useRef(false);
 
   const open = async () => {

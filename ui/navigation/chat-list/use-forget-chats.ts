@@ -4,7 +4,7 @@ import { useCallback } from "react";
 import { removeChatEverywhereAtom } from "#ui/shell/state/chat-tabs.ts";
 import { dropChats } from "#ui/shell/data/chat-cache.ts";
 
-/** Answers a function that takes deleted chats out of this window: their tabs, drafts and rows. */
+/** Returns a function that takes deleted chats out of this window: their tabs, drafts and rows. */
 export function useForgetChats(): (chatIds: readonly number[]) => void {
   const store = useStore();
   const queryClient = useQueryClient();

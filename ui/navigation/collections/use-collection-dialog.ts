@@ -10,7 +10,7 @@ interface DialogState {
 export function useCollectionDialog({ open, onOpenChange }: DialogState) {
   const [isBusy, setBusy] = useState(false);
 
-  /** Answers whether the change was made. */
+  /** Returns whether the change was made. */
   const run = async (change: () => Promise<unknown>, successMessage: string): Promise<boolean> => {
     setBusy(true);
     try {

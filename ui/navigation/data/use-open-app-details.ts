@@ -3,7 +3,7 @@ import { useSetAtom } from "jotai";
 import { useCallback } from "react";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
 
-/** Answers a function that selects an app, without any of its chats, and shows its details. */
+/** Returns a function that selects an app, without any of its chats, and shows its details. */
 export function useOpenAppDetails(): (appId: number) => void {
   const selectApp = useSetAtom(selectedAppIdAtom);
   const selectChat = useSetAtom(selectedChatIdAtom);

@@ -10,7 +10,7 @@ export function useNewAppName(text: string) {
   const check = useAppNameCheck(checkedName);
   const { data: folderName } = useAppFolderNamePreview(checkedName);
 
-  // Answers for an earlier text say nothing about this one.
+  // Results for an earlier text say nothing about this one.
   const isSettled = checkedName === name;
   const isTaken = isSettled && check.data?.exists === true;
   return {

@@ -15,7 +15,7 @@ export function useChatProject({ onCreated }: { onCreated: () => void }) {
   const { refreshApps } = useApps();
   const { selectChat } = useSelectChat();
 
-  /** Answers the picked folder, or null when the user has picked none. */
+  /** Returns the picked folder, or null when the user has picked none. */
   const pickFolder = async (): Promise<string | null> => {
     setPicking(true);
     try {

@@ -2,7 +2,7 @@ import { useNavigate } from "@tanstack/react-router";
 import { useSetAtom } from "jotai";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
 
-/** Answers a function that shows the chats of a codeless project. */
+/** Returns a function that shows the chats of a codeless project. */
 export function useOpenChatProject(): (projectId: number) => void {
   const selectApp = useSetAtom(selectedAppIdAtom);
   const selectChat = useSetAtom(selectedChatIdAtom);

@@ -13,7 +13,7 @@ export function TemplatesPage() {
   const { templates, isLoading } = useAppTemplates();
   const { settings, updateSettings } = useSettings();
   const [isCreateOpen, setCreateOpen] = useState(false);
-  // Until there is a home screen the first page of a window is this one: nothing lies before it.
+  // Until there is a home screen the first page of a window is this one: nothing is before it.
   const canGoBack = useCanGoBack();
   const selected = templates.find(({ id }) => id === settings?.selectedTemplateId);
   const sections = [

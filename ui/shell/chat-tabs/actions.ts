@@ -98,7 +98,7 @@ export class ChatTabActions {
     this.#window.store.set(setOpenChatTabsAtom, moveTabToFront(ids, chatId));
   }
 
-  /** For a selected chat whose tab was closed, or has no room where it stands. */
+  /** For a selected chat whose tab was closed, or has no space where it stands. */
   reveal(chatId: number): void {
     const { store } = this.#window;
     if (store.get(closedChatTabsAtom).has(chatId)) store.set(focusChatTabAtom, chatId);

@@ -34,7 +34,7 @@ export function tabOrder<T extends Tab>(
   return cells.isGrouped ? groupTabOrderByApp(tabs) : tabs;
 }
 
-// In pixels, as the tabs are drawn.
+// In pixels, as the tabs are rendered.
 const narrowestTab = 160;
 const gap = 4;
 const overflowButton = 36;

@@ -16,7 +16,7 @@ interface OverflowMenuProps {
   tabs: ChatTabs;
 }
 
-/** The tabs for which the strip has no room. */
+/** The tabs for which the strip has no space. */
 export function OverflowMenu({ chats, appNameOf, tabs: { window, actions } }: OverflowMenuProps) {
   const { t } = useTranslator("chat");
   return (

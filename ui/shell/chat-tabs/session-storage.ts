@@ -109,7 +109,7 @@ export function removeChatTabInstance(tabInstanceId: string): void {
 }
 
 /**
- * Proof that the source window has given a tab up. It lies in the shared storage, where the
+ * Proof that the source window has given a tab up. It is in the shared storage, where the
  * destination finds it even when the host's confirmation got lost.
  */
 export const transferReceiptSchema = z.object({ tabInstanceId: z.string(), removedAt: z.number() });

@@ -65,7 +65,7 @@ test("each chat looks as it was left", async () => {
 });
 
 describe("a narrow window", () => {
-  test("keeps the tabs without room in a menu, from which they come to the front", async () => {
+  test("keeps the tabs without space in a menu, from which they come to the front", async () => {
     const { screen, selected, tabs } = await openWindow({
       openChatIds: [1, 2, 3, 4, 5],
       width: 500,

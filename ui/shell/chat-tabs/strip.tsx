@@ -23,7 +23,7 @@ import { useChatTabs } from "./use-chat-tabs.ts";
 
 interface ChatTabStripProps {
   selectedChatId: number | null;
-  /** Those of the first drawing count. */
+  /** Those of the first render count. */
   services?: ChatTabServices;
 }
 
@@ -31,7 +31,7 @@ const tooltipDelayMs = 500;
 const noChats: readonly ChatListItem[] = [];
 const noServices: ChatTabServices = {};
 
-/** The chats that are open in this window. It takes all the room that its row has left. */
+/** The chats that are open in this window. It takes all the space that its row has left. */
 export function ChatTabStrip({ selectedChatId, services = noServices }: ChatTabStripProps) {
   const { t } = useTranslator("chat");
   const isMultiWindow = useSettings().settings?.enableMultiWindow === true;

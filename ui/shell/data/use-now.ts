@@ -4,7 +4,7 @@ const minuteMs = 60_000;
 const listeners = new Set<() => void>();
 let timer: ReturnType<typeof setInterval> | undefined;
 
-/** The beginning of the current minute. A view that uses it is drawn again with every new one. */
+/** The beginning of the current minute. A view that uses it is rendered again with every new one. */
 export function useNow(): number {
   return useSyncExternalStore(followMinutes, currentMinute) * minuteMs;
 }

@@ -61,7 +61,7 @@ export function ReleaseNotesDialog() {
       <iframe
         title={t("releaseNotesTitle", { version: version ?? "" })}
         src={`${page.url}?hideHeader=true&theme=${page.theme}`}
-        // The notes lie on an origin of their own, so they can't lift the sandbox.
+        // The notes are on an origin of their own, so they can't lift the sandbox.
         // oxlint-disable-next-line react/iframe-missing-sandbox
         sandbox="allow-scripts allow-same-origin"
         className="size-full rounded-2 border"

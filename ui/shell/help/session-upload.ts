@@ -7,7 +7,7 @@ import { helpServices } from "./help-services.ts";
 const uploadSchema = z.object({ uploadUrl: z.string(), filename: z.string() });
 const contentType = "application/json";
 
-/** Hands the bundle to the maker's service; answers the id under which it is found there. */
+/** Hands the bundle to the maker's service; returns the id under which it is found there. */
 export async function uploadSessionBundle(bundle: SessionDebugBundle): Promise<string> {
   const answer = await fetch(`${helpServices.logUpload}/generate-upload-url`, {
     method: "POST",

@@ -10,7 +10,7 @@ const spring = { stiffness: 400, damping: 35 };
 
 /**
  * A dialog changes its screen in two steps: the old one slides out of sight, then the new one comes
- * in. The dialog draws the answered `shown`, and marks an element of its body with `content`.
+ * in. The dialog renders the answered `shown`, and marks an element of its body with `content`.
  */
 export function useScreenTransition<Screen>(screen: Screen, direction: Direction) {
   const [shown, setShown] = useState(screen);

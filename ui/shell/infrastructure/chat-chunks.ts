@@ -32,7 +32,7 @@ export function showChatChunk(
   }
 }
 
-/** Changes nothing and answers false where the window's copy is not the one that was patched. */
+/** Changes nothing and returns false where the window's copy is not the one that was patched. */
 export function applyStreamingPatch(
   store: WindowStateStore,
   chatId: number,

@@ -31,11 +31,11 @@ interface SelectionReports {
   ipcClient: IpcClient;
   store: WindowStateStore;
   getPath: () => string;
-  /** Hears of every navigation that has ended. */
+  /** Is notified of every navigation that has ended. */
   onNavigated?: (listener: () => void) => () => void;
 }
 
-/** Tells the host what this window shows and wants to hear of, until the returned function. */
+/** Tells the host what this window shows and wants to be notified of, until the returned function. */
 export function reportSelection({
   ipcClient: { windowInfrastructure: host },
   store,

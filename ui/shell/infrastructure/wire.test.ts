@@ -59,7 +59,7 @@ afterEach(() => {
 const interests = () => host.requests.filter(([channel]) => channel.endsWith("-interest"));
 const app = (id: number) => ({ kind: "app", id });
 
-test("the host hears what the window shows, and of what it wants to hear", () => {
+test("the host receives what the window shows, and of what it wants to receive", () => {
   store.set(selectedAppIdAtom, 2);
   store.set(selectedChatIdAtom, 5);
   path = "/settings";

@@ -20,7 +20,7 @@ export interface WindowInfrastructureServices {
   chatStreams?: ChatPreviews;
   /** The path of the current page. */
   getPath?: () => string;
-  /** Hears of every navigation that has ended. */
+  /** Is notified of every navigation that has ended. */
   onNavigated?: (listener: () => void) => () => void;
 }
 
@@ -67,7 +67,7 @@ export function wireWindowInfrastructure(services: WindowInfrastructureServices)
   };
 }
 
-/** The last deletion that each registry has heard of; the host may tell it twice. */
+/** The last deletion that each registry was notified of; the host may tell it twice. */
 const disposedEpochs = new WeakMap<EntityDisposalRegistry, number>();
 
 function forgetEntity(

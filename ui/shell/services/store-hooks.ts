@@ -44,7 +44,7 @@ export function useKeyedStoreSelector<Key, Snapshot, Value>(
   return useSelected(subscribe, () => select(store.getSnapshot(key)), isEqual);
 }
 
-/** Disposes of the service when the page goes for good, which no effect hears of. */
+/** Disposes of the service when the page goes for good, which no effect is notified of. */
 export function useDisposeOnPageHide(service: { dispose(): void }): void {
   useEffect(() => {
     const onPageHide = ({ persisted }: PageTransitionEvent) => {

@@ -35,7 +35,7 @@ export function useSettings() {
     loading: settings.isLoading || envVars.isLoading,
     error: settings.error ?? envVars.error,
     /**
-     * Replaces the given keys, each as a whole, and answers the whole record. Shows a failure, and
+     * Replaces the given keys, each as a whole, and returns the whole record. Shows a failure, and
      * rejects.
      */
     updateSettings: update.mutateAsync as (changes: Partial<UserSettings>) => Promise<UserSettings>,

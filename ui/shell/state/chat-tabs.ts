@@ -108,7 +108,7 @@ export const markChatTabOpenAtom = atom(null, (get, set, chatId: number) => {
   set(openChatTabIdSetAtom, withMember(get(openChatTabIdSetAtom), chatId));
 });
 
-/** Puts the tabs that have no place yet behind the others, while there is room for them. */
+/** Puts the tabs that have no place yet behind the others, while there is space for them. */
 export const placeNewChatTabsAtom = atom(null, (get, set) => {
   const order = get(openChatTabsAtom);
   const added = [...get(openChatTabIdSetAtom)].filter((chatId) => !order.includes(chatId));

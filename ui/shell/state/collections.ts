@@ -1,5 +1,5 @@
 // Cells hold collections that are replaced, never changed. Where nothing changes these functions
-// return the given collection itself, so that nobody who reads the cell draws anew.
+// return the given collection itself, so that nobody who reads the cell renders again.
 
 export function keepItems<T>(list: readonly T[], isKept: (item: T) => boolean): readonly T[] {
   const kept = list.filter(isKept);

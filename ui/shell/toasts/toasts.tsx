@@ -43,7 +43,7 @@ export function showError(error: unknown, { action }: { action?: ToastAction } =
   show(action ? Infinity : errorDurationMs);
 }
 
-/** Asks the question of a running app; answers the toast's id. Closing it sends no answer. */
+/** Asks the question of a running app; returns the toast's id. Closing it sends no answer. */
 export function showInputRequiredToast(
   message: string,
   onResponse: (answer: "y" | "n") => void,

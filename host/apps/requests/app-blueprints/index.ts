@@ -4,7 +4,7 @@ import { registerEditField } from "./edit-field.ts";
 import { registerEditVisual } from "./edit-visual.ts";
 import { registerRemoveVisual } from "./remove-visual.ts";
 
-/** Answers the requests by which a user reviews what the model wants to build. */
+/** Handles the requests by which a user reviews what the model wants to build. */
 export function registerAppBlueprintHandlers(): void {
   registerApproveBlueprint();
   registerEditField();

@@ -4,7 +4,7 @@ import { registerDeleteCollection } from "./delete-collection.ts";
 import { registerListCollections } from "./list-collections.ts";
 import { registerUpdateCollection } from "./update-collection.ts";
 
-/** Answers the requests on the groups that apps are kept in. */
+/** Handles the requests on the groups that apps are kept in. */
 export function registerAppCollectionHandlers(): void {
   registerListCollections();
   registerCreateCollection();

@@ -1,7 +1,7 @@
 import { registerGetAppEnvVars } from "./get-app-env-vars.ts";
 import { type CloudSandboxSync, registerSetAppEnvVars } from "./set-app-env-vars.ts";
 
-/** Answers the requests on the variables that an app finds in its environment on this machine. */
+/** Handles the requests on the variables that an app finds in its environment on this machine. */
 export function registerAppEnvVarHandlers(sandboxes?: CloudSandboxSync): void {
   registerGetAppEnvVars();
   registerSetAppEnvVars(sandboxes);

@@ -3,7 +3,7 @@ import { registerGetCustomAppsFolder } from "./get-custom-apps-folder.ts";
 import { registerSelectCustomAppsFolder } from "./select-custom-apps-folder.ts";
 import { registerSetCustomAppsFolder } from "./set-custom-apps-folder.ts";
 
-/** Answers the requests on the folder that new apps go into. */
+/** Handles the requests on the folder that new apps go into. */
 export function registerCustomAppsFolderHandlers(shell: FolderPicker): void {
   registerGetCustomAppsFolder();
   registerSelectCustomAppsFolder(shell);

@@ -3,7 +3,7 @@ import { registerIsCapacitor } from "./is-capacitor.ts";
 import { registerOpenMobileProject } from "./open-mobile-project.ts";
 import { registerSyncCapacitor } from "./sync-capacitor.ts";
 
-/** Answers the requests on apps for phones. */
+/** Handles the requests on apps for phones. */
 export function registerCapacitorHandlers(toolchain: AppToolchain): void {
   registerIsCapacitor();
   registerSyncCapacitor(toolchain);

@@ -5,7 +5,7 @@ import { registerReadFile } from "./read-file.ts";
 import { registerSetDirectory } from "./set-directory.ts";
 import { registerWriteFile } from "./write-file.ts";
 
-/** Answers the requests on the folders of projects that consist of chats and documents. */
+/** Handles the requests on the folders of projects that consist of chats and documents. */
 export function registerChatProjectHandlers(shell: FolderPicker): void {
   registerListFiles();
   registerPickDirectory(shell);

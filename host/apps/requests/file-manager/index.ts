@@ -5,7 +5,7 @@ import { registerDeletePaths } from "./delete-paths.ts";
 import { registerImportExternalFiles } from "./import-external-files.ts";
 import { registerMovePaths } from "./move-paths.ts";
 
-/** Answers the requests by which a user manages the files of a project. */
+/** Handles the requests by which a user manages the files of a project. */
 export function registerFileManagerHandlers(): void {
   registerImportExternalFiles();
   registerCreateFile();

@@ -4,7 +4,7 @@ import { registerCheckAppName } from "./check-app-name.ts";
 import { registerImportApp } from "./import-app.ts";
 import { registerSelectAppFolder } from "./select-app-folder.ts";
 
-/** Answers the requests by which an existing project becomes an app. */
+/** Handles the requests by which an existing project becomes an app. */
 export function registerImportHandlers(shell: FolderPicker): void {
   registerSelectAppFolder(shell);
   registerCheckAiRules();

@@ -3,7 +3,7 @@ import { registerDeletePrompt } from "./delete-prompt.ts";
 import { registerListPrompts } from "./list-prompts.ts";
 import { registerUpdatePrompt } from "./update-prompt.ts";
 
-/** Answers the requests on the prompt library. */
+/** Handles the requests on the prompt library. */
 export function registerPromptHandlers(): void {
   registerListPrompts();
   registerCreatePrompt();

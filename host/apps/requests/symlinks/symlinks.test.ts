@@ -48,7 +48,7 @@ test.each([
   await expect(linked).rejects.toThrow(message);
 });
 
-test("a folder can't be linked into itself, also when one project lies in the other", async () => {
+test("a folder can't be linked into itself, also when one project is in the other", async () => {
   const { shop, sides } = twoProjects();
   const request = { sourcePath: "ui", targetPath: "b" };
   const inner = projects.add("shop/ui/inner");

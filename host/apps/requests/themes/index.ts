@@ -5,7 +5,7 @@ import { registerGetThemes } from "./get-themes.ts";
 import { registerThemeGeneration } from "./theme-generation.ts";
 import { registerUpdateCustomTheme } from "./update-custom-theme.ts";
 
-/** Answers the requests on the design instructions that the model follows in an app. */
+/** Handles the requests on the design instructions that the model follows in an app. */
 export function registerThemeHandlers(): void {
   registerGetThemes();
   registerAppTheme();

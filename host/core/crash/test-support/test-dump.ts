@@ -19,7 +19,7 @@ export function writeDump(parts: DumpParts): Buffer {
   const { parameters = [], module, annotations = [], processAnnotations = [] } = parts;
   const blocks: Buffer[] = [];
   let end = 32 + 3 * 12;
-  /** Adds a block to the file and answers where it lies. */
+  /** Adds a block to the file and returns where it is. */
   const put = (block: Buffer): number => {
     blocks.push(block);
     end += block.length;

@@ -11,7 +11,7 @@ export { recordUpdaterError } from "./updater-logs.ts";
 
 const log = createLogger("debug_handlers");
 
-/** Answers what windows ask to report a problem. */
+/** Handles what windows ask to report a problem. */
 export function registerDebugHandlers(sources: DebugSources): void {
   registerContractHandler(systemContracts.getSystemDebugInfo, () => getSystemDebugInfo(sources));
   registerContractHandler(miscContracts.getSessionDebugBundle, async (_event, chatId) => {

@@ -11,7 +11,7 @@ import {
 } from "../../database/index.ts";
 import { stripInlineMedia } from "./inline-media.ts";
 
-// Each field is named, so that the secrets which also lie in these rows stay behind.
+// Each field is named, so that the secrets that are also in these rows stay behind.
 
 export function describeApp(app: AppRecord): SessionDebugBundle["app"] {
   return {

@@ -8,7 +8,7 @@ export interface DebugSources {
   shell(): Pick<Shell, "processes" | "windows">;
   /** Of this application. */
   version: string;
-  /** Of the browser that draws the windows, where it is known. */
+  /** Of the browser that renders the windows, where it is known. */
   shellVersion?: string;
   /** Where the script of the usage analytics comes from; empty when there is none. */
   telemetryUrl: string;

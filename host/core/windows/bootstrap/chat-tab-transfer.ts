@@ -51,7 +51,7 @@ export class ChatTabTransferCoordinator {
     for (const waiter of this.#beginWaiters) if (waiter.transferId === transferId) waiter.wake();
   }
 
-  /** The destination takes the tab; it may hear of the transfer a little before the host does. */
+  /** The destination takes the tab; it may be notified of the transfer a little before the host does. */
   async adopt(
     destinationWindowSessionId: string,
     transferId: string,

@@ -3,7 +3,7 @@ import { type OpenEntityServices, registerOpenEntityHandlers } from "./open-enti
 import { registerChatTabTransferHandlers } from "./transfer-requests.ts";
 import { registerWindowSessionHandlers } from "./window-session.ts";
 
-/** Answers the requests by which windows find their place beside each other. */
+/** Handles the requests by which windows find their place beside each other. */
 export function registerWindowInfrastructureHandlers(
   services: OpenEntityServices & InterestServices,
 ): void {

@@ -8,7 +8,7 @@ import { windowRegistry } from "#bridge/host/window-registry.ts";
 import { getWindowInfrastructure } from "../window-infrastructure.ts";
 import { findAppIdOf } from "./entities.ts";
 
-/** Tells a page its session and what it missed, and hears what the window shows from then on. */
+/** Tells a page its session and what it missed, and receives what the window shows from then on. */
 export function registerWindowSessionHandlers(): void {
   const { bootstrap, setFocused, setVisibleEntities, setChatTabOwnership } =
     windowInfrastructureContracts;

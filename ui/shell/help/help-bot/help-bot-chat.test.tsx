@@ -21,7 +21,7 @@ function Chat() {
   );
 }
 
-test("one question at a time is answered, and the host hears all of them in one session", async () => {
+test("one question at a time is answered, and the host receives all of them in one session", async () => {
   const screen = await render(<Chat />);
   const field = screen.getByPlaceholder("Type your question...");
   const ask = async (text: string) => {

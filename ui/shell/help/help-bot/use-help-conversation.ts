@@ -16,7 +16,7 @@ export function useHelpConversation() {
   const [isStreaming, setStreaming] = useState(false);
   const answer = useRef("");
 
-  // Chunks come faster than it is worth drawing them.
+  // Chunks come faster than it is worth rendering them.
   useEffect(() => {
     if (!isStreaming) return undefined;
     const timer = setInterval(

@@ -16,7 +16,7 @@ interface ScrollOptions extends ScrollIntoViewOptions {
 }
 
 /**
- * Gives the operation that opens the settings page at one setting or section. It answers whether
+ * Gives the operation that opens the settings page at one setting or section. It returns whether
  * the page has the target.
  */
 export function useScrollToSetting({

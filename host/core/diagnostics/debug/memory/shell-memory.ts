@@ -6,7 +6,7 @@ import { toMb, withTwoDecimals } from "./units.ts";
 
 const mb = (bytes: number) => withTwoDecimals(toMb(bytes));
 
-/** The memory of this process and of the browser that draws the windows. */
+/** The memory of this process and of the browser that renders the windows. */
 export async function collectProcessMetrics(
   listProcesses: () => Promise<ShellProcess[]>,
 ): Promise<MemoryDiagnostics["shell"]> {
