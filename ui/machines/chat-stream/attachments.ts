@@ -1,10 +1,7 @@
 import type { EncodedAttachment } from "#bridge/shared/chat-turns/request.ts";
+import type { ChatAttachment } from "#ui/shell/state/composer.ts";
 
-/** A file that goes with a prompt. */
-export interface ChatAttachment {
-  file: File;
-  type: EncodedAttachment["attachmentType"];
-}
+export type { ChatAttachment };
 
 /** One file at a time, so that big ones don't fill the memory together. */
 export async function encodeAttachments(

@@ -14,7 +14,7 @@ import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
 import { useApps } from "#ui/shell/data/use-apps.ts";
-import { OptionButton } from "../dialogs/option-button.tsx";
+import { OptionButton } from "#ui/kit/option-button.tsx";
 import { useNewAppName } from "../dialogs/use-new-app-name.ts";
 import type { AppDialogProps } from "./app-dialog-props.ts";
 

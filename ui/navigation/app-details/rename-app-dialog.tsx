@@ -10,7 +10,7 @@ import { showError } from "#ui/shell/toasts/toasts.tsx";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
 import { useAppFolderNamePreview } from "../data/use-app-names.ts";
 import { useApps } from "#ui/shell/data/use-apps.ts";
-import { OptionButton } from "../dialogs/option-button.tsx";
+import { OptionButton } from "#ui/kit/option-button.tsx";
 import type { AppDialogProps } from "./app-dialog-props.ts";
 
 /** Asks for the new name, then whether the folder takes it too. */

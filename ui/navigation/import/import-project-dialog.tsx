@@ -5,7 +5,7 @@ import { Dialog } from "#ui/kit/dialog.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { ChosenFolder } from "../dialogs/chosen-folder.tsx";
-import { OptionButton } from "../dialogs/option-button.tsx";
+import { OptionButton } from "#ui/kit/option-button.tsx";
 import { useOpenings } from "../dialogs/use-openings.ts";
 import type { ProjectKind } from "../new-project/new-project-dialog.tsx";
 import { useChatProject } from "../new-project/use-chat-project.ts";

@@ -1,5 +1,6 @@
 import { atom } from "jotai";
 import type { AppListItem } from "#bridge/contracts/app.ts";
+import type { EncodedAttachment } from "#bridge/shared/chat-turns/request.ts";
 
 /** The user chose a chat mode in this window, so it no longer follows the default. */
 export const hasManuallySelectedChatModeAtom = atom(false);
@@ -10,3 +11,12 @@ export type HomeActionType = "chat" | "research" | "chatProject";
 export const homeChatInputValueAtom = atom("");
 export const homeSelectedAppAtom = atom<AppListItem | null>(null);
 export const homeActionTypeAtom = atom<HomeActionType>("chat");
+
+/** A file that goes with a prompt. */
+export interface ChatAttachment {
+  file: File;
+  type: EncodedAttachment["attachmentType"];
+}
+
+/** One list for the window: the chat composer and the home composer share it. */
+export const composerAttachmentsAtom = atom<readonly ChatAttachment[]>([]);

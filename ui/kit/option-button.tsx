@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
-import { Badge } from "#ui/kit/badge.tsx";
-import { Button, type ButtonProps } from "#ui/kit/button.tsx";
-import { Tile } from "#ui/kit/tile.tsx";
+import { Badge } from "./badge.tsx";
+import { Button, type ButtonProps } from "./button.tsx";
+import { Tile } from "./tile.tsx";
 
 interface OptionButtonProps extends Omit<ButtonProps, "variant" | "size" | "title"> {
   icon: ReactNode;
