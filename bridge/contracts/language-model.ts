@@ -58,6 +58,8 @@ const customProviderInputSchema = z.object({
 export type CustomProviderInput = z.infer<typeof customProviderInputSchema>;
 
 const customModelInputSchema = z.object({
+  /** The model to replace. It keeps its id, which selections carry. */
+  id: z.int().optional(),
   apiName: z.string(),
   displayName: z.string(),
   providerId: z.string(),

@@ -21,10 +21,16 @@ export const effortSettingsSchema = z
   );
 export type EffortSettings = z.infer<typeof effortSettingsSchema>;
 
-const defaultEffortSettings: EffortSettings = {
+const DEFAULT_EFFORT_SETTINGS: EffortSettings = {
   defaultEffortLevel: "medium",
   possibleEffortLevels: ["low", "medium", "high"],
 };
+
+export function effortSettingsOf(
+  model: { effortSettings?: EffortSettings } | undefined,
+): EffortSettings {
+  return model?.effortSettings ?? DEFAULT_EFFORT_SETTINGS;
+}
 
 /** Under this key the settings keep the effort that the user prefers for a model. */
 export function modelSelectionKey({ provider, name, customModelId }: ModelSelection): string {
@@ -41,8 +47,7 @@ interface EffortChoice {
 /** The model with the preferred effort, unless it is known to have other levels. */
 export function withResolvedEffortLevel(choice: EffortChoice): ResolvedModelSelection {
   const { model, catalogModel, preferredEffortLevel: preferred } = choice;
-  const { defaultEffortLevel, possibleEffortLevels } =
-    catalogModel?.effortSettings ?? defaultEffortSettings;
+  const { defaultEffortLevel, possibleEffortLevels } = effortSettingsOf(catalogModel);
   const isPossible = !catalogModel || possibleEffortLevels.includes(preferred ?? "");
   return { ...model, effortLevel: (isPossible && preferred) || defaultEffortLevel };
 }

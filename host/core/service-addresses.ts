@@ -2,7 +2,10 @@
 const variables = {
   api: "MORVINT_API_URL",
   documentation: "MORVINT_DOCS_URL",
+  gateway: "MORVINT_GATEWAY_URL",
+  helpChat: "MORVINT_HELP_CHAT_URL",
   updates: "MORVINT_UPDATES_URL",
+  website: "MORVINT_WEBSITE_URL",
 } as const;
 
 /** The base address without a slash at its end, or null: then what needs the service is left out. */

@@ -1,6 +1,5 @@
 // Stand-ins for the services of subsystems that do not exist yet. Each is deleted by the change
 // that connects the real one.
-import { withResolvedEffortLevel } from "#bridge/shared/model-effort.ts";
 import type { TypeChecks } from "#host/apps/requests/check-problems.ts";
 import type { AppCloud, AppServers, AppWorker } from "#host/apps/services.ts";
 import type { AppToolchain } from "#host/apps/upgrades/toolchain.ts";
@@ -35,17 +34,6 @@ export const toolchain: AppToolchain = {
 };
 
 export const runningApps: DebugSources["runningApps"] = () => [];
-
-// Models
-
-export const validateProviderApiKey = refuse("Checking a key");
-
-export const resolveSelectedModel: DebugSources["resolveSelectedModel"] = async (settings) =>
-  withResolvedEffortLevel({
-    model: settings.selectedModel,
-    catalogModel: undefined,
-    preferredEffortLevel: undefined,
-  });
 
 // Cloud
 

@@ -9,6 +9,9 @@ import type { Shell } from "#host/desktop/types.ts";
 import { createGitHubSubsystem } from "#host/github/subsystem.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
 import type { Subsystem } from "#host/machines/subsystem.ts";
+import { resolveSelectedModel } from "#host/models/catalog/selection.ts";
+import { validateProviderApiKey } from "#host/models/key-validation.ts";
+import { createModelsSubsystem } from "#host/models/subsystem.ts";
 import { createOfficeSubsystem } from "#host/office/subsystem.ts";
 import { createRunnerSubsystem } from "#host/runner/subsystem.ts";
 import { createVersionsSubsystem } from "#host/versions/subsystem.ts";
@@ -24,6 +27,8 @@ const logger = createLogger("main");
  */
 export function createSubsystems(shell: () => Shell) {
   const runner = createRunnerSubsystem();
+
+  const models = createModelsSubsystem();
 
   const office = createOfficeSubsystem();
 
@@ -50,18 +55,18 @@ export function createSubsystems(shell: () => Shell) {
 
   const core = createCoreSubsystem({
     shell,
-    validateProviderApiKey: notBuilt.validateProviderApiKey,
+    validateProviderApiKey,
     tessorinBridge: notBuilt.tessorinBridge,
     debug: {
       pnpmEnv: notBuilt.toolchain.managedPnpmEnv,
       runningApps: notBuilt.runningApps,
-      resolveSelectedModel: notBuilt.resolveSelectedModel,
+      resolveSelectedModel,
       extractCodebase: notBuilt.extractCodebase,
     },
   });
 
   return {
-    ...combine([core, apps, runner, office, chat, versions, gitHub]),
+    ...combine([core, apps, runner, models, office, chat, versions, gitHub]),
     accountLinks: notBuilt.accountLinks,
     /** What the host is busy with, for the performance monitor. */
     activity: (): ActivitySnapshot => ({

@@ -26,6 +26,15 @@ export class ModelService implements LocalService {
     return {
       OPENAI_BASE_URL: `${url}/v1`,
       ANTHROPIC_BASE_URL: `${url}/v1`,
+      GOOGLE_GEMINI_BASE_URL: `${url}/v1beta`,
+      GOOGLE_VERTEX_BASE_URL: url,
+      OPENROUTER_BASE_URL: `${url}/v1`,
+      AZURE_BASE_URL: `${url}/v1`,
+      XAI_BASE_URL: `${url}/v1`,
+      AWS_ENDPOINT_URL_BEDROCK_RUNTIME: url,
+      MINIMAX_BASE_URL: `${url}/v1`,
+      OLLAMA_HOST: url,
+      LM_STUDIO_BASE_URL_FOR_TESTING: url,
     };
   }
 }

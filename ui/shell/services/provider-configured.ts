@@ -1,17 +1,6 @@
 import type { LanguageModelProvider } from "#bridge/contracts/language-model.ts";
+import { PROVIDER_TO_ENV_VAR } from "#bridge/shared/models/providers.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
-
-/** The environment variables that may hold the key of a built-in provider. */
-const keyVariables: Readonly<Record<string, string>> = {
-  openai: "OPENAI_API_KEY",
-  anthropic: "ANTHROPIC_API_KEY",
-  google: "GEMINI_API_KEY",
-  openrouter: "OPENROUTER_API_KEY",
-  azure: "AZURE_API_KEY",
-  xai: "XAI_API_KEY",
-  bedrock: "AWS_BEARER_TOKEN_BEDROCK",
-  minimax: "MINIMAX_API_KEY",
-};
 
 interface ProviderFacts {
   settings: Pick<UserSettings, "providerSettings"> | null;
@@ -40,7 +29,7 @@ export function isProviderConfigured(
     default:
       return (
         Boolean(own?.apiKey?.value) ||
-        hasVariable(keyVariables[providerId]) ||
+        hasVariable(PROVIDER_TO_ENV_VAR[providerId]) ||
         hasVariable(providerData?.find(({ id }) => id === providerId)?.envVarName)
       );
   }

@@ -1,0 +1,18 @@
+/** The environment variable that may hold a provider's key when the settings hold none. */
+export const PROVIDER_TO_ENV_VAR: Readonly<Record<string, string>> = {
+  openai: "OPENAI_API_KEY",
+  anthropic: "ANTHROPIC_API_KEY",
+  google: "GEMINI_API_KEY",
+  openrouter: "OPENROUTER_API_KEY",
+  azure: "AZURE_API_KEY",
+  xai: "XAI_API_KEY",
+  bedrock: "AWS_BEARER_TOKEN_BEDROCK",
+  minimax: "MINIMAX_API_KEY",
+};
+
+/** Stands before the id that the user gave a provider of their own. */
+export const CUSTOM_PROVIDER_ID_PREFIX = "custom::";
+
+export function isCustomProviderId(providerId: string): boolean {
+  return providerId.startsWith(CUSTOM_PROVIDER_ID_PREFIX);
+}

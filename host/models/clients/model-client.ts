@@ -1,0 +1,119 @@
+import type { LanguageModelProvider } from "#bridge/contracts/language-model.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import type {
+  ModelSelection,
+  ResolvedModelSelection,
+  UserSettings,
+} from "#bridge/shared/settings-record.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { engineUrlOverride } from "../addresses.ts";
+import { AUTO_ALIAS_IDS } from "../catalog/aliases.ts";
+import { FREE_OPENROUTER_MODELS, OPENROUTER_FREE_MODEL } from "../catalog/built-in-models.ts";
+import { resolveModelAlias } from "../catalog/catalog.ts";
+import { findProvider } from "../catalog/lists.ts";
+import { resolveSelectedModel } from "../catalog/selection.ts";
+import { findGatewayAccess, type GatewayAccess } from "../gateway/access.ts";
+import { createEngineProvider } from "../gateway/engine-provider.ts";
+import { selectEngineModel } from "../gateway/select-model.ts";
+import { findProviderKey } from "../provider-key.ts";
+import { FallbackLanguageModel } from "./fallback-model.ts";
+import { createProviderClient } from "./provider-client.ts";
+import type { ModelClientResult } from "./types.ts";
+
+export type { ModelClient, ModelClientResult } from "./types.ts";
+
+const logger = createLogger("getModelClient");
+
+/** The client for a selection: through the gateway, by an automatic choice, or direct. */
+export async function getModelClient(
+  model: ModelSelection,
+  settings: UserSettings,
+  resolved?: ResolvedModelSelection,
+): Promise<ModelClientResult> {
+  const provider = await findProvider(model.provider);
+  if (!provider) {
+    throw new VelkrinStudioError(
+      `Configuration not found for provider: ${model.provider}`,
+      ErrorKind.NotFound,
+    );
+  }
+
+  const gateway = findGatewayAccess(settings);
+  if (gateway) {
+    if (provider.gatewayPrefix !== undefined || engineUrlOverride()) {
+      const selection =
+        resolved ?? (await resolveSelectedModel({ ...settings, selectedModel: model }));
+      return gatewayClient(gateway, provider, { ...selection, ...model }, settings);
+    }
+    logger.warn(`The gateway does not serve provider ${provider.id}; calling it directly`);
+  }
+
+  if (model.provider !== "auto") {
+    return { ...(await createProviderClient(model, settings, provider)), isEngineEnabled: false };
+  }
+  return model.name === "free"
+    ? openRouterFallbackClient(FREE_OPENROUTER_MODELS, settings)
+    : firstProviderWithKey(settings);
+}
+
+async function gatewayClient(
+  access: GatewayAccess,
+  { gatewayPrefix = "" }: LanguageModelProvider,
+  model: ResolvedModelSelection,
+  settings: UserSettings,
+): Promise<ModelClientResult> {
+  const isSmartContextEnabled = settings.enableProSmartFilesContextMode;
+  const provider = await createEngineProvider({
+    ...access,
+    settings,
+    modelSelection: model,
+    velkrinStudioOptions: {
+      enableLazyEdits:
+        settings.selectedChatMode !== "ask" &&
+        settings.enableProLazyEditsMode === true &&
+        settings.proLazyEditsMode !== "v2",
+      enableSmartFilesContext: isSmartContextEnabled,
+      enableWebSearch: settings.enableProWebSearch,
+    },
+  });
+  const modelId = gatewayPrefix + model.name.replace(/:free.*/, "");
+  return {
+    modelClient: await selectEngineModel({ model, settings, provider, modelId }),
+    isEngineEnabled: true,
+    isSmartContextEnabled,
+  };
+}
+
+async function firstProviderWithKey(settings: UserSettings): Promise<ModelClientResult> {
+  for (const aliasId of AUTO_ALIAS_IDS) {
+    const alias = await resolveModelAlias(aliasId);
+    const provider = alias && (await findProvider(alias.providerId));
+    if (!provider || !(await findProviderKey(provider, settings))) continue;
+    logger.info(`Using provider: ${provider.id} model: ${alias.apiName}`);
+    return provider.id === "openrouter"
+      ? openRouterFallbackClient([alias.apiName, OPENROUTER_FREE_MODEL], settings)
+      : getModelClient({ provider: provider.id, name: alias.apiName }, settings);
+  }
+  throw new VelkrinStudioError(
+    "No API keys available for any model supported by the 'auto' provider.",
+    ErrorKind.Precondition,
+  );
+}
+
+async function openRouterFallbackClient(
+  names: readonly string[],
+  settings: UserSettings,
+): Promise<ModelClientResult> {
+  const provider = await findProvider("openrouter");
+  if (!provider) throw new VelkrinStudioError("OpenRouter provider not found", ErrorKind.NotFound);
+  const clients = await Promise.all(
+    [...new Set(names)].map((name) =>
+      createProviderClient({ provider: provider.id, name }, settings, provider),
+    ),
+  );
+  const models = clients.map(({ modelClient }) => modelClient.model);
+  return {
+    modelClient: { model: new FallbackLanguageModel({ models }), builtinProviderId: provider.id },
+    isEngineEnabled: false,
+  };
+}

@@ -1,0 +1,51 @@
+import type { ModelSelection } from "#bridge/shared/settings-record.ts";
+import { readSettings } from "#host/core/settings/index.ts";
+import { findCatalogModel } from "./catalog/selection.ts";
+
+export const DEFAULT_CONTEXT_WINDOW = 128_000;
+export const ECONOMY_MAX_OUTPUT_TOKENS = 4096;
+
+/** Tokens that are kept free below the context window. */
+const COMPACTION_MARGIN = 25_000;
+const COMPACTION_CAPS: Readonly<Record<string, number>> = { google: 190_000, openai: 220_000 };
+const DEFAULT_COMPACTION_CAP = 250_000;
+
+export async function getModelContextWindow(
+  model: ModelSelection = readSettings().selectedModel,
+): Promise<number> {
+  return (await findCatalogModel(model))?.contextWindow || DEFAULT_CONTEXT_WINDOW;
+}
+
+export async function getModelMaxOutputTokens(model: ModelSelection): Promise<number | undefined> {
+  return (await findCatalogModel(model))?.maxOutputTokens;
+}
+
+export async function getModelTemperature(model: ModelSelection): Promise<number | undefined> {
+  return (await findCatalogModel(model))?.temperature;
+}
+
+/** Returns nothing where the provider's own default applies. */
+export async function resolveMaxOutputTokens(
+  model: ModelSelection,
+  isEconomyMode: boolean,
+): Promise<number | undefined> {
+  const limit = await getModelMaxOutputTokens(model);
+  return isEconomyMode ? Math.min(limit ?? Infinity, ECONOMY_MAX_OUTPUT_TOKENS) : limit;
+}
+
+export function estimateTokens(text: string): number {
+  return Math.ceil(text.length / 4);
+}
+
+export function estimateMessagesTokens(messages: readonly { content: string }[]): number {
+  return messages.reduce((sum, { content }) => sum + estimateTokens(content), 0);
+}
+
+export function compactionThreshold(contextWindow: number, providerId: string): number {
+  const cap = COMPACTION_CAPS[providerId] ?? DEFAULT_COMPACTION_CAP;
+  return Math.min(cap, Math.max(0, contextWindow - COMPACTION_MARGIN));
+}
+
+export function shouldCompact(tokens: number, contextWindow: number, providerId: string): boolean {
+  return tokens >= compactionThreshold(contextWindow, providerId);
+}

@@ -1,0 +1,17 @@
+import type { LanguageModelProvider } from "#bridge/contracts/language-model.ts";
+import { normalizeApiKey } from "#bridge/shared/models/api-key.ts";
+import type { UserSettings } from "#bridge/shared/settings-record.ts";
+
+export async function getShellEnvVar(name: string): Promise<string | undefined> {
+  return process.env[name];
+}
+
+/** The provider's key from the settings, else from its variable in the user's login shell. */
+export async function findProviderKey(
+  { id, name, envVarName }: LanguageModelProvider,
+  settings: Pick<UserSettings, "providerSettings">,
+): Promise<string | undefined> {
+  const saved = normalizeApiKey(settings.providerSettings[id]?.apiKey?.value, name);
+  if (saved || !envVarName) return saved;
+  return normalizeApiKey(await getShellEnvVar(envVarName), name);
+}

@@ -1,0 +1,67 @@
+import { eq } from "drizzle-orm";
+import {
+  type CustomProviderInput,
+  type LanguageModelProvider,
+  languageModelContracts,
+} from "#bridge/contracts/language-model.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { CUSTOM_PROVIDER_ID_PREFIX } from "#bridge/shared/models/providers.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { db, languageModelProviders } from "#host/core/database/index.ts";
+import { providerNotFound, requireText } from "./checks.ts";
+
+const logger = createLogger("language_model_handlers");
+
+export function registerCustomProviderHandlers(): void {
+  const { createCustomProvider, editCustomProvider, deleteCustomProvider } = languageModelContracts;
+  registerContractHandler(createCustomProvider, (_event, input) => createProvider(input));
+  registerContractHandler(editCustomProvider, (_event, input) => editProvider(input));
+  registerContractHandler(deleteCustomProvider, (_event, input) =>
+    deleteProvider(input.providerId),
+  );
+}
+
+function createProvider(input: CustomProviderInput): LanguageModelProvider {
+  const row = toRow(input);
+  const { changes } = db.insert(languageModelProviders).values(row).onConflictDoNothing().run();
+  if (changes === 0) {
+    throw new VelkrinStudioError(
+      `A provider with ID "${input.id}" already exists`,
+      ErrorKind.Conflict,
+    );
+  }
+  return { ...input, type: "custom" };
+}
+
+function editProvider(input: CustomProviderInput): LanguageModelProvider {
+  const { id, ...fields } = toRow(input);
+  const { changes } = db.update(languageModelProviders).set(fields).where(hasId(id)).run();
+  if (changes === 0) throw providerNotFound(input.id);
+  logger.info("Successfully updated provider");
+  return { ...input, type: "custom" };
+}
+
+/** The database deletes the provider's models with it. */
+function deleteProvider(id: string): void {
+  requireText(id, "Provider ID is required");
+  const { changes } = db.delete(languageModelProviders).where(hasId(id)).run();
+  if (changes > 0) logger.info(`Successfully deleted provider with ID "${id}".`);
+  else logger.warn(`Provider with ID "${id}" not found. It might have been deleted already.`);
+}
+
+function toRow({ id, name, apiBaseUrl, envVarName }: CustomProviderInput) {
+  requireText(id, "Provider ID is required");
+  requireText(name, "Provider name is required");
+  requireText(apiBaseUrl, "API base URL is required");
+  return {
+    id: CUSTOM_PROVIDER_ID_PREFIX + id,
+    name,
+    api_base_url: apiBaseUrl,
+    env_var_name: envVarName || null,
+  };
+}
+
+function hasId(id: string) {
+  return eq(languageModelProviders.id, id);
+}

@@ -1,0 +1,29 @@
+import type { Output } from "ai";
+import { createLogger } from "#host/base/logging.ts";
+
+const logger = createLogger("stream_text_utils");
+
+/**
+ * The `output` of a streaming text call. The default one compares and reports the whole text after
+ * every delta, which takes quadratic time; this one reports only its length.
+ */
+export function lengthOnlyTextOutput(): Output.Output<string, number, never> {
+  return {
+    name: "text",
+    responseFormat: Promise.resolve({ type: "text" }),
+    parseCompleteOutput: async ({ text }) => text,
+    parsePartialOutput: async ({ text }) => ({ partial: text.length }),
+    createElementStreamTransform: () => undefined,
+  };
+}
+
+/**
+ * Taking a stream from a `streamText` result leaves a second branch in it, which would keep every
+ * part. Call this after taking the stream; the result offers no further stream afterwards.
+ */
+export function cancelOrphanedStreamBranch(result: object): void {
+  if (!("baseStream" in result) || !(result.baseStream instanceof ReadableStream)) return;
+  result.baseStream.cancel().catch((error: unknown) => {
+    logger.warn("Failed to cancel the unread stream branch", error);
+  });
+}
