@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { glob } from "tinyglobby";
+import { builtWorkersFolder, workerEntries } from "#host/core/worker-files.ts";
 
 const root = join(import.meta.dirname, "..");
 const stampFile = join(root, "dist", ".built");
@@ -11,7 +12,12 @@ export async function build(say: (text: string) => void = console.log): Promise<
   const sources = await fingerprint();
   if (existsSync(stampFile) && readFileSync(stampFile, "utf8") === sources) return;
   say("Building Morvint Studio.");
-  await Promise.all([buildHost(), buildBridge(), buildPages()]);
+  await Promise.all([
+    buildForNode({ main: "host/main/index.ts" }, join(root, "dist", "host")),
+    buildForNode(workerEntries, builtWorkersFolder),
+    buildBridge(),
+    buildPages(),
+  ]);
   writeFileSync(stampFile, sources);
 }
 
@@ -21,17 +27,16 @@ async function buildPages(): Promise<void> {
   await vite.build({ configFile: join(root, "vite.config.ts"), logLevel: "warn" });
 }
 
-async function buildHost(): Promise<void> {
+async function buildForNode(input: Record<string, string>, dir: string): Promise<void> {
   const { rolldown } = await import("rolldown");
   const bundle = await rolldown({
     cwd: root,
-    input: { main: "host/main/index.ts" },
+    input,
     platform: "node",
     // Packages stay as they are installed: several bring native code. These two consist of many
     // small files, which would take longer to load than all of ours.
     external: (id) => !/^([./#]|\w:[\\/]|(zod|drizzle-orm)(\/|$))/.test(id),
   });
-  const dir = join(root, "dist", "host");
   await bundle.write({ dir, format: "esm", sourcemap: true, cleanDir: true });
   await bundle.close();
 }

@@ -61,7 +61,7 @@ function startHost(): ChildProcess {
 function followHostSources(): () => Promise<void> {
   let next = Promise.withResolvers<void>();
   let timer: NodeJS.Timeout | undefined;
-  for (const folder of ["bridge", "host", "migrations"])
+  for (const folder of ["bridge", "host", "worker", "migrations"])
     watch(join(root, folder), { recursive: true }, (_event, file) => {
       if (!file || !isHostSource.test(file)) return;
       clearTimeout(timer);

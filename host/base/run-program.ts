@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import { userEnvironment } from "./user-environment.ts";
 
 export interface ProgramResult {
   /** Null when a signal or the time limit ended the program. */
@@ -51,7 +52,7 @@ const launchPatienceMs = 3_000;
 
 export const launchProgram: LaunchProgram = (program, args) =>
   new Promise((resolve, reject) => {
-    const child = spawn(program, args, { detached: true, stdio: "ignore" });
+    const child = spawn(program, args, { detached: true, stdio: "ignore", env: userEnvironment() });
     child.unref();
     const timer = setTimeout(() => resolve(null), launchPatienceMs);
     child.on("error", (error) => {

@@ -2,6 +2,8 @@ import { realpathSync } from "node:fs";
 import { dirname, resolve } from "node:path";
 import { getUserDataPath } from "#host/core/folders.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { pathEnvKey } from "#host/base/search-path.ts";
+import { userEnvironment } from "#host/base/user-environment.ts";
 import type { GitInstallation } from "./installation.ts";
 import { createLibcurlShim } from "./libcurl-shim.ts";
 
@@ -25,14 +27,14 @@ const ofAnotherRepository = {
 
 let libcurlShim: string | null | undefined;
 
-/** The variables of a run in `cwd`: the host's, the caller's over them, and what every run needs. */
+/** The variables of a run in `cwd`: the user's, the caller's over them, and what every run needs. */
 export function gitEnvironment(
   installation: GitInstallation,
   cwd: string,
   callerEnv: Env = {},
 ): Env {
   const env: Env = {
-    ...process.env,
+    ...userEnvironment(),
     ...ofAnotherRepository,
     // Else a reset in an app without a repository would reset the one that its folder is in.
     GIT_CEILING_DIRECTORIES: dirname(realPlace(cwd)),
@@ -41,8 +43,8 @@ export function gitEnvironment(
     ...inEveryRun,
   };
   if (process.platform === "win32") {
-    const path = Object.keys(process.env).find((name) => name.toLowerCase() === "path") ?? "PATH";
-    env[path] = withoutLinuxFolders(process.env[path] ?? "");
+    const path = pathEnvKey(env);
+    env[path] = withoutLinuxFolders(env[path] ?? "");
   }
   if (process.platform === "linux" && installation.isShipped) {
     if (libcurlShim === undefined) libcurlShim = createLibcurlShim(getUserDataPath());

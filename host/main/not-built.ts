@@ -89,8 +89,6 @@ export const typeChecks: TypeChecks = {
   typeCheckUnavailableMessage: () => "",
 };
 
-export const backgroundProcessKind = () => null;
-
 // Browser extension
 
 export const tessorinBridge: UserSettingsServices["tessorinBridge"] = {

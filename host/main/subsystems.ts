@@ -13,6 +13,7 @@ import { resolveSelectedModel } from "#host/models/catalog/selection.ts";
 import { validateProviderApiKey } from "#host/models/key-validation.ts";
 import { createModelsSubsystem } from "#host/models/subsystem.ts";
 import { createOfficeSubsystem } from "#host/office/subsystem.ts";
+import { exclusiveWorkerSlot } from "#host/runner/processes/exclusive-worker-slot.ts";
 import { createRunnerSubsystem } from "#host/runner/subsystem.ts";
 import { createVersionsSubsystem } from "#host/versions/subsystem.ts";
 import { createCoreSubsystem } from "./core-subsystem.ts";
@@ -73,7 +74,7 @@ export function createSubsystems(shell: () => Shell) {
       activeStreams: notBuilt.activeChatStreamCount(),
       runningApps: notBuilt.runningApps().length,
       extractCodebase: notBuilt.isCodebaseExtractionActive(),
-      tsUtilityProcess: notBuilt.backgroundProcessKind(),
+      tsUtilityProcess: exclusiveWorkerSlot.activeOperationKind(),
     }),
     isBackgroundHostActive: notBuilt.isBackgroundHostActive,
   };

@@ -78,7 +78,7 @@ function parseRegQueryPath(output: string): string | null {
   return value?.trim() || null;
 }
 
-function expandWindowsEnvReferences(path: string, env: NodeJS.ProcessEnv): string {
+export function expandWindowsEnvReferences(path: string, env: NodeJS.ProcessEnv): string {
   const values = new Map(Object.entries(env).map(([name, value]) => [name.toLowerCase(), value]));
   return path.replace(
     /%([^%;]+)%/g,

@@ -1,5 +1,6 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
+import { userEnvironment } from "#host/base/user-environment.ts";
 
 const run = promisify(execFile);
 const limits = { timeout: 3_000, maxBuffer: 1024 * 1024, windowsHide: true };
@@ -8,7 +9,7 @@ const limits = { timeout: 3_000, maxBuffer: 1024 * 1024, windowsHide: true };
 export async function runDiagnostic(
   program: string,
   args: string[],
-  env?: NodeJS.ProcessEnv,
+  env: NodeJS.ProcessEnv = userEnvironment(),
 ): Promise<string> {
   const { stdout } = await run(program, args, { ...limits, env });
   return stdout;

@@ -1,0 +1,18 @@
+/** What the host hands to the thread of a preview proxy. Nothing else ever goes that way. */
+export interface ProxyWorkerData {
+  /** The one server that requests go to; it may have a base path. */
+  targetOrigin: string;
+  port: number;
+  /** Tried next when `port` is taken, then the ports above it. */
+  fallbackPortStart: number;
+  maxPortAttempts: number;
+  /** Set on every forwarded request, in place of the page's own. */
+  fixedHeaders: Record<string, string>;
+  /** Lets the recorder and sign-in scripts recognise messages of the preview panel. */
+  authBootstrapToken: string;
+  pageScriptsFolder: string;
+}
+
+/** The thread posts lines of text. The host acts on those that begin like this, and logs all. */
+export const proxyStartedPrefix = "proxy-server-start url=";
+export const proxyFailedPrefix = "proxy-server-error";

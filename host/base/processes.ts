@@ -1,0 +1,116 @@
+import {
+  type ChildProcess,
+  type ChildProcessWithoutNullStreams,
+  spawn,
+  type SpawnOptions,
+  type SpawnOptionsWithoutStdio,
+} from "node:child_process";
+import { runProgram } from "./run-program.ts";
+import { userEnvironment } from "./user-environment.ts";
+import { windowsSystemProgram } from "./windows-programs.ts";
+
+const isWindows = process.platform === "win32";
+
+/** The process groups that each child's descendants are known to be in, starting with its own. */
+const groupsOf = new WeakMap<ChildProcess, Set<number>>();
+const running = new Set<ChildProcess>();
+
+/**
+ * Like `spawn`, for a process that `killProcessTree` can end with all its descendants. It gets the
+ * user's environment unless `env` is given, and it ends when the host exits.
+ */
+export function startProcess(
+  command: string,
+  args?: readonly string[],
+  options?: SpawnOptionsWithoutStdio,
+): ChildProcessWithoutNullStreams;
+export function startProcess(
+  command: string,
+  args: readonly string[],
+  options: SpawnOptions,
+): ChildProcess;
+export function startProcess(
+  command: string,
+  args: readonly string[] = [],
+  options: SpawnOptions = {},
+): ChildProcess {
+  const child = spawn(command, args, {
+    windowsHide: true,
+    ...options,
+    env: options.env ?? userEnvironment(),
+    // A group of its own also holds the descendants whose parent has already exited.
+    detached: !isWindows,
+  });
+  // Writing to a process that has just exited is no failure of the host.
+  child.stdin?.on("error", () => {});
+  if (child.pid === undefined) return child;
+  groupsOf.set(child, new Set([child.pid]));
+  if (running.size === 0) process.once("exit", killAllOnExit);
+  running.add(child);
+  child.once("close", () => {
+    running.delete(child);
+    if (running.size === 0) process.off("exit", killAllOnExit);
+  });
+  return child;
+}
+
+/** Signals a child of `startProcess` and all its descendants, also after it has exited. Never rejects. */
+export async function killProcessTree(
+  child: ChildProcess,
+  signal: NodeJS.Signals = "SIGTERM",
+): Promise<void> {
+  const groups = groupsOf.get(child);
+  if (child.pid === undefined || !groups) {
+    child.kill(signal);
+  } else if (isWindows) {
+    const result = await runProgram(...taskKillCommand(child.pid)).catch(() => null);
+    if (result?.code !== 0) child.kill(signal);
+  } else {
+    // Looked up first: once a parent is gone, nothing leads to a child in another group.
+    await addDescendantGroups(groups);
+    signalGroups(groups, signal);
+  }
+}
+
+export function taskKillCommand(pid: number): [program: string, args: string[]] {
+  return [windowsSystemProgram("taskkill.exe"), ["/F", "/T", "/PID", String(pid)]];
+}
+
+async function addDescendantGroups(groups: Set<number>): Promise<void> {
+  const listing = await runProgram("ps", ["-A", "-o", "pid=,ppid=,pgid="], {
+    timeoutMs: 1_000,
+  }).catch(() => null);
+  const processes = Array.from(
+    (listing?.output ?? "").matchAll(/^ *(\d+) +(\d+) +(\d+)$/gm),
+    ([, pid, parent, group]) => ({
+      pid: Number(pid),
+      parent: Number(parent),
+      group: Number(group),
+    }),
+  );
+  const members = new Set(processes.filter(({ group }) => groups.has(group)));
+  // Iterating a set also visits what is added meanwhile.
+  for (const member of members) {
+    groups.add(member.group);
+    for (const other of processes) if (other.parent === member.pid) members.add(other);
+  }
+}
+
+function signalGroups(groups: Set<number>, signal: NodeJS.Signals): void {
+  for (const group of groups) {
+    try {
+      process.kill(-group, signal);
+    } catch {
+      // The group is empty, and its number may be given to a stranger.
+      groups.delete(group);
+    }
+  }
+}
+
+function killAllOnExit(): void {
+  for (const child of running) {
+    if (child.pid === undefined) continue;
+    if (isWindows) spawn(...taskKillCommand(child.pid), { detached: true, windowsHide: true });
+    else signalGroups(groupsOf.get(child) ?? new Set(), "SIGKILL");
+  }
+}

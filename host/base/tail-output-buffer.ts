@@ -1,0 +1,56 @@
+export const defaultMaxOutputBytes = 256_000;
+
+const truncationMarker = "[... earlier output truncated ...]";
+
+/** Keeps the last `maxBytes` bytes of a stream in a ring. */
+export class TailOutputBuffer {
+  readonly #maxBytes: number;
+  #ring: Buffer | null = null;
+  #position = 0;
+  #appendedBytes = 0;
+
+  constructor(maxBytes = defaultMaxOutputBytes) {
+    if (!Number.isInteger(maxBytes) || maxBytes < 0)
+      throw new RangeError("maxBytes must be a non-negative integer");
+    this.#maxBytes = maxBytes;
+  }
+
+  get byteLength(): number {
+    return Math.min(this.#appendedBytes, this.#maxBytes);
+  }
+
+  get wasTruncated(): boolean {
+    return this.#appendedBytes > this.#maxBytes;
+  }
+
+  append(piece: string | Uint8Array): void {
+    const bytes = typeof piece === "string" ? Buffer.from(piece) : piece;
+    this.#appendedBytes += bytes.length;
+    const kept = bytes.subarray(Math.max(0, bytes.length - this.#maxBytes));
+    if (kept.length === 0) return;
+    this.#ring ??= Buffer.allocUnsafe(this.#maxBytes);
+    const untilEnd = this.#maxBytes - this.#position;
+    this.#ring.set(kept.subarray(0, untilEnd), this.#position);
+    this.#ring.set(kept.subarray(untilEnd), 0);
+    this.#position = (this.#position + kept.length) % this.#maxBytes;
+  }
+
+  clear(): void {
+    this.#ring = null;
+    this.#position = 0;
+    this.#appendedBytes = 0;
+  }
+
+  toString(): string {
+    if (!this.#ring) return this.wasTruncated ? truncationMarker : "";
+    const older = this.#ring.subarray(this.#position, this.byteLength);
+    const bytes = Buffer.concat([older, this.#ring.subarray(0, this.#position)]);
+    if (!this.wasTruncated) return bytes.toString();
+    const firstCharacter = bytes.findIndex((byte) => !isUtf8Continuation(byte));
+    return `${truncationMarker}\n${firstCharacter < 0 ? "" : bytes.toString("utf8", firstCharacter)}`;
+  }
+}
+
+export function isUtf8Continuation(byte: number): boolean {
+  return (byte & 0b1100_0000) === 0b1000_0000;
+}

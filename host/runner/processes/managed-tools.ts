@@ -1,0 +1,34 @@
+import { join } from "node:path";
+import { adoptSearchPath, prependPathEntry } from "#host/base/search-path.ts";
+import { userEnvironment } from "#host/base/user-environment.ts";
+import { getUserDataPath } from "#host/core/user-data.ts";
+import { sanitizePathEnv } from "./sanitize-path.ts";
+
+/** Where the host installs its own Node.js and pnpm. */
+export const getManagedToolsDir = () => join(getUserDataPath(), "managed-tools");
+
+export const managedPnpmDir = () => join(getManagedToolsDir(), "pnpm");
+
+export const managedPnpmBinDir = () => join(managedPnpmDir(), "node_modules", ".bin");
+
+export const managedPnpmEntryScript = () =>
+  join(managedPnpmDir(), "node_modules", "pnpm", "bin", "pnpm.cjs");
+
+/**
+ * The environment of every pnpm, npm and npx command: the managed pnpm comes first, and neither
+ * Corepack nor a project's `packageManager` pin refuses or replaces it.
+ */
+export function managedPnpmEnv(env: NodeJS.ProcessEnv = userEnvironment()): NodeJS.ProcessEnv {
+  return {
+    ...prependPathEntry(sanitizePathEnv(env), managedPnpmBinDir()),
+    COREPACK_ENABLE_PROJECT_SPEC: "0",
+    COREPACK_ENABLE_STRICT: "0",
+    npm_config_package_manager_strict: "false",
+    npm_config_pm_on_fail: "ignore",
+  };
+}
+
+/** Puts the managed pnpm first on the host's own search path. */
+export function applyManagedPnpmPath(): void {
+  adoptSearchPath(prependPathEntry(process.env, managedPnpmBinDir()));
+}

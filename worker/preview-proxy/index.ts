@@ -1,0 +1,23 @@
+// The thread of one app's preview proxy. It ends when the host terminates it.
+import { parentPort, workerData } from "node:worker_threads";
+import type { ProxyWorkerData } from "#bridge/shared/preview-proxy.ts";
+import { createInjector } from "./inject.ts";
+import { listenWithFallback } from "./listen.ts";
+import { readResources } from "./resources.ts";
+import { createProxyServer } from "./server.ts";
+import { Upstream } from "./upstream.ts";
+
+const data = workerData as ProxyWorkerData;
+// oxlint-disable-next-line unicorn/require-post-message-target-origin -- a thread's port has none
+const report = (line: string) => parentPort?.postMessage(line);
+const log = (line: string) => report(`[proxy-worker] ${line}`);
+
+const upstream = new Upstream(data.targetOrigin, data.fixedHeaders);
+log(`fixed upstream origin: ${upstream.origin}`);
+const resources = readResources(data.pageScriptsFolder, log);
+const server = createProxyServer({
+  upstream,
+  serviceWorker: resources.get("velkrin-studio-sw.js"),
+  injectHTML: createInjector(resources, data.authBootstrapToken, log),
+});
+report(await listenWithFallback(server, data, log));

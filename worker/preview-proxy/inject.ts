@@ -1,0 +1,101 @@
+import { posix } from "node:path";
+import type { ResourceName, Resources } from "./resources.ts";
+
+interface InjectedScript {
+  name: ResourceName;
+  /** Printed on the page's console in place of a script that could not be read. */
+  whenMissing: string;
+  missingLevel?: "error";
+  tokenAttribute?: string;
+  /** The build of an older app brings this one along. */
+  isInLegacyPage?: true;
+}
+
+const scripts: InjectedScript[] = [
+  { name: "stacktrace.js", whenMissing: "stacktrace.js was not injected.", isInLegacyPage: true },
+  {
+    name: "velkrin-studio-shim.js",
+    whenMissing: "velkrin-studio shim was not injected.",
+    isInLegacyPage: true,
+  },
+  {
+    name: "velkrin-studio-component-selector-client.js",
+    whenMissing: "velkrin-studio component selector client was not injected.",
+  },
+  {
+    name: "velkrin-studio-recorder-client.js",
+    whenMissing: "velkrin-studio recorder client was not injected.",
+    tokenAttribute: "data-velkrin-studio-recorder-token",
+  },
+  {
+    name: "velkrin-studio-auth-bootstrap.js",
+    whenMissing: "velkrin-studio auth bootstrap was not injected.",
+    tokenAttribute: "data-velkrin-studio-auth-token",
+  },
+  {
+    name: "html-to-image.js",
+    whenMissing: "html-to-image was not injected - library not loaded.",
+    missingLevel: "error",
+  },
+  {
+    name: "velkrin-studio-screenshot-client.js",
+    whenMissing: "velkrin-studio screenshot client was not injected.",
+  },
+  {
+    name: "velkrin-studio-visual-editor-client.js",
+    whenMissing: "velkrin-studio visual editor client was not injected.",
+  },
+  { name: "velkrin_studio_logs.js", whenMissing: "velkrin_studio_logs.js was not injected." },
+  {
+    name: "velkrin-studio-sw-register.js",
+    whenMissing: "velkrin-studio-sw-register.js was not injected.",
+  },
+];
+
+/** True for the paths that may be a document. Only their responses are asked for uncompressed. */
+export function needsInjection(path: string): boolean {
+  const extension = path.endsWith("/") ? "" : posix.extname(path).toLowerCase();
+  return extension === "" || extension === ".html";
+}
+
+/** Returns the function that puts the page scripts in front of all scripts of a document. */
+export function createInjector(resources: Resources, token: string, log: (line: string) => void) {
+  const element = ({ name, whenMissing, missingLevel, tokenAttribute }: InjectedScript) => {
+    const text = resources.get(name);
+    const notice = JSON.stringify(`[proxy-worker] ${whenMissing}`);
+    if (!text) return `<script>console.${missingLevel ?? "warn"}(${notice});</script>`;
+    const attribute = tokenAttribute ? ` ${tokenAttribute}="${escapeAttribute(token)}"` : "";
+    return `<script${attribute}>${text}</script>`;
+  };
+  const forAnyPage = scripts.map(element).join("\n");
+  const forLegacyPage = scripts
+    .filter((script) => !script.isInLegacyPage)
+    .map(element)
+    .join("\n");
+
+  return function injectHTML(html: string): string {
+    const isLegacy = html.includes("window-error") && html.includes("unhandled-rejection");
+    const elements = isLegacy ? forLegacyPage : forAnyPage;
+    log(
+      resources.has("html-to-image.js")
+        ? "html-to-image script injected into HTML."
+        : "WARNING: html-to-image not injected!",
+    );
+    const head = /<head[^>]*>/i.exec(html);
+    if (!head) {
+      log("Warning: <head> tag not found – scripts prepended.");
+      return `${elements}\n${html}`;
+    }
+    // Sliced, since `replace` would give a "$&" in a script a meaning.
+    const end = head.index + head[0].length;
+    return `${html.slice(0, end)}\n${elements}${html.slice(end)}`;
+  };
+}
+
+function escapeAttribute(text: string): string {
+  return text
+    .replaceAll("&", "&amp;")
+    .replaceAll('"', "&quot;")
+    .replaceAll("<", "&lt;")
+    .replaceAll(">", "&gt;");
+}

@@ -1,0 +1,45 @@
+import { readFileSync } from "node:fs";
+import { createRequire } from "node:module";
+import { join } from "node:path";
+import { errorMessage } from "#bridge/shared/errors.ts";
+
+const libraries = {
+  "html-to-image.js": "html-to-image/dist/html-to-image.js",
+  "stacktrace.js": "stacktrace-js/dist/stacktrace.min.js",
+} as const;
+
+const pageScripts = [
+  "velkrin-studio-shim.js",
+  "velkrin-studio-component-selector-client.js",
+  "velkrin-studio-recorder-client.js",
+  "velkrin-studio-auth-bootstrap.js",
+  "velkrin-studio-screenshot-client.js",
+  "velkrin-studio-visual-editor-client.js",
+  "velkrin_studio_logs.js",
+  "velkrin-studio-sw.js",
+  "velkrin-studio-sw-register.js",
+] as const;
+
+export type ResourceName = keyof typeof libraries | (typeof pageScripts)[number];
+
+/** The text of each script that could be read. The proxy works without the others. */
+export type Resources = ReadonlyMap<ResourceName, string>;
+
+export function readResources(pageScriptsFolder: string, log: (line: string) => void): Resources {
+  const resources = new Map<ResourceName, string>();
+  const read = (name: ResourceName, locate: () => string) => {
+    try {
+      const path = locate();
+      const text = readFileSync(path, "utf8");
+      if (text) resources.set(name, text);
+      log(name === "html-to-image.js" ? `${name} loaded from: ${path}` : `${name} loaded.`);
+    } catch (error) {
+      log(`Failed to read ${name}: ${errorMessage(error)}`);
+    }
+  };
+  const { resolve } = createRequire(import.meta.url);
+  for (const name of ["html-to-image.js", "stacktrace.js"] as const)
+    read(name, () => resolve(libraries[name]));
+  for (const name of pageScripts) read(name, () => join(pageScriptsFolder, name));
+  return resources;
+}

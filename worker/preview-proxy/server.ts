@@ -1,0 +1,138 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import type { Duplex } from "node:stream";
+import { buffer } from "node:stream/consumers";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { headersForFrame } from "./frame-headers.ts";
+import { needsInjection } from "./inject.ts";
+import type { Upstream } from "./upstream.ts";
+
+export interface ProxyOptions {
+  upstream: Upstream;
+  serviceWorker: string | undefined;
+  injectHTML(html: string): string;
+}
+
+const serviceWorkerPath = "/velkrinStudio-sw.js";
+
+/** A site that points its own name at this machine must not read the app through the proxy. */
+const isLoopbackHost = ({ headers }: IncomingMessage) =>
+  /^(([\w-]+\.)*localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/i.test(headers.host ?? "");
+
+export function createProxyServer(options: ProxyOptions): Server {
+  // Cookies are shared by all ports of localhost and add up; the app's server has its own limit.
+  const server = createServer({ maxHeaderSize: 128 * 1024 }, (request, response) => {
+    try {
+      if (!isLoopbackHost(request)) sendText(response, 403, "Forbidden");
+      else if (request.url === serviceWorkerPath) sendServiceWorker(response, options);
+      else forwardRequest(request, response, options);
+    } catch (error) {
+      sendText(response, 400, `Bad request: ${errorMessage(error)}`);
+    }
+  });
+  server.on("upgrade", (request, socket, head) => {
+    socket.on("error", () => socket.destroy());
+    try {
+      if (isLoopbackHost(request)) forwardUpgrade(request, socket, head, options.upstream);
+      else socket.destroy();
+    } catch (error) {
+      socket.end(`HTTP/1.1 400 Bad Request\r\n\r\n${errorMessage(error)}`);
+    }
+  });
+  return server;
+}
+
+function sendServiceWorker(response: ServerResponse, { serviceWorker }: ProxyOptions): void {
+  if (!serviceWorker) {
+    sendText(response, 404, "Service Worker file not found");
+    return;
+  }
+  response.writeHead(200, {
+    "content-type": "application/javascript",
+    "service-worker-allowed": "/",
+    "cache-control": "no-cache",
+  });
+  response.end(serviceWorker);
+}
+
+function forwardRequest(
+  request: IncomingMessage,
+  response: ServerResponse,
+  { upstream, injectHTML }: ProxyOptions,
+): void {
+  const target = upstream.buildTargetURL(request.url ?? "/");
+  const mayBeDocument = needsInjection(target.pathname);
+  const headers = upstream.requestHeaders(request.headers);
+  const referer = URL.parse(headers.referer ?? "");
+  if (referer) headers.referer = upstream.origin + referer.pathname + referer.search;
+  else delete headers.referer;
+  if (mayBeDocument) {
+    delete headers["accept-encoding"];
+    delete headers["if-none-match"];
+  }
+
+  const outgoing = upstream.request(target, request.method, headers);
+  outgoing.on("error", (error) => sendText(response, 502, `Upstream error: ${error.message}`));
+  outgoing.on("response", (incoming) => {
+    if (mayBeDocument && /text\/html/i.test(incoming.headers["content-type"] ?? "")) {
+      sendInjected(incoming, response, injectHTML).catch((error: unknown) =>
+        sendText(response, 500, `Injection failed: ${errorMessage(error)}`),
+      );
+      return;
+    }
+    response.writeHead(incoming.statusCode ?? 502, headersForFrame(incoming.headers));
+    // An event stream may stay silent for long, and the page waits for its head.
+    if (incoming.headers["content-length"] === undefined) response.flushHeaders();
+    incoming.on("error", () => response.destroy()).pipe(response);
+  });
+  response.on("close", () => {
+    if (!response.writableFinished) outgoing.destroy();
+  });
+  request.pipe(outgoing);
+}
+
+async function sendInjected(
+  incoming: IncomingMessage,
+  response: ServerResponse,
+  injectHTML: ProxyOptions["injectHTML"],
+): Promise<void> {
+  const body = Buffer.from(injectHTML((await buffer(incoming)).toString()));
+  const headers = headersForFrame(incoming.headers);
+  // The document holds this proxy's token: a copy from the cache would hold that of an earlier one.
+  for (const name of ["etag", "last-modified", "expires", "content-encoding", "transfer-encoding"])
+    delete headers[name];
+  response.writeHead(incoming.statusCode ?? 502, {
+    ...headers,
+    "content-length": body.length,
+    "cache-control": "no-store, must-revalidate",
+  });
+  response.end(body);
+}
+
+function forwardUpgrade(
+  request: IncomingMessage,
+  client: Duplex,
+  clientHead: Buffer,
+  upstream: Upstream,
+): void {
+  const target = upstream.buildTargetURL(request.url ?? "/");
+  const outgoing = upstream.request(target, "GET", upstream.requestHeaders(request.headers));
+  outgoing.on("error", () => client.destroy());
+  outgoing.on("response", () => client.destroy());
+  client.on("close", () => outgoing.destroy());
+  outgoing.on("upgrade", ({ headers }, server, serverHead) => {
+    const lines = Object.entries(headers).map(([name, value]) => `${name}: ${String(value)}`);
+    client.write(["HTTP/1.1 101 Switching Protocols", ...lines, "", ""].join("\r\n"));
+    client.write(serverHead);
+    server.write(clientHead);
+    server.on("error", () => client.destroy());
+    client.on("close", () => server.destroy());
+    server.pipe(client).pipe(server);
+  });
+  outgoing.end();
+}
+
+function sendText(response: ServerResponse, status: number, text: string): void {
+  // Half a response must not pass for a whole one.
+  if (response.headersSent) response.destroy();
+  else response.writeHead(status, { "content-type": "text/plain" }).end(text);
+}

@@ -1,0 +1,44 @@
+import http, { type ClientRequest, type IncomingHttpHeaders } from "node:http";
+import https from "node:https";
+
+/** The one server that the proxy forwards to. */
+export class Upstream {
+  readonly #base: URL;
+  readonly #fixedHeaders: IncomingHttpHeaders;
+
+  constructor(target: string, fixedHeaders: Record<string, string>) {
+    const base = URL.parse(target);
+    if (!base)
+      throw new Error(`Invalid target origin "${target}". Must be absolute http/https URL.`);
+    this.#base = base;
+    this.#fixedHeaders = Object.fromEntries(
+      Object.entries(fixedHeaders).map(([name, value]) => [name.toLowerCase(), value]),
+    );
+  }
+
+  get origin(): string {
+    return this.#base.origin;
+  }
+
+  /** Only path and query are taken from the request: it cannot name another server. */
+  buildTargetURL(requestUrl: string): URL {
+    const { pathname, search } = new URL(requestUrl, this.origin);
+    const basePath = this.#base.pathname.replace(/\/$/, "");
+    const hasBasePath = `${pathname}/`.startsWith(`${basePath}/`);
+    const rest = (hasBasePath ? pathname.slice(basePath.length) : pathname) || "/";
+    const target = new URL(this.origin);
+    target.pathname = rest === "/" ? this.#base.pathname : basePath + rest;
+    target.search = search;
+    return target;
+  }
+
+  /** The page's headers as the server expects them from a page of its own. */
+  requestHeaders(headers: IncomingHttpHeaders): IncomingHttpHeaders {
+    const forwarded = { ...headers, host: this.#base.host, ...this.#fixedHeaders };
+    return headers.origin === undefined ? forwarded : { ...forwarded, origin: this.origin };
+  }
+
+  request(target: URL, method: string | undefined, headers: IncomingHttpHeaders): ClientRequest {
+    return (target.protocol === "https:" ? https : http).request(target, { method, headers });
+  }
+}
