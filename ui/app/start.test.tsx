@@ -69,7 +69,7 @@ test("a window opened for a chat shows it in a tab, also when its stored tabs ar
       </Provider>
     </QueryClientProvider>,
   );
-  await expect.element(screen.getByRole("heading", { name: "Chat", level: 1 })).toBeVisible();
+  await expect.element(screen.getByRole("region", { name: "Chat" })).toBeVisible();
   expect(appRouter.state.location.href).toBe("/chat?id=7&appId=2");
   expect(store.get(openChatTabsAtom)).toEqual([7]);
 

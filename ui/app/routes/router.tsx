@@ -12,7 +12,6 @@ import { RootProviders } from "../root-providers.tsx";
 import { SettingsSectionId } from "#ui/shell/sidebar/settings/setting-ids.ts";
 import { activeSettingsSectionAtom } from "#ui/shell/state/settings-page.ts";
 import { windowStateStore } from "#ui/shell/state/store.ts";
-import { ComingChat } from "./coming-chat.tsx";
 import { comingPage } from "./coming-page.tsx";
 import { ComingSettings } from "./coming-settings.tsx";
 import { RouteErrorBoundary } from "./route-error-boundary.tsx";
@@ -111,7 +110,7 @@ const routes = [
     ...inRoot,
     path: "/chat",
     validateSearch: z.object({ id: optionalNumber, appId: optionalNumber }),
-    component: ComingChat,
+    component: lazyRouteComponent(() => import("../chat-page/chat-page.tsx"), "ChatPage"),
   }),
   createRoute({
     ...inRoot,

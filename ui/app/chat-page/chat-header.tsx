@@ -1,0 +1,62 @@
+import { useAtom, useAtomValue } from "jotai";
+import { PanelRight, Plus, SquareTerminal } from "lucide-react";
+import { Button } from "#ui/kit/button.tsx";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { useChatActions } from "#ui/navigation/chat-list/use-chat-actions.ts";
+import { withEntry } from "#ui/shell/state/collections.ts";
+import { isPreviewOpenAtom, terminalOpenByChatAtom } from "#ui/shell/state/panels.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+
+/** The bar above the chat: a new chat, and the toggles of the terminal and the side area. */
+export function ChatHeader() {
+  const { t } = useTranslator("chat");
+  const { startChat } = useChatActions(useAtomValue(selectedAppIdAtom));
+  const [isPreviewOpen, setPreviewOpen] = useAtom(isPreviewOpenAtom);
+  return (
+    <header className="flex h-bar shrink-0 items-center gap-1 border-b px-2">
+      <Button
+        variant="ghost"
+        size="sm"
+        data-testid="new-chat-button"
+        className="@max-sm:hidden"
+        onClick={() => void startChat()}
+      >
+        <Plus />
+        {t("newChat")}
+      </Button>
+      <span className="flex-1" />
+      <TerminalToggle />
+      <IconButton
+        label={isPreviewOpen ? "Hide preview" : "Show preview"}
+        pressed={isPreviewOpen}
+        data-testid="toggle-preview-panel-button"
+        onClick={() => setPreviewOpen(!isPreviewOpen)}
+      >
+        <PanelRight />
+      </IconButton>
+    </header>
+  );
+}
+
+function TerminalToggle() {
+  const { t } = useTranslator("chat");
+  const appId = useAtomValue(selectedAppIdAtom);
+  const chatId = useAtomValue(selectedChatIdAtom);
+  const [openByChat, setOpenByChat] = useAtom(terminalOpenByChatAtom);
+  const isOpen = chatId !== null && openByChat.get(chatId) === true;
+  const isDisabled = appId === null || chatId === null;
+  return (
+    <IconButton
+      label={t(isDisabled ? "terminal.toggleDisabledTooltip" : "terminal.toggleTooltip")}
+      aria-label={t("terminal.toggleAriaLabel")}
+      pressed={isOpen}
+      disabled={isDisabled}
+      focusableWhenDisabled
+      data-testid="toggle-terminal-button"
+      onClick={() => chatId !== null && setOpenByChat(withEntry(openByChat, chatId, !isOpen))}
+    >
+      <SquareTerminal />
+    </IconButton>
+  );
+}

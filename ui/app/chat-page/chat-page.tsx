@@ -1,0 +1,34 @@
+import { useSearch } from "@tanstack/react-router";
+import { ChatPanel } from "#ui/transcript/chat-panel.tsx";
+import { ChatHeader } from "./chat-header.tsx";
+import { ChatSplit } from "./chat-split.tsx";
+import { SideArea } from "./side-area.tsx";
+import { useRoutedChat } from "./use-routed-chat.ts";
+
+/** A chat, and beside it the app that it builds. The features that fill the page meet here. */
+export function ChatPage() {
+  const { id: chatId = null, appId = null } = useSearch({ strict: false });
+  const { isChatProject } = useRoutedChat(chatId, appId);
+  return (
+    <ChatSplit
+      chat={
+        <ChatPanel
+          chatId={chatId}
+          header={<ChatHeader />}
+
+          composer={null}
+
+          terminal={undefined}
+        />
+      }
+      side={
+        <SideArea
+          chatId={chatId}
+          isChatProject={isChatProject}
+
+          preview={null}
+        />
+      }
+    />
+  );
+}

@@ -1,0 +1,59 @@
+import { useAtom } from "jotai";
+import { type ReactNode, useEffect, useRef } from "react";
+import { type GroupProps, usePanelRef } from "react-resizable-panels";
+import { cn } from "#ui/kit/cn.ts";
+import { ResizableDivider, ResizableGroup, ResizablePanel } from "#ui/kit/resizable.tsx";
+import { isChatPanelHiddenAtom, isPreviewOpenAtom } from "#ui/shell/state/panels.ts";
+
+// In percent of the page's width.
+const hiddenBelow = 5;
+const hiddenSize = 1;
+const firstSize = 42;
+
+/** The chat and the side area, either of which can give way to the other. */
+export function ChatSplit({ chat, side }: { chat: ReactNode; side: ReactNode }) {
+  const [isChatHidden, setChatHidden] = useAtom(isChatPanelHiddenAtom);
+  const [isSideOpen, setSideOpen] = useAtom(isPreviewOpenAtom);
+  const chatPanel = usePanelRef();
+  const sidePanel = usePanelRef();
+  const lastChatSize = useRef(firstSize);
+
+  useEffect(() => {
+    const size = chatPanel.current?.getSize().asPercentage ?? 0;
+    const isSplit = size >= hiddenBelow && !sidePanel.current?.isCollapsed();
+    if (isSplit) lastChatSize.current = size;
+    if (!isSideOpen) sidePanel.current?.collapse();
+    else if (isChatHidden) chatPanel.current?.resize(`${hiddenSize}%`);
+    else if (!isSplit) chatPanel.current?.resize(`${lastChatSize.current}%`);
+  }, [isChatHidden, isSideOpen, chatPanel, sidePanel]);
+
+  const followDrag: GroupProps["onLayoutChanged"] = (layout, { isUserInteraction }) => {
+    if (!isUserInteraction) return;
+    const { "chat-panel": chatSize = 0, "preview-panel": sideSize = 0 } = layout;
+    if (chatSize >= hiddenBelow && sideSize > 0) lastChatSize.current = chatSize;
+    setChatHidden(chatSize < hiddenBelow);
+    setSideOpen(sideSize > 0);
+  };
+
+  // With the side area closed, a hidden chat would leave an empty page.
+  const showsChat = !isChatHidden || !isSideOpen;
+  return (
+    <ResizableGroup id="persistence" onLayoutChanged={followDrag}>
+      <ResizablePanel
+        id="chat-panel"
+        panelRef={chatPanel}
+        collapsible
+        minSize={`${hiddenSize}%`}
+        defaultSize={`${firstSize}%`}
+      >
+        {showsChat && chat}
+      </ResizablePanel>
+      <ResizableDivider className={cn(!showsChat && "w-0.5")} />
+      <ResizablePanel id="preview-panel" panelRef={sidePanel} collapsible minSize="20%">
+        <div inert={!isSideOpen} className="h-full overflow-hidden">
+          {side}
+        </div>
+      </ResizablePanel>
+    </ResizableGroup>
+  );
+}

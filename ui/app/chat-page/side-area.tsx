@@ -1,0 +1,56 @@
+import { type ReactNode, useState } from "react";
+import { Button } from "#ui/kit/button.tsx";
+import { Dot } from "#ui/kit/dot.tsx";
+import { useOnBrowserUse } from "./use-on-browser-use.ts";
+
+interface SideAreaProps {
+  chatId: number | null;
+  /** Undefined while it is not known; nothing is shown then, so that no app starts by mistake. */
+  isChatProject: boolean | undefined;
+  preview: ReactNode;
+  /** Takes the place of the preview in a project without code. */
+  projectFiles?: ReactNode;
+  /** Renders the live browser; without it the area has no "Browser" tab. */
+  browser?: (props: { onClose: () => void }) => ReactNode;
+}
+
+/** What stands beside the chat: the app or the project's files, or the agent's browser. */
+export function SideArea({ chatId, isChatProject, preview, projectFiles, browser }: SideAreaProps) {
+  const [browserTab, setBrowserTab] = useState<"closed" | "behind" | "shown">("closed");
+  useOnBrowserUse(chatId, () => setBrowserTab("shown"));
+  const showsBrowser = browser !== undefined && browserTab === "shown";
+  const workspace = isChatProject ? projectFiles : preview;
+  return (
+    <section className="flex h-full min-w-0 flex-col">
+      <header className="flex h-bar shrink-0 items-center gap-1 border-b px-2">
+        <Button
+          variant="ghost"
+          size="sm"
+          aria-pressed={!showsBrowser}
+          onClick={() => showsBrowser && setBrowserTab("behind")}
+        >
+          Chats
+        </Button>
+        {browser && (
+          <Button
+            variant="ghost"
+            size="sm"
+            aria-pressed={showsBrowser}
+            onClick={() => setBrowserTab("shown")}
+          >
+            Browser
+            {browserTab !== "closed" && <Dot variant="accent" label="Browser active" />}
+          </Button>
+        )}
+        <span className="ml-auto truncate text-small text-3">
+          {showsBrowser ? "Interactive session" : "Workspace files"}
+        </span>
+      </header>
+      <div className="min-h-0 flex-1">
+        {showsBrowser
+          ? browser({ onClose: () => setBrowserTab("closed") })
+          : isChatProject !== undefined && workspace}
+      </div>
+    </section>
+  );
+}

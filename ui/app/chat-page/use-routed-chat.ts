@@ -1,0 +1,64 @@
+import { useQuery } from "@tanstack/react-query";
+import { useNavigate } from "@tanstack/react-router";
+import { useAtomValue, useSetAtom, useStore } from "jotai";
+import { useEffect, useRef } from "react";
+import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
+import { chatQuery } from "#ui/shell/data/chat-cache.ts";
+import { useApps } from "#ui/shell/data/use-apps.ts";
+import { useChats } from "#ui/shell/data/use-chats.ts";
+import { openChatTabAtom } from "#ui/shell/state/chat-tabs.ts";
+import { isPreviewOpenAtom } from "#ui/shell/state/panels.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+
+/**
+ * Keeps the window's selection in step with the chat and the app that the address names.
+ * `isChatProject` is undefined until the chat's app is known.
+ */
+export function useRoutedChat(chatId: number | null, routedAppId: number | null) {
+  const store = useStore();
+  const selectedAppId = useAtomValue(selectedAppIdAtom);
+  const { data: chat, isError } = useQuery(chatQuery(chatId));
+  const appId = chatId === null ? null : (routedAppId ?? chat?.appId ?? null);
+
+  useEffect(() => {
+    store.set(selectedChatIdAtom, chatId);
+    if (chatId !== null && chatId > 0) store.set(openChatTabAtom, chatId);
+    if (appId !== null) store.set(selectedAppIdAtom, appId);
+  }, [store, chatId, appId]);
+
+  const { apps } = useApps();
+  const app = apps.find(({ id }) => id === (chatId === null ? selectedAppId : appId));
+  const isChatProject =
+    chat?.appType === "chat" || app?.type === "chat" || app?.isDefaultChatProject === true;
+  const isKnown = app !== undefined || chat !== undefined || isError;
+
+  useChooseChat(chatId === null && !isChatProject);
+  useOpenSideAreaOnce(isChatProject);
+  return { isChatProject: isKnown ? isChatProject : undefined };
+}
+
+/** Opens the newest chat of the selected app, or leaves the page when there is none. */
+function useChooseChat(isNeeded: boolean): void {
+  const appId = useAtomValue(selectedAppIdAtom);
+  const { chats, loading } = useChats(appId);
+  const navigate = useNavigate();
+  const { selectChat } = useSelectChat();
+  const newestId = chats[0]?.id;
+  useEffect(() => {
+    if (!isNeeded || loading) return;
+    if (appId === null) void navigate({ to: "/", replace: true });
+    else if (newestId) selectChat({ chatId: newestId, appId, preserveTabOrder: true });
+    else void navigate({ to: "/app-details", search: { appId }, replace: true });
+  }, [isNeeded, loading, appId, newestId, navigate, selectChat]);
+}
+
+/** The files of a chat project are what it is about, so they show at first. */
+function useOpenSideAreaOnce(isChatProject: boolean): void {
+  const setOpen = useSetAtom(isPreviewOpenAtom);
+  const wasOpened = useRef(false);
+  useEffect(() => {
+    if (!isChatProject || wasOpened.current) return;
+    wasOpened.current = true;
+    setOpen(true);
+  }, [isChatProject, setOpen]);
+}

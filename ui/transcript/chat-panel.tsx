@@ -1,0 +1,39 @@
+import { useAtomValue } from "jotai";
+import type { ReactNode } from "react";
+import { terminalOpenByChatAtom } from "#ui/shell/state/panels.ts";
+import { MessagesList } from "./list/messages-list.tsx";
+import { type RenderTerminal, TerminalDrawer } from "./terminal-drawer.tsx";
+import { useLoadMessages } from "./use-load-messages.ts";
+
+interface ChatPanelProps {
+  chatId: number | null;
+  header: ReactNode;
+  /** Stands under the messages: tips and the input. */
+  composer: ReactNode;
+  terminal?: RenderTerminal;
+  /** The version history; while there is one, it takes the place of everything under the header. */
+  versionPane?: ReactNode;
+}
+
+/** The column of the chat page that holds the conversation. */
+export function ChatPanel({ chatId, header, composer, terminal, versionPane }: ChatPanelProps) {
+  useLoadMessages(chatId);
+  const terminalOpenByChat = useAtomValue(terminalOpenByChatAtom);
+  const showsTerminal = terminal && chatId !== null && terminalOpenByChat.get(chatId);
+  return (
+    <section aria-label="Chat" className="@container flex h-full min-w-0 flex-col overflow-hidden">
+      {header}
+      {versionPane ||
+        (showsTerminal ? (
+          <TerminalDrawer chatId={chatId} terminal={terminal} />
+        ) : (
+          <div className="flex min-h-0 flex-1 flex-col">
+            <MessagesList key={chatId} chatId={chatId} />
+            <div className="mx-auto flex w-full max-w-2xl shrink-0 flex-col gap-2 px-3 pb-3">
+              {composer}
+            </div>
+          </div>
+        ))}
+    </section>
+  );
+}

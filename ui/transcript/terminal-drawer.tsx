@@ -1,0 +1,45 @@
+import { useSetAtom } from "jotai";
+import { type ReactNode, Suspense, useState } from "react";
+import { Status } from "#ui/kit/status.tsx";
+import { withEntry } from "#ui/shell/state/collections.ts";
+import { terminalOpenByChatAtom } from "#ui/shell/state/panels.ts";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+
+/** May render a lazy component. `fitSignal` rises whenever the drawer has reached its place. */
+export type RenderTerminal = (props: {
+  chatId: number;
+  fitSignal: number;
+  onExit: () => void;
+}) => ReactNode;
+
+/** Slides the app's terminal over the messages. */
+export function TerminalDrawer({ chatId, terminal }: { chatId: number; terminal: RenderTerminal }) {
+  const { t } = useTranslator("chat");
+  const setOpenByChat = useSetAtom(terminalOpenByChatAtom);
+  const [fitSignal, setFitSignal] = useState(0);
+  const onExit = () => {
+    setOpenByChat((open) => withEntry(open, chatId, false));
+    requestAnimationFrame(() =>
+      document.querySelector<HTMLElement>('[data-testid="toggle-terminal-button"]')?.focus(),
+    );
+  };
+  return (
+    <div
+      data-testid="terminal-drawer"
+      className="flex min-h-0 flex-1 flex-col transition-[translate] duration-slide ease-slide starting:translate-y-full"
+      onTransitionEnd={({ target, currentTarget }) => {
+        if (target === currentTarget) setFitSignal(fitSignal + 1);
+      }}
+    >
+      <Suspense
+        fallback={
+          <Status variant="busy" className="m-auto">
+            {t("terminal.loading")}
+          </Status>
+        }
+      >
+        {terminal({ chatId, fitSignal, onExit })}
+      </Suspense>
+    </div>
+  );
+}

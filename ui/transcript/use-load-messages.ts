@@ -1,0 +1,26 @@
+import { useQuery } from "@tanstack/react-query";
+import { useStore } from "jotai";
+import { useEffect } from "react";
+import { takeStoredMessages } from "#ui/machines/chat-stream/messages.ts";
+import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
+import { chatQuery } from "#ui/shell/data/chat-cache.ts";
+import { chatMessagesAtom } from "#ui/shell/state/chats.ts";
+import { withEntry } from "#ui/shell/state/collections.ts";
+
+/** Brings the stored messages into the window when a chat opens, and whenever they change. */
+export function useLoadMessages(chatId: number | null): void {
+  const store = useStore();
+  const manager = useChatStreamManager();
+  const { data: chat, isFetchedAfterMount } = useQuery({
+    ...chatQuery(chatId),
+    // The host may have added turns while the chat was not shown.
+    staleTime: 0,
+  });
+  useEffect(() => {
+    // What was cached before the chat opened may be older than what the window shows.
+    if (!chat || (!isFetchedAfterMount && store.get(chatMessagesAtom).has(chat.id))) return;
+    // What a running turn has sent is newer than the database.
+    if (manager.getIsStreaming(chat.id)) takeStoredMessages(store, chat.id, chat.messages);
+    else store.set(chatMessagesAtom, (all) => withEntry(all, chat.id, chat.messages));
+  }, [store, manager, chat, isFetchedAfterMount]);
+}
