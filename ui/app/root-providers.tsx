@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { PackageManagerWarningProvider } from "#ui/machines/package-manager-warnings.ts";
 import { PlanHandoffProvider } from "#ui/machines/plan-handoff.ts";
+import { VersionPreviewProvider } from "#ui/shared/versions/provider.ts";
 import { RootLayout } from "./root-layout.tsx";
 
 /** Gives every page the services of the window, and its frame. */
@@ -8,7 +9,9 @@ export function RootProviders({ children }: { children: ReactNode }) {
   return (
     <PackageManagerWarningProvider>
       <PlanHandoffProvider>
-        <RootLayout>{children}</RootLayout>
+        <VersionPreviewProvider>
+          <RootLayout>{children}</RootLayout>
+        </VersionPreviewProvider>
       </PlanHandoffProvider>
     </PackageManagerWarningProvider>
   );

@@ -1,0 +1,112 @@
+import type {
+  VersionPreviewProjectedState,
+  VersionPreviewSession,
+} from "#bridge/shared/machines/version-preview.ts";
+import type { VersionDiffFile } from "./events.ts";
+import type { VersionPaneState } from "./pane-store.ts";
+
+type WindowSession = Omit<VersionPreviewSession, "selectedDiffFile"> & {
+  selectedDiffFile: VersionDiffFile | null;
+};
+type WithWindowSession<State> = State extends { session: unknown }
+  ? Omit<State, "session"> & { session: WindowSession }
+  : State;
+
+/** The host's state with the diff that this window has selected. */
+export type VersionPreviewState = WithWindowSession<VersionPreviewProjectedState>;
+
+export const closedVersionPreview: VersionPreviewState = { type: "closed" };
+
+export function mergeVersionPaneState(
+  appId: number,
+  host: VersionPreviewProjectedState,
+  pane: VersionPaneState,
+): VersionPreviewState {
+  const diff = pane.type === "viewing-diff" ? pane : null;
+  switch (host.type) {
+    case "resolving-origin":
+    case "checking-out":
+    case "previewing":
+    case "restoring": {
+      const isDiffVisible = diff !== null && diff.versionId === host.session.targetVersionId;
+      const selectedDiffFile = isDiffVisible ? diff.file : null;
+      return { ...host, session: { ...host.session, isDiffVisible, selectedDiffFile } };
+    }
+    // Nothing is checked out, so the pane alone decides.
+    case "closed":
+    case "browsing":
+    case "viewing-diff":
+      if (pane.type === "closed") return closedVersionPreview;
+      return {
+        type: pane.type,
+        session: {
+          appId,
+          originBranch: null,
+          targetVersionId: diff?.versionId ?? null,
+          checkedOutVersionId: null,
+          exitIntent: { type: "none" },
+          selectedDiffFile: diff?.file ?? null,
+          isDiffVisible: diff !== null,
+        },
+      };
+    default:
+      return host;
+  }
+}
+
+export interface VersionPreviewCapabilities {
+  canRestore: boolean;
+  canSelectVersion: boolean;
+  canSwitchBranch: boolean;
+}
+
+export const noCapabilities: VersionPreviewCapabilities = {
+  canRestore: false,
+  canSelectVersion: false,
+  canSwitchBranch: false,
+};
+const allCapabilities = { canRestore: true, canSelectVersion: true, canSwitchBranch: true };
+
+const capabilitiesByState: Record<VersionPreviewState["type"], VersionPreviewCapabilities> = {
+  browsing: allCapabilities,
+  "viewing-diff": allCapabilities,
+  previewing: allCapabilities,
+  closed: { ...allCapabilities, canSelectVersion: false },
+  "resolving-origin": { ...noCapabilities, canSelectVersion: true },
+  "recovery-required": { ...noCapabilities, canSwitchBranch: true },
+  "restore-recovery-required": noCapabilities,
+  "checking-out": noCapabilities,
+  restoring: noCapabilities,
+  returning: noCapabilities,
+  "switching-branch": noCapabilities,
+};
+
+export const versionPreviewCapabilities = (state: VersionPreviewState) =>
+  capabilitiesByState[state.type];
+
+/** The app's folder holds an old version instead of a branch. */
+export function isVersionCheckedOut(state: VersionPreviewState): boolean {
+  if (state.type === "switching-branch")
+    return state.fallback.type === "previewing" || state.fallback.type === "recovery-required";
+  return state.type !== "closed" && state.session.checkedOutVersionId !== null;
+}
+
+/** The host is changing the repository. */
+export function isVersionPaneTransitioning({ type }: VersionPreviewState): boolean {
+  return ["checking-out", "restoring", "returning", "switching-branch"].includes(type);
+}
+
+/** The version whose diff the code view shows. */
+export function selectDiffTargetVersionId(state: VersionPreviewState): string | null {
+  const session = diffSessionOf(state);
+  return session?.isDiffVisible ? session.targetVersionId : null;
+}
+
+export function selectDiffFile(state: VersionPreviewState): VersionDiffFile | null {
+  return diffSessionOf(state)?.selectedDiffFile ?? null;
+}
+
+function diffSessionOf(state: VersionPreviewState): WindowSession | null {
+  const hasNoDiff = ["returning", "recovery-required", "restore-recovery-required"];
+  return "session" in state && !hasNoDiff.includes(state.type) ? state.session : null;
+}
