@@ -2,7 +2,7 @@ import { useStore } from "jotai";
 import { type ReactNode, useEffect } from "react";
 import { Toaster } from "#ui/kit/toast.tsx";
 import { TooltipProvider } from "#ui/kit/tooltip.tsx";
-import { useChatStreamRuntimeDeps } from "#ui/machines/chat-stream/state-hooks.ts";
+import { usePreviewServices } from "#ui/preview/use-preview-services.ts";
 import { ForceCloseDialog } from "#ui/shell/help/force-close-dialog.tsx";
 import { ReleaseNotesDialog } from "#ui/shell/help/release-notes-dialog.tsx";
 import { useAppBlueprintEvents } from "#ui/shell/listeners/use-app-blueprint-events.ts";
@@ -38,7 +38,7 @@ export function RootLayout({ children }: { children: ReactNode }) {
   useAppBlueprintEvents();
   useZoomShortcuts();
   useReopenTabShortcut();
-  useChatStreamRuntimeDeps();
+  usePreviewServices();
   return (
     <ThemeProvider>
       <DeepLinkProvider>

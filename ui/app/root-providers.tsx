@@ -2,17 +2,20 @@ import type { ReactNode } from "react";
 import { PackageManagerWarningProvider } from "#ui/machines/package-manager-warnings.ts";
 import { PlanHandoffProvider } from "#ui/machines/plan-handoff.ts";
 import { VersionPreviewProvider } from "#ui/shared/versions/provider.ts";
+import { PreviewProviders } from "#ui/shared/preview/providers.tsx";
 import { RootLayout } from "./root-layout.tsx";
 
 /** Gives every page the services of the window, and its frame. */
 export function RootProviders({ children }: { children: ReactNode }) {
   return (
     <PackageManagerWarningProvider>
-      <PlanHandoffProvider>
-        <VersionPreviewProvider>
-          <RootLayout>{children}</RootLayout>
-        </VersionPreviewProvider>
-      </PlanHandoffProvider>
+      <PreviewProviders>
+        <PlanHandoffProvider>
+          <VersionPreviewProvider>
+            <RootLayout>{children}</RootLayout>
+          </VersionPreviewProvider>
+        </PlanHandoffProvider>
+      </PreviewProviders>
     </PackageManagerWarningProvider>
   );
 }

@@ -4,6 +4,7 @@ import { cn } from "#ui/kit/cn.ts";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
 import { Logo } from "#ui/kit/logo/logo.tsx";
+import { usePreviewIframeManager } from "#ui/shared/preview/frame/provider.ts";
 import { ChatTabStrip } from "#ui/shell/chat-tabs/strip.tsx";
 import { isFramelessWindow } from "#ui/kit/platform.ts";
 import { useApps } from "#ui/shell/data/use-apps.ts";
@@ -15,6 +16,7 @@ import { WindowControls } from "#ui/shell/layout/window-controls.tsx";
 export function TitleBar() {
   const { data: platform } = useSystemPlatform();
   const chatStreams = useChatStreamManager();
+  const previewFrames = usePreviewIframeManager();
   const isFrameless = isFramelessWindow();
   const hasControls = isFrameless && platform !== undefined && platform !== "darwin";
   return (
@@ -25,6 +27,7 @@ export function TitleBar() {
       <ChatTabStrip
         selectedChatId={useAtomValue(selectedChatIdAtom)}
         services={{
+          previewFrames,
           chatStreams: {
             isActive: (chatId) => chatStreams.getIsStreaming(chatId),
             subscribeKey: (chatId, listener) => chatStreams.ensure(chatId).subscribe(listener),

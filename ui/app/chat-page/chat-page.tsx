@@ -1,5 +1,6 @@
 import { useSearch } from "@tanstack/react-router";
 import { ChatPanel } from "#ui/transcript/chat-panel.tsx";
+import { AppPreview } from "./app-preview.tsx";
 import { ChatHeader } from "./chat-header.tsx";
 import { ChatSplit } from "./chat-split.tsx";
 import { SideArea } from "./side-area.tsx";
@@ -26,7 +27,7 @@ export function ChatPage() {
           chatId={chatId}
           isChatProject={isChatProject}
 
-          preview={null}
+          preview={<AppPreview />}
         />
       }
     />

@@ -20,9 +20,8 @@ export interface ChatStreamRuntimeDeps {
   queryClient: QueryClient;
   getSettings(): UserSettings | null;
   setPackageManagerWarning: PackageManagerWarningManager["setWarning"];
-  /** Absent as long as the window has no preview. */
-  requestPreviewReload?(appId: number): void;
-  requestCapture?(appId: number, reason: "stream"): void;
+  requestPreviewReload(appId: number): void;
+  requestCapture(appId: number, reason: "stream"): void;
 }
 
 /**
@@ -98,6 +97,6 @@ function showChangedApp(
 ): void {
   if (getSettings()?.autoExpandPreviewPanel) store.set(isPreviewOpenAtom, true);
   if (targetAppId === null) return;
-  requestPreviewReload?.(targetAppId);
-  requestCapture?.(targetAppId, "stream");
+  requestPreviewReload(targetAppId);
+  requestCapture(targetAppId, "stream");
 }

@@ -54,11 +54,11 @@ export function useOnStreamFinished(callback: (turn: FinishedChatStream) => void
   useEffect(() => manager.subscribeStreamFinished((turn) => onFinished(turn)), [manager]);
 }
 
-/** Lets finished turns change the rest of the window, and the preview if there is one. */
+/** Lets finished turns change the rest of the window and the preview. */
 export function useChatStreamRuntimeDeps({
   requestPreviewReload,
   requestCapture,
-}: Pick<ChatStreamRuntimeDeps, "requestPreviewReload" | "requestCapture"> = {}): void {
+}: Pick<ChatStreamRuntimeDeps, "requestPreviewReload" | "requestCapture">): void {
   const manager = useChatStreamManager();
   const { setWarning } = usePackageManagerWarningManager();
   const store = useStore();

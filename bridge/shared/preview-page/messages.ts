@@ -1,0 +1,160 @@
+import { z } from "zod";
+import { chatTurnLimits } from "../chat-turns/request.ts";
+
+// The window messages between the preview panel and the scripts in the previewed page. The page
+// runs the user's app, so the panel parses whatever it receives. The scripts import only the types.
+
+/** An element's box in the page's viewport, in CSS pixels. */
+const componentBox = z.object({
+  top: z.number(),
+  left: z.number(),
+  width: z.number(),
+  height: z.number(),
+});
+export type ComponentBox = z.infer<typeof componentBox>;
+
+const css = z.string().optional();
+const sides = z.object({ top: css, right: css, bottom: css, left: css }).optional();
+
+/** Complete when the page reports them; a change holds only what is to be set. */
+const componentStyles = z.object({
+  margin: sides,
+  padding: sides,
+  border: z.object({ width: css, radius: css, color: css }).optional(),
+  backgroundColor: css,
+  text: z.object({ fontSize: css, fontWeight: css, fontFamily: css, color: css }).optional(),
+});
+export type ComponentStyles = z.infer<typeof componentStyles>;
+
+/** What a document load did to the browser's history. */
+const historyEffect = z.enum(["push", "replace", "traverse"]).catch("replace");
+export type HistoryEffect = z.infer<typeof historyEffect>;
+
+// Older apps carry their own copy of the error reporting, so a field of a report may be anything.
+const optionalText = z.string().optional().catch(undefined);
+const optionalNumber = z.number().optional().catch(undefined);
+const componentText = z.string().max(chatTurnLimits.componentText);
+
+const message = <const Types extends string[], Fields extends z.ZodRawShape>(
+  types: Types,
+  fields: Fields,
+) => z.object({ type: z.literal(types), ...fields });
+
+const request = {
+  method: z.string(),
+  url: z.string(),
+  requestType: optionalText,
+  timestamp: optionalText,
+};
+const finishedRequest = { ...request, status: optionalNumber, duration: optionalNumber };
+
+const pageMessageSchema = z.discriminatedUnion("type", [
+  message(["pushState", "replaceState"], {
+    payload: z.object({ oldUrl: optionalText, newUrl: z.string().min(1) }),
+  }),
+  message(["velkrin-studio-document-loaded"], {
+    payload: z.object({ newUrl: z.string().min(1), historyEffect }),
+  }),
+  message(["navigation-error"], {
+    payload: z.object({
+      operation: z.enum(["pushState", "replaceState"]),
+      message: z.string(),
+      error: z.string(),
+      stateAttempted: z.unknown(),
+      urlAttempted: optionalText,
+    }),
+  }),
+  message(["window-error", "unhandled-rejection", "iframe-sourcemapped-error"], {
+    payload: z.object({
+      message: optionalText,
+      reason: optionalText,
+      stack: optionalText,
+      originalSourceType: optionalText,
+    }),
+  }),
+  message(["build-error-report"], {
+    payload: z.object({ message: z.string(), file: z.string(), frame: z.string() }),
+  }),
+  message(["console-log"], { level: optionalText, args: z.unknown(), timestamp: optionalText }),
+  message(["network-request"], request),
+  message(["network-response"], { ...finishedRequest, statusText: optionalText }),
+  message(["network-error"], { ...finishedRequest, error: optionalText }),
+  message(["velkrin-studio-component-selector-initialized"], {}),
+  message(["velkrin-studio-select-component-shortcut"], {}),
+  message(["velkrin-studio-component-selected"], {
+    component: z.object({
+      id: componentText,
+      name: componentText.optional(),
+      runtimeId: componentText.optional(),
+    }),
+    coordinates: componentBox.optional(),
+  }),
+  message(["velkrin-studio-component-deselected"], { componentId: componentText }),
+  message(["velkrin-studio-component-coordinates-updated"], { coordinates: componentBox }),
+  message(["velkrin-studio-component-styles"], { data: componentStyles }),
+  message(["velkrin-studio-text-updated", "velkrin-studio-text-finalized"], {
+    componentId: componentText,
+    text: z.string(),
+  }),
+  message(["velkrin-studio-text-content-response"], {
+    componentId: componentText,
+    text: z.string().nullable(),
+    isEditing: z.boolean(),
+  }),
+  message(["velkrin-studio-image-load-error"], { elementId: optionalText, src: optionalText }),
+  message(["velkrin-studio-screenshot-response"], {
+    requestId: z.string(),
+    success: z.boolean().catch(false),
+    dataUrl: optionalText,
+    error: optionalText,
+  }),
+]);
+
+/** From the page to the panel. */
+export type PageMessage = z.infer<typeof pageMessageSchema>;
+
+/** Returns null for data that is no page message. */
+export function parsePageMessage(data: unknown): PageMessage | null {
+  return pageMessageSchema.safeParse(data).data ?? null;
+}
+
+/** `runtimeId` tells apart the elements that one line of source renders. */
+export interface ElementTarget {
+  elementId: string;
+  runtimeId?: string;
+}
+
+export interface TextTarget {
+  componentId: string;
+  runtimeId?: string;
+}
+
+/** From the panel to the page. */
+export type PanelMessage =
+  | { type: "navigate"; payload: { url?: string; direction?: "backward" | "forward" } }
+  | { type: "activate-velkrin-studio-component-selector" }
+  | { type: "deactivate-velkrin-studio-component-selector" }
+  | { type: "clear-velkrin-studio-component-overlays" }
+  | { type: "restore-velkrin-studio-component-overlays"; componentIds: string[] }
+  | { type: "remove-velkrin-studio-component-overlay"; componentId: string }
+  | { type: "update-velkrin-studio-overlay-positions" }
+  | { type: "update-component-coordinates"; coordinates: ComponentBox }
+  | { type: "get-velkrin-studio-component-styles"; data: ElementTarget }
+  | {
+      type: "modify-velkrin-studio-component-styles";
+      data: ElementTarget & { styles: ComponentStyles };
+    }
+  | { type: "modify-velkrin-studio-image-src"; data: ElementTarget & { src: string } }
+  | { type: "enable-velkrin-studio-text-editing"; data: TextTarget }
+  | { type: "disable-velkrin-studio-text-editing"; data: TextTarget }
+  | { type: "get-velkrin-studio-text-content"; data: TextTarget }
+  | { type: "cleanup-all-text-editing" }
+  | { type: "velkrin-studio-take-screenshot"; requestId: string };
+
+/** The members of a union of messages that can have the given type. */
+export type MessageOfType<Message, Type> = Message & { type: Type };
+
+/** A handler for each type of message that the receiver knows. */
+export type MessageHandlers<Message extends { type: string }> = {
+  [Type in Message["type"]]?: (message: MessageOfType<Message, Type>) => void;
+};

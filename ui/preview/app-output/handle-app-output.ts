@@ -1,0 +1,82 @@
+import type { AppOutputEvent } from "#bridge/contracts/misc.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import type { PackageManagerWarningManager } from "#ui/machines/package-manager-warnings.ts";
+import type { ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
+import type { PreviewConsoleStore } from "#ui/shared/app-run/console-store.ts";
+import type { PreviewErrorFacade } from "#ui/shared/preview/frame/error-facade.ts";
+import { showError, showInputRequiredToast } from "#ui/shell/toasts/toasts.tsx";
+
+type OutputType = AppOutputEvent["type"];
+
+const syncToastIntervalMs = 30_000;
+const errorTypes = new Set<OutputType>(["stderr", "client-error", "sync-error"]);
+const typesWithoutEntry = new Set<OutputType>(["input-requested", "app-exit"]);
+
+/** The host writes these when a restart or a rebuild begins. */
+const clearingMessages = new Set(["Restarting app...", "Rebuilding app after pnpm install..."]);
+
+export interface AppOutputServices {
+  previewConsole: PreviewConsoleStore;
+  errors: Pick<PreviewErrorFacade, "setSyncError" | "clearSyncError">;
+  setWarning: PackageManagerWarningManager["setWarning"];
+  isSelected(appId: number): boolean;
+  wantsReleaseAgeWarning(): boolean;
+}
+
+/** Returns the function that takes a batch of output of running apps into the window. */
+export function createAppOutputHandler(services: AppOutputServices) {
+  const { previewConsole, errors, setWarning, isSelected, wantsReleaseAgeWarning } = services;
+  const syncToasts = new Map<number, { message: string; shownAt: number }>();
+
+  const effects: Partial<Record<OutputType, (event: AppOutputEvent) => void>> = {
+    "input-requested"({ appId, message }) {
+      if (!isSelected(appId)) return;
+      showInputRequiredToast(message, (response) => {
+        ipcClient.app
+          .respondToAppInput({ appId, response })
+          .catch((error: unknown) => console.error("Failed to respond to app input:", error));
+      });
+    },
+    "sync-error"({ appId, message }) {
+      const last = syncToasts.get(appId);
+      const isRepeat = last?.message === message && Date.now() - last.shownAt < syncToastIntervalMs;
+      if (isSelected(appId) && !isRepeat) {
+        showError(message);
+        syncToasts.set(appId, { message, shownAt: Date.now() });
+      }
+      errors.setSyncError(appId, message);
+    },
+    "sync-recovered"({ appId }) {
+      syncToasts.delete(appId);
+      errors.clearSyncError(appId);
+    },
+    "package-manager-warning"({ appId, message, warningKind: kind = "release-age" }) {
+      if (kind === "pnpm-migration" || wantsReleaseAgeWarning())
+        setWarning(appId, { kind, message });
+    },
+    // The window's console has the entry even when the host's log does not take it.
+    "client-error": (event) => void ipcClient.misc.addLog(toEntry(event)).catch(() => {}),
+  };
+
+  return (events: readonly AppOutputEvent[]): void => {
+    const entriesByApp = new Map<number, ConsoleEntry[]>();
+    for (const event of events) {
+      const { type, appId, message } = event;
+      if (type === "agent-lifecycle-started" || clearingMessages.has(message)) {
+        previewConsole.clear(appId);
+        entriesByApp.delete(appId);
+      }
+      effects[type]?.(event);
+      if (typesWithoutEntry.has(type)) continue;
+      const entries = entriesByApp.get(appId) ?? [];
+      entries.push(toEntry(event));
+      entriesByApp.set(appId, entries);
+    }
+    for (const [appId, entries] of entriesByApp) previewConsole.append(appId, entries);
+  };
+}
+
+function toEntry({ type, message, appId, timestamp = Date.now() }: AppOutputEvent): ConsoleEntry {
+  const level = errorTypes.has(type) ? "error" : "info";
+  return { level, type: "server", message, appId, timestamp };
+}

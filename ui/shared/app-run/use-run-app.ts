@@ -1,0 +1,73 @@
+import { useAtomValue } from "jotai";
+import { usePackageManagerWarningManager } from "#ui/machines/package-manager-warnings.ts";
+import { useRemoteActorMutation } from "#ui/machines/use-remote-actor-mutation.ts";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { useAppRunRemoteManager } from "./provider.ts";
+import { type AppRunOperation, classifyAppRunOutcome, type RestartOptions } from "./requests.ts";
+import { useAppRunState } from "./state-hooks.ts";
+
+/** The controls of a running app. Each resolves when its operation ends, or rejects. */
+export function useRunApp() {
+  const manager = useAppRunRemoteManager();
+  const warnings = usePackageManagerWarningManager();
+  const selectedAppId = useAtomValue(selectedAppIdAtom);
+  const { phase } = useAppRunState(selectedAppId);
+  const { admission, execution, mutate } = useRemoteActorMutation({
+    request: (input: { appId: number; operation: AppRunOperation }) =>
+      manager.prepareRequest(input.appId, input.operation),
+    classifyOutcome: classifyAppRunOutcome,
+  });
+
+  const perform = async (appId: number, operation: AppRunOperation) =>
+    manager.applyPublicSettlement(appId, operation, await mutate({ appId, operation }));
+
+  return {
+    loading:
+      phase === "starting" ||
+      phase === "stopping" ||
+      admission.kind === "preparing" ||
+      execution.kind === "running",
+
+    /** Starts the app unless it runs already. */
+    async runApp(appId: number): Promise<void> {
+      warnings.clear(appId);
+      await perform(appId, { type: "START", startedAt: Date.now() });
+    },
+
+    async stopApp(appId: number | null): Promise<void> {
+      if (appId !== null) await perform(appId, { type: "STOP", startedAt: Date.now() });
+    },
+
+    /** Restarts the given app, else the selected one. */
+    async restartApp({
+      appId = selectedAppId,
+      removeNodeModules = false,
+      recreateSandbox = false,
+    }: Partial<RestartOptions & { appId: number | null }> = {}): Promise<void> {
+      if (appId === null) return;
+      const warning = warnings.getSnapshot(appId);
+      const options = { removeNodeModules, recreateSandbox };
+      await perform(appId, { type: "RESTART", startedAt: Date.now(), options });
+      // A warning that the restart itself raised stays.
+      if (warning && warnings.getSnapshot(appId) === warning) warnings.clear(appId);
+    },
+
+    refreshAppIframe(): void {
+      if (selectedAppId !== null) manager.requestManualReload(selectedAppId);
+    },
+  };
+}
+
+/** Installs an app's packages again and restarts it. */
+export function useRebuildApp(): (appId: number) => Promise<void> {
+  const manager = useAppRunRemoteManager();
+  return (appId) => manager.dispatch(appId, { type: "REBUILD", startedAt: Date.now() });
+}
+
+/** Only logs the failure: the preview shows it from the run's own state. */
+export function catchAppRunFailure(
+  action: "start" | "restart" | "rebuild",
+  operation: Promise<void>,
+): void {
+  operation.catch((error: unknown) => console.error(`[app-run] Failed to ${action} app:`, error));
+}

@@ -1,0 +1,44 @@
+import { useStore } from "jotai";
+import { useCallback, useEffect, useMemo } from "react";
+import { createManagerProvider } from "#ui/machines/manager-provider.tsx";
+import { useEntityDeletedHandler } from "#ui/shell/services/entity-disposal.tsx";
+import { useKeyedSnapshot } from "#ui/shell/services/store-hooks.ts";
+import { useAppRunRemoteManager } from "../../app-run/provider.ts";
+import { followAppRuns } from "./follow-app-runs.ts";
+import { PreviewIframeManager } from "./manager.ts";
+import type { PreviewIframeEvent } from "./state.ts";
+
+const previewIframe = createManagerProvider<PreviewIframeManager>({
+  name: "PreviewIframe",
+  useOwnedManager: () => {
+    const store = useStore();
+    return useMemo(() => new PreviewIframeManager(store), [store]);
+  },
+  useOnMount: (manager) => {
+    const runs = useAppRunRemoteManager();
+    useEffect(() => followAppRuns(runs, manager), [runs, manager]);
+    useEntityDeletedHandler("app", manager.disposeKey);
+  },
+});
+
+export const PreviewIframeProvider = previewIframe.Provider;
+export const usePreviewIframeManager = previewIframe.useManager;
+
+/** The id of no app. */
+const noApp = 0;
+
+export function usePreviewIframe(appId: number | null) {
+  const state = useKeyedSnapshot(usePreviewIframeManager(), appId ?? noApp);
+  return { state, send: usePreviewIframeSend(appId) };
+}
+
+/** The returned function does nothing while `appId` is null. */
+export function usePreviewIframeSend(appId: number | null): (event: PreviewIframeEvent) => void {
+  const manager = usePreviewIframeManager();
+  return useCallback(
+    (event) => {
+      if (appId !== null) manager.send(appId, event);
+    },
+    [manager, appId],
+  );
+}

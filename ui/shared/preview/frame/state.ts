@@ -1,0 +1,70 @@
+import type { HistoryEffect, PanelMessage } from "#bridge/shared/preview-page/messages.ts";
+import type { PreviewFrameEvent } from "#ui/shell/chat-tabs/services.ts";
+
+export interface PreviewError {
+  message: string;
+  /** The page reported it, the app's run failed, or files did not reach the cloud sandbox. */
+  source: "preview-app" | "velkrin-studio-app" | "velkrin-studio-sync";
+}
+
+/** What a window knows about the preview frame of one app. */
+export interface PreviewIframeState {
+  /** Absolute URLs, oldest first. */
+  history: readonly string[];
+  position: number;
+  /** What the frame shows, and what a new frame element loads. */
+  currentUrl: string | null;
+  /** Who chose `currentUrl`: nobody, the page itself, or the user through the panel. */
+  currentUrlSource: "none" | "app" | "velkrin-studio";
+  /** The pane creates a new frame element whenever it grows. */
+  iframeEpoch: number;
+  selectorReady: boolean;
+  picking: boolean;
+  /** The boxes of the selected components must be drawn in the page again. */
+  restoreQueued: boolean;
+  preserveHistoryOnNextReplacement: boolean;
+  error?: PreviewError;
+}
+
+export const initialPreviewIframeState: PreviewIframeState = {
+  history: [],
+  position: 0,
+  currentUrl: null,
+  currentUrlSource: "none",
+  iframeEpoch: 0,
+  selectorReady: false,
+  picking: false,
+  restoreQueued: false,
+  preserveHistoryOnNextReplacement: false,
+};
+
+export type PreviewIframeEvent =
+  | PreviewFrameEvent
+  | { type: "APP_URL_CHANGED"; url: string }
+  | { type: "NAVIGATE"; url: string }
+  | { type: "NAVIGATED_IN_APP"; kind: "pushState" | "replaceState"; url: string }
+  | { type: "NAVIGATED_IN_APP"; kind: "documentLoad"; url: string; historyEffect: HistoryEffect }
+  | { type: "GO_BACK" | "GO_FORWARD" }
+  | { type: "RUNTIME_RESTARTED" | "RELOAD_REQUESTED" | "IFRAME_REPLACED" | "IFRAME_LOADED" }
+  | ({ type: "IFRAME_ERROR" } & PreviewError)
+  | { type: "SYNC_ERROR" | "APP_ERROR"; message: string }
+  | { type: "SYNC_RECOVERED" | "APP_ERROR_CLEARED" | "DISMISS" }
+  | { type: "SELECTOR_READY" | "PICKER_TOGGLED" | "PICKER_DEACTIVATED" | "SELECTION_RESTORED" };
+
+/** A message for the page; "restore-overlays" stands for the one that the selection calls for. */
+export type PreviewIframeCommand = PanelMessage | { type: "restore-overlays" };
+
+export const canGoBack = ({ position }: PreviewIframeState): boolean => position > 0;
+
+export const canGoForward = ({ position, history }: PreviewIframeState): boolean =>
+  position < history.length - 1;
+
+export function isSameOrigin(one: string, other: string): boolean {
+  const origin = URL.parse(one)?.origin;
+  return origin !== undefined && origin === URL.parse(other)?.origin;
+}
+
+/** A new frame opens the page that the user was on, unless the app has moved to another port. */
+export function resolveIframeSrc({ currentUrl }: PreviewIframeState, appUrl: string): string {
+  return currentUrl && isSameOrigin(currentUrl, appUrl) ? currentUrl : appUrl;
+}

@@ -1,0 +1,194 @@
+import type { MessageOfType } from "#bridge/shared/preview-page/messages.ts";
+import {
+  appliedTransition,
+  deepEqual,
+  ignoredTransition,
+  type TransitionResult,
+} from "#bridge/shared/state/transition.ts";
+import {
+  isSameOrigin,
+  type PreviewError,
+  type PreviewIframeCommand as Command,
+  type PreviewIframeEvent as Event,
+  type PreviewIframeState as State,
+} from "./state.ts";
+
+type Result = TransitionResult<State, Command>;
+
+/** As many entries as a chat tab can remember. */
+const maxHistory = 100;
+
+/** A new page has to announce its component selector again. */
+const newPage = { selectorReady: false, picking: false };
+
+const restoreOverlays: Command = { type: "restore-overlays" };
+const stopPicking: Command[] = [
+  { type: "cleanup-all-text-editing" },
+  { type: "deactivate-velkrin-studio-component-selector" },
+];
+
+const transitions: {
+  [Type in Event["type"]]: (state: State, event: MessageOfType<Event, Type>) => Result;
+} = {
+  RESTORE_PRESENTATION(state, event) {
+    const history = event.history.slice(0, maxHistory);
+    const position = Math.max(0, Math.min(event.position, history.length - 1));
+    const currentUrl = history[position] ?? null;
+    const restored = {
+      ...newPage,
+      history,
+      position,
+      currentUrl,
+      preserveHistoryOnNextReplacement: event.preserveHistoryOnNextReplacement === true,
+    };
+    if (!currentUrl)
+      return change(state, {
+        ...restored,
+        currentUrlSource: "none",
+        iframeEpoch: state.iframeEpoch + 1,
+      });
+    return change(state, { ...restored, currentUrlSource: event.source ?? "app" }, [
+      { type: "navigate", payload: { url: currentUrl } },
+    ]);
+  },
+
+  APP_URL_CHANGED(state, { url }) {
+    if (!url) return ignoredTransition(state, "empty-url");
+    if (state.currentUrl && isSameOrigin(state.currentUrl, url))
+      return ignoredTransition(state, "already-current-app-url");
+    return change(state, {
+      history: [url],
+      position: 0,
+      currentUrl: url,
+      currentUrlSource: "none",
+    });
+  },
+
+  NAVIGATE(state, { url }) {
+    if (!url) return ignoredTransition(state, "empty-url");
+    return change(
+      state,
+      { ...pushed(state, url), currentUrl: url, currentUrlSource: "velkrin-studio" },
+      [{ type: "navigate", payload: { url } }],
+    );
+  },
+
+  NAVIGATED_IN_APP(state, event) {
+    const { url } = event;
+    if (!url) return ignoredTransition(state, "empty-url");
+    if (event.kind !== "pushState" && url === state.currentUrl)
+      return ignoredTransition(state, "already-current-url");
+    const effect = event.kind === "documentLoad" ? event.historyEffect : event.kind;
+    const shown = { currentUrl: url, currentUrlSource: "app" } as const;
+    if (effect === "push" || effect === "pushState")
+      return change(state, { ...shown, ...pushed(state, url) });
+    if (effect !== "traverse")
+      return change(state, { ...shown, history: state.history.toSpliced(state.position, 1, url) });
+    const position = state.history.indexOf(url);
+    if (position < 0) return ignoredTransition(state, "unknown-history-entry");
+    return change(state, { ...shown, position });
+  },
+
+  GO_BACK: (state) => moveTo(state, state.position - 1, "backward"),
+  GO_FORWARD: (state) => moveTo(state, state.position + 1, "forward"),
+
+  RUNTIME_RESTARTED: (state) =>
+    changeOr("already-runtime-reset", state, {
+      ...newPage,
+      history: [],
+      position: 0,
+      currentUrl: null,
+      currentUrlSource: "none",
+    }),
+
+  RELOAD_REQUESTED: (state) =>
+    change(withoutError(state), { ...newPage, iframeEpoch: state.iframeEpoch + 1 }),
+
+  IFRAME_REPLACED(state) {
+    if (state.preserveHistoryOnNextReplacement)
+      return change(state, { ...newPage, preserveHistoryOnNextReplacement: false });
+    const history = state.currentUrl ? [state.currentUrl] : [];
+    return changeOr("already-replaced", state, { ...newPage, history, position: 0 });
+  },
+
+  IFRAME_ERROR: (state, { message, source }) => showError(state, { message, source }),
+  APP_ERROR: (state, { message }) => showError(state, { message, source: "velkrin-studio-app" }),
+  SYNC_ERROR: (state, { message }) =>
+    state.error && state.error.source !== "velkrin-studio-sync"
+      ? ignoredTransition(state, "higher-priority-error")
+      : showError(state, { message, source: "velkrin-studio-sync" }),
+  SYNC_RECOVERED: (state) =>
+    state.error?.source === "velkrin-studio-sync"
+      ? clearError(state)
+      : ignoredTransition(state, "no-sync-error"),
+  IFRAME_LOADED: clearError,
+  APP_ERROR_CLEARED: clearError,
+  DISMISS: clearError,
+
+  SELECTOR_READY: (state) =>
+    state.selectorReady
+      ? ignoredTransition(state, "already-selector-ready")
+      : change(state, { selectorReady: true }, state.restoreQueued ? [restoreOverlays] : []),
+
+  PICKER_TOGGLED(state) {
+    if (!state.selectorReady) return ignoredTransition(state, "picker-not-ready");
+    if (state.picking) return change(state, { picking: false }, stopPicking);
+    return change(state, { picking: true }, [
+      { type: "activate-velkrin-studio-component-selector" },
+    ]);
+  },
+
+  PICKER_DEACTIVATED: (state) =>
+    state.picking
+      ? change(state, { picking: false }, stopPicking)
+      : ignoredTransition(state, "picker-already-inactive"),
+
+  SELECTION_RESTORE_QUEUED: (state) =>
+    state.restoreQueued
+      ? ignoredTransition(state, "restore-already-queued")
+      : change(state, { restoreQueued: true }, state.selectorReady ? [restoreOverlays] : []),
+
+  SELECTION_RESTORED: (state) => changeOr("restore-not-queued", state, { restoreQueued: false }),
+};
+
+export function transitionPreviewIframe(state: State, event: Event): Result {
+  return (transitions[event.type] as (state: State, event: Event) => Result)(state, event);
+}
+
+function change(state: State, fields: Partial<State>, commands: Command[] = []): Result {
+  return appliedTransition({ ...state, ...fields }, commands);
+}
+
+/** Ignores the event with `reason` when the fields have these values already. */
+function changeOr(reason: string, state: State, fields: Partial<State>): Result {
+  const next = { ...state, ...fields };
+  return deepEqual(next, state) ? ignoredTransition(state, reason) : appliedTransition(next);
+}
+
+/** Drops the entries ahead of the current one, and the oldest ones beyond the limit. */
+function pushed({ history, position }: State, url: string): Pick<State, "history" | "position"> {
+  const entries = [...history.slice(0, position + 1), url].slice(-maxHistory);
+  return { history: entries, position: entries.length - 1 };
+}
+
+function moveTo(state: State, position: number, direction: "backward" | "forward"): Result {
+  const url = state.history[position];
+  if (!url) return ignoredTransition(state, "history-boundary");
+  return change(state, { position, currentUrl: url, currentUrlSource: "velkrin-studio" }, [
+    { type: "navigate", payload: { url, direction } },
+  ]);
+}
+
+function showError(state: State, error: PreviewError): Result {
+  return changeOr("same-preview-error", state, { error });
+}
+
+function clearError(state: State): Result {
+  return state.error
+    ? appliedTransition(withoutError(state))
+    : ignoredTransition(state, "no-preview-error");
+}
+
+function withoutError({ error: _error, ...state }: State): State {
+  return state;
+}

@@ -1,0 +1,29 @@
+import { useLocation } from "@tanstack/react-router";
+import { useSetAtom } from "jotai";
+import { chatModeSchema } from "#bridge/shared/settings/choices.ts";
+import { isMacPlatform } from "#ui/kit/platform.ts";
+import { chatIdAt } from "../chat-tabs/presentations.ts";
+import { useChatModeSelection } from "../data/use-chat-mode-selection.ts";
+import { hasManuallySelectedChatModeAtom } from "../state/composer.ts";
+import { getTelemetry } from "../telemetry/telemetry.ts";
+import { commandModifier, useKeyboardShortcut } from "./use-keyboard-shortcut.ts";
+
+const modes = chatModeSchema.options;
+
+/** Ctrl, or Cmd, with "." cycles the mode of the shown chat, or that of the home screen. */
+export function useChatModeToggleShortcut() {
+  const chatId = useLocation({ select: chatIdAt });
+  const { settings, selectedMode, setChatMode } = useChatModeSelection(chatId);
+  const setChosenByHand = useSetAtom(hasManuallySelectedChatModeAtom);
+
+  const toggleChatMode = () => {
+    if (!settings) return;
+    const next = modes[modes.indexOf(selectedMode) + 1] ?? "build";
+    if (chatId === null) setChosenByHand(true);
+    // The mutation shows its own failure.
+    setChatMode(next).catch(() => {});
+    getTelemetry().capture("chat:mode_toggle");
+  };
+  useKeyboardShortcut(".", commandModifier(), toggleChatMode);
+  return { toggleChatMode, isMac: isMacPlatform() };
+}
