@@ -13,7 +13,7 @@ import {
   uniqueWorkspaceFolderName,
   validateFolderName,
 } from "./names.ts";
-import { generateRandomName } from "./random-name.ts";
+import { generateRandomName } from "#bridge/shared/random-name.ts";
 import { registerPreviewAppFolderName } from "./requests/preview-app-folder-name.ts";
 
 registerPreviewAppFolderName();

@@ -1,10 +1,7 @@
 import type { LanguageModelProvider } from "#bridge/contracts/language-model.ts";
 import { normalizeApiKey } from "#bridge/shared/models/api-key.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
-
-export async function getShellEnvVar(name: string): Promise<string | undefined> {
-  return process.env[name];
-}
+import { getShellEnvVar } from "#host/base/login-shell.ts";
 
 /** The provider's key from the settings, else from its variable in the user's login shell. */
 export async function findProviderKey(

@@ -3,6 +3,7 @@ import { PackageManagerWarningProvider } from "#ui/machines/package-manager-warn
 import { PlanHandoffProvider } from "#ui/machines/plan-handoff.ts";
 import { VersionPreviewProvider } from "#ui/shared/versions/provider.ts";
 import { PreviewProviders } from "#ui/shared/preview/providers.tsx";
+import { FirstPromptProvider } from "#ui/shared/first-prompt/provider.tsx";
 import { RootLayout } from "./root-layout.tsx";
 
 /** Gives every page the services of the window, and its frame. */
@@ -12,7 +13,9 @@ export function RootProviders({ children }: { children: ReactNode }) {
       <PreviewProviders>
         <PlanHandoffProvider>
           <VersionPreviewProvider>
-            <RootLayout>{children}</RootLayout>
+            <RootLayout>
+              <FirstPromptProvider>{children}</FirstPromptProvider>
+            </RootLayout>
           </VersionPreviewProvider>
         </PlanHandoffProvider>
       </PreviewProviders>

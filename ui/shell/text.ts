@@ -21,3 +21,12 @@ export async function resolveAppName(appId: number, queryClient: QueryClient): P
     return "Morvint Studio";
   }
 }
+
+/** "extra-high" becomes "Extra High". */
+export function titleCaseWords(text: string): string {
+  return text
+    .split(/[-_\s]+/)
+    .filter(Boolean)
+    .map((word) => word.charAt(0).toUpperCase() + word.slice(1))
+    .join(" ");
+}

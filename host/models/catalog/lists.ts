@@ -5,6 +5,7 @@ import { isCustomProviderId } from "#bridge/shared/models/providers.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { db, languageModelProviders, languageModels } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
+import { engineBaseUrl } from "../addresses.ts";
 import { findProviderKey } from "../provider-key.ts";
 import { MODEL_OPTIONS } from "./built-in-models.ts";
 import { CLOUD_PROVIDERS, LOCAL_PROVIDERS } from "./built-in-providers.ts";
@@ -19,8 +20,7 @@ export async function listLanguageModelProviders(): Promise<LanguageModelProvide
   const { providers } = await getLanguageModelCatalog();
   const custom = db.select().from(languageModelProviders).all();
   return [
-    ...providers,
-    ...missingFrom(providers, CLOUD_PROVIDERS),
+    ...[...providers, ...missingFrom(providers, CLOUD_PROVIDERS)].map(withGatewayAddress),
     ...LOCAL_PROVIDERS,
     ...custom.map(({ id, name, api_base_url, env_var_name }) => ({
       id,
@@ -30,6 +30,12 @@ export async function listLanguageModelProviders(): Promise<LanguageModelProvide
       type: "custom" as const,
     })),
   ];
+}
+
+/** Tells the windows whether this installation has a gateway to set up. */
+function withGatewayAddress(provider: LanguageModelProvider): LanguageModelProvider {
+  const apiBaseUrl = provider.id === "auto" && engineBaseUrl();
+  return apiBaseUrl ? { ...provider, apiBaseUrl } : provider;
 }
 
 export async function findProvider(providerId: string): Promise<LanguageModelProvider | undefined> {

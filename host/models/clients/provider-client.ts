@@ -6,6 +6,7 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import type { ProviderSetting } from "#bridge/shared/settings/accounts.ts";
 import type { ModelSelection, UserSettings } from "#bridge/shared/settings-record.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { getShellEnvVar } from "#host/base/login-shell.ts";
 import {
   getGoogleBaseUrl,
   getLmStudioBaseUrl,
@@ -15,7 +16,7 @@ import {
   getVertexBaseUrl,
   providerAddressOverride,
 } from "../addresses.ts";
-import { findProviderKey, getShellEnvVar } from "../provider-key.ts";
+import { findProviderKey } from "../provider-key.ts";
 import { extraProviderOptions, openRouterHeaders } from "./common-options.ts";
 import type { ModelClient } from "./types.ts";
 

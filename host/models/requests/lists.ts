@@ -1,13 +1,13 @@
 import { languageModelContracts } from "#bridge/contracts/language-model.ts";
 import { miscContracts } from "#bridge/contracts/misc.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { getShellEnvVar } from "#host/base/login-shell.ts";
 import {
   listLanguageModelProviders,
   listLanguageModels,
   listModelsByProvider,
 } from "../catalog/lists.ts";
 import { fetchOllamaModels, listLmStudioModels } from "../local-models.ts";
-import { getShellEnvVar } from "../provider-key.ts";
 import { requireRemoteProvider } from "./checks.ts";
 
 export function registerModelListHandlers(): void {

@@ -1,9 +1,11 @@
 import { type FormEvent, useId, useState } from "react";
 import type { AppTemplate } from "#bridge/contracts/template.ts";
+import { templatesNeedingNeon } from "#bridge/shared/built-in-templates.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
+import { createNeonProjectForTemplate } from "#ui/shared/first-prompt/neon-template.ts";
 import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
@@ -30,9 +32,9 @@ export function CreateAppDialog({ open, onOpenChange, template }: CreateAppDialo
   const create = async () => {
     setCreating(true);
     try {
-      if (template?.requiresNeon)
-        throw new Error("Apps with a Neon database can't be created in this version yet.");
       const { app, chatId } = await createApp({ name });
+      if (template && templatesNeedingNeon.includes(template.id))
+        await createNeonProjectForTemplate({ appId: app.id, appName: app.name });
       selectChat({ chatId, appId: app.id });
       setText("");
       onOpenChange(false);

@@ -1,5 +1,6 @@
 import type { LanguageModelProvider } from "#bridge/contracts/language-model.ts";
 import { PROVIDER_TO_ENV_VAR } from "#bridge/shared/models/providers.ts";
+import type { ProviderSetting } from "#bridge/shared/settings/accounts.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 
 interface ProviderFacts {
@@ -8,6 +9,14 @@ interface ProviderFacts {
   providerData: readonly LanguageModelProvider[] | undefined;
   /** While the facts are incomplete, no provider counts. */
   isLoading: boolean;
+}
+
+/** Older versions stored these texts in place of a key. */
+const placeholderKey = /^(Not Set$|Invalid Key)/;
+
+export function savedApiKey(setting: ProviderSetting | undefined): string | undefined {
+  const key = setting?.apiKey?.value;
+  return key && !placeholderKey.test(key) ? key : undefined;
 }
 
 /** True when a model provider has all that a request to it needs. */
@@ -28,7 +37,7 @@ export function isProviderConfigured(
       );
     default:
       return (
-        Boolean(own?.apiKey?.value) ||
+        Boolean(savedApiKey(own)) ||
         hasVariable(PROVIDER_TO_ENV_VAR[providerId]) ||
         hasVariable(providerData?.find(({ id }) => id === providerId)?.envVarName)
       );

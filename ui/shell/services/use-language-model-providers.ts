@@ -5,6 +5,8 @@ import { isProviderConfigured } from "./provider-configured.ts";
 import { useSettings } from "./use-settings.ts";
 
 const localProviders = ["ollama", "lmstudio"];
+/** Those among which the model "auto" chooses. */
+const automaticProviders = ["openai", "anthropic", "google", "openrouter"];
 const cloudProviders = [
   "openai",
   "anthropic",
@@ -37,5 +39,13 @@ export function useLanguageModelProviders() {
     return [...cloudProviders, ...customProviders.map(({ id }) => id)].some(isProviderSetup);
   };
 
-  return { ...query, isProviderSetup, isAnyProviderSetup };
+  /** Whether a prompt could be sent now. The gateway serves the models of every cloud provider. */
+  const isSelectedModelSetup = () => {
+    const provider = settings?.selectedModel.provider;
+    if (provider === undefined) return false;
+    if (localProviders.includes(provider) || isProviderSetup("auto")) return true;
+    return (provider === "auto" ? automaticProviders : [provider]).some(isProviderSetup);
+  };
+
+  return { ...query, isProviderSetup, isAnyProviderSetup, isSelectedModelSetup };
 }

@@ -39,6 +39,12 @@ export function useSettings() {
      * rejects.
      */
     updateSettings: update.mutateAsync as (changes: Partial<UserSettings>) => Promise<UserSettings>,
+    /**
+     * For a key that holds a map, such as `providerSettings`. The cached record may lack what
+     * another window has written since, so the change is made to the host's current one.
+     */
+    changeSettings: async (change: (current: UserSettings) => Partial<UserSettings>) =>
+      update.mutateAsync(change(await ipcClient.settings.getUserSettings())),
     refreshSettings: () => queryClient.invalidateQueries({ queryKey: queryKeys.settings.all }),
   };
 }

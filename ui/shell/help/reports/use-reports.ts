@@ -4,6 +4,7 @@ import { useState } from "react";
 import type { ResolvedModelSelection, UserSettings } from "#bridge/shared/settings-record.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { buildSettings } from "../../build-settings.ts";
+import { findModelInCatalog, modelsByProviderQuery } from "../../data/use-language-models.ts";
 import { queryKeys } from "../../query-keys.ts";
 import { useSettings } from "../../services/use-settings.ts";
 import { selectedChatIdAtom } from "../../state/selection.ts";
@@ -72,18 +73,10 @@ async function findModel(
   if (!settings) return null;
 
   const model = settings.selectedModel;
-  const catalog = await queryClient
-    .ensureQueryData({
-      queryKey: queryKeys.languageModels.byProviders,
-      queryFn: () => ipcClient.languageModel.getModelsByProviders(),
-    })
-    .catch(() => null);
-  const models = catalog?.[model.provider] ?? [];
+  const catalog = await queryClient.ensureQueryData(modelsByProviderQuery).catch(() => undefined);
   return withResolvedEffortLevel({
     model,
-    catalogModel:
-      models.find(({ type, id }) => type === "custom" && id === model.customModelId) ??
-      models.find(({ apiName }) => apiName === model.name),
+    catalogModel: findModelInCatalog(catalog, model),
     preferredEffortLevel: settings.modelEffortPreferences?.[modelSelectionKey(model)],
   });
 }

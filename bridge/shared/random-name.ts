@@ -1,5 +1,3 @@
-import { randomInt } from "node:crypto";
-
 const adjectives = words(`
   happy gentle brave clever swift bright calm nimble sleepy fluffy wild tiny bold wise merry quick
   busy silent cozy jolly playful friendly curious peaceful silly dazzling graceful elegant cosmic
@@ -29,5 +27,7 @@ function words(text: string): string[] {
 
 /** A name such as "happy-fox-run"; it may be taken already. */
 export function generateRandomName(): string {
-  return [adjectives, animals, verbs].map((list) => list[randomInt(list.length)]).join("-");
+  return [adjectives, animals, verbs]
+    .map((list) => list[Math.floor(Math.random() * list.length)])
+    .join("-");
 }

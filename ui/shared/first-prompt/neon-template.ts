@@ -1,0 +1,50 @@
+import { defaultAppPort } from "#bridge/shared/default-app-port.ts";
+import { ErrorKind, isVelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+
+const alreadyLinked = "This app already has a Neon project linked. Disconnect it first.";
+
+/** Gives a new app of a database template its project, and the variables that the template reads. */
+export async function createNeonProjectForTemplate({
+  appId,
+  appName,
+}: {
+  appId: number;
+  appName: string;
+}): Promise<void> {
+  const variables = {
+    POSTGRES_URL: await connectionStringFor(appId, appName),
+    PAYLOAD_SECRET: crypto.randomUUID(),
+    NEXT_PUBLIC_SERVER_URL: `http://localhost:${defaultAppPort(appId)}`,
+    GMAIL_USER: "example@gmail.com",
+    GOOGLE_APP_PASSWORD: "Generate an app password in your Google account",
+  };
+  // Linking the project has just written variables of its own, which the model is told to use.
+  const existing = await ipcClient.misc.getAppEnvVars({ appId });
+  await ipcClient.misc.setAppEnvVars({
+    appId,
+    envVars: [
+      ...Object.entries(variables).map(([key, value]) => ({ key, value })),
+      ...existing.filter(({ key }) => !(key in variables)),
+    ],
+  });
+  console.info("App env vars set");
+}
+
+async function connectionStringFor(appId: number, name: string): Promise<string> {
+  console.info("Creating Neon project");
+  try {
+    const project = await ipcClient.neon.createProject({ name, appId });
+    console.info("Neon project created", project.id);
+    return project.connectionString;
+  } catch (error) {
+    const isRetry =
+      isVelkrinStudioError(error) &&
+      error.kind === ErrorKind.Precondition &&
+      error.message === alreadyLinked;
+    if (!isRetry) throw error;
+    console.info("Resuming setup for existing Neon project");
+    const branch = await ipcClient.neon.getBranchEnvVars({ appId, branchType: "development" });
+    return branch.databaseUrl;
+  }
+}

@@ -1,0 +1,90 @@
+import { useLocation } from "@tanstack/react-router";
+import {
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from "react";
+import { getEffectiveDefaultChatMode } from "#bridge/shared/settings-record.ts";
+import { useManagerLifecycle } from "#ui/machines/manager-provider.tsx";
+import { useLanguageModelProviders } from "#ui/shell/services/use-language-model-providers.ts";
+import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { FirstPromptController } from "./controller.ts";
+import { AiSetupDialog } from "./setup-panel.tsx";
+import { FirstPromptContext } from "./use-first-prompt.ts";
+import { useFirstPromptPorts } from "./use-ports.ts";
+
+/** Runs the first-prompt flow of a window. It outlives the home screen, which setup leaves. */
+export function FirstPromptProvider({ children }: { children: ReactNode }) {
+  const [isDialogOpen, setDialogOpen] = useState(false);
+  const controller = useController(setDialogOpen);
+  useProviderEvents(controller);
+
+  const isHome = useIsHome();
+  if (!isHome && isDialogOpen) setDialogOpen(false);
+  useEffect(() => {
+    if (isHome) controller.send({ type: "SETUP_DISMISSED" });
+  }, [controller, isHome]);
+
+  return (
+    <FirstPromptContext value={controller}>
+      {children}
+      <AiSetupDialog
+        open={isDialogOpen}
+        onOpenChange={(open) => {
+          setDialogOpen(open);
+          if (!open) controller.send({ type: "SETUP_DISMISSED" });
+        }}
+      />
+    </FirstPromptContext>
+  );
+}
+
+const useIsHome = () => useLocation({ select: ({ pathname }) => pathname === "/" });
+
+function useController(setDialogOpen: (open: boolean) => void): FirstPromptController {
+  const ports = useFirstPromptPorts(setDialogOpen);
+  const [controller] = useState(() => new FirstPromptController());
+  useLayoutEffect(() => controller.setPorts(ports));
+  useManagerLifecycle(controller);
+  useEffect(() => {
+    const onPageHide = ({ persisted }: PageTransitionEvent) => {
+      if (!persisted) controller.dispose();
+    };
+    window.addEventListener("pagehide", onPageHide);
+    return () => window.removeEventListener("pagehide", onPageHide);
+  }, [controller]);
+  return controller;
+}
+
+/** Tells the flow whether a provider is set up, and resumes it when the user has set one up. */
+function useProviderEvents({ subscribe, getSnapshot, send }: FirstPromptController): void {
+  const state = useSyncExternalStore(subscribe, getSnapshot);
+  const isHome = useIsHome();
+  const { settings, loading: areSettingsLoading } = useSettings();
+  const providers = useLanguageModelProviders();
+  const anySetup = providers.isAnyProviderSetup();
+  const isKnown = anySetup || !(providers.isLoading || areSettingsLoading);
+  const isModelUsable = providers.isSelectedModelSetup();
+  const defaultChatMode = settings ? getEffectiveDefaultChatMode(settings) : undefined;
+
+  useEffect(() => {
+    if (state.type === "checkingProviders" && isKnown) send({ type: "PROVIDERS_LOADED", anySetup });
+  }, [send, state, isKnown, anySetup]);
+
+  // A key of just any provider is not enough: the prompt would fail for want of a model, and the
+  // user would be taken off the page on which they can still add one.
+  const wasModelUsable = useRef(isModelUsable);
+  useEffect(() => {
+    const becameUsable = isModelUsable && !wasModelUsable.current;
+    wasModelUsable.current = isModelUsable;
+    if (
+      becameUsable &&
+      state.type === "awaitingProviderSetup" &&
+      (state.reason !== "manual" || !isHome)
+    )
+      send({ type: "PROVIDER_CONFIGURED", defaultChatMode });
+  }, [send, state, isModelUsable, defaultChatMode, isHome]);
+}

@@ -1,0 +1,130 @@
+import { useNavigate } from "@tanstack/react-router";
+import { Check, ChevronRight, Gift, KeyRound } from "lucide-react";
+import type { ReactNode } from "react";
+import { Badge } from "#ui/kit/badge.tsx";
+import { Button } from "#ui/kit/button.tsx";
+import { Card } from "#ui/kit/card.tsx";
+import { cn } from "#ui/kit/cn.ts";
+import { Dialog, type DialogProps } from "#ui/kit/dialog.tsx";
+import { Tile } from "#ui/kit/tile.tsx";
+import { useLanguageModelProviders } from "#ui/shell/services/use-language-model-providers.ts";
+import { SettingsSectionId } from "#ui/shell/sidebar/settings/setting-ids.ts";
+import { useScrollToSetting } from "#ui/shell/sidebar/settings/use-scroll-to-setting.ts";
+import { getTelemetry } from "#ui/shell/telemetry/telemetry.ts";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { ProviderIcon } from "../models/provider-icon.tsx";
+import { useFirstPromptStatus } from "./use-first-prompt.ts";
+
+const whyAi = "VelkrinStudio uses AI to build your app.";
+
+/** Opened by the first-prompt flow, also for a user who has a provider already. */
+export function AiSetupDialog(props: Pick<DialogProps, "open" | "onOpenChange">) {
+  const isSetUp = useLanguageModelProviders().isAnyProviderSetup();
+  const { hasArmedPayload } = useFirstPromptStatus();
+  const savedNote = (
+    <span className="flex items-center gap-1.5 icon-14">
+      <Check className="shrink-0 text-ok" />
+      Your prompt is saved — it'll send as soon as you're connected.
+    </span>
+  );
+  const invitation = hasArmedPayload ? savedNote : whyAi;
+  return (
+    <Dialog
+      {...props}
+      size="lg"
+      title={isSetUp ? "Manage AI setup" : "You're almost ready to build"}
+      description={isSetUp ? "Change how VelkrinStudio accesses AI." : invitation}
+    >
+      <ProviderOptions />
+    </Dialog>
+  );
+}
+
+/** For the foot of a chat, while no provider is set up. */
+export function AiProviderSetupPanel() {
+  const { t } = useTranslator("home");
+  const { isAnyProviderSetup, isLoading } = useLanguageModelProviders();
+  if (isLoading || isAnyProviderSetup())
+    return <h2 className="py-6 text-center text-display">{t("setup.buildNewApp")}</h2>;
+  return (
+    <Card className="mb-4 p-4">
+      <h2 className="text-title">Connect AI to start building</h2>
+      <p className="mb-3 text-2">{whyAi}</p>
+      <ProviderOptions />
+    </Card>
+  );
+}
+
+/** For the foot of a chat whose free model lacks its OpenRouter key. */
+export function OpenRouterSetupButton({ className }: { className?: string }) {
+  const setUp = useSetUpProvider();
+  return (
+    <ProviderOptionRow
+      label="Setup OpenRouter API Key"
+      icon={<ProviderIcon brand="openrouter" />}
+      chip={
+        <>
+          <Gift />
+          Free models available
+        </>
+      }
+      onClick={() => setUp("openrouter")}
+      className={cn("mt-2", className)}
+    />
+  );
+}
+
+function useSetUpProvider() {
+  const navigate = useNavigate();
+  const scrollToSetting = useScrollToSetting({ behavior: "smooth" });
+  return (provider: "google" | "openrouter" | "other") => {
+    getTelemetry().capture(`setup-flow:ai-provider-setup:${provider}:click`);
+    if (provider === "other") void scrollToSetting(SettingsSectionId.providers);
+    else void navigate({ to: "/providers/$provider", params: { provider } });
+  };
+}
+
+function ProviderOptions() {
+  const setUp = useSetUpProvider();
+  return (
+    <div className="@container">
+      <div className="grid gap-2 @lg:auto-cols-auto @lg:grid-flow-col">
+        <ProviderOptionRow
+          label="Google"
+          icon={<ProviderIcon brand="gemini" />}
+          chip="Free"
+          onClick={() => setUp("google")}
+        />
+        <ProviderOptionRow
+          label="OpenRouter"
+          icon={<ProviderIcon brand="openrouter" />}
+          chip="Free"
+          onClick={() => setUp("openrouter")}
+        />
+        <ProviderOptionRow
+          label="Other providers"
+          icon={<KeyRound />}
+          onClick={() => setUp("other")}
+        />
+      </div>
+    </div>
+  );
+}
+
+interface ProviderOptionRowProps {
+  label: string;
+  icon: ReactNode;
+  chip?: ReactNode;
+  onClick: () => void;
+  className?: string;
+}
+
+function ProviderOptionRow({ label, icon, chip, onClick, className }: ProviderOptionRowProps) {
+  return (
+    <Button className={cn("h-auto w-full min-w-0 gap-2 p-2", className)} onClick={onClick}>
+      <Tile>{icon}</Tile>
+      <span className="min-w-0 flex-1 truncate text-left">{label}</span>
+      {chip ? <Badge variant="ok">{chip}</Badge> : <ChevronRight className="text-3" />}
+    </Button>
+  );
+}

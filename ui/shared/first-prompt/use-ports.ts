@@ -1,0 +1,119 @@
+import { useQueryClient } from "@tanstack/react-query";
+import { useNavigate } from "@tanstack/react-router";
+import { useStore } from "jotai";
+import { templatesNeedingNeon } from "#bridge/shared/built-in-templates.ts";
+import { generateRandomName } from "#bridge/shared/random-name.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
+import { useApps } from "#ui/shell/data/use-apps.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { chatDraftInputsAtom } from "#ui/shell/state/chats.ts";
+import {
+  composerAttachmentsAtom,
+  homeChatInputValueAtom,
+  homeSelectedAppAtom,
+} from "#ui/shell/state/composer.ts";
+import { isPreviewOpenAtom } from "#ui/shell/state/panels.ts";
+import { getTelemetry } from "#ui/shell/telemetry/telemetry.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { explicitMode, type FirstPromptPorts } from "./effect-runner.ts";
+import { createNeonProjectForTemplate } from "./neon-template.ts";
+import type { FirstPromptPayload } from "./records.ts";
+import { useOpenPreviewIfNodeSetupRequired } from "./use-open-preview-if-node-setup-required.ts";
+
+const SETTLE_DELAY_MS = 2000;
+
+const failureTexts = {
+  createApp: "failedCreateApp",
+  createChat: "failedCreateChat",
+  postCreate: "failedFinishSetup",
+} as const;
+
+/** Connects the flow to the services of the window. */
+export function useFirstPromptPorts(setDialogOpen: (open: boolean) => void): FirstPromptPorts {
+  const { t } = useTranslator("home");
+  const store = useStore();
+  const queryClient = useQueryClient();
+  const navigate = useNavigate();
+  const { settings } = useSettings();
+  const { refreshApps } = useApps();
+  const { selectChat } = useSelectChat();
+  const { streamMessage } = useChatStream({ hasChatId: false });
+  const openPreviewIfNodeSetupRequired = useOpenPreviewIfNodeSetupRequired();
+
+  /** The home composer has been emptied, so a refused prompt goes into the composer of its chat. */
+  const keepAsDraft = (chatId: number, { prompt, attachments }: FirstPromptPayload) => {
+    store.set(chatDraftInputsAtom, (drafts) =>
+      drafts.get(chatId) ? drafts : new Map(drafts).set(chatId, prompt),
+    );
+    store.set(composerAttachmentsAtom, (current) => (current.length > 0 ? current : attachments));
+  };
+
+  return {
+    async createApp(firstPromptCreationOperationId, initialChatMode) {
+      const { app, chatId } = await ipcClient.app.createApp({
+        name: generateRandomName(),
+        initialChatMode,
+        firstPromptCreationOperationId,
+      });
+      return { appId: app.id, appName: app.name, chatId };
+    },
+    createChat: (appId, firstPromptCreationOperationId, initialChatMode) =>
+      ipcClient.chat.createChat({ appId, initialChatMode, firstPromptCreationOperationId }),
+    commitCreation: (operationId) => ipcClient.firstPrompt.commitCreation({ operationId }),
+    cancelCreation: (operationId) => ipcClient.firstPrompt.cancelCreation({ operationId }),
+    async runNeonTemplateHook(appId, appName) {
+      if (settings && templatesNeedingNeon.includes(settings.selectedTemplateId))
+        await createNeonProjectForTemplate({ appId, appName });
+    },
+    async applyTheme(appId) {
+      const themeId = settings?.selectedThemeId;
+      if (themeId) await ipcClient.template.setAppTheme({ appId, themeId });
+    },
+    async openPreviewIfSetupRequired(appId) {
+      const opened = await openPreviewIfNodeSetupRequired(appId);
+      if (!opened) store.set(isPreviewOpenAtom, false);
+      return opened;
+    },
+    submitPrompt({ chatId, payload }) {
+      let isAccepted = false;
+      streamMessage({
+        chatId,
+        prompt: payload.prompt,
+        attachments: payload.attachments,
+        requestedChatMode: explicitMode(payload),
+        includePlannerTasks: payload.includePlannerTasks,
+        onAccepted: () => (isAccepted = true),
+        onSettled: ({ success }) => {
+          if (!success && !isAccepted) keepAsDraft(chatId, payload);
+        },
+      });
+      getTelemetry().capture("home:chat-submit");
+      getTelemetry().capture("chat:home_submit");
+    },
+    async refreshQueries(appId) {
+      await refreshApps();
+      await queryClient.invalidateQueries({ queryKey: queryKeys.apps.detail({ appId }) });
+      await queryClient.invalidateQueries({ queryKey: queryKeys.chats.all });
+    },
+    navigateHome() {
+      setDialogOpen(false);
+      void navigate({ to: "/", search: {}, replace: true });
+    },
+    showSetupDialog() {
+      getTelemetry().capture("home:ai-setup-dialog-open");
+      setDialogOpen(true);
+    },
+    clearEditingBuffer() {
+      store.set(homeChatInputValueAtom, "");
+      store.set(composerAttachmentsAtom, []);
+      store.set(homeSelectedAppAtom, null);
+    },
+    selectChat: (appId, chatId) => selectChat({ appId, chatId }),
+    showError: (error, failure) => showError(t(failureTexts[failure], { error })),
+    settleDelayMs: settings?.isTestMode ? 0 : SETTLE_DELAY_MS,
+  };
+}

@@ -1,0 +1,82 @@
+import { ChevronDown, HardDrive } from "lucide-react";
+import { useState } from "react";
+import { Button, type ButtonProps } from "#ui/kit/button.tsx";
+import { cn } from "#ui/kit/cn.ts";
+import { Menu, MenuSeparator, SubMenu } from "#ui/kit/menu.tsx";
+import { getTelemetry } from "#ui/shell/telemetry/telemetry.ts";
+import { titleCaseWords } from "#ui/shell/text.ts";
+import { CloudModelMenus, LocalModelMenu } from "./model-menus.tsx";
+import type { RowActions } from "./model-row.tsx";
+import { useLmStudioModels, useOllamaModels } from "./use-local-models.ts";
+import { type ModelSettingKey, useModelChoice } from "./use-model-choice.ts";
+
+interface ModelPickerProps extends Pick<ButtonProps, "id" | "variant" | "size" | "className"> {
+  settingKey?: ModelSettingKey;
+}
+
+/** Chooses the provider, model and effort of the next turns. Styled for a toolbar by default. */
+export function ModelPicker({
+  settingKey = "selectedModel",
+  className,
+  ...button
+}: ModelPickerProps) {
+  const [open, setOpen] = useState(false);
+  const choice = useModelChoice(settingKey);
+  const ollama = useOllamaModels();
+  const lmStudio = useLmStudioModels();
+  if (!choice.hasSettings) return null;
+
+  const { current } = choice;
+  const localModel = [...ollama.models, ...lmStudio.models].find(({ provider, modelName }) =>
+    choice.isCurrent({ provider, name: modelName }),
+  );
+  const displayName = (localModel ?? choice.currentCatalogModel)?.displayName ?? current.name;
+  const text = `${displayName} (${titleCaseWords(current.effortLevel)})`;
+
+  const actions: RowActions = {
+    ...choice,
+    choose(option, effortLevel) {
+      setOpen(false);
+      // A failed write has been shown to the user.
+      choice.selectModel(option, effortLevel).catch(console.error);
+    },
+  };
+  const onOpenChange = (next: boolean) => {
+    setOpen(next);
+    if (!next) return;
+    getTelemetry().capture("model-picker:open");
+    void ollama.loadModels();
+    void lmStudio.loadModels();
+  };
+
+  return (
+    <Menu
+      open={open}
+      onOpenChange={onOpenChange}
+      trigger={
+        <Button
+          variant="ghost"
+          size="sm"
+          data-testid="model-picker"
+          title={text}
+          disabled={choice.isChatLoading}
+          className={cn("max-w-sm min-w-0 shrink font-normal", className)}
+          {...button}
+        >
+          <span className="truncate">
+            {displayName === "Auto" && <span className="text-3">Model: </span>}
+            {text}
+          </span>
+          <ChevronDown className="shrink-0 icon-12" />
+        </Button>
+      }
+    >
+      <CloudModelMenus actions={actions} />
+      <MenuSeparator />
+      <SubMenu label="Local models" icon={<HardDrive className="icon-16" />}>
+        <LocalModelMenu provider="ollama" list={ollama} actions={actions} />
+        <LocalModelMenu provider="lmstudio" list={lmStudio} actions={actions} />
+      </SubMenu>
+    </Menu>
+  );
+}
