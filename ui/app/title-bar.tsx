@@ -1,5 +1,5 @@
 import { useNavigate } from "@tanstack/react-router";
-import { useAtomValue } from "jotai";
+import { useAtomValue, useStore } from "jotai";
 import { cn } from "#ui/kit/cn.ts";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
@@ -9,6 +9,7 @@ import { ChatTabStrip } from "#ui/shell/chat-tabs/strip.tsx";
 import { isFramelessWindow } from "#ui/kit/platform.ts";
 import { useApps } from "#ui/shell/data/use-apps.ts";
 import { useSystemPlatform } from "#ui/shell/services/use-system-platform.ts";
+import { composerAttachmentsAtom } from "#ui/shell/state/composer.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
 import { WindowControls } from "#ui/shell/layout/window-controls.tsx";
 
@@ -17,6 +18,7 @@ export function TitleBar() {
   const { data: platform } = useSystemPlatform();
   const chatStreams = useChatStreamManager();
   const previewFrames = usePreviewIframeManager();
+  const store = useStore();
   const isFrameless = isFramelessWindow();
   const hasControls = isFrameless && platform !== undefined && platform !== "darwin";
   return (
@@ -28,6 +30,7 @@ export function TitleBar() {
         selectedChatId={useAtomValue(selectedChatIdAtom)}
         services={{
           previewFrames,
+          hasPendingAttachments: () => store.get(composerAttachmentsAtom).length > 0,
           chatStreams: {
             isActive: (chatId) => chatStreams.getIsStreaming(chatId),
             subscribeKey: (chatId, listener) => chatStreams.ensure(chatId).subscribe(listener),

@@ -1,0 +1,39 @@
+import { useQueryClient } from "@tanstack/react-query";
+import { useStore } from "jotai";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+
+/** Continues the selected chat in a new one that starts from its summary. Never rejects. */
+export function useSummarizeToNewChat(): { handleSummarize: () => Promise<void> } {
+  const store = useStore();
+  const queryClient = useQueryClient();
+  const { selectChat } = useSelectChat();
+  const { streamMessage } = useChatStream({ hasChatId: false });
+
+  const handleSummarize = async () => {
+    const appId = store.get(selectedAppIdAtom);
+    const oldChatId = store.get(selectedChatIdAtom);
+    if (appId === null || oldChatId === null) {
+      console.error(appId === null ? "No app id found" : "No chat id found");
+      return;
+    }
+    try {
+      const { chatMode } = await ipcClient.chat.getChat(oldChatId);
+      const chatId = await ipcClient.chat.createChat({
+        appId,
+        initialChatMode: chatMode ?? undefined,
+      });
+      await queryClient.invalidateQueries({ queryKey: queryKeys.chats.all });
+      selectChat({ chatId, appId });
+      // The host recognises this prompt and answers with the summary.
+      streamMessage({ chatId, prompt: `Summarize from chat-id=${oldChatId}` });
+    } catch (error) {
+      showError(error);
+    }
+  };
+  return { handleSummarize };
+}

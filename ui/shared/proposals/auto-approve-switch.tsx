@@ -1,0 +1,27 @@
+import { Switch } from "#ui/kit/switch.tsx";
+import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { showInfo } from "#ui/shell/toasts/toasts.tsx";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+
+/** Lets the host apply an answer's changes without asking. */
+export function AutoApproveSwitch({ showToast = true }: { showToast?: boolean }) {
+  const { t } = useTranslator("settings");
+  const { settings, updateSettings } = useSettings();
+  const change = (autoApproveChanges: boolean) =>
+    updateSettings({ autoApproveChanges }).then(
+      () => {
+        if (autoApproveChanges && showToast)
+          showInfo("You can disable auto-approve in the Settings.");
+      },
+      () => {},
+    );
+  return (
+    <Switch
+      id="auto-approve"
+      aria-label="Auto-approve"
+      label={t("workflow.autoApprove")}
+      checked={settings?.autoApproveChanges ?? false}
+      onCheckedChange={(isOn) => void change(isOn)}
+    />
+  );
+}
