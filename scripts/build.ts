@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "no
 import { join } from "node:path";
 import { glob } from "tinyglobby";
 import { builtWorkersFolder, workerEntries } from "#host/core/worker-files.ts";
+import { buildPageScripts } from "./page-scripts.ts";
 
 const root = join(import.meta.dirname, "..");
 const stampFile = join(root, "dist", ".built");
@@ -16,6 +17,7 @@ export async function build(say: (text: string) => void = console.log): Promise<
     buildForNode({ main: "host/main/index.ts" }, join(root, "dist", "host")),
     buildForNode(workerEntries, builtWorkersFolder),
     buildBridge(),
+    buildPageScripts(),
     buildPages(),
   ]);
   writeFileSync(stampFile, sources);

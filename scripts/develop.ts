@@ -5,6 +5,7 @@ import { watch } from "node:fs";
 import { join } from "node:path";
 import { createServer } from "vite";
 import { buildBridge } from "./build.ts";
+import { buildPageScripts } from "./page-scripts.ts";
 
 const root = join(import.meta.dirname, "..");
 const isHostSource = /(?<!\.test)\.(ts|sql)$/;
@@ -22,7 +23,7 @@ process.on("SIGTERM", () => host?.kill());
 const nextChange = followHostSources();
 for (let isRunning = true; isRunning;) {
   const change = nextChange();
-  await buildBridge();
+  await Promise.all([buildBridge(), buildPageScripts()]);
   host = startHost();
   const ended = once(host, "exit");
   await Promise.race([ended, change]);

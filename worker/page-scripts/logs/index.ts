@@ -1,0 +1,22 @@
+// Copies the page's console output to the panel.
+import { postToPanel } from "../panel.ts";
+import { stringifyArgs } from "./stringify.ts";
+
+/** A getter or a `toJSON` may log while its own object is being turned into text. */
+let isForwarding = false;
+
+for (const level of ["log", "warn", "error", "info", "debug"] as const) {
+  const original = console[level].bind(console);
+  console[level] = (...args: unknown[]) => {
+    if (!isForwarding) {
+      isForwarding = true;
+      try {
+        const timestamp = new Date().toISOString();
+        postToPanel({ type: "console-log", level, args: stringifyArgs(args), timestamp });
+      } finally {
+        isForwarding = false;
+      }
+    }
+    original(...args);
+  };
+}

@@ -1,0 +1,74 @@
+// Reports the app's requests to its page, and never changes what the page receives.
+import type { PageMessage } from "#bridge/shared/preview-page/messages.ts";
+import { messageOf } from "../dom.ts";
+
+declare const self: ServiceWorkerGlobalScope;
+
+/** What development servers ask for on their own account. */
+const noisyPaths = [
+  "/node_modules",
+  "/@vite/",
+  "/__vite_ping",
+  "/_next/static/",
+  "/_next/webpack-hmr",
+  "/__nextjs_original-stack-frame",
+  "/__webpack_hmr",
+  ".hot-update.",
+];
+
+self.addEventListener("install", (event) => {
+  console.log("[VelkrinStudio SW] Installing...");
+  event.waitUntil(self.skipWaiting());
+});
+
+self.addEventListener("activate", (event) => {
+  console.log("[VelkrinStudio SW] Activating...");
+  event.waitUntil(self.clients.claim());
+});
+
+self.addEventListener("fetch", (event) => {
+  if (isReported(event.request)) event.respondWith(fetchAndReport(event));
+});
+
+function isReported({ mode, destination, cache, url }: Request): boolean {
+  // Some servers give a module the wrong content type when a worker fetches it.
+  if (mode === "navigate" || destination === "script" || destination === "worker") return false;
+  // The browser refuses to send such a request from a worker.
+  if (cache === "only-if-cached" && mode !== "same-origin") return false;
+  const { protocol, pathname } = new URL(url);
+  return /^https?:$/.test(protocol) && !noisyPaths.some((path) => pathname.includes(path));
+}
+
+async function fetchAndReport(event: FetchEvent): Promise<Response> {
+  const { method, url } = event.request;
+  const startedAt = Date.now();
+  const pages = findPages(event.clientId);
+  const describe = () => ({
+    method,
+    url,
+    requestType: "fetch",
+    timestamp: new Date().toISOString(),
+  });
+  const report = (message: PageMessage) =>
+    // oxlint-disable-next-line unicorn/require-post-message-target-origin
+    event.waitUntil(pages.then((found) => found.forEach((page) => page.postMessage(message))));
+
+  report({ type: "network-request", ...describe() });
+  try {
+    const response = await fetch(event.request);
+    const { status, statusText } = response;
+    const duration = Date.now() - startedAt;
+    report({ type: "network-response", ...describe(), status, statusText, duration });
+    return response;
+  } catch (error) {
+    const duration = Date.now() - startedAt;
+    report({ type: "network-error", ...describe(), status: 0, error: messageOf(error), duration });
+    throw error;
+  }
+}
+
+/** The page that made the request, or every page when that one is unknown. */
+async function findPages(clientId: string): Promise<readonly Client[]> {
+  const page = clientId ? await self.clients.get(clientId) : undefined;
+  return page ? [page] : self.clients.matchAll({ type: "window", includeUncontrolled: true });
+}

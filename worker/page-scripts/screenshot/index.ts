@@ -1,0 +1,73 @@
+// Renders the page into a PNG image when the panel asks for one.
+import { messageOf, overlayClass } from "../dom.ts";
+import { onPanelMessages, postToPanel } from "../panel.ts";
+import { fitsBudget, fitScreenshotToBudget, type Size } from "./plan.ts";
+
+/** The proxy injects the library first, if it could read it. */
+declare const htmlToImage: typeof import("html-to-image") | undefined;
+
+/** Requests that arrive during a capture share it, so there is never more than one canvas. */
+let capture: Promise<string> | null = null;
+
+onPanelMessages({
+  "velkrin-studio-take-screenshot": ({ requestId }) => void handleScreenshotRequest(requestId),
+});
+
+async function handleScreenshotRequest(requestId: string): Promise<void> {
+  const response = { type: "velkrin-studio-screenshot-response", requestId } as const;
+  console.debug("[velkrinStudio-screenshot] Capturing screenshot...");
+  try {
+    capture ??= captureScreenshot().finally(() => (capture = null));
+    const dataUrl = await capture;
+    console.debug("[velkrinStudio-screenshot] Screenshot captured successfully");
+    postToPanel({ ...response, success: true, dataUrl });
+  } catch (error) {
+    console.error("[velkrinStudio-screenshot] Screenshot capture failed:", error);
+    postToPanel({ ...response, success: false, error: messageOf(error) });
+  }
+}
+
+async function captureScreenshot(): Promise<string> {
+  if (typeof htmlToImage === "undefined") throw new Error("html-to-image library not found");
+  const page = getFullPageDimensions();
+  return htmlToImage.toPng(document.body, {
+    ...(fitsBudget(page) ? page : planViewCapture(page)),
+    pixelRatio: 1,
+    filter: (node) => !(node instanceof Element && node.classList.contains(overlayClass)),
+    // Without a handler, one broken image in the page fails the whole capture.
+    onImageErrorHandler: () => {},
+  });
+}
+
+/** Captures only what is in view. A transform would move fixed headers along with the content. */
+function planViewCapture(page: Size) {
+  const root = document.documentElement;
+  const view = {
+    width: largest(root.clientWidth, innerWidth),
+    height: largest(root.clientHeight, innerHeight),
+  };
+  const { width, height } = fitScreenshotToBudget(view);
+  console.warn(
+    `[velkrinStudio-screenshot] Full page ${page.width}x${page.height} exceeds the screenshot memory budget; capturing viewport ${width}x${height} instead.`,
+  );
+  const style = {
+    position: "relative",
+    left: `${-Math.max(0, scrollX)}px`,
+    top: `${-Math.max(0, scrollY)}px`,
+    zoom: String(Math.min(width / view.width, height / view.height)),
+    width: `${page.width}px`,
+    height: `${page.height}px`,
+  };
+  return { width, height, style };
+}
+
+function getFullPageDimensions(): Size {
+  const boxes = [document.documentElement, document.body];
+  const widths = boxes.flatMap((box) => [box.scrollWidth, box.offsetWidth, box.clientWidth]);
+  const heights = boxes.flatMap((box) => [box.scrollHeight, box.offsetHeight, box.clientHeight]);
+  return { width: largest(innerWidth, ...widths), height: largest(innerHeight, ...heights) };
+}
+
+function largest(...lengths: number[]): number {
+  return Math.ceil(Math.max(1, ...lengths));
+}

@@ -1,0 +1,44 @@
+// Lets the user point at components of the page and select them.
+import { onPanelMessages, postToPanel } from "../panel.ts";
+import { announceReadiness } from "./readiness.ts";
+import { ComponentSelector } from "./selector.ts";
+
+const selector = new ComponentSelector();
+const isMac = navigator.platform.toUpperCase().includes("MAC");
+
+onPanelMessages({
+  "activate-velkrin-studio-component-selector": () => selector.setPicking(true),
+  "deactivate-velkrin-studio-component-selector": () => selector.setPicking(false),
+  "clear-velkrin-studio-component-overlays": () => selector.restore([]),
+  "restore-velkrin-studio-component-overlays": ({ componentIds }) => selector.restore(componentIds),
+  "remove-velkrin-studio-component-overlay": ({ componentId }) => selector.removeById(componentId),
+  "update-velkrin-studio-overlay-positions": () => selector.reposition(),
+  "update-component-coordinates": ({ coordinates }) => (selector.editorAnchor = coordinates),
+});
+
+// In the capture phase, these come before the app's own listeners and see inner elements scroll.
+window.addEventListener("mousemove", (event) => selector.onMouseMove(event), true);
+window.addEventListener("click", (event) => selector.onClick(event), true);
+window.addEventListener("scroll", () => selector.reposition(), true);
+window.addEventListener("resize", () => selector.reposition());
+window.addEventListener("keydown", forwardShortcut, true);
+document.addEventListener(
+  "mouseleave",
+  (event) => event.relatedTarget ?? selector.hover(null),
+  true,
+);
+announceReadiness();
+
+/** The window does not receive the keys that are pressed in its frame. */
+function forwardShortcut(event: KeyboardEvent): void {
+  const { target } = event;
+  if (
+    target instanceof HTMLElement &&
+    (target.isContentEditable || target.matches("input, textarea"))
+  )
+    return;
+  const hasModifiers = event.shiftKey && (isMac ? event.metaKey : event.ctrlKey);
+  if (!hasModifiers || event.key.toLowerCase() !== "c") return;
+  event.preventDefault();
+  postToPanel({ type: "velkrin-studio-select-component-shortcut" });
+}

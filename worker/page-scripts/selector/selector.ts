@@ -1,0 +1,115 @@
+import type { ComponentBox } from "#bridge/shared/preview-page/messages.ts";
+import {
+  findByAttribute,
+  idAttribute,
+  nameAttribute,
+  runtimeIdAttribute,
+  viewportBox,
+} from "../dom.ts";
+import { postToPanel } from "../panel.ts";
+import { findTarget } from "./find-target.ts";
+import { Overlay } from "./overlay.ts";
+
+/** What is selected in the page, and what the pointer would select. */
+export class ComponentSelector {
+  readonly #selected = new Map<HTMLElement, Overlay>();
+  /** The selection that was clicked last; the visual editor follows it. */
+  #highlighted: HTMLElement | null = null;
+  #hovered: HTMLElement | null = null;
+  #hoverOverlay: Overlay | null = null;
+  #isPicking = false;
+  /** The box of the component below which the panel shows the visual editor's toolbar. */
+  editorAnchor: ComponentBox | null = null;
+
+  setPicking(isPicking: boolean): void {
+    this.#isPicking = isPicking;
+    this.hover(null);
+  }
+
+  onMouseMove(event: MouseEvent): void {
+    const element = this.#isMouseOverToolbar(event) ? null : findTarget(event.target);
+    if (element !== this.#hovered) this.hover(element);
+  }
+
+  hover(element: HTMLElement | null): void {
+    this.#hovered = element;
+    for (const [selected, overlay] of this.#selected)
+      overlay.showLabel(selected === element && selected !== this.#highlighted);
+    this.#hoverOverlay?.remove();
+    const isPickable = element && this.#isPicking && !this.#selected.has(element);
+    this.#hoverOverlay = isPickable ? new Overlay(element, "hover") : null;
+    // A label can add a scroll bar and so move the page.
+    if (this.#selected.size > 0) requestAnimationFrame(() => this.reposition());
+  }
+
+  /** While picking, a click on a tagged element never reaches the app. */
+  onClick(event: MouseEvent): void {
+    const element = this.#isPicking ? findTarget(event.target) : null;
+    if (!element) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    const componentId = element.getAttribute(idAttribute) ?? "";
+    if (element !== this.#highlighted) this.#select(element, componentId);
+    else if (!element.isContentEditable) {
+      this.removeById(componentId);
+      postToPanel({ type: "velkrin-studio-component-deselected", componentId });
+    }
+    this.hover(element);
+  }
+
+  /** Removes the boxes of all instances of a component. */
+  removeById(componentId: string): void {
+    for (const element of this.#selected.keys())
+      if (element.getAttribute(idAttribute) === componentId) this.#remove(element);
+  }
+
+  /** Replaces all boxes with one on the first instance of each component. */
+  restore(componentIds: readonly string[]): void {
+    for (const element of this.#selected.keys()) this.#remove(element);
+    for (const id of new Set(componentIds)) {
+      const element = findByAttribute(idAttribute, id);
+      if (element) this.#selected.set(element, new Overlay(element, "selected"));
+    }
+    this.hover(null);
+  }
+
+  reposition(): void {
+    for (const overlay of this.#selected.values()) overlay.reposition();
+    this.#hoverOverlay?.reposition();
+    if (!this.#highlighted?.isConnected) return;
+    const coordinates = viewportBox(this.#highlighted);
+    postToPanel({ type: "velkrin-studio-component-coordinates-updated", coordinates });
+  }
+
+  #select(element: HTMLElement, id: string): void {
+    this.#highlighted = element;
+    if (!this.#selected.has(element)) this.#selected.set(element, new Overlay(element, "selected"));
+    for (const [selected, overlay] of this.#selected)
+      overlay.setLook(selected === element ? "highlighted" : "selected");
+    const runtimeId =
+      element.getAttribute(runtimeIdAttribute) ??
+      `velkrinStudio-${Date.now()}-${Math.random().toString(36).slice(2, 11)}`;
+    element.setAttribute(runtimeIdAttribute, runtimeId);
+    postToPanel({
+      type: "velkrin-studio-component-selected",
+      component: { id, name: element.getAttribute(nameAttribute) ?? undefined, runtimeId },
+      coordinates: viewportBox(element),
+    });
+  }
+
+  #remove(element: HTMLElement): void {
+    this.#selected.get(element)?.remove();
+    this.#selected.delete(element);
+    if (this.#highlighted !== element) return;
+    this.#highlighted = null;
+    this.editorAnchor = null;
+  }
+
+  /** On its way to the toolbar, the pointer should not light up what it crosses. */
+  #isMouseOverToolbar({ clientX, clientY }: MouseEvent): boolean {
+    if (!this.editorAnchor) return false;
+    const { top, left, width, height } = this.editorAnchor;
+    const [x, y] = [clientX - left, clientY - (top + height + 4)];
+    return x >= 0 && x <= (width || 400) && y >= 0 && y <= 60;
+  }
+}

@@ -1,0 +1,50 @@
+import { messageOf, textOf } from "../dom.ts";
+import { postToPanel } from "../panel.ts";
+
+/** The stacktrace-js library, which the proxy injects first if it could read it. */
+declare const StackTrace:
+  | { fromError(error: Error): Promise<{ toString(): string }[]> }
+  | undefined;
+
+type SourceType = "window-error" | "unhandled-rejection";
+
+const improperErrorStacks: Record<SourceType, string> = {
+  "window-error": "<no stack available - an improper error was thrown>",
+  "unhandled-rejection": "<no stack available - an improper error was thrown (promise)>",
+};
+
+export function reportErrors(): void {
+  // The browser withholds the errors of scripts from other origins, and gives only a message.
+  window.addEventListener("error", (event) => {
+    void report("window-error", event.error ?? event.message);
+  });
+  window.addEventListener("unhandledrejection", (event) => {
+    void report("unhandled-rejection", event.reason);
+  });
+}
+
+async function report(type: SourceType, thrown: unknown): Promise<void> {
+  if (!(thrown instanceof Error)) {
+    postToPanel({ type, payload: { message: textOf(thrown), stack: improperErrorStacks[type] } });
+    return;
+  }
+  const message = messageOf(thrown);
+  if (typeof StackTrace === "undefined") {
+    console.error("[vite-dev-plugin] StackTrace object not found.");
+    const stack = thrown.stack ?? "<no stack available - the stack mapper is missing>";
+    postToPanel({ type, payload: { message, stack } });
+    return;
+  }
+  let stack: string;
+  try {
+    stack = (await StackTrace.fromError(thrown)).map((frame) => frame.toString()).join("\n");
+  } catch (failure) {
+    console.error("[vite-dev-plugin] Error during stacktrace sourcemapping:", failure);
+    const raw = thrown.stack ? `--- Raw Stack ---\n${thrown.stack}` : "<no raw stack available>";
+    stack = `Sourcemapping failed: ${messageOf(failure)}\n${raw}`;
+  }
+  postToPanel({
+    type: "iframe-sourcemapped-error",
+    payload: { message, stack, originalSourceType: type },
+  });
+}

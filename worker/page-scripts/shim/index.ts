@@ -1,0 +1,11 @@
+// Keeps the panel in step with the page's address, and reports the page's errors.
+import { reportErrorOverlays } from "./error-overlay.ts";
+import { reportErrors } from "./errors.ts";
+import { reportNavigation } from "./navigation.ts";
+
+if (window.parent !== window) {
+  console.debug("velkrin-studio-shim.js loaded, version 0.6.0");
+  reportNavigation();
+  reportErrors();
+  reportErrorOverlays();
+}

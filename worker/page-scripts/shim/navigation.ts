@@ -1,0 +1,76 @@
+import type { HistoryEffect } from "#bridge/shared/preview-page/messages.ts";
+import { messageOf, textOf } from "../dom.ts";
+import { onPanelMessages, postToPanel } from "../panel.ts";
+
+type HistoryOperation = "pushState" | "replaceState";
+
+export function reportNavigation(): void {
+  let lastUrl = location.href;
+  const report = (type: HistoryOperation) => {
+    postToPanel({ type, payload: { oldUrl: lastUrl, newUrl: location.href } });
+    lastUrl = location.href;
+  };
+
+  postToPanel({
+    type: "velkrin-studio-document-loaded",
+    payload: { newUrl: lastUrl, historyEffect: historyEffectOfLoad() },
+  });
+  for (const operation of ["pushState", "replaceState"] as const) {
+    const original = history[operation].bind(history);
+    history[operation] = (state: unknown, title, url) => {
+      try {
+        original(state, title, url);
+        report(operation);
+      } catch (error) {
+        reportFailure(operation, error, state, url);
+      }
+    };
+  }
+  window.addEventListener("popstate", () => report("replaceState"));
+  onPanelMessages({
+    navigate({ payload: { url, direction } }) {
+      if (url) navigateTo(url);
+      else if (direction === "forward") history.forward();
+      else if (direction === "backward") history.back();
+    },
+  });
+}
+
+function historyEffectOfLoad(): HistoryEffect {
+  const [entry] = performance.getEntriesByType("navigation");
+  if (!(entry instanceof PerformanceNavigationTiming) || entry.type === "reload") return "replace";
+  return entry.type === "back_forward" ? "traverse" : "push";
+}
+
+/** Replaces the location, because the panel keeps a history of its own. */
+function navigateTo(url: string): void {
+  const target = URL.parse(url, location.href);
+  if (!target) console.error("[velkrinStudio-shim] Invalid navigation URL:", url);
+  else if (/^https?:$/.test(target.protocol)) location.replace(target);
+  else
+    console.warn(
+      "[velkrinStudio-shim] Blocked navigation to unsafe URL protocol:",
+      target.protocol,
+    );
+}
+
+function reportFailure(
+  operation: HistoryOperation,
+  error: unknown,
+  state: unknown,
+  url: string | URL | null | undefined,
+): void {
+  console.error(`[vite-dev-plugin] Error calling original ${operation}: `, error);
+  // A state that the history could not clone can't be posted either.
+  const isCloneable = !(error instanceof DOMException && error.name === "DataCloneError");
+  postToPanel({
+    type: "navigation-error",
+    payload: {
+      operation,
+      message: messageOf(error),
+      error: textOf(error),
+      stateAttempted: isCloneable ? state : undefined,
+      urlAttempted: url?.toString(),
+    },
+  });
+}

@@ -1,0 +1,71 @@
+// Shows the visual editor's changes in the live page. The host writes them to the source.
+import type { ElementTarget } from "#bridge/shared/preview-page/messages.ts";
+import { findByAttribute, idAttribute, runtimeIdAttribute, viewportBox } from "../dom.ts";
+import { onPanelMessages, postToPanel } from "../panel.ts";
+import { applyStyles, readStyles } from "./styles.ts";
+import { editedElement, endTextEditing, readText, startTextEditing } from "./text-editing.ts";
+
+/** Cancels the listeners of the latest swap of each image. */
+const swaps = new WeakMap<HTMLImageElement, AbortController>();
+
+onPanelMessages({
+  "get-velkrin-studio-component-styles"({ data }) {
+    const element = findElement(data.elementId, data.runtimeId);
+    if (element)
+      postToPanel({ type: "velkrin-studio-component-styles", data: readStyles(element) });
+  },
+  "modify-velkrin-studio-component-styles"({ data }) {
+    const element = findElement(data.elementId, data.runtimeId);
+    if (!element) return;
+    console.debug("[VelkrinStudio Visual Editor] Applying styles:", data.styles);
+    applyStyles(element, data.styles);
+    reportCoordinates(element);
+  },
+  "modify-velkrin-studio-image-src": ({ data }) => swapImage(data),
+  "enable-velkrin-studio-text-editing"({ data: { componentId, runtimeId } }) {
+    endTextEditing();
+    const element = findElement(componentId, runtimeId);
+    if (element) startTextEditing(componentId, element);
+  },
+  "disable-velkrin-studio-text-editing"({ data }) {
+    if (editedElement(data.componentId)) endTextEditing();
+  },
+  "get-velkrin-studio-text-content"({ data: { componentId, runtimeId } }) {
+    const edited = editedElement(componentId);
+    const isEditing = edited !== null;
+    const element = edited ?? findElement(componentId, runtimeId);
+    const text = element && readText(element);
+    postToPanel({ type: "velkrin-studio-text-content-response", componentId, text, isEditing });
+  },
+  "cleanup-all-text-editing": endTextEditing,
+});
+
+/** The very instance that the user clicked, else the first one of the component. */
+function findElement(componentId: string, runtimeId?: string): HTMLElement | null {
+  const instance = runtimeId ? findByAttribute(runtimeIdAttribute, runtimeId) : null;
+  return instance ?? findByAttribute(idAttribute, componentId);
+}
+
+function reportCoordinates(element: Element): void {
+  const coordinates = viewportBox(element);
+  postToPanel({ type: "velkrin-studio-component-coordinates-updated", coordinates });
+}
+
+function swapImage({ elementId, runtimeId, src }: ElementTarget & { src: string }): void {
+  const element = findElement(elementId, runtimeId);
+  const image = element instanceof HTMLImageElement ? element : element?.querySelector("img");
+  if (!element || !image) return;
+  swaps.get(image)?.abort();
+  const swap = new AbortController();
+  swaps.set(image, swap);
+  const onSettled = ({ type }: Event) => {
+    swap.abort();
+    reportCoordinates(element);
+    if (type === "error") postToPanel({ type: "velkrin-studio-image-load-error", elementId, src });
+  };
+  for (const type of ["load", "error"])
+    image.addEventListener(type, onSettled, { signal: swap.signal });
+  // The browser would go on showing one of these.
+  image.removeAttribute("srcset");
+  image.src = src;
+}

@@ -1,0 +1,42 @@
+import { postToPanel } from "../panel.ts";
+
+/** The text of one component at a time is editable. */
+let editing: { componentId: string; element: HTMLElement; listeners: AbortController } | null =
+  null;
+
+export function editedElement(componentId: string): HTMLElement | null {
+  return editing?.componentId === componentId ? editing.element : null;
+}
+
+export function startTextEditing(componentId: string, element: HTMLElement): void {
+  editing = { componentId, element, listeners: new AbortController() };
+  // Pasted markup could not be written to the source.
+  element.contentEditable = "plaintext-only";
+  element.focus();
+  getSelection()?.selectAllChildren(element);
+  const { signal } = editing.listeners;
+  const reportText = () =>
+    postToPanel({ type: "velkrin-studio-text-updated", componentId, text: readText(element) });
+  element.addEventListener("input", reportText, { signal });
+  element.addEventListener("click", (event) => event.stopPropagation(), { signal });
+}
+
+export function endTextEditing(): void {
+  if (!editing) return;
+  const { componentId, element, listeners } = editing;
+  editing = null;
+  listeners.abort();
+  const text = readText(element);
+  element.removeAttribute("contenteditable");
+  postToPanel({ type: "velkrin-studio-text-finalized", componentId, text });
+}
+
+/** The text with its line breaks, as it is written and not in the capitals that CSS gives it. */
+export function readText(element: HTMLElement): string {
+  const { style } = element;
+  const { textTransform } = style;
+  style.textTransform = "none";
+  const text = element.innerText;
+  style.textTransform = textTransform;
+  return text;
+}
