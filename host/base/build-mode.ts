@@ -5,3 +5,8 @@ export function buildMode(env: NodeJS.ProcessEnv = process.env): BuildMode {
   if (env.NODE_ENV === "test" || env.E2E_TEST_BUILD === "true") return "test";
   return env.NODE_ENV === "development" ? "development" : "production";
 }
+
+/** A variable by which tests replace something; any other build ignores it. */
+export function testVariable(name: string): string | undefined {
+  return (buildMode() === "test" && process.env[name]) || undefined;
+}

@@ -15,3 +15,13 @@ export function serviceAddress(
 ): string | null {
   return env[variables[service]]?.trim().replace(/\/+$/, "") || null;
 }
+
+/** When this is set, custom and local providers go through the gateway too. */
+export function engineUrlOverride(): string | undefined {
+  return process.env.VELKRIN_STUDIO_ENGINE_URL?.trim().replace(/\/+$/, "") || undefined;
+}
+
+/** The maker's gateway for models and cloud sandboxes, or null when this installation has none. */
+export function engineBaseUrl(): string | null {
+  return engineUrlOverride() ?? serviceAddress("gateway");
+}

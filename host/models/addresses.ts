@@ -1,6 +1,8 @@
 import { buildMode } from "#host/base/build-mode.ts";
 import { serviceAddress } from "#host/core/service-addresses.ts";
 
+export { engineBaseUrl, engineUrlOverride } from "#host/core/service-addresses.ts";
+
 const OLLAMA_PORT = 11434;
 
 /** The variables that point a provider at another address, such as a proxy or a local server. */
@@ -74,16 +76,6 @@ export function getOllamaBaseUrl(): string {
 
 export function getLmStudioBaseUrl(): string {
   return addressIn("LM_STUDIO_BASE_URL_FOR_TESTING") ?? "http://localhost:1234";
-}
-
-/** When this is set, custom and local providers go through the gateway too. */
-export function engineUrlOverride(): string | undefined {
-  return addressIn("VELKRIN_STUDIO_ENGINE_URL");
-}
-
-/** The maker's model gateway, or null when this installation has none. */
-export function engineBaseUrl(): string | null {
-  return engineUrlOverride() ?? serviceAddress("gateway");
 }
 
 /** The maker's model catalog, or null when this installation has none. */

@@ -1,0 +1,60 @@
+import type { CommandLine } from "../processes/spawn-command.ts";
+import type { PackageManagerId } from "./package-manager.ts";
+
+const ignorePinFlag = "--config.pm-on-fail=ignore";
+
+/** With these, pnpm asks nothing and fails neither on a project's pin nor on an undecided build. */
+export const pnpmSafeFlags = [
+  ignorePinFlag,
+  "--config.confirmModulesPurge=false",
+  "--config.strictDepBuilds=false",
+];
+
+export const defaultPnpmInstallCommand = `pnpm ${pnpmSafeFlags.join(" ")} install`;
+export const defaultPnpmDevCommand = `pnpm ${ignorePinFlag} run dev`;
+
+/** The arguments with which npx runs the npm firewall, which checks what a command installs. */
+export const firewallArgs = ["--prefer-offline", "--yes", "sfw@2.0.4"];
+
+export function buildAddPackagesCommand(
+  packages: readonly string[],
+  packageManager: PackageManagerId,
+  useFirewall: boolean,
+  { dev = false, saveExact = false } = {},
+): CommandLine {
+  const [add, devFlag] =
+    packageManager === "pnpm"
+      ? [[...pnpmSafeFlags, "add", "--ignore-workspace-root-check"], "-D"]
+      : [["install", "--legacy-peer-deps"], "--save-dev"];
+  const flags = [...(dev ? [devFlag] : []), ...(saveExact ? ["--save-exact"] : [])];
+  return commandOf(packageManager, [...add, ...flags, ...packages], useFirewall);
+}
+
+export function buildUpdatePackagesCommand(
+  packages: readonly string[],
+  packageManager: PackageManagerId,
+  useFirewall: boolean,
+): CommandLine {
+  const update =
+    packageManager === "pnpm" ? [...pnpmSafeFlags, "update"] : ["update", "--legacy-peer-deps"];
+  return commandOf(packageManager, [...update, ...packages], useFirewall);
+}
+
+function commandOf(command: PackageManagerId, args: string[], useFirewall: boolean): CommandLine {
+  return useFirewall
+    ? { command: "npx", args: [...firewallArgs, command, ...args] }
+    : { command, args };
+}
+
+/** A piece of a shell line that never fails it. Only plain package names get into it. */
+export function pnpmRebuildCommand(packageNames: readonly string[]): string | null {
+  const names = packageNames.filter((name) => /^(@[\w.-]+\/|(?!-))[\w.-]+$/.test(name));
+  if (names.length === 0) return null;
+  return `(pnpm rebuild ${names.join(" ")} || echo pnpm rebuild skipped)`;
+}
+
+/** pnpm would not build an installed package by itself just because it is allowed now. */
+export function pnpmInstallAndRebuildCommand(promotedPackages: readonly string[]): string {
+  const rebuild = pnpmRebuildCommand(promotedPackages);
+  return rebuild ? `${defaultPnpmInstallCommand} && ${rebuild}` : defaultPnpmInstallCommand;
+}

@@ -1,0 +1,63 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { z } from "zod";
+import { createLogger } from "#host/base/logging.ts";
+import { isMissing } from "#host/base/safe-paths.ts";
+
+const log = createLogger("socket_firewall");
+
+/** A dependency whose build scripts pnpm has skipped. */
+export interface IgnoredBuild {
+  packageName: string;
+  /** As pnpm has reported it, maybe with a version. */
+  packageSpec: string;
+}
+
+/** Reads pnpm's state in the app's folder; when that names none, the output of the install. */
+export async function detectIgnoredBuilds(appPath: string, output = ""): Promise<IgnoredBuild[]> {
+  const stateFile = join(appPath, "node_modules", ".modules.yaml");
+  const state = await readFile(stateFile, "utf8").catch((error: unknown) => {
+    if (!isMissing(error)) log.debug("Failed to read pnpm ignored builds:", error);
+    return "";
+  });
+  const builds = parseIgnoredBuilds(state);
+  return builds.length > 0 ? builds : parseIgnoredBuildsFromOutput(output);
+}
+
+const jsonState = z.object({ ignoredBuilds: z.array(z.unknown()).default([]) });
+
+/** Newer versions of pnpm write JSON into the file, older ones YAML. */
+export function parseIgnoredBuilds(state: string): IgnoredBuild[] {
+  try {
+    const { ignoredBuilds } = jsonState.parse(JSON.parse(state));
+    return toBuilds(ignoredBuilds.filter((spec) => typeof spec === "string"));
+  } catch {
+    return toBuilds(readYamlList(state).map((item) => item.trim().replace(/^["']|["']$/g, "")));
+  }
+}
+
+function readYamlList(state: string): string[] {
+  const [, inline = "", below = ""] =
+    /^ignoredBuilds:(.*)((?:\r?\n(?:[ \t-].*)?)*)/m.exec(state) ?? [];
+  return [
+    ...(/\[(.*)\]/.exec(inline)?.[1]?.split(",") ?? []),
+    ...Array.from(below.matchAll(/^[ \t]*-(.+)$/gm), ([, item = ""]) => item),
+  ];
+}
+
+export function parseIgnoredBuildsFromOutput(output: string): IgnoredBuild[] {
+  const [, list = ""] = /Ignored build scripts:\s*(.*)/i.exec(output) ?? [];
+  // pnpm draws a box around the line, and may go on with advice. A spec holds no blank.
+  return toBuilds(list.split(",").map((piece) => piece.trim().replace(/\.*([\s│].*)?$/, "")));
+}
+
+function toBuilds(specs: string[]): IgnoredBuild[] {
+  return [...new Set(specs)]
+    .filter((spec) => spec !== "")
+    .map((packageSpec) => ({ packageName: packageNameFromSpec(packageSpec), packageSpec }));
+}
+
+export function packageNameFromSpec(spec: string): string {
+  const versionStart = spec.lastIndexOf("@");
+  return (versionStart > 0 ? spec.slice(0, versionStart) : spec).trim();
+}

@@ -1,0 +1,111 @@
+import { open, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { sendTelemetryEvent } from "#bridge/host/telemetry.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import {
+  commitFiles,
+  recordIgnoredBuilds,
+  syncDefaultAllowBuilds,
+  workspaceFile,
+} from "./build-policy.ts";
+import { defaultPnpmInstallCommand } from "./commands.ts";
+import { detectIgnoredBuilds } from "./ignored-builds.ts";
+import { managedPnpmMajor } from "./managed-pnpm.ts";
+import { appUsesPnpm, readPackageManagerSignals } from "./package-manager.ts";
+import { probePnpm } from "./probes.ts";
+import { runCommandWithBuildSelfHeal } from "./self-heal.ts";
+import { isVersionAtLeast } from "./version.ts";
+
+const log = createLogger("pnpm_migration");
+
+/** Older versions of pnpm can't read the lockfile that ours writes. */
+const oldestCompatibleMajor = 9;
+
+const failure = (message: string) => new VelkrinStudioError(message, ErrorKind.External);
+
+export async function readPnpmLockfileVersion(appPath: string): Promise<number | null> {
+  const file = await open(join(appPath, "pnpm-lock.yaml")).catch(() => null);
+  const head = await file?.read(Buffer.alloc(512)).catch(() => null);
+  await file?.close();
+  const pattern = /^lockfileVersion:\s*['"]?(\d+(?:\.\d+)?)/m;
+  const [, version] = pattern.exec(head?.buffer.toString() ?? "") ?? [];
+  return version === undefined ? null : Number(version);
+}
+
+export async function needsPnpmMigration(appPath: string): Promise<boolean> {
+  const signals = readPackageManagerSignals(appPath);
+  if (!appUsesPnpm(signals)) return false;
+  const [, pinnedMajor] = /^pnpm@(\d+)/.exec(signals.packageManagerField ?? "") ?? [];
+  const lockfileVersion = await readPnpmLockfileVersion(appPath);
+  return [lockfileVersion ?? Infinity, Number(pinnedMajor ?? Infinity)].some(
+    (version) => version < oldestCompatibleMajor,
+  );
+}
+
+/** Updates an app's pin and lockfile together, and commits them. */
+export async function migrateAppToPnpmMajor({ appPath }: { appPath: string }): Promise<void> {
+  const version = await requireCompatiblePnpm();
+  const fromLockfileVersion = await readPnpmLockfileVersion(appPath);
+  const { changed } = await syncDefaultAllowBuilds({ appPath });
+  const restoreManifest = await pinPnpm(appPath, version);
+  try {
+    await runCommandWithBuildSelfHeal({
+      command: defaultPnpmInstallCommand,
+      cwd: appPath,
+      successMessage: "Reinstalled dependencies with the VelkrinStudio-managed pnpm",
+      errorPrefix: "Failed to reinstall dependencies with pnpm",
+    });
+  } catch (error) {
+    await restoreManifest();
+    throw error;
+  }
+  const ignoredBuilds = await detectIgnoredBuilds(appPath);
+  const recorded = await recordIgnoredBuilds({ appPath, ignoredBuilds, source: "app-upgrade" });
+
+  const files = ["package.json", "pnpm-lock.yaml"];
+  if (changed || recorded.deniedBuilds.length > 0) files.push(workspaceFile);
+  try {
+    await commitFiles(appPath, files, `migrate to pnpm ${managedPnpmMajor()}`);
+  } catch (error) {
+    log.warn("Failed to commit pnpm migration changes:", error);
+    throw failure(
+      "The migration ran but the changes could not be committed. Please commit package.json and pnpm-lock.yaml manually.",
+    );
+  }
+  sendTelemetryEvent("pnpm:version-migration-applied", {
+    fromLockfileVersion,
+    toPnpmVersion: version,
+  });
+}
+
+async function requireCompatiblePnpm(): Promise<string> {
+  const { version } = await probePnpm();
+  if (version && isVersionAtLeast(version, `${oldestCompatibleMajor}.0.0`)) return version;
+  const reason = version
+    ? `The available pnpm (${version}) is older than pnpm ${oldestCompatibleMajor}`
+    : "pnpm is not available";
+  throw failure(
+    `${reason}, so the project cannot be migrated. Restart VelkrinStudio and try again.`,
+  );
+}
+
+/** Returns the function that puts the former text back. */
+async function pinPnpm(appPath: string, version: string): Promise<() => Promise<void>> {
+  const path = join(appPath, "package.json");
+  try {
+    const before = await readFile(path, "utf8");
+    const manifest = { ...(JSON.parse(before) as object), packageManager: `pnpm@${version}` };
+    await writeWholeFile(path, `${JSON.stringify(manifest, null, 2)}\n`);
+    return () =>
+      writeWholeFile(path, before).catch((error: unknown) =>
+        log.warn("Failed to restore package.json after pnpm migration install failed:", error),
+      );
+  } catch (error) {
+    log.error("Failed to update packageManager pin:", error);
+    throw failure(
+      "The packageManager pin could not be updated. Please update package.json manually.",
+    );
+  }
+}

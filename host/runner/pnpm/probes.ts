@@ -1,0 +1,48 @@
+import { testVariable } from "#host/base/build-mode.ts";
+import { managedPnpmEnv } from "../processes/managed-tools.ts";
+import { type CommandRunner, runCommandForOutput } from "../processes/run-command-for-output.ts";
+import { firewallArgs } from "./commands.ts";
+import { isVersionAtLeast } from "./version.ts";
+
+/** The first pnpm that understands `minimumReleaseAge`. */
+export const minimumPnpmVersion = "10.16.0";
+
+const timeoutMs = 30_000;
+
+export interface PnpmProbe {
+  available: boolean;
+  minimumReleaseAgeSupported: boolean;
+  version?: string;
+  warningMessage?: string;
+}
+
+/** Finds out which pnpm would run. Never throws. */
+export async function probePnpm(run: CommandRunner = runCommandForOutput): Promise<PnpmProbe> {
+  const warningMessage = `Install pnpm ${minimumPnpmVersion} or newer for the strongest protection`;
+  try {
+    const version =
+      testVariable("VELKRIN_STUDIO_TEST_PNPM_VERSION") ??
+      (await run("pnpm", ["--version"], { env: managedPnpmEnv(), timeoutMs })).stdout.trim();
+    return isVersionAtLeast(version, minimumPnpmVersion)
+      ? { available: true, minimumReleaseAgeSupported: true, version }
+      : { available: true, minimumReleaseAgeSupported: false, version, warningMessage };
+  } catch {
+    return { available: false, minimumReleaseAgeSupported: false, warningMessage };
+  }
+}
+
+/** Fetches the npm firewall if need be. With a warning, the caller installs without it. */
+export async function probeSocketFirewall(
+  run: CommandRunner = runCommandForOutput,
+): Promise<{ available: boolean; warningMessage?: string }> {
+  try {
+    await run("npx", [...firewallArgs, "--help"], { env: managedPnpmEnv(), timeoutMs });
+    return { available: true };
+  } catch {
+    return {
+      available: false,
+      warningMessage:
+        "the npm firewall could not be installed. Warning: can not check if npm packages are safe",
+    };
+  }
+}

@@ -1,0 +1,84 @@
+// Finds things in the lines of a pnpm-workspace.yaml. The file is the user's: parsing it and
+// writing it back would lose their comments and layout.
+import { listName } from "./allow-builds-list.ts";
+
+/** Line numbers; `end` is the first line after the range. */
+export interface LineRange {
+  start: number;
+  end: number;
+}
+
+export interface Entry {
+  line: number;
+  key: string;
+  value: string;
+}
+
+export function splitLines(content: string): string[] {
+  const lines = content.split(/\r?\n/);
+  return lines.at(-1) === "" ? lines.slice(0, -1) : lines;
+}
+
+/** The line "allowBuilds:" and what is indented below it. */
+export function findSection(lines: readonly string[]): LineRange | null {
+  const start = lines.findIndex((line) => /^allowBuilds:\s*(#.*)?$/.test(line));
+  if (start < 0) return null;
+  const end = lines.findIndex((line, index) => index > start && /^[^\s#]/.test(line));
+  return { start, end: end < 0 ? lines.length : end };
+}
+
+/** The block that we manage, with its markers. Throws rather than guess what is ours. */
+export function findManagedBlock(lines: readonly string[]): LineRange | null {
+  const linesOf = (marker: string) =>
+    lines.flatMap((line, index) =>
+      [`# ${listName} ${marker}`, `# ${listName}=v1 ${marker}`].includes(line.trim()) ? index : [],
+    );
+  const [[begin, ...moreBegins], [end, ...moreEnds]] = [linesOf("begin"), linesOf("end")];
+  if (begin === undefined && end === undefined) {
+    if (lines.some((line) => line.trim().startsWith(`# ${listName}=`)))
+      throw new Error("Unsupported VelkrinStudio pnpm allow-builds marker version.");
+    return null;
+  }
+  const isRepeated = moreBegins.length > 0 || moreEnds.length > 0;
+  if (begin === undefined || end === undefined || isRepeated || end < begin)
+    throw new Error("Malformed VelkrinStudio pnpm allow-builds markers.");
+  return { start: begin, end: end + 1 };
+}
+
+const entryPattern = /^\s{2,}("(?:[^"\\]|\\.)*"|'[^']*'|[^\s:#][^:#]*):\s*(.*?)\s*(?:#.*)?$/;
+
+export function sectionEntries(lines: readonly string[]): Entry[] {
+  const section = findSection(lines);
+  if (!section) return [];
+  return lines.slice(section.start, section.end).flatMap((text, offset) => {
+    const [, key, value = ""] = entryPattern.exec(text) ?? [];
+    return key === undefined ? [] : { line: section.start + offset, key: readKey(key), value };
+  });
+}
+
+export function entriesOutsideBlock(lines: readonly string[]): Entry[] {
+  const block = findManagedBlock(lines);
+  return sectionEntries(lines).filter(
+    ({ line }) => !block || line < block.start || line >= block.end,
+  );
+}
+
+function readKey(text: string): string {
+  const key = text.trim();
+  return key.startsWith('"') ? String(JSON.parse(key)) : key.replace(/^'(.*)'$/, "$1");
+}
+
+export function writeKey(packageName: string): string {
+  return /^[\w./-]+$/.test(packageName) ? packageName : JSON.stringify(packageName);
+}
+
+/** That of the section's entries: YAML allows no other beside it. */
+export function sectionIndentation(lines: readonly string[]): string {
+  const [first] = sectionEntries(lines);
+  return (first && /^\s+/.exec(lines[first.line] ?? "")?.[0]) || "  ";
+}
+
+export function hasTopLevelKey(lines: readonly string[], key: string): boolean {
+  const pattern = new RegExp(`^${key}:($|\\s|#)`);
+  return lines.some((line) => pattern.test(line));
+}
