@@ -16,7 +16,7 @@ export class TestDesktop {
     processes: async () => [],
     on: () => () => {},
     openExternal: async (url) => void this.opened.push(url),
-    showInFolder: (path) => void this.opened.push(path),
+    showInFolder: async (path) => void this.opened.push(path),
     openPath: async (path) => {
       this.opened.push(path);
       return "";

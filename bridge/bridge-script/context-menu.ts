@@ -13,7 +13,8 @@ export interface MenuPlace {
 export function followContextMenu(notify: (notice: PageNotice) => void): () => MenuPlace {
   let place: MenuPlace = { x: 0, y: 0, word: null };
   addEventListener("contextmenu", (event) => {
-    if (event.defaultPrevented) return;
+    // A page that could open the menu by script could paste the clipboard into itself.
+    if (!event.isTrusted || event.defaultPrevented) return;
     event.preventDefault();
     const { clientX: x, clientY: y } = event;
     const [element] = event.composedPath();

@@ -7,6 +7,7 @@ import { holdDrops } from "./drops.ts";
 import { createGate } from "./gate.ts";
 import { guardKeys } from "./keys.ts";
 import { openMenu } from "./menu.ts";
+import { guardLinkClicks, guardWheelZoom } from "./pointer.ts";
 import {
   type BridgeCalls,
   type BridgeSettings,
@@ -29,6 +30,7 @@ declare global {
 const notify = (notice: PageNotice) => notifyHost(JSON.stringify(notice));
 
 guardKeys(notify);
+guardWheelZoom();
 const menuPlace = followContextMenu(notify);
 const isWindowPage = window === window.top;
 globalThis.bridgeCalls = {
@@ -41,6 +43,7 @@ if (isWindowPage) {
   // The window was opened under an address of its own, which concerns nobody any more.
   if (location.search.startsWith("?window=")) history.replaceState(null, "", location.pathname);
   followWindow(notify);
+  guardLinkClicks();
   openBridge();
 } else {
   document.addEventListener(windowFeatures, (event) =>

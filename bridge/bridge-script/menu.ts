@@ -71,6 +71,7 @@ export function openMenu(options: {
   addEventListener(
     "keydown",
     (event) => {
+      if (!event.isTrusted) return;
       event.preventDefault();
       event.stopImmediatePropagation();
       if (event.key === "Escape") close();

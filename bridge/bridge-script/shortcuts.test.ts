@@ -20,7 +20,8 @@ test.each([
   ["Ctrl+Shift+J", "block"],
   ["F1", "block"],
   ["Ctrl+c", undefined],
-  ["Ctrl+f", undefined],
+  ["Ctrl+f", "block"],
+  ["Ctrl+0", "block"],
   ["n", undefined],
   ["Cmd+n", undefined],
 ])("%s", (keys, decision) => {

@@ -19,12 +19,17 @@ export const commandKeys: Record<MenuCommand, string[]> = {
   quit: ["Mod+Q"],
 };
 
-// The browser answers these with windows, tabs and pages of its own.
+// The browser reacts to these with windows, bars and a zoom of its own. The page still receives them.
 const browserKeys = [
   "F1",
+  "F3",
+  "F7",
+  ...["+", "=", "-", "0", "Shift++", "Shift+_"].map((key) => `Mod+${key}`),
   "Shift+Escape",
   "Alt+Home",
-  ...["D", "E", "H", "J", "K", "L", "N", "O", "P", "S", "T", "U"].map((key) => `Mod+${key}`),
+  ...["D", "E", "F", "G", "H", "J", "K", "L", "N", "O", "P", "S", "T", "U"].map(
+    (key) => `Mod+${key}`,
+  ),
   ...["A", "B", "C", "D", "Delete", "J", "M", "N", "O", "T", "W"].map((key) => `Mod+Shift+${key}`),
 ];
 

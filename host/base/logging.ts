@@ -11,6 +11,10 @@ const maxFileBytes = 10 * 1024 * 1024;
 
 let file: { path: string; handle: number; size: number } | null = null;
 
+// With the terminal or pipe gone each write fails. Unhandled, that is an uncaught error, whose log
+// line fails in turn, without end.
+process.stderr.on("error", () => {});
+
 /** Sends every later line to `path`; lines before that go to the terminal only. */
 export function openLogFile(path: string): void {
   closeLogFile();

@@ -1,10 +1,18 @@
 import { randomUUID } from "node:crypto";
+import { chmodSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { chmod, rename, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 
+type Content = string | Uint8Array;
+
+const temporaryBeside = (path: string) => join(dirname(path), `.${randomUUID()}.tmp`);
+
+/** Whether this is the name of a file that a killed write has left behind. */
+export const isUnfinishedWrite = (name: string): boolean => /^\.[0-9a-f-]{36}\.tmp$/.test(name);
+
 /** Writes a file so that whatever happens, the old text or the new one is there, and never a part. */
-export async function writeWholeFile(path: string, content: string | Uint8Array): Promise<void> {
-  const temporary = join(dirname(path), `.${randomUUID()}.tmp`);
+export async function writeWholeFile(path: string, content: Content): Promise<void> {
+  const temporary = temporaryBeside(path);
   try {
     await writeFile(temporary, content, { flush: true });
     const previous = await stat(path).catch(() => null);
@@ -12,6 +20,24 @@ export async function writeWholeFile(path: string, content: string | Uint8Array)
     await rename(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** As `writeWholeFile`. Without `mode` the file keeps the one that it has. */
+export function writeWholeFileSync(
+  path: string,
+  content: Content,
+  { mode }: { mode?: number } = {},
+): void {
+  const temporary = temporaryBeside(path);
+  try {
+    writeFileSync(temporary, content, { flush: true, mode });
+    const previous = mode === undefined && statSync(path, { throwIfNoEntry: false });
+    if (previous) chmodSync(temporary, previous.mode);
+    renameSync(temporary, path);
+  } catch (error) {
+    rmSync(temporary, { force: true });
     throw error;
   }
 }

@@ -47,7 +47,7 @@ const patience = { timeout: 4_000 };
 
 test("shows the folder of a file where no file manager can select it", async () => {
   const { system, launched } = systemOf("linux");
-  showInFolder("/a/b.pdf", system);
+  await showInFolder("/a/b.pdf", system);
   await expect.poll(() => launched, patience).toEqual([["xdg-open", "/a"]]);
 });
 
@@ -60,7 +60,7 @@ test.runIf(hasBusProgram)("asks the file manager to select a file", async () => 
     return ["", []];
   });
   const { system, launched } = systemOf("linux");
-  showInFolder("/a/b c.pdf", { ...system, env: bus.env });
+  await showInFolder("/a/b c.pdf", { ...system, env: bus.env });
   await expect.poll(() => shown, patience).toEqual([["ShowItems", ["file:///a/b%20c.pdf"]]]);
   expect(launched).toEqual([]);
   manager.close();

@@ -1,12 +1,9 @@
 import { dirname, resolve, win32 } from "node:path";
 import { pathToFileURL } from "node:url";
 import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { createLogger } from "#host/base/logging.ts";
 import { getWindowsSystemRoot, windowsSystemProgram } from "#host/base/windows-programs.ts";
 import { SessionBus } from "./session-bus.ts";
 import { type System, thisSystem } from "./system.ts";
-
-const log = createLogger("open-externally");
 
 const openableSchemes: ReadonlySet<string> = new Set(["http:", "https:", "mailto:"]);
 
@@ -40,13 +37,8 @@ const openers: Partial<Record<NodeJS.Platform, [program: string, args: string[]]
 };
 
 /** Shows a file, selected, in the platform's file manager. */
-export function showInFolder(path: string, system = thisSystem): void {
-  reveal(resolve(path), system).catch((error: unknown) =>
-    log.warn(`Could not show ${path} in its folder:`, error),
-  );
-}
-
-async function reveal(path: string, system: System): Promise<void> {
+export async function showInFolder(file: string, system = thisSystem): Promise<void> {
+  const path = resolve(file);
   const { platform, launch } = system;
   if (platform === "darwin") {
     await launch("/usr/bin/open", ["-R", path]);
@@ -54,7 +46,11 @@ async function reveal(path: string, system: System): Promise<void> {
     await launch(win32.join(getWindowsSystemRoot(), "explorer.exe"), ["/select,", path]);
   } else if (!(await revealOnLinux(path, system))) {
     const failure = await open(dirname(path), system);
-    if (failure) throw new Error(failure);
+    if (failure)
+      throw new VelkrinStudioError(
+        `No file manager could show ${path}. ${failure}`,
+        ErrorKind.External,
+      );
   }
 }
 

@@ -1,5 +1,13 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdtempSync, rmSync, statSync } from "node:fs";
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -80,4 +88,11 @@ test.runIf(hasKeyringService)("keeps its key in the desktop's keyring", () => {
   );
   expect(output).toBe("token\n");
   expect(existsSync(join(userData, "secret.key"))).toBe(false);
+});
+
+test("a damaged key file is set aside, not overwritten", () => {
+  writeFileSync(join(userData, "secret.key"), "damaged");
+  expect(openSecretStore(userData, null).available()).toBe(true);
+  const aside = readdirSync(userData).filter((name) => name.startsWith("secret.key.damaged"));
+  expect(aside.map((name) => readFileSync(join(userData, name), "utf8"))).toEqual(["damaged"]);
 });

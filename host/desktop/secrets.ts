@@ -1,8 +1,9 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, renameSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { Entry } from "@napi-rs/keyring";
 import { createLogger } from "#host/base/logging.ts";
+import { writeWholeFileSync } from "#host/base/write-whole-file.ts";
 import type { SecretStore } from "./types.ts";
 
 const log = createLogger("secrets");
@@ -99,7 +100,12 @@ function keyOfFile(path: string): Buffer | null {
 function readKeyFile(path: string): Buffer | null {
   try {
     const key = readFileSync(path);
-    return key.length === keyBytes ? key : null;
+    if (key.length === keyBytes) return key;
+    // It may be repairable, and every stored secret depends on it.
+    const aside = `${path}.damaged-${Date.now()}`;
+    renameSync(path, aside);
+    log.error(`The key file is damaged and was moved to ${aside}. Secrets must be entered again.`);
+    return null;
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
     throw error;
@@ -108,11 +114,9 @@ function readKeyFile(path: string): Buffer | null {
 
 function createKeyFile(path: string): Buffer {
   const key = randomBytes(keyBytes);
-  const temporary = `${path}.tmp-${process.pid}`;
   mkdirSync(dirname(path), { recursive: true });
   // On disk before the first value depends on it.
-  writeFileSync(temporary, key, { mode: 0o600, flush: true });
-  renameSync(temporary, path);
+  writeWholeFileSync(path, key, { mode: 0o600 });
   return key;
 }
 

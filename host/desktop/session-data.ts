@@ -52,20 +52,7 @@ export class SessionData implements Session {
 
   /** Lets all cookies expire but the one that lets the product page in. */
   async #clearCookies(): Promise<void> {
-    const { browser } = this.#options;
-    const { cookies } = await browser.send("Storage.getCookies");
-    const foreign = cookies.filter(({ domain }) => domain !== new URL(pageOrigin).hostname);
-    await browser.send("Storage.setCookies", {
-      cookies: foreign.map(({ name, domain, path, secure, partitionKey }) => ({
-        name,
-        value: "",
-        domain,
-        path,
-        secure,
-        ...(partitionKey && { partitionKey }),
-        expires: 1,
-      })),
-    });
+    await expireCookies(this.#options.browser, (domain) => domain !== new URL(pageOrigin).hostname);
   }
 
   async #clearStorage(origin: string, storageTypes: string): Promise<void> {
@@ -80,6 +67,26 @@ export class SessionData implements Session {
   #save(): void {
     writeFileSync(this.#options.file, JSON.stringify([...this.#origins]));
   }
+}
+
+export async function expireCookies(
+  browser: BrowserCommands,
+  isOfDomain: (domain: string) => boolean,
+): Promise<void> {
+  const { cookies } = await browser.send("Storage.getCookies");
+  await browser.send("Storage.setCookies", {
+    cookies: cookies
+      .filter(({ domain }) => isOfDomain(domain))
+      .map(({ name, domain, path, secure, partitionKey }) => ({
+        name,
+        value: "",
+        domain,
+        path,
+        secure,
+        ...(partitionKey && { partitionKey }),
+        expires: 1,
+      })),
+  });
 }
 
 function previewOrigin(url: string): string | null {

@@ -145,6 +145,9 @@ describe("the page server", () => {
       // The app sends its frame to our name, on its own port.
       frame.src = "http://morvint-studio.localhost:${appPort}/steal";
       await new Promise((resolve) => { frame.onload = resolve; });
+      // Below our name it could set cookies for us.
+      frame.src = "http://x.morvint-studio.localhost:${appPort}/steal";
+      await new Promise((resolve) => { frame.onload = resolve; });
       frame.remove()`);
     expect(appRequests.map(({ url }) => url)).toContain("/");
     expect(appRequests.map(({ url }) => url)).not.toContain("/steal");

@@ -14,11 +14,11 @@ import { openExternal, openPath, showInFolder } from "./open-externally.ts";
 import { listProcesses } from "./processes.ts";
 import { relaunchAfterExit } from "./relaunch.ts";
 import { openSecretStore } from "./secrets.ts";
-import { hostRules, pageOrigin } from "./server/access.ts";
+import { hostRules, isPageDomain, pageOrigin } from "./server/access.ts";
 import { BridgeSockets } from "./server/bridge-sockets.ts";
 import { PageServer } from "./server/page-server.ts";
 import { bridgePath } from "./server/paths.ts";
-import { SessionData } from "./session-data.ts";
+import { expireCookies, SessionData } from "./session-data.ts";
 import { createSpellChecker } from "./spelling.ts";
 import { createToPackagedUrl } from "./trusted-url.ts";
 import type {
@@ -35,6 +35,7 @@ import type {
   WindowOptions,
 } from "./types.ts";
 import { createBoxes } from "./windows/box.ts";
+import type { Bounds } from "./windows/place.ts";
 import { BrowserWindow, type WindowServices } from "./windows/window.ts";
 
 const logger = createLogger("desktop");
@@ -87,7 +88,10 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     hold: (url) => server.hold(url),
     prepare: (started) =>
       Promise.all([
-        started.send("Storage.setCookies", { cookies: [server.access.cookie] }),
+        // Others of our domain could only be planted, and enough of them make every request fail.
+        expireCookies(started, isPageDomain).then(() =>
+          started.send("Storage.setCookies", { cookies: [server.access.cookie] }),
+        ),
         ...grantedPermissions.map((name) => grantToPage(started, name)),
       ]),
   });
@@ -180,7 +184,12 @@ class DesktopShell implements Shell {
   }
 
   async createWindow(options: WindowOptions): Promise<ShellWindow> {
-    const window = new BrowserWindow(++this.#lastId, options, this.#services);
+    const id = ++this.#lastId;
+    const previous = await [...this.#windows]
+      .at(-1)
+      ?.bounds()
+      .catch(() => null);
+    const window = new BrowserWindow(id, { ...options, ...offsetFrom(previous) }, this.#services);
     await window.attach(await this.#browser.openWindow("/"));
     this.#windows.add(window);
     window.page.on("navigation-started", ({ url, mainFrame }) => {
@@ -256,6 +265,14 @@ class DesktopShell implements Shell {
     if (this.#relaunchArgs) relaunchAfterExit(this.#relaunchArgs);
     this.#exit(exitCode);
   }
+}
+
+const windowOffset = 32;
+
+/** The browser would open each window exactly on the one before it. */
+function offsetFrom(previous: Bounds | null | undefined): Pick<WindowOptions, "left" | "top"> {
+  if (previous?.windowState !== "normal") return {};
+  return { left: (previous.left ?? 0) + windowOffset, top: (previous.top ?? 0) + windowOffset };
 }
 
 function rolesOf(items: MenuItem[]): MenuRole[] {

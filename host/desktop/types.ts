@@ -44,7 +44,7 @@ export interface Shell extends EventSource<ShellEvents> {
   openExternal(url: string): Promise<void>;
   /** Opens a file with its default application; returns the error text, empty on success. */
   openPath(path: string): Promise<string>;
-  showInFolder(path: string): void;
+  showInFolder(path: string): Promise<void>;
   processes(): Promise<ShellProcess[]>;
   gpuFeatureStatus(): Promise<Record<string, string>>;
   /** Minidumps of crashed browser processes are in this folder. */
@@ -61,6 +61,9 @@ export interface ShellProcess {
 }
 
 export interface WindowOptions {
+  /** Where on the desktop; else the desktop decides. */
+  left?: number;
+  top?: number;
   /** What the window is. People read the title of its page. */
   title: string;
   width: number;

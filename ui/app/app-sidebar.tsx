@@ -1,4 +1,4 @@
-import { Link, useLocation, useNavigate } from "@tanstack/react-router";
+import { useLocation, useNavigate } from "@tanstack/react-router";
 import { useAtom, useSetAtom } from "jotai";
 import { Bot, CalendarDays, CircleQuestionMark, LibraryBig, Settings2 } from "lucide-react";
 import { type ReactNode, useState } from "react";
@@ -17,6 +17,7 @@ import { EconomyModeToggle } from "#ui/shell/sidebar/economy-mode-toggle.tsx";
 import { LibrarySidebar } from "#ui/shell/sidebar/library-sidebar.tsx";
 import { showsChatsPanel, sidebarPanelForPath } from "#ui/shell/sidebar/panels.ts";
 import { SettingsSidebar } from "#ui/shell/sidebar/settings/settings-sidebar.tsx";
+import { RouteLink } from "#ui/shell/sidebar/route-link.tsx";
 
 /** The left column of every window: a panel that fits the page, and the places of the product. */
 export function AppSidebar() {
@@ -55,20 +56,32 @@ export function AppSidebar() {
         )}
       </div>
       <nav aria-label="Places" className="border-t p-2">
-        <NavRow icon={<Bot />} active={path.startsWith("/tasks")} render={<Link to="/tasks" />}>
+        <NavRow
+          icon={<Bot />}
+          active={path.startsWith("/tasks")}
+          render={<RouteLink to="/tasks" />}
+        >
           Coworkers
         </NavRow>
         <NavRow
           icon={<CalendarDays />}
           active={path.startsWith("/planner")}
-          render={<Link to="/planner" />}
+          render={<RouteLink to="/planner" />}
         >
           Planner
         </NavRow>
-        <NavRow icon={<Settings2 />} active={panel === "Settings"} render={<Link to="/settings" />}>
+        <NavRow
+          icon={<Settings2 />}
+          active={panel === "Settings"}
+          render={<RouteLink to="/settings" />}
+        >
           Settings
         </NavRow>
-        <NavRow icon={<LibraryBig />} active={panel === "Library"} render={<Link to="/library" />}>
+        <NavRow
+          icon={<LibraryBig />}
+          active={panel === "Library"}
+          render={<RouteLink to="/library" />}
+        >
           Library
         </NavRow>
         <HelpRow />

@@ -11,7 +11,7 @@ interface NavRowProps extends useRender.ComponentProps<"button"> {
   trailing?: ReactNode;
 }
 
-/** A row of a sidebar. `render={<Link to="..." />}` makes it a link. */
+/** A row of a sidebar. `render={<RouteLink to="..." />}` makes it a link. */
 export function NavRow({
   icon,
   active,

@@ -7,6 +7,7 @@ const pageHost = "morvint-studio.localhost";
 export const pageOrigin = `http://${pageHost}`;
 
 const cookieName = "morvint-run";
+const cookieLifetimeSeconds = 365 * 24 * 60 * 60;
 
 /** Lets only the pages of this run's own browser in. */
 export class PageAccess {
@@ -18,6 +19,8 @@ export class PageAccess {
     url: pageOrigin,
     httpOnly: true,
     sameSite: "Strict",
+    // Without a lifetime the browser drops it when its last window closes.
+    expires: Date.now() / 1000 + cookieLifetimeSeconds,
   } as const;
 
   isAllowed({ headers }: IncomingMessage): boolean {
@@ -33,7 +36,15 @@ export class PageAccess {
   }
 }
 
-/** Sends our name to our server only: on any other port it would hand out this run's cookie. */
+/** Whether a cookie of this domain is sent to our server. */
+export function isPageDomain(domain: string): boolean {
+  return domain === pageHost || domain === `.${pageHost}`;
+}
+
+/**
+ * Sends our name to our server only: on any other port it would hand out this run's cookie. No name
+ * below ours resolves: a page there could set cookies for us, and would count as our site.
+ */
 export function hostRules(port: number): string {
-  return `MAP ${pageHost}:80 127.0.0.1:${port}, MAP ${pageHost} ~NOTFOUND`;
+  return `MAP ${pageHost}:80 127.0.0.1:${port}, MAP ${pageHost} ~NOTFOUND, MAP *.${pageHost} ~NOTFOUND`;
 }

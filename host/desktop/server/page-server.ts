@@ -88,6 +88,8 @@ export class PageServer {
       response.writeHead(403).end("Forbidden");
       return;
     }
+    // No other page may load these as its scripts or pictures.
+    response.setHeader("Cross-Origin-Resource-Policy", "same-origin");
     const { pathname, href } = new URL(request.url ?? "/", pageOrigin);
     await this.#held.get(href);
     const scheme = pathname.split("/", 2)[1] ?? "";

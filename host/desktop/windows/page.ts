@@ -201,7 +201,7 @@ export class Page implements PageEndpoint {
       this.#startDocument(frame.url);
       if (frame.unreachableUrl) this.#failLoad(frame.unreachableUrl, "unreachable");
       // An empty page passes every guard, and would leave an empty window.
-      else if (!frame.url.startsWith(pageOrigin)) this.load().catch(() => {});
+      else if (!frame.url.startsWith(productUrl)) this.load().catch(() => {});
     });
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (frameId === id) this.#document.url = url;

@@ -19,8 +19,8 @@ export class WindowPlace {
   // The desktop is slow to act, so each change waits for the one before it.
   #changes = Promise.resolve();
 
-  constructor({ width, height, ...smallest }: WindowOptions) {
-    this.#bounds = { width, height, windowState: "normal" };
+  constructor({ left, top, width, height, ...smallest }: WindowOptions) {
+    this.#bounds = { left, top, width, height, windowState: "normal" };
     this.#smallest = smallest;
   }
 

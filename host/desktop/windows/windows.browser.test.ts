@@ -115,6 +115,18 @@ test("the menu of a text field acts on its text", async () => {
   });
 });
 
+test("a frame can't open the context menu by script", async () => {
+  const requests: boolean[] = [];
+  const end = window.page.on("context-menu", ({ editable }) => void requests.push(editable));
+  await studio.withPage(async (page) => {
+    await page.frameLocator("iframe").locator("button").dispatchEvent("contextmenu");
+    await page.locator("textarea").click({ button: "right" });
+    await eventually(() => expect(requests).toEqual([true]));
+    await page.keyboard.press("Escape");
+  });
+  end();
+});
+
 test("keys open no windows of the browser, and those of the menu work", async () => {
   await studio.withPage(async (page) => {
     const reloaded = next("loaded");

@@ -1,7 +1,8 @@
-import { Link, useLocation } from "@tanstack/react-router";
+import { useLocation } from "@tanstack/react-router";
 import { NavRow } from "#ui/kit/nav-row.tsx";
 import { libraryNavItems } from "./library-nav-items.ts";
 import { SidebarTitle } from "./sidebar-title.tsx";
+import { RouteLink } from "./route-link.tsx";
 
 /** The library by kind. */
 export function LibrarySidebar() {
@@ -12,7 +13,7 @@ export function LibrarySidebar() {
     <>
       <SidebarTitle>Library</SidebarTitle>
       {libraryNavItems.map(({ id, label, to, Icon }) => (
-        <NavRow key={id} icon={<Icon />} active={isActive(to)} render={<Link to={to} />}>
+        <NavRow key={id} icon={<Icon />} active={isActive(to)} render={<RouteLink to={to} />}>
           {label}
         </NavRow>
       ))}

@@ -21,6 +21,8 @@ function boxWith(
     await page.exposeFunction("answer", answer.resolve);
     page.on("close", () => answer.resolve(null));
     await page.setContent(`<!doctype html>${html}`);
+    // The default button gets the focus only with the first frame.
+    await page.locator("button:focus").waitFor();
     await act(page);
     return answer.promise;
   };
