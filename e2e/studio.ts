@@ -32,7 +32,7 @@ export interface StudioOptions {
 /** The built application on a display and in a home of its own, seen as a user sees it. */
 export class Studio {
   readonly home = mkdtempSync(join(tmpdir(), "morvint-e2e-"));
-  readonly userData = join(this.home, ".config", "morvint-studio");
+  readonly userData: string;
   /** The environment of the host, and of whatever a test starts beside it. */
   readonly env: NodeJS.ProcessEnv;
   readonly #display: TestDisplay;
@@ -41,7 +41,9 @@ export class Studio {
 
   private constructor(display: TestDisplay, options: StudioOptions) {
     this.#display = display;
-    const inherited = Object.entries(process.env).filter(([name]) => inheritedVariables.test(name));
+    const name = options.mode === "test" ? "morvint-studio-test" : "morvint-studio";
+    this.userData = join(this.home, ".config", name);
+    const inherited = Object.entries(process.env).filter(([key]) => inheritedVariables.test(key));
     this.env = {
       ...Object.fromEntries(inherited),
       ...packageRegistry(),

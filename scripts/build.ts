@@ -59,6 +59,12 @@ async function fingerprint(): Promise<string> {
     ignore: ["**/*.test.*", "**/*.tsbuildinfo"],
   });
   const hash = createHash("sha256");
+  // These are built into the pages.
+  hash.update(
+    JSON.stringify(
+      Object.entries(process.env).filter(([name]) => name.startsWith("VITE_MORVINT_")),
+    ),
+  );
   for (const file of files.toSorted()) {
     const { mtimeMs, size } = statSync(join(root, file));
     hash.update(`${file} ${mtimeMs} ${size}\n`);

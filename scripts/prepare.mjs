@@ -4,6 +4,7 @@ import { spawn, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { once } from "node:events";
 import { accessSync, constants, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -26,6 +27,40 @@ const programs = {
   display: { commands: ["Xvfb"], debian: "xvfb" },
   windowManager: { commands: ["openbox"], debian: "openbox" },
 };
+
+/** The application starts without these, but something in it does not work. */
+const desktopExtras = [
+  {
+    debian: "zenity",
+    purpose: "choosing folders",
+    isThere: () => isOnPath("zenity") || existsSync("/usr/share/xdg-desktop-portal/portals"),
+  },
+  {
+    debian: "xdg-utils",
+    purpose: "opening links and folders",
+    isThere: () => isOnPath("xdg-open"),
+  },
+  { debian: "fonts-noto-cjk", purpose: "the chosen language", isThere: hasFontForLanguage },
+];
+
+function hasFontForLanguage() {
+  const config = process.env.XDG_CONFIG_HOME || join(homedir(), ".config");
+  const settings = join(config, "morvint-studio", "user-settings.json");
+  const text = existsSync(settings) ? readFileSync(settings, "utf8") : "";
+  const language = /"language":\s*"(ko|zh-CN)"/.exec(text)?.[1];
+  return !language || spawnSync("fc-list", [`:lang=${language}`]).stdout?.length > 0;
+}
+
+/** Installs what the desktop lacks where this user may; else names it and goes on. */
+export function installDesktopExtras() {
+  if (process.platform !== "linux") return;
+  const missing = desktopExtras.filter(({ isThere }) => !isThere());
+  if (missing.length === 0) return;
+  if (mayInstall()) installDebianPackages(missing.map(({ debian }) => debian));
+  else
+    for (const { debian, purpose } of missing)
+      say(`Missing for ${purpose}: ${debian}. On Debian, run: sudo apt-get install -y ${debian}`);
+}
 
 /** Installs what package-lock.json names, unless that has been done already. */
 export function installPackages() {
@@ -67,8 +102,14 @@ export function installPrograms(names) {
   if (!canRunPackagedNode()) packages.push("libatomic1");
   if (packages.length === 0) return;
   const command = `apt-get install -y ${packages.join(" ")}`;
-  if (!isOnPath("apt-get") || process.getuid() !== 0)
+  if (!mayInstall())
     stop(`Missing on this machine: ${packages.join(", ")}. On Debian, run: sudo ${command}`);
+  installDebianPackages(packages);
+}
+
+const mayInstall = () => isOnPath("apt-get") && process.getuid() === 0;
+
+function installDebianPackages(packages) {
   say(`Installing ${packages.join(", ")}. This takes a minute or two, and only the first time.`);
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
   run("apt-get", ["update", "-qq"], { env });

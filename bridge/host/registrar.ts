@@ -11,6 +11,7 @@ import { buildMode } from "#host/base/build-mode.ts";
 import { createLogger, type Logger } from "#host/base/logging.ts";
 import { reportExceptionTelemetry } from "./telemetry.ts";
 import type { IpcRequestEvent } from "#host/desktop/types.ts";
+import { asBadPathError } from "./bad-path-error.ts";
 import { addHandler, addListener } from "./handlers.ts";
 import { queryInvalidationBus } from "./invalidation-bus.ts";
 import { assertTrustedSender } from "./trust-policy.ts";
@@ -90,7 +91,8 @@ function register<C extends IpcContract>(
       publishInvalidationsOf(contract, event, input, result);
       if (buildMode() === "development") warnOfWrongOutput(contract, result);
       return okEnvelope(result);
-    } catch (error) {
+    } catch (thrown) {
+      const error = asBadPathError(thrown) ?? thrown;
       logger?.error(`[${channel}] Handler error`, error);
       reportExceptionTelemetry(error, { ipc_channel: channel });
       return errorEnvelope(error);

@@ -27,7 +27,7 @@ function appsFolderInUse() {
   if (appsFolder) return appsFolder;
   const custom = readSettings().customAppsFolder;
   appsFolder =
-    custom && !isProductAppsFolder(custom)
+    custom && isAbsolute(custom) && !isProductAppsFolder(custom)
       ? { path: custom, isCustom: true }
       : { path: ensureDefaultAppsFolder(), isCustom: false };
   return appsFolder;

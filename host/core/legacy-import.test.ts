@@ -26,7 +26,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(root, { recursive: true }));
 
-const offer = (answer: number) =>
+const offer = (answer: number, { isQuitting = false } = {}) =>
   offerLegacyImport(
     {
       message: async (_window, { message }) => {
@@ -34,7 +34,7 @@ const offer = (answer: number) =>
         return answer;
       },
     },
-    folders,
+    { folders, isQuitting: () => isQuitting },
   );
 const found = "We found an existing VelkrinStudio installation on this computer.";
 const imported = "Your VelkrinStudio data has been imported.";
@@ -95,4 +95,11 @@ test("a database that can't be brought up to date does not become ours", async (
   await offer(0);
   expect(shown).toEqual([found, failed]);
   expect(readdirSync(folders.userData)).toEqual([".legacy-velkrin-studio-import-checked"]);
+});
+
+test("a quit during the question is no decision", async () => {
+  writeFileSync(join(folders.legacy, "user-settings.json"), "{}");
+  await offer(1, { isQuitting: true });
+  await offer(1);
+  expect(shown).toHaveLength(2);
 });

@@ -59,12 +59,14 @@ function defaultFolders(): ImportFolders {
  */
 export async function offerLegacyImport(
   dialogs: Pick<Dialogs, "message">,
-  folders = defaultFolders(),
+  { folders = defaultFolders(), isQuitting }: { folders?: ImportFolders; isQuitting(): boolean },
 ): Promise<void> {
   try {
     const install = shouldOfferLegacyImport(folders) ? detectLegacyInstall(folders) : null;
     if (!install) return;
     const answer = await dialogs.message(null, question);
+    // A quit closes the box, which is no decision.
+    if (isQuitting()) return;
     await rememberOffer(folders.userData);
     if (answer !== 0) {
       logger.info("User declined legacy VelkrinStudio data import");
@@ -72,8 +74,9 @@ export async function offerLegacyImport(
     }
     const imported = await importLegacyData(install, folders.userData);
     logger.info("Legacy VelkrinStudio data import finished", imported);
-    const anything = imported.importedSettings || imported.importedDatabase;
-    await dialogs.message(null, anything ? success : failure);
+    // Chats and apps are in the database: the settings alone are no success where there is one.
+    const isImported = install.hasDatabase ? imported.importedDatabase : imported.importedSettings;
+    await dialogs.message(null, isImported ? success : failure);
   } catch (error) {
     logger.error("Legacy VelkrinStudio import check failed", error);
   }

@@ -38,32 +38,18 @@ describe("a quit with clean-up", () => {
 
 test("a reopen during the quit becomes one relaunch with only the new link", () => {
   const request = new QuitRelaunchRequest();
-  const relaunch = vi.fn();
-  const quit = vi.fn();
   const currentArgs = ["--background", "morvint://old"];
   expect(request.request({})).toBe(true);
   expect(request.request({ deepLinkUrl: "morvint://new" })).toBe(false);
   expect(request.request({ deepLinkUrl: "morvint://newer" })).toBe(false);
-  request.finish({ currentArgs, relaunch, quit });
-  request.finish({ currentArgs, relaunch, quit });
-  expect(relaunch.mock.calls).toEqual([[["--background", "morvint://new"]]]);
-  expect(quit).toHaveBeenCalledTimes(2);
+  expect(request.takeArguments(currentArgs)).toEqual(["--background", "morvint://new"]);
+  expect(request.takeArguments(currentArgs)).toBeNull();
 });
 
-test("a failed relaunch still quits", () => {
-  const request = new QuitRelaunchRequest();
-  const quit = vi.fn();
-  request.request({});
-  const relaunch = () => {
-    throw new Error("no");
-  };
-  request.finish({ currentArgs: [], relaunch, quit });
-  expect(quit).toHaveBeenCalledOnce();
-});
-
-test("links are told from other arguments by their exact scheme", () => {
+test("links are told from other arguments by their scheme, in any case", () => {
   expect(findDeepLinkArgument(["--background", "velkrinStudio://chat/1"])).toBe(
     "velkrinStudio://chat/1",
   );
-  expect(findDeepLinkArgument(["VELKRINSTUDIO://chat/1", "https://x.test"])).toBeUndefined();
+  expect(findDeepLinkArgument(["morvintstudio://add-prompt"])).toBeDefined();
+  expect(findDeepLinkArgument(["https://x.test"])).toBeUndefined();
 });

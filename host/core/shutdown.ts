@@ -1,7 +1,4 @@
-import { createLogger } from "#host/base/logging.ts";
 import type { LifecycleLog } from "./lifecycle-log.ts";
-
-const logger = createLogger("main");
 
 /** The schemes of links that open the application, as they begin on a command line. */
 export const deepLinkPrefixes = ["morvintStudio://", "morvint://", "velkrinStudio://"] as const;
@@ -11,7 +8,9 @@ export function findDeepLinkArgument(args: readonly string[]): string | undefine
 }
 
 function isDeepLink(argument: string): boolean {
-  return deepLinkPrefixes.some((prefix) => argument.startsWith(prefix));
+  // Browsers write the scheme in lower case.
+  const lowerCase = argument.toLowerCase();
+  return deepLinkPrefixes.some((prefix) => lowerCase.startsWith(prefix.toLowerCase()));
 }
 
 /** Remembers that the user reopened the application while it was quitting. */
@@ -26,22 +25,13 @@ export class QuitRelaunchRequest {
     return isFirst;
   }
 
-  finish(options: {
-    currentArgs: readonly string[];
-    relaunch(args: string[]): void;
-    quit(): void;
-  }): void {
+  /** The command line of the next start; null when none was asked for. */
+  takeArguments(currentArgs: readonly string[]): string[] | null {
     const pending = this.#pending;
     this.#pending = null;
-    try {
-      if (!pending) return;
-      const args = options.currentArgs.filter((argument) => !isDeepLink(argument));
-      options.relaunch(pending.deepLinkUrl ? [...args, pending.deepLinkUrl] : args);
-    } catch (error) {
-      logger.error("Relaunch failed:", error);
-    } finally {
-      options.quit();
-    }
+    if (!pending) return null;
+    const args = currentArgs.filter((argument) => !isDeepLink(argument));
+    return pending.deepLinkUrl ? [...args, pending.deepLinkUrl] : args;
   }
 }
 

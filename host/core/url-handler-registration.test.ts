@@ -58,9 +58,9 @@ test("writes the entry, removes the older one and makes it the default for each 
   const entry = "morvint-studio-url-handler.desktop";
   expect(await register({})).toEqual([
     `update-desktop-database ${folder}`,
-    `xdg-mime default ${entry} x-scheme-handler/morvintStudio`,
+    `xdg-mime default ${entry} x-scheme-handler/morvintstudio`,
     `xdg-mime default ${entry} x-scheme-handler/morvint`,
-    `xdg-mime default ${entry} x-scheme-handler/velkrinStudio`,
+    `xdg-mime default ${entry} x-scheme-handler/velkrinstudio`,
   ]);
   expect(existsSync(join(folder, "velkrinStudio-url-handler.desktop"))).toBe(false);
   expect(readFileSync(join(folder, entry), "utf8").split("\n")).toEqual([
@@ -69,7 +69,7 @@ test("writes the entry, removes the older one and makes it the default for each 
     "Name=Morvint Studio",
     'Exec="/usr/bin/node" "/srv/my \\$app/main.js" %u',
     "TryExec=/usr/bin/node",
-    "MimeType=x-scheme-handler/morvintStudio;x-scheme-handler/morvint;x-scheme-handler/velkrinStudio;",
+    "MimeType=x-scheme-handler/morvintstudio;x-scheme-handler/morvint;x-scheme-handler/velkrinstudio;",
     expect.stringMatching(/^Icon=\/.*\/assets\/icon\/logo\.png$/),
     "NoDisplay=true",
     "Terminal=false",

@@ -11,7 +11,8 @@ const log = createLogger("linux_protocol");
 
 const entryName = "morvint-studio-url-handler.desktop";
 const olderEntryName = "velkrinStudio-url-handler.desktop";
-const mimeTypes = ["morvintStudio", "morvint", "velkrinStudio"].map(
+// Browsers ask for the scheme in lower case.
+const mimeTypes = ["morvintstudio", "morvint", "velkrinstudio"].map(
   (scheme) => `x-scheme-handler/${scheme}`,
 );
 const toolTimeoutMs = 5_000;

@@ -79,17 +79,8 @@ export function installApplicationEvents(options: ApplicationEventsOptions): voi
     cleanup: () => runCleanupSteps(cleanupSteps, log),
     quit: () => {
       log("app:quit-resume");
-      quitRelaunchRequest.finish({
-        currentArgs: process.argv.slice(2),
-        relaunch: (args) => {
-          log("app:relaunch", { argumentCount: args.length });
-          shell.relaunch(args);
-        },
-        quit: () => {
-          log("app:quit-reentered");
-          shell.quit();
-        },
-      });
+      log("app:quit-reentered");
+      shell.quit();
     },
   });
   shell.on("before-quit", (event) => {
@@ -106,7 +97,14 @@ export function installApplicationEvents(options: ApplicationEventsOptions): voi
     logger.info("App is quitting");
     options.onWillQuit();
   });
-  shell.on("quit", (exitCode) => log("app:quit", { exitCode }));
+  shell.on("quit", (exitCode) => {
+    log("app:quit", { exitCode });
+    // Decided last of all: until the exit, a second launch is still handed to this process.
+    const args = quitRelaunchRequest.takeArguments(process.argv.slice(2));
+    if (!args) return;
+    log("app:relaunch", { argumentCount: args.length });
+    shell.relaunch(args);
+  });
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const)
     process.on(signal, () => shell.quit());
 }

@@ -3,26 +3,23 @@ import { join } from "node:path";
 import { channelLists } from "#bridge/bridge-script/channel-lists.ts";
 import * as contracts from "#bridge/contracts/index.ts";
 import { connectHandlers } from "#bridge/host/handlers.ts";
-import { errorMessage } from "#bridge/shared/errors.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import type { InstanceLock } from "#host/desktop/instance-lock.ts";
 import type { Shell } from "#host/desktop/types.ts";
 import { finishStartUp } from "./after-start.ts";
 import { installApplicationEvents } from "./application-events.ts";
-import { BackupManager } from "#host/core/backups.ts";
 import { buildMode } from "#host/base/build-mode.ts";
 import { CrashDiagnostics } from "#host/core/crash/crash-diagnostics.ts";
 import { clearCrashSentinel } from "#host/core/crash/session-files.ts";
-import { getDatabasePath, initializeDatabase } from "#host/core/database/index.ts";
+import { closeDatabase } from "#host/core/database/index.ts";
 import { PerformanceMonitor } from "#host/core/diagnostics/performance-monitor.ts";
 import { getUserDataPath } from "#host/core/folders.ts";
 import { createSubsystems } from "./subsystems.ts";
 import { offerLegacyImport } from "#host/core/legacy-import.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { applicationVersion } from "#host/core/project-files.ts";
+import { openData } from "./open-data.ts";
 import { installProtocolHandlers } from "./protocols.ts";
 import {
-  getSettingsPath,
   readSettingsWithRemoteDefaults,
   setFirstSessionFlag,
   setSecretStore,
@@ -75,15 +72,15 @@ export async function onReady(
   });
 
   void registerLinuxProtocolHandler(getUserDataPath());
-  await offerLegacyImport(shell.dialogs);
-  await new BackupManager({
-    settingsFile: getSettingsPath(),
-    dbFile: getDatabasePath(),
-    version: applicationVersion,
-  })
-    .initialize()
-    .catch((error: unknown) => logger.error("Error initializing backup manager", error));
-  if (!(await openData(shell))) return;
+  const isQuitting = () => windows.product.isAppQuitting;
+  await offerLegacyImport(shell.dialogs, { isQuitting });
+  if (isQuitting()) return;
+  if (!(await openData(shell.dialogs))) {
+    shell.quit();
+    return;
+  }
+  // Closing writes the write-ahead log back, so that the one file holds everything.
+  shell.on("quit", closeDatabase);
 
   const settings = await readSettingsWithRemoteDefaults();
   await subsystems.start(settings);
@@ -98,21 +95,6 @@ export async function onReady(
     if (link) windows.deepLinks.handle(link);
   }
   finishStartUp(shell, settings);
-}
-
-async function openData(shell: Shell): Promise<boolean> {
-  try {
-    initializeDatabase();
-    return true;
-  } catch (error) {
-    logger.error("Failed to initialize database", error);
-    await shell.dialogs.error(
-      "Database Migration Failed",
-      `Morvint Studio could not initialize its local database. ${errorMessage(error)}`,
-    );
-    shell.quit();
-    return false;
-  }
 }
 
 /** The first run ever is remembered, so that the windows can welcome a new user. */

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
+import { parseEnv } from "node:util";
 import type { ChannelLists } from "#bridge/bridge-script/channel-lists.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { showErrorWithoutBrowser } from "#host/desktop/dialogs.ts";
@@ -23,7 +24,7 @@ const logger = createLogger("main");
 export async function startHost(args: string[]): Promise<void> {
   const userData = openUserData();
   recordUncaughtErrors();
-  if (existsSync(".env")) process.loadEnvFile();
+  loadEnvFile();
 
   try {
     const lock = buildMode() === "test" ? undefined : await lockInstance(userData, args);
@@ -50,11 +51,22 @@ async function loadApplication() {
 }
 
 function openUserData(): string {
-  setShellUserData(join(platformAppDataFolder(), "morvint-studio"));
+  // A test build keeps secrets readable, so it never opens the real data.
+  const name = buildMode() === "test" ? "morvint-studio-test" : "morvint-studio";
+  setShellUserData(join(platformAppDataFolder(), name));
   const userData = getUserDataPath();
   mkdirSync(userData, { recursive: true, mode: 0o700 });
   openLogFile(join(userData, "logs", "main.log"));
   return userData;
+}
+
+/** Whoever can put a file into the working folder must not choose the mode or a program to run. */
+const notFromEnvFile = /^(NODE_\w+|E2E_TEST_BUILD|VITEST|MORVINT_BROWSER|MORVINT_PAGE_SERVER)$/;
+
+function loadEnvFile(): void {
+  if (!existsSync(".env")) return;
+  for (const [name, value] of Object.entries(parseEnv(readFileSync(".env", "utf8"))))
+    if (!notFromEnvFile.test(name)) process.env[name] ??= value;
 }
 
 function recordUncaughtErrors(): void {

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { z } from "zod";
 import {
@@ -6,6 +6,7 @@ import {
   performanceSnapshotSchema,
 } from "#bridge/shared/performance-snapshot.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { writeWholeFileSync } from "#host/base/write-whole-file.ts";
 import { getUserDataPath } from "../user-data.ts";
 
 const log = createLogger("crash");
@@ -90,9 +91,7 @@ export function writeRendererCrashRecord(crash: {
     performance: crash.performance ?? previous?.performance,
   };
   orLog("Error writing renderer crash record:", () => {
-    const path = getRendererCrashRecordPath();
-    writeFileSync(`${path}.tmp`, JSON.stringify(record));
-    renameSync(`${path}.tmp`, path);
+    writeWholeFileSync(getRendererCrashRecordPath(), JSON.stringify(record));
   });
 }
 

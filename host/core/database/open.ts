@@ -50,9 +50,13 @@ function connect(path: string) {
   return drizzle(client, { schema });
 }
 
+export function isTooShortForDatabase(path: string): boolean {
+  return existsSync(path) && statSync(path).size < headerBytes;
+}
+
 function removeIfTooShort(path: string): void {
   try {
-    if (!existsSync(path) || statSync(path).size >= headerBytes) return;
+    if (!isTooShortForDatabase(path)) return;
     logger.warn("Database file exists but may be corrupted. Removing it...");
     rmSync(path);
   } catch (error) {

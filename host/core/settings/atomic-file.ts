@@ -1,6 +1,7 @@
-import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
+import { writeWholeFileSync } from "#host/base/write-whole-file.ts";
 
 const log = createLogger("settings");
 
@@ -14,38 +15,14 @@ export function writeFileAtomicWithBackup(
   text: string,
   { preserveUnreadableBackup = false } = {},
 ): void {
-  const now = Date.now();
-  const temporary = `${path}.tmp-${process.pid}-${now}`;
-  const previous = `${temporary}-previous`;
-  const backup = preserveUnreadableBackup ? `${path}.recovery-${now}.bak` : `${path}.bak`;
-  const hadFile = existsSync(path);
+  const backup = preserveUnreadableBackup ? `${path}.recovery-${Date.now()}.bak` : `${path}.bak`;
+  const previous = existsSync(path) ? readFileSync(path) : null;
+  mkdirSync(dirname(path), { recursive: true });
+  writeWholeFileSync(path, text, { mode: 0o600 });
+  // Comes last: until the new file is in place, the old copy may be the only readable one.
   try {
-    mkdirSync(dirname(path), { recursive: true });
-    writeFileSync(temporary, text, { mode: 0o600, flush: true });
-    if (hadFile) copyFileSync(path, previous);
-    renameSync(temporary, path);
-  } catch (error) {
-    removeLeftover(temporary);
-    removeLeftover(previous);
-    throw error;
-  }
-  if (hadFile) keepPrevious(previous, backup);
-}
-
-/** Comes last: until the new file is in place, the old copy may be the only readable one. */
-function keepPrevious(previous: string, backup: string): void {
-  try {
-    renameSync(previous, backup);
+    if (previous) writeWholeFileSync(backup, previous, { mode: 0o600 });
   } catch (error) {
     log.warn("Failed to keep the previous settings file:", error);
-    removeLeftover(previous);
-  }
-}
-
-function removeLeftover(path: string): void {
-  try {
-    rmSync(path, { force: true });
-  } catch (error) {
-    log.warn("Failed to remove temporary settings file:", error);
   }
 }
