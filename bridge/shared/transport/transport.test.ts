@@ -13,6 +13,10 @@ test.each([
   ["absent beside null", { absent: undefined, none: null, list: [undefined, null] }],
   ["numbers", [0, -1, 1.5, NaN, Infinity, Number.MAX_SAFE_INTEGER, 2n ** 80n]],
   ["texts", ["", "ü 漢 💥", "\0", "x".repeat(100_000)]],
+  [
+    "byte-order marks",
+    { files: [`\uFEFF${"x".repeat(100)}`, "\uFEFF", "a\uFEFF"], at: new Date(1) },
+  ],
   ["maps and sets", new Map<unknown, unknown>([[1, new Set(["a"])]])],
   ["one object in two places", { first: shared, second: shared }],
   ["records of very many shapes", manyShapes],
