@@ -31,7 +31,7 @@ test.each([
   ["?*", "untitled-app", "untitled-app"],
   [`${tail}xxx`, `${tail}x`, `${tail}x`],
   [`${tail}-b`, tail, tail],
-  ["𝒳".repeat(81), "𝒳".repeat(80), "𝒳".repeat(80)],
+  ["𝒳".repeat(81), "𝒳".repeat(60), "𝒳".repeat(60)],
 ])("%j gives the folders %j and %j", (typed, folder, slug) => {
   expect([sanitizeAppFolderName(typed), slugifyAppName(typed)]).toEqual([folder, slug]);
 });
@@ -48,4 +48,8 @@ test.each([
   [`${"a".repeat(59)} b`, "a".repeat(59)],
 ])("%j is published as %j", (title, slug) => {
   expect(toRepoSlug(title)).toBe(slug);
+});
+
+test("a name of very many capitals does not block the host", () => {
+  expect(slugifyAppName("A".repeat(2_000_000))).toBe("a".repeat(80));
 });

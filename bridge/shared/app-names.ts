@@ -1,6 +1,8 @@
 /** How names that people type become names of apps, folders and repositories, on both sides. */
 
 export const maxFolderNameLength = 80;
+/** File systems allow 255 bytes; the rest is left for a number that makes the name unique. */
+const maxFolderNameBytes = 240;
 const maxRepoNameLength = 60;
 
 const reservedDeviceName = /^(con|prn|aux|nul|(com|lpt)[1-9])$/i;
@@ -9,6 +11,13 @@ const reservedDeviceName = /^(con|prn|aux|nul|(com|lpt)[1-9])$/i;
 export function truncateCodePoints(text: string, limit: number): string {
   // Never fewer units than characters.
   return text.length <= limit ? text : Array.from(text).slice(0, limit).join("");
+}
+
+function truncateFolderName(name: string): string {
+  const short = truncateCodePoints(name, maxFolderNameLength);
+  // Encodes whole characters only, as many as fit.
+  const { read } = new TextEncoder().encodeInto(short, new Uint8Array(maxFolderNameBytes));
+  return short.slice(0, read);
 }
 
 /** Names of devices, which no folder can have on Windows, whatever extension follows. */
@@ -36,12 +45,12 @@ export function slugifyAppName(name: string): string {
     .toLowerCase()
     .replace(/[^\p{L}\p{N}]+/gu, "-")
     .replace(/^-|-$/g, "");
-  const slug = truncateCodePoints(words, maxFolderNameLength).replace(/-$/, "") || "untitled-app";
+  const slug = truncateFolderName(words).replace(/-$/, "") || "untitled-app";
   return isReservedDeviceName(slug) ? `${slug}-app` : slug;
 }
 
 function splitCamelCase(text: string): string {
-  return text.replace(/([A-Z]+)([A-Z][a-z])/g, "$1-$2").replace(/([a-z0-9])([A-Z])/g, "$1-$2");
+  return text.replace(/([A-Z])([A-Z][a-z])/g, "$1-$2").replace(/([a-z0-9])([A-Z])/g, "$1-$2");
 }
 
 /** A folder name that somebody typed, with only what no folder may have taken out. */
@@ -49,7 +58,7 @@ export function sanitizeAppFolderName(text: string): string {
   const name = collapseBlanks(text.replace(/[<>:"|?*/\\]/g, "-"))
     .replace(/-{2,}/g, "-")
     .trim()
-    .replace(/^[-. ]+|[-. ]+$/g, "");
+    .replace(/^[-. ]+/, "");
   const short = cutFolderName(name) || "untitled-app";
   return isReservedDeviceName(short) ? withAppSuffix(short) : short;
 }
@@ -62,7 +71,7 @@ export function withAppSuffix(name: string): string {
 }
 
 function cutFolderName(name: string): string {
-  return truncateCodePoints(name, maxFolderNameLength).replace(/[-. ]+$/, "");
+  return truncateFolderName(name).replace(/[-. ]+$/, "");
 }
 
 /** The name of the repository or hosted project that an app is published as. */

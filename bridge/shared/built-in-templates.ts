@@ -1,4 +1,4 @@
-/** The templates that every installation offers; windows show them until the host's list arrives. */
+/** The maker's templates; the host offers those that it has a source for. */
 export const builtInTemplates = [
   {
     id: "react",

@@ -11,6 +11,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { runEveryStep } from "#host/machines/disposal.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
 import { findApp, loadApp } from "./app-records.ts";
+import { withLeftoverNote } from "./folders/leftovers.ts";
 import { isChosenFolder, removeProjectFolder } from "./folders/remove-project.ts";
 import { resolveAppDirectory } from "./names.ts";
 import type { AppDeletionHandle } from "./operation-coordinator.ts";
@@ -62,11 +63,15 @@ export async function deleteQuietApp(deletion: Deletion): Promise<AppRecord | nu
     await handle.runExclusive(() =>
       Promise.all(chatIds.map((id) => turns.waitForChatActorIdle(id, { cancelActive: true }))),
     );
-    const app = await handle.runExclusive(() => deleteRow(deletion, chatIds));
-    isDeleted = true;
-    await disposeAll(deletion, chatIds, closed);
-    if (app) await deleteFiles(app, deletion.options);
-    return app;
+    const folder = await folderToRemove(findApp(appId), deletion.options);
+    const remove = async () => {
+      const app = await handle.runExclusive(() => deleteRow(deletion, chatIds));
+      isDeleted = true;
+      await disposeAll(deletion, chatIds, closed);
+      if (folder) await deleteFiles(appId, folder);
+      return app;
+    };
+    return await (folder ? withLeftoverNote(folder, remove) : remove());
   } finally {
     await runEveryStep(releases.toReversed(), `App ${appId} was not reopened everywhere`).catch(
       (error: unknown) => log.warn(error),
@@ -129,34 +134,47 @@ async function disposeAll(
       ["plan_handoff", planHandoffActorKey(id)],
     ]),
   ];
-  const disposals = await Promise.allSettled([
-    ...closed.map((closedWorker) => closedWorker.dispose?.()),
-    ...chatIds.map((id) => turns.settleUserInput(id)),
-    ...chatIds.map((id) => turns.settleChatActorsForDeletion(id)),
-    ...actors.map(([machineId, key]) => mainActorHost.entityDeleted(machineId, key)),
-    servers.forget(appId),
-  ]);
+  const steps = [
+    ...closed.map((worker) => () => worker.dispose?.()),
+    ...chatIds.map((id) => () => turns.settleUserInput(id)),
+    ...chatIds.map((id) => () => turns.settleChatActorsForDeletion(id)),
+    ...actors.map(
+      ([machineId, key]) =>
+        () =>
+          mainActorHost.entityDeleted(machineId, key),
+    ),
+    () => servers.forget(appId),
+  ];
+  const disposals = await Promise.allSettled(steps.map(async (step) => step()));
   for (const disposal of disposals) {
     if (disposal.status === "rejected")
       log.warn(`Post-deletion actor cleanup failed for app ${appId}`, disposal.reason);
   }
 }
 
-async function deleteFiles(app: AppRecord, { keepProjectFiles }: DeletionOptions): Promise<void> {
+async function folderToRemove(
+  app: AppRecord | undefined,
+  { keepProjectFiles }: DeletionOptions,
+): Promise<string | null> {
+  if (!app) return null;
   const folder = resolveAppDirectory(app);
   if (keepProjectFiles) {
     log.info(`App ${app.id}: Preserving project files at "${folder}" as requested by user.`);
-    return;
+    return null;
   }
   if (app.type === "chat" && (await isChosenFolder(folder))) {
     log.info(`App ${app.id}: "${folder}" stays, since the user has chosen it for the chats.`);
-    return;
+    return null;
   }
+  return folder;
+}
+
+async function deleteFiles(appId: number, folder: string): Promise<void> {
   try {
-    await removeProjectFolder(folder, app.id);
+    await removeProjectFolder(folder, appId);
   } catch (error) {
     log.warn(
-      `App ${app.id} was deleted, but its files require manual cleanup. Please delete app files from ${folder} manually.`,
+      `App ${appId} was deleted, but its files require manual cleanup. Please delete app files from ${folder} manually.`,
       error,
     );
   }

@@ -1,5 +1,6 @@
 import { isAbsolute, join, normalize } from "node:path";
 import { eq } from "drizzle-orm";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { apps, db } from "#host/core/database/index.ts";
 import {
   ensureDefaultAppsFolder,
@@ -19,17 +20,19 @@ const log = createLogger("custom_apps_folder_handlers");
  * where they are.
  */
 export async function changeAppsFolder(chosen: string | null): Promise<void> {
-  if (chosen !== null && !isAbsolute(chosen)) throw new Error("Directory path is not absolute");
-  if (chosen !== null && !isWritableDirectory(chosen)) throw new Error("Path is not a directory");
+  if (chosen !== null && !isAbsolute(chosen))
+    throw new VelkrinStudioError("Directory path is not absolute", ErrorKind.Validation);
+  if (chosen !== null && !isWritableDirectory(chosen))
+    throw new VelkrinStudioError("Path is not a directory", ErrorKind.Validation);
   resetAppsFolderCache();
   const custom = chosen === null ? null : normalize(chosen);
   const folder = custom ?? ensureDefaultAppsFolder();
-  if (folder !== normalize(getAppsFolder())) {
-    pinApps();
-    await gitAddSafeDirectory(join(folder, "*"));
-  }
+  const isAnother = folder !== normalize(getAppsFolder());
+  // Nothing waits between these: an app created in between would be looked for in the wrong folder.
+  if (isAnother) pinApps();
   writeSettings({ customAppsFolder: custom });
   resetAppsFolderCache();
+  if (isAnother) await gitAddSafeDirectory(join(folder, "*"));
 }
 
 /** Stores where each app is now, so that a change of the apps folder doesn't concern it. */

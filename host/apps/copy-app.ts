@@ -1,3 +1,5 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { and, eq, isNotNull, ne, or } from "drizzle-orm";
 import { normalizeAppName } from "#bridge/shared/app-names.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
@@ -41,7 +43,9 @@ export async function copyApp({
     assertHasCode(source, "duplicated");
     return withStagingFolder(findAppPlace(name).parent, async (staging) => {
       await copyFiles(source, staging, withHistory);
-      if (!withHistory) await gitService.initRepoWithInitialCommit({ path: staging });
+      // The history of a worktree stays with its original.
+      if (!existsSync(join(staging, ".git")))
+        await gitService.initRepoWithInitialCommit({ path: staging });
 
       assertNameIsFree(name);
       const { path, folder } = findAppPlace(name);

@@ -1,14 +1,15 @@
 import { mkdirSync } from "node:fs";
-import { join, resolve } from "node:path";
+import { join } from "node:path";
 import { slugifyAppName } from "#bridge/shared/app-names.ts";
 import { apps, db } from "#host/core/database/index.ts";
 import { getWorkspacesFolder } from "#host/core/folders.ts";
+import { checkedDirectory } from "./checked-directory.ts";
 import { uniqueWorkspaceFolderName } from "./names.ts";
 
 /** Makes a project for chats and documents, in the folder that the user chose or in a new one. */
 export function createChatProject(wantedName: string, chosenFolder?: string | null): number {
   const name = wantedName.trim();
-  const directory = chosenFolder ? resolve(chosenFolder) : createWorkspace(name);
+  const directory = chosenFolder ? checkedDirectory(chosenFolder) : createWorkspace(name);
   return db.insert(apps).values({ name, type: "chat", path: "", directory }).returning().get().id;
 }
 

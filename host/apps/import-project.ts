@@ -1,5 +1,5 @@
-import { existsSync, lstatSync } from "node:fs";
-import { realpath, rm, stat } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { realpath, stat } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { normalizeAppName } from "#bridge/shared/app-names.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
@@ -7,8 +7,9 @@ import { apps, chats, db } from "#host/core/database/index.ts";
 import { getAppsFolder, isInsideAppsFolder } from "#host/core/folders.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { gitResolveRef, gitService } from "#host/git/index.ts";
-import { copyAppTree } from "./files/copy-tree.ts";
+import { copyAppTree } from "./folders/copy-project.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
+import { findAppAround } from "./folders/remove-project.ts";
 import { placeFolder, withStagingFolder } from "./folders/staging.ts";
 import { findAppPlace, isAppNameTaken } from "./new-app-place.ts";
 
@@ -40,6 +41,12 @@ export async function importProject(request: ImportRequest): Promise<ImportedPro
     throw new VelkrinStudioError(message, ErrorKind.Validation);
   }
   assertNameIsFree(name);
+  const owner = await findAppAround(await realpath(source));
+  // Two apps with the same files would change and delete each other's.
+  if (owner && (owner.isSameFolder || request.skipCopy)) {
+    const message = `This folder already belongs to the app "${owner.name}"`;
+    throw new VelkrinStudioError(message, ErrorKind.Conflict);
+  }
 
   const store = (folder: string, initialCommitHash: string | null) => {
     const { installCommand, startCommand } = request;
@@ -49,14 +56,13 @@ export async function importProject(request: ImportRequest): Promise<ImportedPro
     return { appId, chatId: chat.id };
   };
 
-  if (request.skipCopy || isInsideAppsFolder(source)) {
+  if (request.skipCopy || (isInsideAppsFolder(source) && !owner)) {
     const commit = await ensureRepository(source);
     assertNameIsFree(name);
     return db.transaction(() => store(source, commit));
   }
   return withStagingFolder(findAppPlace(name).parent, async (staging) => {
     await copyAppTree(source, staging);
-    await dropForeignRepository(staging);
     const commit = await ensureRepository(staging);
     // From here on nothing waits: no other app can take the name or the folder any more.
     assertNameIsFree(name);
@@ -75,12 +81,6 @@ async function isFolder(path: string): Promise<boolean> {
     (stats) => stats.isDirectory(),
     () => false,
   );
-}
-
-/** Of a submodule or a worktree only a pointer was copied: the copy would change the original. */
-async function dropForeignRepository(folder: string): Promise<void> {
-  const git = join(folder, ".git");
-  if (lstatSync(git, { throwIfNoEntry: false })?.isDirectory() === false) await rm(git);
 }
 
 /** Returns the commit that the project stands at; a repository without commits has none. */

@@ -37,6 +37,9 @@ export class GitExecutionError extends Error {
   }
 }
 
+/** The settings of an imported repository could name any program as its file monitor. */
+const inEveryRun = ["-c", "core.fsmonitor=false"];
+
 const outputOverflow = "ERR_CHILD_PROCESS_STDIO_MAXBUFFER";
 
 /**
@@ -57,16 +60,22 @@ export function runGit(
     windowsHide: true,
   };
   return new Promise((resolve, reject) => {
-    const child = execFile(git.program, args, options, (error, stdout, stderr) => {
-      try {
-        const output = { stdout: decode(stdout, encoding), stderr: decode(stderr, encoding) };
-        if (!error) resolve({ ...output, exitCode: 0 });
-        else if (typeof error.code === "number") resolve({ ...output, exitCode: error.code });
-        else reject(new GitExecutionError(error, error.code ?? error.signal ?? "UNKNOWN", output));
-      } catch (tooLong) {
-        reject(tooLong);
-      }
-    });
+    const child = execFile(
+      git.program,
+      [...inEveryRun, ...args],
+      options,
+      (error, stdout, stderr) => {
+        try {
+          const output = { stdout: decode(stdout, encoding), stderr: decode(stderr, encoding) };
+          if (!error) resolve({ ...output, exitCode: 0 });
+          else if (typeof error.code === "number") resolve({ ...output, exitCode: error.code });
+          else
+            reject(new GitExecutionError(error, error.code ?? error.signal ?? "UNKNOWN", output));
+        } catch (tooLong) {
+          reject(tooLong);
+        }
+      },
+    );
     // Git may end before it has read everything; its exit code tells what happened.
     child.stdin?.on("error", () => {});
     child.stdin?.end(stdin);
@@ -115,8 +124,6 @@ const readOnlyArgs = [
   "--no-replace-objects",
   "--literal-pathspecs",
   "--no-optional-locks",
-  "-c",
-  "core.fsmonitor=false",
 ];
 const readOnlyEnv = { GIT_NO_REPLACE_OBJECTS: "1", GIT_PAGER: "cat", GIT_TERMINAL_PROMPT: "0" };
 

@@ -116,9 +116,10 @@ export async function gitCommit({
   amend = false,
   paths = [],
 }: Repository & { message: string; amend?: boolean; paths?: string[] }): Promise<string> {
-  const args = literally("commit", "-m", message);
+  const args = ["commit", "-m", message];
   if (amend) args.push("--amend");
-  if (paths.length > 0) args.push("--", ...paths.map(toGitPath));
+  // Not by the option, which hooks would inherit: their own patterns would match nothing.
+  if (paths.length > 0) args.push("--", ...paths.map((file) => `:(literal)${toGitPath(file)}`));
   await runGitChecked(await commitAuthorArgs(args), path, "Failed to create commit");
   return (await readGit(["rev-parse", "HEAD"], path, "Failed to get commit hash")).trim();
 }

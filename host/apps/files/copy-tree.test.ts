@@ -1,9 +1,10 @@
 import { execFileSync } from "node:child_process";
-import { lstatSync, readFileSync, readlinkSync, symlinkSync } from "node:fs";
+import { lstatSync, readFileSync, readlinkSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryRepository } from "#host/git/test-support/test-repository.ts";
-import { copyAppTree, copyDirectory } from "./copy-tree.ts";
+import { copyAppTree, copyProject, linkProject } from "../folders/copy-project.ts";
+import { copyDirectory } from "./copy-tree.ts";
 import { listAppFilesSync } from "./list-files.ts";
 
 const app = temporaryRepository({ ".gitignore": "build\n*.pack\nconfig\n", "a.txt": "a" });
@@ -35,6 +36,28 @@ test("a project is copied with its history and without what it ignores", async (
   expect(lstatSync(join(target, "src/file-link")).isFile()).toBe(true);
   expect(readFileSync(join(target, "src/file-link"), "utf8")).toBe("a");
   expect(readlinkSync(join(target, "folder-link"))).toBe("src");
+});
+
+test("a link that leads out of the project never becomes a file", async () => {
+  writeFileSync(join(app.home, "id"), "private key");
+  symlinkSync(join(app.home, "id"), join(app.path, "notes.txt"));
+  await copyAppTree(app.path, join(app.home, "copy"));
+  expect(lstatSync(join(app.home, "copy/notes.txt")).isSymbolicLink()).toBe(true);
+});
+
+test.each([
+  ["imported", copyAppTree],
+  ["moved", linkProject],
+  ["copied", (from: string, to: string) => copyProject(from, to, { withHistory: true })],
+])("a clean repository is clean when it is %s", async (_how, repeat) => {
+  app.write({ "build/kept.js": "", "test/node_modules/a/a.js": "" });
+  symlinkSync("a.txt", join(app.path, "link"));
+  writeFileSync(Buffer.concat([Buffer.from(`${app.path}/caf`), Buffer.from([0xe9])]), "");
+  app.git("add", "--force", "--all");
+  app.git("commit", "--quiet", "-m", "Odd files");
+  const target = join(app.home, "copy");
+  await repeat(app.path, target);
+  expect(app.git("-C", target, "status", "--porcelain")).toBe("");
 });
 
 test("what running programs talk through is left out", async () => {

@@ -1,8 +1,8 @@
-import { randomUUID } from "node:crypto";
-import { mkdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, readFile, stat } from "node:fs/promises";
 import { basename, join, posix, resolve } from "node:path";
 import { z } from "zod";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 
 const manifestName = "attachments-manifest.json";
@@ -68,15 +68,8 @@ async function readAppManifest(appFolder: string): Promise<MediaManifestEntry[]>
 /** Readers see the old manifest or the new one, never a part. */
 async function writeAppManifest(appFolder: string, entries: MediaManifestEntry[]): Promise<void> {
   const folder = getAppMediaDir(appFolder);
-  const temporary = join(folder, `.${manifestName}.${process.pid}.${randomUUID()}.tmp`);
   await mkdir(folder, { recursive: true });
-  try {
-    await writeFile(temporary, JSON.stringify(entries, null, 2), { flush: true });
-    await rename(temporary, join(folder, manifestName));
-  } catch (error) {
-    await rm(temporary, { force: true }).catch(() => {});
-    throw error;
-  }
+  await writeWholeFile(join(folder, manifestName), JSON.stringify(entries, null, 2));
 }
 
 function withManifestLock<T>(appFolder: string, work: () => Promise<T>): Promise<T> {

@@ -1,4 +1,4 @@
-import { constants, type Dirent } from "node:fs";
+import { constants, type Dirent, existsSync } from "node:fs";
 import {
   chmod,
   copyFile,
@@ -8,13 +8,14 @@ import {
   readdir,
   readlink,
   realpath,
+  rm,
   stat,
   symlink,
 } from "node:fs/promises";
-import { join } from "node:path";
-
-/** Puts one ordinary file into a second place. */
-type PlaceFile = (from: string, to: string) => Promise<void>;
+import { join, posix } from "node:path";
+import { isWithin } from "#host/base/safe-paths.ts";
+import { runGit } from "#host/git/run.ts";
+import { addRulesOf, type IgnoreRules, isIgnoredBy } from "../files/gitignore.ts";
 
 /**
  * Copies a project without its installed packages. Where the project's folder is a link, the copy is
@@ -25,8 +26,18 @@ export async function copyProject(
   target: string,
   { withHistory }: { withHistory: boolean },
 ): Promise<void> {
-  const leftOut = withHistory ? ["node_modules"] : ["node_modules", ".git"];
-  await repeatFolder(await realpath(source), target, copy, leftOut);
+  const filter = without(withHistory ? ["node_modules"] : ["node_modules", ".git"]);
+  await repeatProject(await realpath(source), target, filter, { placeFile: copy });
+  await dropForeignRepository(target);
+}
+
+/** As `copyProject` with its history, but also without what the `.gitignore` files rule out. */
+export async function copyAppTree(source: string, target: string): Promise<void> {
+  const root = await realpath(source);
+  await mkdir(join(target, ".."), { recursive: true });
+  const filter = withoutIgnored(await addRulesOf(root, []));
+  await repeatProject(root, target, filter, { placeFile: copy, resolvesInnerLinks: true });
+  await dropForeignRepository(target);
 }
 
 /**
@@ -36,43 +47,126 @@ export async function copyProject(
  */
 export async function linkProject(source: string, target: string): Promise<void> {
   if ((await lstat(source)).isSymbolicLink()) await symlink(await realpath(source), target);
-  else await repeatFolder(source, target, linkOrCopy, ["node_modules"]);
+  else await repeatProject(source, target, without(["node_modules"]), { placeFile: linkOrCopy });
 }
+
+/** Of a submodule or a worktree only a pointer was copied: the copy would change the original. */
+async function dropForeignRepository(folder: string): Promise<void> {
+  const git = join(folder, ".git");
+  if ((await lstat(git).catch(() => null))?.isDirectory() === false) await rm(git);
+}
+
+/** Decides on the entries of one folder that git does not track. */
+interface Filter {
+  keeps(name: string, path: string, isDirectory: boolean): boolean;
+  enter(folder: string): Filter | Promise<Filter>;
+}
+
+function without(names: readonly string[]): Filter {
+  const filter: Filter = { keeps: (name) => !names.includes(name), enter: () => filter };
+  return filter;
+}
+
+const everything = without([]);
+const nothing: Filter = { keeps: () => false, enter: () => nothing };
+
+function withoutIgnored(rules: IgnoreRules): Filter {
+  return {
+    keeps: (name, path, isDirectory) =>
+      name === ".git" || (name !== "node_modules" && !isIgnoredBy(rules, path, isDirectory)),
+    enter: async (folder) => withoutIgnored(await addRulesOf(folder, rules)),
+  };
+}
+
+type PlaceFile = (from: Buffer, to: Buffer) => Promise<void>;
 
 /** Where the disk can, the copy shares its space with the original until one of them changes. */
 const copy: PlaceFile = (from, to) => copyFile(from, to, constants.COPYFILE_FICLONE);
 
 const linkOrCopy: PlaceFile = (from, to) => link(from, to).catch(() => copy(from, to));
 
-async function repeatFolder(
+/** More at once would keep the rest of the host waiting for the disk. */
+const entriesAtOnce = 64;
+
+/**
+ * What git tracks is always carried as it is, so that a clean repository stays clean. Paths inside
+ * the project are held as latin1, one character a byte: a file name need not be valid UTF-8.
+ */
+async function repeatProject(
   source: string,
   target: string,
-  placeFile: PlaceFile,
-  leftOut: readonly string[],
+  rootFilter: Filter,
+  { placeFile, resolvesInnerLinks = false }: { placeFile: PlaceFile; resolvesInnerLinks?: boolean },
 ): Promise<void> {
-  await mkdir(target);
-  const entries = (await readdir(source, { withFileTypes: true })).filter(
-    ({ name }) => !leftOut.includes(name),
-  );
-  const files = entries.filter((entry) => !entry.isDirectory());
-  const placed = await Promise.allSettled(
-    files.map((entry) => placeEntry(entry, join(target, entry.name), placeFile)),
-  );
-  // Only now: after a failure, nothing may still be writing into the target.
-  for (const result of placed) if (result.status === "rejected") throw result.reason;
+  const tracked = await trackedPaths(source);
 
-  for (const { name } of entries.filter((entry) => entry.isDirectory())) {
-    // A branch may be called "node_modules", too.
-    const leftOutInside = name === ".git" ? [] : leftOut;
-    await repeatFolder(join(source, name), join(target, name), placeFile, leftOutInside);
+  /** Sockets and pipes of running programs are left out. */
+  async function placeEntry(entry: Dirent<Buffer>, path: string): Promise<void> {
+    const [from, to] = [below(source, path), below(target, path)];
+    if (entry.isFile()) await placeFile(from, to);
+    else if (!entry.isSymbolicLink()) return;
+    else if (resolvesInnerLinks && !tracked.has(path) && (await isFileWithin(source, from)))
+      await placeFile(from, to);
+    else await symlink(await readlink(from, "buffer"), to);
   }
-  // Last: it may be a folder that nobody can write to.
-  await chmod(target, (await stat(source)).mode);
+
+  async function repeatFolder(folder: string, filter: Filter): Promise<void> {
+    await mkdir(below(target, folder), { recursive: true });
+    const listed = await readdir(below(source, folder), {
+      withFileTypes: true,
+      encoding: "buffer",
+    });
+    const entries = listed
+      .map((entry) => {
+        const path = posix.join(folder, entry.name.toString("latin1"));
+        const [name, fullPath] = [entry.name.toString(), below(source, path).toString()];
+        return {
+          entry,
+          path,
+          name,
+          fullPath,
+          isKept: filter.keeps(name, fullPath, entry.isDirectory()),
+        };
+      })
+      .filter(({ path, isKept }) => isKept || tracked.has(path));
+
+    const files = entries.filter(({ entry }) => !entry.isDirectory());
+    for (let start = 0; start < files.length; start += entriesAtOnce) {
+      const batch = files.slice(start, start + entriesAtOnce);
+      const placed = await Promise.allSettled(
+        batch.map(({ entry, path }) => placeEntry(entry, path)),
+      );
+      // Only now: after a failure, nothing may still be writing into the target.
+      for (const result of placed) if (result.status === "rejected") throw result.reason;
+    }
+    for (const { entry, path, name, fullPath, isKept } of entries) {
+      if (!entry.isDirectory()) continue;
+      // A branch may be called "node_modules", too.
+      if (name === ".git") await repeatFolder(path, everything);
+      else await repeatFolder(path, isKept ? await filter.enter(fullPath) : nothing);
+    }
+    // Last: it may be a folder that nobody can write to.
+    await chmod(below(target, folder), (await stat(below(source, folder))).mode);
+  }
+
+  await repeatFolder(".", rootFilter);
 }
 
-/** Sockets and pipes of running programs are left out. */
-async function placeEntry(entry: Dirent, to: string, placeFile: PlaceFile): Promise<void> {
-  const from = join(entry.parentPath, entry.name);
-  if (entry.isSymbolicLink()) await symlink(await readlink(from), to);
-  else if (entry.isFile()) await placeFile(from, to);
+function below(root: string, path: string): Buffer {
+  return Buffer.concat([Buffer.from(`${root}/`), Buffer.from(path, "latin1")]);
+}
+
+/** The tracked files, and the folders on the way to them. */
+async function trackedPaths(project: string): Promise<Set<string>> {
+  const paths = new Set<string>();
+  if (!existsSync(join(project, ".git"))) return paths;
+  const { stdout } = await runGit(["ls-files", "-z"], project, { encoding: "latin1" });
+  for (const file of stdout.split("\0"))
+    for (let path = file; !paths.has(path); path = posix.dirname(path)) paths.add(path);
+  return paths;
+}
+
+async function isFileWithin(root: string, path: Buffer): Promise<boolean> {
+  const real = await realpath(path).catch(() => null);
+  return real !== null && isWithin(root, real) && (await stat(real)).isFile();
 }

@@ -3,6 +3,7 @@ import { dirname } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { linkProject } from "./copy-project.ts";
+import { withLeftoverNote } from "./leftovers.ts";
 import { assertHoldsOneProject } from "./remove-project.ts";
 import { discardFolder, placeFolder, withStagingFolder } from "./staging.ts";
 
@@ -29,13 +30,17 @@ export async function moveProject({
     throw new Error("A folder can't be moved into itself.");
   await assertHoldsOneProject(from, appId);
 
-  await withStagingFolder(parent, async (staging) => {
-    await linkProject(from, staging);
-    placeFolder(staging, to, store);
+  await withLeftoverNote(from, async () => {
+    await withStagingFolder(parent, (staging) =>
+      withLeftoverNote(staging, async () => {
+        await linkProject(from, staging);
+        placeFolder(staging, to, store);
+      }),
+    );
+    await discardFolder(from).catch((error: unknown) =>
+      log.warn(`Error deleting old app directory ${from}:`, error),
+    );
   });
-  await discardFolder(from).catch((error: unknown) =>
-    log.warn(`Error deleting old app directory ${from}:`, error),
-  );
 }
 
 /** Whether two paths that differ only in the case of letters lead to one folder on this disk. */

@@ -5,17 +5,34 @@ import { eq } from "drizzle-orm";
 import { apps, db } from "#host/core/database/index.ts";
 import { getAppsFolder, legacyAppsFolders, resolveAppPath } from "#host/core/folders.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { listLeftovers } from "./leftovers.ts";
+import { removeProjectFolder } from "./remove-project.ts";
 import { discardFolder, replacedPrefix, scratchPrefix } from "./staging.ts";
 
 const log = createLogger("app_folders");
 
 /** Ends what a killed host has left undone among the projects. Belongs into the start. */
 export async function recoverProjectFolders(): Promise<void> {
+  const leftovers = await listLeftovers().catch((error: unknown) => {
+    log.warn("Could not read which removals are unfinished:", error);
+    return [];
+  });
   const rows = db.select({ path: apps.path }).from(apps).where(eq(apps.type, "app")).all();
   const ofApps = await Promise.all(rows.map(({ path }) => parentsOf(resolveAppPath(path))));
-  for (const parent of new Set([getAppsFolder(), ...legacyAppsFolders(), ...ofApps.flat()])) {
+  const ofLeftovers = leftovers.map(({ folder }) => dirname(folder));
+  for (const parent of new Set([
+    getAppsFolder(),
+    ...legacyAppsFolders(),
+    ...ofApps.flat(),
+    ...ofLeftovers,
+  ])) {
     const names = await readdir(parent).catch(() => []);
     for (const name of names) await recover(parent, name).catch(log.warn);
+  }
+  for (const { folder, isStillThere, forget } of leftovers) {
+    // Refused, rightly, when the host was killed while a row still led there.
+    if (isStillThere) await removeProjectFolder(folder, 0).catch(log.info);
+    await forget();
   }
 }
 

@@ -1,7 +1,7 @@
 import { lstat, realpath } from "node:fs/promises";
 import { homedir } from "node:os";
-import { dirname, join, resolve } from "node:path";
-import { ne } from "drizzle-orm";
+import { basename, dirname, join, resolve } from "node:path";
+import { and, eq, ne } from "drizzle-orm";
 import { apps, db } from "#host/core/database/index.ts";
 import {
   getAppsFolder,
@@ -24,6 +24,24 @@ export async function removeProjectFolder(folder: string, appId: number): Promis
 export async function assertHoldsOneProject(folder: string, appId: number): Promise<void> {
   const others = db.select().from(apps).where(ne(apps.id, appId)).all();
   await assertHoldsNone([...applicationFolders(), ...others.map(resolveAppDirectory)], folder);
+  const owner = await findAppAround(
+    join(await realPlace(dirname(folder)), basename(folder)),
+    appId,
+  );
+  if (owner) throw new Error(`The folder ${folder} is part of "${owner.name}", and still needed.`);
+}
+
+/** The app whose folder is or holds this real path. */
+export async function findAppAround(
+  path: string,
+  exceptAppId = 0,
+): Promise<{ name: string; isSameFolder: boolean } | null> {
+  const isOtherApp = and(eq(apps.type, "app"), ne(apps.id, exceptAppId), ne(apps.path, ""));
+  for (const app of db.select().from(apps).where(isOtherApp).all()) {
+    const folder = await realPlace(resolveAppDirectory(app));
+    if (isWithin(folder, path)) return { name: app.name, isSameFolder: folder === path };
+  }
+  return null;
 }
 
 /** Whether a chat project is in a folder of the user's, and not in one that was made for it. */

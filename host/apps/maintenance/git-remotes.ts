@@ -1,7 +1,8 @@
-import { readFile, rename, rm, writeFile } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type AppRecord, db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
 
 const logger = createLogger("git_remote_scrub");
 
@@ -31,14 +32,11 @@ async function scrubConfig(appFolder: string): Promise<boolean> {
   const clean = text?.replace(credentials, "$1$2");
   if (clean === undefined || clean === text) return false;
 
-  const temporary = `${path}.velkrin-studio-scrub-tmp`;
   try {
-    await writeFile(temporary, clean, "latin1");
-    await rename(temporary, path);
+    await writeWholeFile(path, Buffer.from(clean, "latin1"));
     return true;
   } catch (error) {
     logger.warn(`Failed to scrub credentials from ${path}:`, error);
-    await rm(temporary, { force: true }).catch(() => {});
     return false;
   }
 }

@@ -62,7 +62,7 @@ test("a failed creation leaves nothing behind", async () => {
   writeSettings({ selectedTemplateId: "gone/away" });
   await expect(create("Shop")).rejects.toThrow("Template gone/away not found.");
   writeSettings({ selectedTemplateId: "next" });
-  await expect(create("Shop")).rejects.toThrow("Template next has no GitHub URL");
+  await expect(create("Shop")).rejects.toThrow("Template next not found");
   expect(db.select().from(apps).all()).toEqual([]);
   expect(host.appFolders()).toEqual([]);
 });

@@ -6,6 +6,9 @@ import { windowInfrastructureEvents } from "#bridge/contracts/window-infrastruct
 import { apps, chats, db } from "#host/core/database/index.ts";
 import { getAppsFolder, getWorkspacesFolder } from "#host/core/folders.ts";
 import { ensureDefaultChatProject } from "../default-chat-project.ts";
+import { withLeftoverNote } from "../folders/leftovers.ts";
+import { recoverProjectFolders } from "../folders/recover.ts";
+import { workInFolder } from "../work-in-folder.ts";
 import type { AppServices } from "../services.ts";
 import { startAppTestHost } from "./test-support/test-host.ts";
 
@@ -65,6 +68,34 @@ test("files stay when the user wants to keep them, or when another project needs
   expect(storedApps()).toEqual([]);
   expect(existsSync(join(blog.folder, "b.txt"))).toBe(true);
   expect(existsSync(getAppsFolder())).toBe(true);
+});
+
+test("a folder inside another app stays", async () => {
+  host.add("shop", { "a.txt": "" });
+  const part = host.add("shop/src", { "b.txt": "" });
+  await deleteApp(part.id);
+  expect(existsSync(join(part.folder, "b.txt"))).toBe(true);
+});
+
+test("a deletion waits for running work, and finishes though a clean-up throws", async () => {
+  const shop = host.add("shop", { "a.txt": "" });
+  host.services.servers.forget = () => expect.unreachable();
+  const work = Promise.withResolvers<void>();
+  const working = workInFolder(shop.id, "write", () => work.promise.then(storedApps));
+  const deleting = deleteApp(shop.id);
+  // Long enough for a deletion that does not wait.
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  work.resolve();
+  expect(await working).toEqual([shop.id]);
+  await deleting;
+  expect(existsSync(shop.folder)).toBe(false);
+});
+
+test("the next start removes the folder of a deletion that was cut off after its row", async () => {
+  const [gone, kept] = [host.add("gone", { "a.txt": "" }), host.add("kept", { "a.txt": "" })];
+  db.$client.prepare("DELETE FROM apps WHERE id = ?").run(gone.id);
+  await withLeftoverNote(gone.folder, () => withLeftoverNote(kept.folder, recoverProjectFolders));
+  expect([gone.folder, kept.folder].filter(existsSync)).toEqual([kept.folder]);
 });
 
 test("several apps are deleted each for itself", async () => {

@@ -53,11 +53,11 @@ export class TemplateCatalog {
 
 function listBuiltInTemplates(): AppTemplate[] {
   const organisation = process.env.MORVINT_TEMPLATE_ORGANISATION?.trim();
-  return builtInTemplates.map((template) => {
+  return builtInTemplates.flatMap((template) => {
     const repository = builtInRepositories[template.id];
-    return organisation && repository
-      ? { ...template, githubUrl: gitHubUrl(organisation, repository) }
-      : template;
+    if (!repository) return template;
+    // Without the organisation it has no source, and no app could be made from it.
+    return organisation ? { ...template, githubUrl: gitHubUrl(organisation, repository) } : [];
   });
 }
 

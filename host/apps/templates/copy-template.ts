@@ -4,7 +4,8 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { applicationFolder } from "#host/core/project-files.ts";
 import { readSettings } from "#host/core/settings/index.ts";
-import { copyAppTree, copyDirectory } from "../files/copy-tree.ts";
+import { copyDirectory } from "../files/copy-tree.ts";
+import { copyAppTree } from "../folders/copy-project.ts";
 import { templateCatalog } from "./catalog.ts";
 import { fetchTemplateRepo } from "./repository-cache.ts";
 

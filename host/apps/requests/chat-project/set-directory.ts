@@ -1,11 +1,9 @@
-import { statSync } from "node:fs";
-import { isAbsolute, resolve } from "node:path";
 import { eq } from "drizzle-orm";
 import { chatProjectContracts } from "#bridge/contracts/chat-project.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { apps, db } from "#host/core/database/index.ts";
 import { chatProjectFolder } from "../../chat-project-files.ts";
+import { checkedDirectory } from "../../checked-directory.ts";
 
 /** The files of the project stay where they are. */
 export function registerSetDirectory(): void {
@@ -18,12 +16,4 @@ export function registerSetDirectory(): void {
       db.update(apps).set({ directory }).where(eq(apps.id, projectId)).run();
     },
   );
-}
-
-function checkedDirectory(path: string): string {
-  if (!isAbsolute(path))
-    throw new VelkrinStudioError("Directory path must be absolute", ErrorKind.Validation);
-  if (!statSync(path, { throwIfNoEntry: false })?.isDirectory())
-    throw new VelkrinStudioError("Selected path is not a directory", ErrorKind.Validation);
-  return resolve(path);
 }

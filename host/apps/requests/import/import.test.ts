@@ -26,6 +26,7 @@ test("a project is copied with its history, and without what it ignores", async 
     { ".gitignore": "dist\n", "a.txt": "a", "dist/b.js": "b" },
     { withGit: true },
   );
+  db.delete(apps).run();
   projects.folder("shop", { "node_modules/c/d.js": "d" });
   const { appId, chatId } = await window.request(importApp, {
     path: shop.folder,
@@ -77,6 +78,18 @@ test("the copy of a worktree has a repository of its own", async () => {
   expect(shop.git("-C", copy, "rev-parse", "--path-format=absolute", "--git-dir")).toBe(
     join(copy, ".git"),
   );
+});
+
+test("an app's folder is not imported again, and one inside it only as a copy", async () => {
+  const path = join(getAppsFolder(), "blog");
+  mkdirSync(join(path, "src"), { recursive: true });
+  await window.request(importApp, { path, appName: "Blog" });
+  for (const request of [{ path }, { path: join(path, "src"), skipCopy: true }])
+    await expect(window.request(importApp, { ...request, appName: "Part" })).rejects.toThrow(
+      'belongs to the app "Blog"',
+    );
+  await window.request(importApp, { path: join(path, "src"), appName: "Part" });
+  expect(allApps().at(-1)?.path).toBe(join(getAppsFolder(), "part"));
 });
 
 test("an import that can't be leaves nothing behind", async () => {

@@ -3,44 +3,52 @@ import { mkdir, symlink } from "node:fs/promises";
 import { dirname } from "node:path";
 import { symlinkContracts } from "#bridge/contracts/symlink.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
+import type { CheckedInput } from "#bridge/shared/contract.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { locateEntry } from "../../files/locate-entry.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
+import { workInFolder } from "../../work-in-folder.ts";
 import { projectFolder } from "./project-folder.ts";
 
 const log = createLogger("symlink_handlers");
 
 export function registerCreateSymlink(): void {
-  registerContractHandler(symlinkContracts.create, async (_event, input) => {
-    const { sourceAppId, sourcePath, targetAppId, targetPath } = input;
-    if (sourceAppId === targetAppId) throw refusal("Cannot link a project's files into itself");
-    const folders = [projectFolder(sourceAppId), projectFolder(targetAppId)] as const;
-
-    const source = await locateEntry(folders[0], sourcePath);
-    const sourceStats = statSync(source.fullPath, { throwIfNoEntry: false });
-    if (!sourceStats) {
-      const message = `Source path does not exist: ${sourcePath}`;
-      throw new VelkrinStudioError(message, ErrorKind.NotFound);
-    }
-    const target = await locateEntry(folders[1], targetPath, { followFinalSymlink: false });
-    if (lstatSync(target.fullPath, { throwIfNoEntry: false })) {
-      throw refusal(
-        `A file or folder already exists at "${target.relativePath}" in the target project`,
-      );
-    }
-    if (isWithin(source.fullPath, target.fullPath))
-      throw refusal("Cannot link a folder into a location inside itself");
-
-    await mkdir(dirname(target.fullPath), { recursive: true });
-    // Only Windows tells the kinds apart; a junction needs no special rights there.
-    const type = sourceStats.isDirectory() ? "junction" : "file";
-    await symlink(source.fullPath, target.fullPath, type);
-    log.info(
-      `Linked ${source.relativePath} of project ${sourceAppId} to ${target.relativePath} of project ${targetAppId}`,
-    );
-    return { targetPath: target.relativePath };
+  registerContractHandler(symlinkContracts.create, (_event, input) => {
+    // Fails in the words of this request for a project that is gone.
+    projectFolder(input.targetAppId);
+    return workInFolder(input.targetAppId, "create-symlink", () => createSymlink(input));
   });
+}
+
+async function createSymlink(input: CheckedInput<typeof symlinkContracts.create>) {
+  const { sourceAppId, sourcePath, targetAppId, targetPath } = input;
+  if (sourceAppId === targetAppId) throw refusal("Cannot link a project's files into itself");
+  const folders = [projectFolder(sourceAppId), projectFolder(targetAppId)] as const;
+
+  const source = await locateEntry(folders[0], sourcePath);
+  const sourceStats = statSync(source.fullPath, { throwIfNoEntry: false });
+  if (!sourceStats) {
+    const message = `Source path does not exist: ${sourcePath}`;
+    throw new VelkrinStudioError(message, ErrorKind.NotFound);
+  }
+  const target = await locateEntry(folders[1], targetPath, { followFinalSymlink: false });
+  if (lstatSync(target.fullPath, { throwIfNoEntry: false })) {
+    throw refusal(
+      `A file or folder already exists at "${target.relativePath}" in the target project`,
+    );
+  }
+  if (isWithin(source.fullPath, target.fullPath))
+    throw refusal("Cannot link a folder into a location inside itself");
+
+  await mkdir(dirname(target.fullPath), { recursive: true });
+  // Only Windows tells the kinds apart; a junction needs no special rights there.
+  const type = sourceStats.isDirectory() ? "junction" : "file";
+  await symlink(source.fullPath, target.fullPath, type);
+  log.info(
+    `Linked ${source.relativePath} of project ${sourceAppId} to ${target.relativePath} of project ${targetAppId}`,
+  );
+  return { targetPath: target.relativePath };
 }
 
 function refusal(message: string): VelkrinStudioError {

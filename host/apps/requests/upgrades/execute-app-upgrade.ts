@@ -5,17 +5,18 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { listAppUpgradeDefinitions } from "../../upgrades/definitions.ts";
 import { locateApp } from "../../upgrades/locate-app.ts";
 import type { AppToolchain } from "../../upgrades/toolchain.ts";
+import { workInFolder } from "../../work-in-folder.ts";
 
 /** Upgrades an app, whether it needs that or not. */
 export function registerExecuteAppUpgrade(toolchain: AppToolchain): void {
   const register = createLoggedContractHandler("app_upgrade_handlers");
   register(upgradeContracts.executeAppUpgrade, async ({ sender }, { appId, upgradeId }) => {
     if (!upgradeId) throw new VelkrinStudioError("upgradeId is required", ErrorKind.Validation);
-    const app = locateApp(appId);
+    const { appName } = locateApp(appId);
     const upgrade = listAppUpgradeDefinitions(toolchain).find(({ id }) => id === upgradeId);
     if (!upgrade)
       throw new VelkrinStudioError(`Unknown upgrade id: ${upgradeId}`, ErrorKind.External);
-    await upgrade.apply(app);
+    await workInFolder(appId, "upgrade-app", (appPath) => upgrade.apply({ appName, appPath }));
     publishInvalidations([{ family: "versions", appId }], sender);
   });
 }
