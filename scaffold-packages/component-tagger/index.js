@@ -1,5 +1,5 @@
 import { realpathSync } from "node:fs";
-import { relative } from "node:path";
+import { basename, relative } from "node:path";
 import { parse } from "@babel/parser";
 import { MagicString } from "magic-string";
 
@@ -47,7 +47,9 @@ function tagElements(code, path) {
     tagged.appendLeft((element.typeParameters ?? name).end, tags);
   }
   if (!tagged.hasChanged()) return null;
-  return { code: tagged.toString(), map: tagged.generateMap({ source: path, hires: true }) };
+  // The source is resolved from the file's own folder.
+  const map = tagged.generateMap({ source: basename(path), includeContent: true, hires: true });
+  return { code: tagged.toString(), map };
 }
 
 /** Null for what doesn't parse: the plugins that follow tell the user what is wrong with it. */
