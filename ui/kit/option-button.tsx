@@ -30,9 +30,7 @@ export function OptionButton({
           {title}
           {isRecommended && <Badge>Recommended</Badge>}
         </span>
-        <span className="block text-small wrap-anywhere text-2 in-data-disabled:text-off">
-          {children}
-        </span>
+        <span className="block text-small wrap-anywhere text-2">{children}</span>
       </span>
     </Button>
   );

@@ -217,7 +217,12 @@ export class ChatStream {
 
   /** Keeps the chat in view. `ready` ends when this window knows its state. */
   #follow(): { ready: Promise<void>; release(): void } {
-    if (this.#interests === 0) this.#unfollow = this.#actor.subscribe(() => this.#receive());
+    if (this.#interests === 0) {
+      // Where others hold the store, the next snapshot is not the first, and may end a turn.
+      const { state, snapshot } = this.#actor.getView();
+      if (snapshot.kind === "available" && this.#lastFinishedId === undefined) this.#notice(state);
+      this.#unfollow = this.#actor.subscribe(() => this.#receive());
+    }
     this.#interests += 1;
     const { ready, release } = this.#actor.retain();
     if (ready !== this.#lastReady)

@@ -21,11 +21,14 @@ export function AppDetailsPage() {
   const selectChat = useSetAtom(selectedChatIdAtom);
   const app = useApps().apps.find(({ id }) => id === appId);
 
+  // Null for a deleted app, to which the history may still lead.
+  const shownAppId = app?.id ?? null;
+
   useEffect(() => {
     if (!appId) return;
-    selectApp(appId);
+    selectApp(shownAppId);
     selectChat(null);
-  }, [appId, selectApp, selectChat]);
+  }, [appId, shownAppId, selectApp, selectChat]);
 
   return (
     <Page data-testid="app-details-page">

@@ -1,5 +1,4 @@
 import { useNavigate } from "@tanstack/react-router";
-import { useQueryClient } from "@tanstack/react-query";
 import { useSetAtom } from "jotai";
 import { Copy, History } from "lucide-react";
 import { useState } from "react";
@@ -9,7 +8,7 @@ import { Dialog } from "#ui/kit/dialog.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { queryKeys } from "#ui/shell/query-keys.ts";
+import { useCreateChat } from "#ui/shell/data/use-create-chat.ts";
 import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
@@ -113,7 +112,7 @@ interface CopyRequest {
 }
 
 function useCopyApp() {
-  const queryClient = useQueryClient();
+  const createChat = useCreateChat();
   const navigate = useNavigate();
   const selectApp = useSetAtom(selectedAppIdAtom);
   const { refreshApps } = useApps();
@@ -121,8 +120,7 @@ function useCopyApp() {
     const { app: copy } = await ipcClient.app.copyApp(request);
     selectApp(copy.id);
     await refreshApps();
-    await ipcClient.chat.createChat(copy.id);
-    await queryClient.invalidateQueries({ queryKey: queryKeys.chats.all });
+    await createChat(copy.id);
     onCopied();
     await navigate({ to: "/app-details", search: { appId: copy.id } });
   };

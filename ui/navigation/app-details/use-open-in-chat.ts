@@ -1,13 +1,14 @@
 import { useRef, useState } from "react";
-import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useCreateChat } from "#ui/shell/data/use-create-chat.ts";
 import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
 import { useChats } from "#ui/shell/data/use-chats.ts";
 
 /** Opens the newest chat of an app; one that has none gets its first. */
 export function useOpenInChat(appId: number) {
-  const { chats, loading, invalidateChats } = useChats(appId);
+  const { chats, loading } = useChats(appId);
   const { selectChat } = useSelectChat();
+  const createChat = useCreateChat();
   const [isOpening, setOpening] = useState(false);
   // Set before anything is rendered again, so that a double click creates one chat.
   const isBusy = useRef(false);
@@ -19,8 +20,7 @@ export function useOpenInChat(appId: number) {
     try {
       let chatId = chats[0]?.id;
       if (chatId === undefined) {
-        chatId = await ipcClient.chat.createChat({ appId });
-        invalidateChats();
+        chatId = await createChat({ appId });
       }
       selectChat({ chatId, appId });
     } catch (error) {

@@ -21,10 +21,18 @@ export function AppsGalleryPage() {
   const [openCollectionId, setOpenCollectionId] = useState<number | null>(null);
   const canSelect = view === "apps" && !selection && apps.length > 0;
 
+  /** When the selecting ends, the focus returns to the button that began it. */
+  const [hasJustSelected, setJustSelected] = useState(false);
+
+  const startSelecting = () => {
+    setSelection(noApps);
+    setJustSelected(true);
+  };
   const changeView = (next: AppsView) => {
     setView(next);
     setSearch("");
     setSelection(null);
+    setJustSelected(false);
     setOpenCollectionId(null);
   };
 
@@ -37,7 +45,11 @@ export function AppsGalleryPage() {
         className="mb-3"
         actions={
           canSelect && (
-            <Button data-testid="apps-gallery-select-button" onClick={() => setSelection(noApps)}>
+            <Button
+              autoFocus={hasJustSelected}
+              data-testid="apps-gallery-select-button"
+              onClick={startSelecting}
+            >
               Select
             </Button>
           )

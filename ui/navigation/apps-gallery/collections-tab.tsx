@@ -41,16 +41,13 @@ export function CollectionsTab({ search, openId, onOpenIdChange }: CollectionsTa
   }
 
   const shown = collections.filter(matchesName(search));
-  const addButton = (
-    <Button
-      data-testid="add-collection-button"
-      onClick={() => setForm({ open: true, collection: null })}
-    >
+  const addButton = (testId?: string) => (
+    <Button data-testid={testId} onClick={() => setForm({ open: true, collection: null })}>
       <Plus />
       Add collection
     </Button>
   );
-  const drawCollections = () => {
+  const renderCollections = () => {
     if (isLoading) return <Status variant="busy">Loading collections...</Status>;
     if (shown.length > 0)
       return (
@@ -68,13 +65,17 @@ export function CollectionsTab({ search, openId, onOpenIdChange }: CollectionsTa
       );
     if (search) return <EmptyState title="No collections match your search." />;
     return (
-      <EmptyState icon={<Folder />} title="No collections yet. Create one to organize your apps." />
+      <EmptyState
+        icon={<Folder />}
+        title="No collections yet. Create one to organize your apps."
+        action={addButton()}
+      />
     );
   };
   return (
     <>
-      <div className="py-3">{addButton}</div>
-      {drawCollections()}
+      <div className="py-3">{addButton("add-collection-button")}</div>
+      {renderCollections()}
       <CollectionFormDialog
         open={form.open}
         onOpenChange={(open) => setForm({ ...form, open })}

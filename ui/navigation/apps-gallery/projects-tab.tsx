@@ -28,7 +28,7 @@ export function ProjectsTab({ search, selection, onSelectionChange }: ProjectsTa
     onSelectionChange(change(selection, appId));
   };
 
-  const drawApps = () => {
+  const renderApps = () => {
     if (loading) return <LoadingApps />;
     if (shown.length > 0)
       return (
@@ -63,7 +63,7 @@ export function ProjectsTab({ search, selection, onSelectionChange }: ProjectsTa
       ) : (
         <div className="h-4" />
       )}
-      {drawApps()}
+      {renderApps()}
     </>
   );
 }

@@ -26,12 +26,14 @@ export function SelectionBar({ selection, visibleIds, onSelectionChange }: Selec
   return (
     <div
       data-testid="apps-gallery-selection-toolbar"
-      className="sticky -top-3 z-1 -mx-1 flex flex-wrap items-center gap-2 bg-paper px-1 py-3"
+      className="sticky -top-3 z-1 -mx-1 flex flex-wrap items-center gap-2 mb-1 bg-paper px-1 pt-3 pb-2"
     >
       <span className="flex-1 font-semibold whitespace-nowrap tabular-nums">
         <span data-testid="apps-gallery-selection-count">{selection.size}</span> selected
       </span>
       <Button
+        // The button that had the focus has made way for this bar.
+        autoFocus
         variant="ghost"
         disabled={visibleIds.length === 0}
         data-testid="apps-gallery-select-all-button"

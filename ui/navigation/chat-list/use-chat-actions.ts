@@ -2,6 +2,7 @@ import { useNavigate } from "@tanstack/react-router";
 import { useStore } from "jotai";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useCreateChat } from "#ui/shell/data/use-create-chat.ts";
 import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
 import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
 import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
@@ -15,6 +16,7 @@ export function useChatActions(appId: number | null) {
   const store = useStore();
   const navigate = useNavigate();
   const { selectChat } = useSelectChat();
+  const createChat = useCreateChat();
   const { invalidateChats } = useChats(appId);
   const forgetChats = useForgetChats();
 
@@ -24,8 +26,7 @@ export function useChatActions(appId: number | null) {
       return;
     }
     try {
-      const chatId = await ipcClient.chat.createChat(appId);
-      invalidateChats();
+      const chatId = await createChat(appId);
       selectChat({ chatId, appId });
     } catch (error) {
       showError(t("failedCreateChat", { error: errorMessage(error) }));

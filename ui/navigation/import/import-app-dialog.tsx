@@ -8,6 +8,7 @@ import { Field } from "#ui/kit/field.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
+import { buildSettings } from "#ui/shell/build-settings.ts";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
 import { ChosenFolder } from "../dialogs/chosen-folder.tsx";
 import { useAppImport } from "./use-app-import.ts";
@@ -47,7 +48,9 @@ export function ImportAppDialog({ isOpen, onClose }: ImportAppDialogProps) {
       }
     >
       <div className="flex flex-col gap-4">
-        <Banner>{t("importExperimental")}</Banner>
+        <Banner>
+          {t(buildSettings.newIssueUrl ? "importExperimental" : "importExperimentalWithoutHelp")}
+        </Banner>
         {form.folder ? (
           <FolderForm {...appImport} folder={form.folder} />
         ) : (

@@ -1,6 +1,7 @@
 import { useRef, useState } from "react";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useCreateChat } from "#ui/shell/data/use-create-chat.ts";
 import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
 import { useApps } from "#ui/shell/data/use-apps.ts";
@@ -14,6 +15,7 @@ export function useChatProject({ onCreated }: { onCreated: () => void }) {
   const unfinished = useRef<{ name: string; directory: string | null; appId: number }>(null);
   const { refreshApps } = useApps();
   const { selectChat } = useSelectChat();
+  const createChat = useCreateChat();
 
   /** Returns the picked folder, or null when the user has picked none. */
   const pickFolder = async (): Promise<string | null> => {
@@ -43,7 +45,7 @@ export function useChatProject({ onCreated }: { onCreated: () => void }) {
     setCreating(true);
     try {
       const appId = await createProject(name, folder);
-      const chatId = await ipcClient.chat.createChat({ appId });
+      const chatId = await createChat({ appId });
       await refreshApps();
       onCreated();
       selectChat({ chatId, appId });

@@ -45,10 +45,10 @@ export function ChatTab({ chat, appName, tabs, ...props }: ChatTabProps) {
           if (event.button === 1) actions.close(chat.id);
         }}
       >
-        {/* The app's name gives way where there is no room for both; clipped, nothing scrolls to it. */}
-        <span className="flex h-chip flex-row-reverse flex-wrap justify-end gap-x-1.5 overflow-clip">
-          <span className="max-w-full truncate">{title}</span>{" "}
-          <span className="max-w-full truncate font-normal text-3">{appName}</span>
+        {/* The app's name gives way first, but its beginning always shows. */}
+        <span className="flex flex-row-reverse justify-end gap-x-1.5">
+          <span className="truncate">{title}</span>{" "}
+          <span className="min-w-8 shrink-100 truncate font-normal text-3">{appName}</span>
         </span>
       </StripTab>
     </Tooltip>

@@ -5,7 +5,10 @@ import { showLanguage, useTranslator } from "../translations/translator.ts";
 
 /** Keeps the window in the user's language. */
 export function useInterfaceLanguage(language: Language | undefined): void {
-  useLayoutEffect(() => void showLanguage(language), [language]);
+  useLayoutEffect(() => {
+    document.documentElement.lang = language ?? "en";
+    void showLanguage(language);
+  }, [language]);
 }
 
 /** Gives the controls their few words in the user's language. */

@@ -22,12 +22,8 @@ export function EconomyModeToggle() {
 
   return (
     <Tooltip text="Economy mode" side="top">
-      <div className="mt-2 flex h-control items-center gap-2 pr-2">
-        <button
-          type="button"
-          aria-label="Economy mode"
-          aria-pressed={isOn}
-          onClick={toggle}
+      <label className="mt-2 flex h-control items-center gap-2 pr-2">
+        <span
           className={cn(
             "flex h-full min-w-0 flex-1 items-center gap-2 rounded-2 px-2 icon-16",
             isOn && "text-accent",
@@ -35,9 +31,9 @@ export function EconomyModeToggle() {
         >
           <Leaf className={cn(!isOn && "text-2")} />
           Economy
-        </button>
+        </span>
         <Switch aria-label="Economy mode" checked={isOn} onCheckedChange={toggle} />
-      </div>
+      </label>
     </Tooltip>
   );
 }

@@ -21,6 +21,7 @@ export const home = {
 
   importApp: "Import app",
   importAppDescription: "Bring in an app from a folder.",
+  importExperimentalWithoutHelp: "Importing is experimental.",
   importExperimental:
     "Importing is experimental. If something goes wrong, please report it through Help.",
   localFolder: "Local folder",

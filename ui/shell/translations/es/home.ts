@@ -20,6 +20,7 @@ export const home: Translation<typeof english> = {
   releaseNotesTitle: "Notas de la versión {{version}}",
   importApp: "Importar aplicación",
   importAppDescription: "Trae una aplicación desde una carpeta.",
+  importExperimentalWithoutHelp: "La importación es experimental.",
   importExperimental: "La importación es experimental. Si algo sale mal, infórmanos desde Ayuda.",
   localFolder: "Carpeta local",
   githubRepos: "Repos",

@@ -17,6 +17,7 @@ export const home: Translation<typeof english> = {
   releaseNotesTitle: "Notas da versão {{version}}",
   importApp: "Importar app",
   importAppDescription: "Traga um app de uma pasta.",
+  importExperimentalWithoutHelp: "A importação é experimental.",
   importExperimental: "A importação é experimental. Se algo der errado, avise pela Ajuda.",
   localFolder: "Pasta local",
   githubRepos: "Repos",
