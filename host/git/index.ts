@@ -38,6 +38,7 @@ export {
   runGitChecked,
   runGitReadOnly,
 } from "./run.ts";
+export { gitStagePaths, gitUntrackPaths } from "./stage-paths.ts";
 export { isUserVisiblePath, unquoteGitPath } from "./status-lines.ts";
 export { listUncommittedFiles, listUncommittedPaths } from "./uncommitted.ts";
 export {

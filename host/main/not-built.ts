@@ -3,6 +3,7 @@
 import type { TypeChecks } from "#host/apps/requests/check-problems.ts";
 import type { AppCloud, AppServers, AppWorker } from "#host/apps/services.ts";
 import type { AppToolchain } from "#host/apps/upgrades/toolchain.ts";
+import type { ChatCloud } from "#host/chat/cloud.ts";
 import type { ChatTurns } from "#host/chat/records/services.ts";
 import type { AgentTools } from "#host/chat/stream/agent-tools.ts";
 import type { AccountLinks } from "#host/core/deep-links.ts";
@@ -42,6 +43,21 @@ export const cloud: AppCloud = {
   deleteTestBranch: refuse("Deleting a test branch"),
 };
 
+export const chatCloud: ChatCloud = {
+  buildSupabaseClientFileContent: refuse("Supabase"),
+  getSupabaseContext: refuse("Supabase"),
+  executeSupabaseSql: refuse("Supabase"),
+  writeSupabaseMigrationFile: refuse("Supabase"),
+  deploySupabaseFunction: refuse("Supabase"),
+  deleteSupabaseFunction: refuse("Supabase"),
+  redeploySupabaseFunctionsForChanges: refuse("Supabase"),
+  neonDbClientTemplate: () => notBuiltYet("Neon"),
+  requiresEmailVerification: refuse("Neon"),
+  getNeonContext: refuse("Neon"),
+  executeNeonSql: refuse("Neon"),
+  storeDbTimestampAtCurrentVersion: refuse("Neon"),
+};
+
 export const accountLinks: AccountLinks = {
   finishConnectionFlowReturn: refuse("Connecting an account"),
   saveNeonTokens: refuse("Connecting an account"),
@@ -69,12 +85,6 @@ export const turns: ChatTurns = {
 };
 
 export const activeChatStreamCount = () => 0;
-
-// Codebase context
-
-export const extractCodebase = async () => "This version leaves the app's code out of reports.";
-
-export const isCodebaseExtractionActive = () => false;
 
 // Agent
 

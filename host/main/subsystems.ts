@@ -2,6 +2,10 @@ import type { ActivitySnapshot } from "#bridge/shared/performance-snapshot.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import { createAppsSubsystem } from "#host/apps/subsystem.ts";
 import { createLogger } from "#host/base/logging.ts";
+import {
+  extractCodebase,
+  isCodebaseExtractionActive,
+} from "#host/chat/codebase/extract-codebase.ts";
 import { createChatSubsystem } from "#host/chat/subsystem.ts";
 import { applicationVersion } from "#host/core/project-files.ts";
 import { quitRelaunchRequest } from "#host/core/shutdown.ts";
@@ -33,7 +37,11 @@ export function createSubsystems(shell: () => Shell) {
 
   const office = createOfficeSubsystem();
 
-  const chat = createChatSubsystem({ turns: notBuilt.turns, agent: notBuilt.agentTools });
+  const chat = createChatSubsystem({
+    turns: notBuilt.turns,
+    agent: notBuilt.agentTools,
+    cloud: notBuilt.chatCloud,
+  });
 
   const versions = createVersionsSubsystem();
 
@@ -62,7 +70,8 @@ export function createSubsystems(shell: () => Shell) {
       pnpmEnv: notBuilt.toolchain.managedPnpmEnv,
       runningApps: notBuilt.runningApps,
       resolveSelectedModel,
-      extractCodebase: notBuilt.extractCodebase,
+      extractCodebase: async (appPath, chatContext) =>
+        (await extractCodebase({ appPath, chatContext })).formattedOutput,
     },
   });
 
@@ -73,7 +82,7 @@ export function createSubsystems(shell: () => Shell) {
     activity: (): ActivitySnapshot => ({
       activeStreams: notBuilt.activeChatStreamCount(),
       runningApps: notBuilt.runningApps().length,
-      extractCodebase: notBuilt.isCodebaseExtractionActive(),
+      extractCodebase: isCodebaseExtractionActive(),
       tsUtilityProcess: exclusiveWorkerSlot.activeOperationKind(),
     }),
     isBackgroundHostActive: notBuilt.isBackgroundHostActive,

@@ -1,10 +1,12 @@
 import type { AppTurns } from "#host/apps/services.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
+import type { ChatCloud } from "../cloud.ts";
 import type { AgentTools } from "../stream/agent-tools.ts";
 
 export interface ChatServices {
   turns: ChatTurns;
   agent: AgentTools;
+  cloud: ChatCloud;
 }
 
 /** The running turns, as seen by the requests that change or delete a chat. */

@@ -3,6 +3,7 @@ import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
 import { temporaryProjects } from "#host/apps/test-support/test-projects.ts";
 import type { ChatServices } from "../../records/services.ts";
+import { RecordingCloud } from "../../test-support/recording-cloud.ts";
 import { registerChatHandlers } from "../index.ts";
 
 /**
@@ -20,6 +21,7 @@ export function startChatTestHost() {
   };
   const services = {
     agent: { buildTurnTools: () => ({}), isCodeExplorerReady: () => false },
+    cloud: new RecordingCloud(),
     turns: {
       holdAppStreamStarts: hold("app streams"),
       holdAppUnavailable: hold("app"),

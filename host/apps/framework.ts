@@ -1,0 +1,43 @@
+import { readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { AppDetails } from "#bridge/contracts/app.ts";
+import { isMissing } from "#host/base/safe-paths.ts";
+
+export type AppFrameworkType = NonNullable<AppDetails["frameworkType"]>;
+
+/** A configuration file outranks a dependency. Null when the folder or its package.json is unreadable. */
+export async function detectAppFramework(folder: string): Promise<AppFrameworkType | null> {
+  try {
+    const names = await readdir(folder);
+    const hasFile = (pattern: RegExp) => names.some((name) => pattern.test(name));
+    if (hasFile(/^next\.config\.([mc]?js|ts)$/)) return "nextjs";
+
+    const dependencies = await readDependencies(folder);
+    if (!hasFile(/^vite\.config\.[mc]?[jt]s$/)) {
+      if ("next" in dependencies) return "nextjs";
+      if (!("vite" in dependencies)) return "other";
+    }
+    return hasFile(/^nitro\.config\.(m?js|ts)$/) || "nitro" in dependencies ? "vite-nitro" : "vite";
+  } catch {
+    return null;
+  }
+}
+
+/** The first number in the declared version range: 15 for "^15.2.0". */
+export async function getNextMajorVersion(folder: string): Promise<number | null> {
+  const range = await readDependencies(folder).then(
+    ({ next }) => next,
+    () => undefined,
+  );
+  const digits = typeof range === "string" ? /\d+/.exec(range) : null;
+  return digits && Number(digits[0]);
+}
+
+async function readDependencies(folder: string): Promise<Record<string, unknown>> {
+  const text = await readFile(join(folder, "package.json"), "utf8").catch((error: unknown) => {
+    if (isMissing(error)) return "{}";
+    throw error;
+  });
+  const manifest = JSON.parse(text) as { dependencies?: object; devDependencies?: object };
+  return { ...manifest.devDependencies, ...manifest.dependencies };
+}

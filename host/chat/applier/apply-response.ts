@@ -1,0 +1,219 @@
+import { existsSync } from "node:fs";
+import { mkdir } from "node:fs/promises";
+import { join } from "node:path";
+import { eq, sql } from "drizzle-orm";
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { loadApp } from "#host/apps/app-records.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
+import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
+import { withKeyedLock } from "#host/base/keyed-lock.ts";
+import { type AppRecord, chats, db, messages } from "#host/core/database/index.ts";
+import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
+import { type ChatCloud, neonBranchOf, supabaseProjectOf } from "../cloud.ts";
+import { findAnswer } from "../records/find-answer.ts";
+import * as tags from "../response-tags/parsers.ts";
+import { changeFiles } from "./change-files.ts";
+import { type Commit, commitChanges } from "./commit.ts";
+import { EdgeFunctionSync } from "./edge-functions.ts";
+import { installDependencies } from "./install-dependencies.ts";
+import { locateRemovable } from "./locate.ts";
+import { ApplyReport, logger } from "./report.ts";
+import { runSqlTags } from "./run-sql.ts";
+
+/** Empty when there was nothing to apply: the message is gone, or has been applied before. */
+export interface ResponseActionsResult {
+  updatedFiles?: boolean;
+  extraFiles?: string[];
+  extraFilesError?: string;
+  warningMessages?: string[];
+  /** The answer was refused, or applying it stopped; the message is not marked approved. */
+  error?: string;
+}
+
+interface ApplyOptions {
+  /** The assistant message in which the caller has stored the response. */
+  messageId: number;
+  chatSummary?: string;
+  cloud: ChatCloud;
+}
+
+interface Application extends ApplyOptions {
+  response: string;
+  app: AppRecord;
+  report: ApplyReport;
+}
+
+const packageFiles = ["package.json", "pnpm-lock.yaml", "package-lock.json"];
+
+/** One approval or rejection of a chat at a time, so that no answer's SQL runs twice. */
+export function withApprovalLock<T>(chatId: number, work: () => Promise<T> | T): Promise<T> {
+  return withKeyedLock(`approve-answer:${chatId}`, work);
+}
+
+/**
+ * Carries out the tags of a finished answer and commits the result. Single tags that fail are
+ * appended to the message as output tags, and the rest is still applied.
+ */
+export function processFullResponseActions(
+  response: string,
+  chatId: number,
+  options: ApplyOptions,
+): Promise<ResponseActionsResult> {
+  return withApprovalLock(chatId, async () => {
+    logger.log("processFullResponseActions for chatId", chatId);
+    const app = db.query.chats
+      .findFirst({ where: eq(chats.id, chatId), with: { app: true } })
+      .sync()?.app;
+    const message = findAnswer(chatId, options.messageId);
+    if (!app || !message) {
+      logger.error(
+        app
+          ? `No message found for ID: ${options.messageId}`
+          : `No app found for chat ID: ${chatId}`,
+      );
+      return {};
+    }
+    if (message.approvalState === "approved") return {};
+
+    const refusal = await refuseUnsafeDeletes(response, resolveAppDirectory(app));
+    if (refusal) return { error: refusal };
+    if (neonBranchOf(app)) await recordDatabaseVersion(app.id, options.cloud);
+
+    const report = new ApplyReport();
+    const result = await apply({ ...options, response, app, report }, message.content).catch(
+      (error: unknown) => {
+        logger.error("Error processing files:", error);
+        return { error: errorMessage(error) };
+      },
+    );
+    appendToMessage(message.id, report.format());
+    const warningMessages = [...report.warningMessages];
+    return warningMessages.length > 0 ? { ...result, warningMessages } : result;
+  });
+}
+
+async function refuseUnsafeDeletes(response: string, appPath: string): Promise<string | undefined> {
+  try {
+    for (const path of tags.parseDeleteTags(response)) await locateRemovable(appPath, path);
+    return undefined;
+  } catch (error) {
+    logger.error("Refusing unsafe delete response:", error);
+    const skipped = tags.summarizeResponseActions(response);
+    return `${errorMessage(error)} No actions from this response were applied. Skipped: ${skipped}.`;
+  }
+}
+
+async function recordDatabaseVersion(appId: number, cloud: ChatCloud): Promise<void> {
+  try {
+    await cloud.storeDbTimestampAtCurrentVersion({ appId });
+  } catch (error) {
+    logger.error("Error creating Neon branch at current version:", error);
+    throw new VelkrinStudioError(
+      `Could not create Neon branch; database versioning functionality is not working: ${errorMessage(error)}`,
+      ErrorKind.External,
+    );
+  }
+}
+
+async function apply(application: Application, storedText: string): Promise<ResponseActionsResult> {
+  const { response, app, messageId, report } = application;
+  let outcome: FilesOutcome = { updatedFiles: false };
+
+  const sqlTags =
+    app.neonProjectId || app.supabaseProjectId ? tags.parseExecuteSqlTags(response) : [];
+  const migrationFiles = await runSqlTags(sqlTags, application);
+
+  // An answer that only talks must not wait for whatever else is working on the repository.
+  if (tags.summarizeResponseActions(response) !== "") {
+    const install = {
+      packages: tags.parseAddDependencyTags(response),
+      message: { id: messageId, content: storedText },
+      appPath: await ensureFolder(app),
+    };
+    const installed = await installDependencies(install, report);
+    outcome = await applyToFiles(application, {
+      migrationFiles,
+      installed,
+      sqlCount: sqlTags.length,
+    });
+  }
+
+  const { commitHash, ...result } = outcome;
+  logger.log("mark as approved: hasChanges", result.updatedFiles);
+  db.update(messages)
+    .set({ approvalState: "approved", commitHash })
+    .where(eq(messages.id, messageId))
+    .run();
+  return result;
+}
+
+/** The folder of a chat project is made when something comes into it. */
+async function ensureFolder(app: AppRecord): Promise<string> {
+  const folder = resolveAppDirectory(app);
+  if (app.type === "chat") await mkdir(folder, { recursive: true });
+  return folder;
+}
+
+type FilesOutcome = { updatedFiles: boolean } & Partial<Commit>;
+
+/**
+ * Claims the repository, so that two chats of one app never mix their commits. The install stays
+ * outside the claim: it may take minutes.
+ */
+function applyToFiles(
+  { response, app, chatSummary, cloud, report }: Application,
+  {
+    migrationFiles,
+    installed,
+    sqlCount,
+  }: { migrationFiles: string[]; installed: string[]; sqlCount: number },
+): Promise<FilesOutcome> {
+  const appId = app.id;
+  const resources = [
+    readResourceClaim("app-path"),
+    readResourceClaim("provider"),
+    readResourceClaim("media"),
+    "repository" as const,
+  ];
+  return appOperationCoordinator.run(
+    { appId, operation: "apply-response", resources },
+    async () => {
+      // The app may have been moved while the operation waited.
+      const appPath = resolveAppDirectory(loadApp(appId));
+      const functions = new EdgeFunctionSync({
+        project: supabaseProjectOf(app),
+        appPath,
+        cloud,
+        report,
+      });
+      const changes = await changeFiles(response, { appPath, report, functions });
+      const { written, renamed, deleted } = changes;
+      const installedFiles = installed.length > 0 ? packageFiles : [];
+      for (const file of [...migrationFiles, ...installedFiles]) {
+        if (existsSync(join(appPath, file))) written.add(file);
+      }
+      if (written.size + renamed.length + deleted.length === 0) return { updatedFiles: false };
+
+      // A chat project has no history, and its folder may be a repository of the user's own.
+      if (app.type === "chat") return { updatedFiles: true };
+
+      const commit = await commitChanges(appPath, { ...changes, installed, sqlCount }, chatSummary);
+      scheduleCloudSandboxSync({
+        appId,
+        changedPaths: [...written, ...renamed.map(({ to }) => to)],
+        deletedPaths: [...deleted, ...renamed.map(({ from }) => from)],
+        fullSync: renamed.some(({ isFolder }) => isFolder),
+      });
+      return { updatedFiles: commit !== undefined, ...commit };
+    },
+  );
+}
+
+/** Appends in the database, because the install may have rewritten the stored text. */
+function appendToMessage(messageId: number, outputTags: string): void {
+  if (!outputTags) return;
+  db.update(messages)
+    .set({ content: sql`${messages.content} || ${`\n\n${outputTags}`}` })
+    .where(eq(messages.id, messageId))
+    .run();
+}

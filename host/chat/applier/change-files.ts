@@ -1,0 +1,149 @@
+import { lstat, mkdir, rename, rm } from "node:fs/promises";
+import { dirname } from "node:path";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
+import { isMissing } from "#host/base/safe-paths.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import * as tags from "../response-tags/parsers.ts";
+import { copyIntoApp } from "./copy-file.ts";
+import { prepareEdit } from "./dry-run.ts";
+import type { EdgeFunctionSync } from "./edge-functions.ts";
+import { locateFile, locateRemovable } from "./locate.ts";
+import { type ApplyReport, logger } from "./report.ts";
+
+const writesAtOnce = 32;
+
+/** Paths in the app, with forward slashes. */
+export interface FileChanges {
+  written: Set<string>;
+  renamed: { from: string; to: string; isFolder: boolean }[];
+  deleted: string[];
+}
+
+interface Context {
+  appPath: string;
+  report: ApplyReport;
+  functions: EdgeFunctionSync;
+}
+
+/** Carries out the file tags in their fixed order. Throws when the disk or an unsafe path stops it. */
+export async function changeFiles(response: string, context: Context): Promise<FileChanges> {
+  const deleted = await deleteFiles(tags.parseDeleteTags(response), context);
+  const renamed = await renameFiles(tags.parseRenameTags(response), context);
+  const edited = await editFiles(tags.parseSearchReplaceTags(response), context);
+  const copied = await copyFiles(tags.parseCopyTags(response), context);
+  const written = await writeFiles(tags.parseWriteTags(response), context);
+  await context.functions.finish();
+  return { deleted, renamed, written: new Set([...edited, ...copied, ...written]) };
+}
+
+async function deleteFiles(paths: string[], { appPath, functions }: Context): Promise<string[]> {
+  const deleted: string[] = [];
+  for (const path of paths) {
+    const { relativePath, fullPath } = await locateRemovable(appPath, path);
+    if (await findEntry(fullPath)) {
+      await rm(fullPath, { recursive: true });
+      logger.log(`Successfully deleted file: ${fullPath}`);
+      deleted.push(relativePath);
+    } else {
+      logger.warn(`File to delete does not exist: ${fullPath}`);
+    }
+    const message = `Failed to delete Supabase function: ${path}`;
+    await functions.removed(relativePath, { type: "error", message });
+  }
+  return deleted;
+}
+
+async function renameFiles(renames: tags.RenameTag[], { appPath, report, functions }: Context) {
+  const renamed: FileChanges["renamed"] = [];
+  for (const { from, to } of renames) {
+    const source = await locateRemovable(appPath, from);
+    const target = await locateRemovable(appPath, to);
+    const entry = await findEntry(source.fullPath);
+    if (!entry) {
+      report.add(
+        "warning",
+        `Skipped renaming ${from} to ${to}`,
+        `Source file for rename does not exist: ${from}`,
+      );
+      continue;
+    }
+    await mkdir(dirname(target.fullPath), { recursive: true });
+    await rename(source.fullPath, target.fullPath);
+    logger.log(`Successfully renamed file: ${from} -> ${to}`);
+    renamed.push({
+      from: source.relativePath,
+      to: target.relativePath,
+      isFolder: entry.isDirectory(),
+    });
+
+    const during = `as part of renaming ${from} to ${to}`;
+    const message = `Failed to delete Supabase function: ${from} ${during}`;
+    await functions.removed(source.relativePath, { type: "warning", message });
+    await functions.changed(
+      target.relativePath,
+      `Failed to deploy Supabase function: ${to} ${during}`,
+    );
+  }
+  return renamed;
+}
+
+async function editFiles(edits: tags.FileTag[], { appPath, report, functions }: Context) {
+  const edited: string[] = [];
+  for (const tag of edits) {
+    await report.attempt("error", `Error applying search-replace to ${tag.path}`, async () => {
+      const edit = await prepareEdit(appPath, tag);
+      if ("problem" in edit) {
+        report.add("warning", `Skipped the edit of ${tag.path}`, edit.problem);
+        return;
+      }
+      await writeWholeFile(edit.fullPath, edit.content);
+      edited.push(edit.relativePath);
+      await functions.changed(
+        edit.relativePath,
+        `Failed to deploy Supabase function after search-replace: ${tag.path}`,
+      );
+    });
+  }
+  return edited;
+}
+
+async function copyFiles(copies: tags.CopyTag[], { appPath, report, functions }: Context) {
+  const copied: string[] = [];
+  for (const { from, to } of copies) {
+    await report.attempt("error", `Failed to copy ${from} to ${to}`, async () => {
+      const path = await copyIntoApp(appPath, from, to);
+      copied.push(path);
+      await functions.changed(path, `Failed to deploy Supabase function after copy: ${to}`);
+    });
+  }
+  return copied;
+}
+
+/** Every path is checked before the first write, and a function is deployed with all its files. */
+async function writeFiles(writes: tags.FileTag[], { appPath, functions }: Context) {
+  const located = await mapConcurrently(writes, writesAtOnce, async ({ path, content }) => ({
+    ...(await locateFile(appPath, path)),
+    content,
+  }));
+  // Of several tags for one file the last one counts.
+  const files = [...new Map(located.map((file) => [file.fullPath, file])).values()];
+  for (const folder of new Set(files.map(({ fullPath }) => dirname(fullPath)))) {
+    await mkdir(folder, { recursive: true });
+  }
+  await mapConcurrently(files, writesAtOnce, async ({ fullPath, content }) => {
+    await writeWholeFile(fullPath, content);
+    logger.log(`Successfully wrote file: ${fullPath}`);
+  });
+
+  const written = files.map(({ relativePath }) => relativePath);
+  for (const path of written)
+    await functions.changed(path, `Failed to deploy Supabase function: ${path}`);
+  return written;
+}
+
+function findEntry(fullPath: string) {
+  return lstat(fullPath).catch((error: unknown) => {
+    if (isMissing(error)) return undefined;
+    throw error;
+  });
+}

@@ -1,0 +1,85 @@
+import { errorMessage } from "#bridge/shared/errors.ts";
+import {
+  gitCommit,
+  gitHasStagedChanges,
+  gitStageAll,
+  gitStagePaths,
+  gitUntrackPaths,
+  listUncommittedPaths,
+} from "#host/git/index.ts";
+import { workspaceFile } from "#host/runner/pnpm/build-policy.ts";
+import type { FileChanges } from "./change-files.ts";
+import { logger } from "./report.ts";
+
+export interface AppliedChanges extends FileChanges {
+  installed: string[];
+  sqlCount: number;
+}
+
+export interface Commit {
+  commitHash: string;
+  /** Changed outside the answer, and amended into its commit. */
+  extraFiles?: string[];
+  extraFilesError?: string;
+}
+
+/** Makes the answer one version of the app. Returns undefined when it changed nothing after all. */
+export async function commitChanges(
+  path: string,
+  changes: AppliedChanges,
+  chatSummary: string | undefined,
+): Promise<Commit | undefined> {
+  const { written, renamed, deleted } = changes;
+  // Only from the index: where case is ignored, the old name of a moved file may still find it.
+  await gitUntrackPaths({ path, filepaths: [...deleted, ...renamed.map(({ from }) => from)] });
+  await gitStagePaths({
+    path,
+    filepaths: [...written, ...renamed.map(({ to }) => to), workspaceFile],
+  });
+  if (!(await gitHasStagedChanges({ path }))) {
+    logger.log(
+      "No actual git changes detected after staging (files may have been rewritten with identical content), skipping commit",
+    );
+    return undefined;
+  }
+
+  const actions = describeActions(changes);
+  const message =
+    [chatSummary?.trim(), actions].filter(Boolean).join(" - ") || "updated project files";
+  const commitHash = await gitCommit({ path, message });
+  logger.log(`Successfully committed changes: ${actions}`);
+  return { commitHash, ...(await amendOutsideChanges(path, message)) };
+}
+
+function describeActions({
+  written,
+  renamed,
+  deleted,
+  installed,
+  sqlCount,
+}: AppliedChanges): string {
+  return [
+    written.size > 0 && `wrote ${written.size} file(s)`,
+    renamed.length > 0 && `renamed ${renamed.length} file(s)`,
+    deleted.length > 0 && `deleted ${deleted.length} file(s)`,
+    installed.length > 0 && `installed or updated ${installed.join(", ")} package(s)`,
+    sqlCount > 0 && `executed ${sqlCount} SQL queries`,
+  ]
+    .filter(Boolean)
+    .join(", ");
+}
+
+async function amendOutsideChanges(path: string, message: string): Promise<Partial<Commit>> {
+  const extraFiles = await listUncommittedPaths({ path });
+  if (extraFiles.length === 0) return {};
+  try {
+    await gitStageAll({ path });
+    const amended = `${message} + extra files edited outside of Velkrin Studio`;
+    const commitHash = await gitCommit({ path, message: amended, amend: true });
+    logger.log(`Amend commit with changes outside of Velkrin Studio: ${extraFiles.join(", ")}`);
+    return { commitHash, extraFiles };
+  } catch (error) {
+    logger.error(`Failed to commit changes outside of Velkrin Studio: ${extraFiles.join(", ")}`);
+    return { extraFiles, extraFilesError: errorMessage(error) };
+  }
+}

@@ -1,0 +1,107 @@
+import { existsSync } from "node:fs";
+import { mkdir, readFile, realpath } from "node:fs/promises";
+import { dirname, isAbsolute } from "node:path";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { loadApp } from "#host/apps/app-records.ts";
+import { getAppMediaDirs, resolveAttachment } from "#host/apps/files/media-manifest.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
+import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
+import { isWithin, safeJoin } from "#host/base/safe-paths.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import {
+  getSupabaseFunctionName,
+  isSupabaseFunctionPath,
+  isSupabaseSharedModulePath,
+} from "#host/cloud/supabase/function-paths.ts";
+import { gitStageFile } from "#host/git/index.ts";
+import { type ChatCloud, supabaseProjectOf } from "../cloud.ts";
+import { locateFile } from "./locate.ts";
+import { logger } from "./report.ts";
+
+const mediaReference = /^(attachments:|\.(morvint|velkrinStudio)[\\/]media([\\/]|$))/;
+
+/** One copy by itself, as a tool makes it: staged, and deployed when it lands in an edge function. */
+export function executeCopyTag({
+  from,
+  to,
+  appId,
+  cloud,
+}: {
+  from: string;
+  to: string;
+  appId: number;
+  cloud: Pick<ChatCloud, "deploySupabaseFunction">;
+}): Promise<{ sharedModuleChanged: boolean; deployError?: unknown }> {
+  const media = isAbsolute(from) || mediaReference.test(from) ? [readResourceClaim("media")] : [];
+  const resources = [
+    readResourceClaim("app-path"),
+    readResourceClaim("provider"),
+    ...media,
+    "repository" as const,
+  ];
+  return appOperationCoordinator.run({ appId, operation: "copy-app-file", resources }, async () => {
+    const app = loadApp(appId);
+    const appPath = resolveAppDirectory(app);
+    const filepath = await copyIntoApp(appPath, from, to);
+    if (app.type !== "chat") {
+      await gitStageFile({ path: appPath, filepath }).catch((error: unknown) =>
+        logger.warn(`Failed to git add copied file ${to}:`, error),
+      );
+    }
+
+    const result = { sharedModuleChanged: isSupabaseSharedModulePath(filepath) };
+    const project = supabaseProjectOf(app);
+    if (!project || !isSupabaseFunctionPath(filepath)) return result;
+    const functionName = getSupabaseFunctionName(filepath);
+    try {
+      await cloud.deploySupabaseFunction({ ...project, functionName, appPath });
+      return result;
+    } catch (deployError) {
+      logger.error("Failed to deploy Supabase function after copy:", deployError);
+      return { ...result, deployError };
+    }
+  });
+}
+
+/** `from` is a path in the app, an attachment or an absolute media path. Returns the copy's path. */
+export async function copyIntoApp(appPath: string, from: string, to: string): Promise<string> {
+  const source = await findSource(appPath, from);
+  const { relativePath, fullPath } = await locateFile(appPath, to);
+  const content = await readFile(source);
+  await mkdir(dirname(fullPath), { recursive: true });
+  await writeWholeFile(fullPath, content);
+  logger.log(`Successfully copied file: ${source} -> ${fullPath}`);
+  return relativePath;
+}
+
+async function findSource(appPath: string, from: string): Promise<string> {
+  const path = await pathOfSource(appPath, from);
+  if (!existsSync(path)) {
+    throw new VelkrinStudioError(`Source file does not exist: ${from}`, ErrorKind.NotFound);
+  }
+  const [source, root] = await Promise.all([realpath(path), realpath(appPath)]);
+  const [folders, name] = isAbsolute(from)
+    ? [getAppMediaDirs(root), ".morvint/media"]
+    : [[root], "app"];
+  if (!folders.some((folder) => isWithin(folder, source))) {
+    throw new VelkrinStudioError(
+      `Source path resolves to a location outside the ${name} directory (possible symlink traversal)`,
+      ErrorKind.Validation,
+    );
+  }
+  return source;
+}
+
+async function pathOfSource(appPath: string, from: string): Promise<string> {
+  if (from.startsWith("attachments:")) {
+    const attachment = await resolveAttachment(appPath, from);
+    if (attachment) return attachment.filePath;
+    throw new VelkrinStudioError(`Attachment does not exist: ${from}`, ErrorKind.NotFound);
+  }
+  if (!isAbsolute(from)) return safeJoin(appPath, from);
+  if (getAppMediaDirs(appPath).some((folder) => isWithin(folder, from))) return from;
+  throw new VelkrinStudioError(
+    "Absolute source paths are only allowed within the .morvint/media directory",
+    ErrorKind.Validation,
+  );
+}

@@ -1,0 +1,76 @@
+import { eq } from "drizzle-orm";
+import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
+import { db, messages } from "#host/core/database/index.ts";
+import {
+  executeAddDependency,
+  type InstallResult,
+} from "#host/runner/dependencies/add-dependency.ts";
+import { ExecuteAddDependencyError } from "#host/runner/dependencies/install-error.ts";
+import { readPackages } from "../response-tags/parsers.ts";
+import type { ApplyReport } from "./report.ts";
+
+interface TagInstall {
+  packages: string[];
+  message: { id: number; content: string };
+  appPath: string;
+}
+
+const dependencyTag =
+  /<velkrin-studio-add-dependency packages="([^"]+)">[^<]*<\/velkrin-studio-add-dependency>/g;
+
+function listsExactly(attributeValue: string, packages: string[]): boolean {
+  return readPackages(attributeValue).join(" ") === packages.join(" ");
+}
+
+export function hasDependencyTag(content: string, packages: string[]): boolean {
+  return [...content.matchAll(dependencyTag)].some(([, listed = ""]) =>
+    listsExactly(listed, packages),
+  );
+}
+
+/** Installs the packages, and stores the output in the message's tags that list exactly them. */
+export async function applyAddDependencyTag({
+  packages,
+  message,
+  appPath,
+}: TagInstall): Promise<InstallResult> {
+  const result = await executeAddDependency({ packages, appPath });
+  const rewritten = formatResponseTag(
+    "add-dependency",
+    { packages: packages.join(" ") },
+    result.installResults,
+  );
+  const content = message.content.replaceAll(dependencyTag, (tag, listed: string) =>
+    listsExactly(listed, packages) ? rewritten : tag,
+  );
+  db.update(messages).set({ content }).where(eq(messages.id, message.id)).run();
+  return result;
+}
+
+/** Returns the specs that are installed afterwards; a failure goes into the report. */
+export async function installDependencies(
+  install: TagInstall,
+  report: ApplyReport,
+): Promise<string[]> {
+  const { packages } = install;
+  if (packages.length === 0) return [];
+  try {
+    const { warningMessages } = await applyAddDependencyTag(install);
+    for (const warning of warningMessages) report.warningMessages.add(warning);
+    return packages;
+  } catch (error) {
+    const failed = `Failed to add dependencies: ${packages.join(", ")}`;
+    if (!(error instanceof ExecuteAddDependencyError)) {
+      report.add("error", failed, error);
+      return [];
+    }
+    const { completedPackages, displaySummary, displayDetails } = error;
+    const outcome =
+      completedPackages.length > 0
+        ? `Partially installed or updated dependencies: ${completedPackages.join(", ")}`
+        : failed;
+    report.add("error", `${outcome}. ${displaySummary}`, displayDetails);
+    for (const warning of error.warningMessages) report.warningMessages.add(warning);
+    return completedPackages;
+  }
+}

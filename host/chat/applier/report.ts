@@ -1,0 +1,34 @@
+import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
+import { createLogger } from "#host/base/logging.ts";
+
+export const logger = createLogger("response_processor");
+
+/** What went wrong while an answer was applied, without stopping it. */
+export class ApplyReport {
+  /** Of the install; they are shown as toasts and not stored in the message. */
+  readonly warningMessages = new Set<string>();
+  readonly #tags = { warning: [] as string[], error: [] as string[] };
+
+  add(type: "warning" | "error", message: string, details: unknown): void {
+    this.#tags[type].push(formatResponseTag("output", { type, message }, String(details)));
+  }
+
+  /** Runs a step whose failure becomes an entry. */
+  async attempt(
+    type: "warning" | "error",
+    message: string,
+    step: () => Promise<unknown>,
+  ): Promise<void> {
+    try {
+      await step();
+    } catch (error) {
+      logger.warn(message, error);
+      this.add(type, message, error);
+    }
+  }
+
+  /** The entries as output tags, warnings first. */
+  format(): string {
+    return [...this.#tags.warning, ...this.#tags.error].join("\n");
+  }
+}

@@ -1,0 +1,59 @@
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { sqlMutatesSchema } from "#bridge/shared/sql/schema-changes.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
+import type { AppRecord } from "#host/core/database/index.ts";
+import { readSettings } from "#host/core/settings/index.ts";
+import { type ChatCloud, neonBranchOf, supabaseProjectOf } from "../cloud.ts";
+import type { SqlTag } from "../response-tags/parsers.ts";
+import { type ApplyReport, logger } from "./report.ts";
+
+/** Runs each tag on the app's database, also after a failed one. Returns the migration files written. */
+export async function runSqlTags(
+  tags: SqlTag[],
+  { app, cloud, report }: { app: AppRecord; cloud: ChatCloud; report: ApplyReport },
+): Promise<string[]> {
+  const migrationFiles: string[] = [];
+  const project = supabaseProjectOf(app);
+  for (const { content: query, description } of tags) {
+    await report.attempt("error", `Failed to execute SQL query: ${query}`, async () => {
+      if (app.neonProjectId || !project) {
+        await runOnNeon(query, app, cloud);
+        return;
+      }
+      await cloud.executeSupabaseSql({ ...project, query });
+      if (!readSettings().enableSupabaseWriteSqlMigration || !sqlMutatesSchema(query)) return;
+      await report.attempt(
+        "error",
+        `Failed to write SQL migration file for: ${description ?? query}`,
+        async () => {
+          migrationFiles.push(
+            await cloud.writeSupabaseMigrationFile(resolveAppDirectory(app), query, description),
+          );
+        },
+      );
+    });
+  }
+  if (tags.length > 0) logger.log(`Executed ${tags.length} SQL queries`);
+  return migrationFiles;
+}
+
+async function runOnNeon(query: string, app: AppRecord, cloud: ChatCloud): Promise<void> {
+  const branch = neonBranchOf(app);
+  if (!branch) {
+    throw new VelkrinStudioError(
+      "No active Neon branch found for SQL execution. Please select a branch in the Neon integration settings.",
+      ErrorKind.Precondition,
+    );
+  }
+  try {
+    await cloud.executeNeonSql({ ...branch, query });
+  } catch (error) {
+    const text = errorMessage(error);
+    throw /authentication failed|access token/.test(text)
+      ? new VelkrinStudioError(
+          `Neon authentication failed. Please reconnect your Neon account in the integration settings. Details: ${text}`,
+          ErrorKind.Auth,
+        )
+      : new VelkrinStudioError(`Neon SQL query failed: ${text}`, ErrorKind.External);
+  }
+}

@@ -1,0 +1,93 @@
+import { lstat } from "node:fs/promises";
+import { join, posix } from "node:path";
+import type { AppChatContext, ContextPathEntry } from "#bridge/contracts/context.ts";
+import { listAppFiles } from "#host/apps/files/list-files.ts";
+import { buildMode } from "#host/base/build-mode.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
+import { isMissing } from "#host/base/safe-paths.ts";
+import { readSettings } from "#host/core/settings/index.ts";
+import { gitListProjectFiles } from "#host/git/index.ts";
+
+const logger = createLogger("utils/codebase");
+
+const excludedDirs = ["node_modules", ".git", "dist", "build", ".next", ".venv", "venv"];
+const excludedFiles = [
+  ".gitattributes",
+  "pnpm-lock.yaml",
+  "package-lock.json",
+  "pnpm-workspace.yaml",
+];
+const maxFileBytes = 1000 * 1024;
+export const filesAtOnce = 64;
+
+const compareText = new Intl.Collator().compare;
+
+export interface SelectedFile {
+  /** Relative to the app, with forward slashes. */
+  path: string;
+  fullPath: string;
+  mtimeMs: number;
+  size: number;
+  /** The gateway's smart context always includes it. */
+  force: boolean;
+}
+
+/** The files that the model is shown, the most recently changed last, next to the conversation. */
+export async function collectCodebaseFiles(
+  appPath: string,
+  context: AppChatContext,
+): Promise<SelectedFile[]> {
+  const settings = readSettings();
+  const isIncluded = matcherOf(context.contextPaths);
+  const isExcluded = matcherOf(context.excludePaths ?? []);
+  const isForced = matcherOf(
+    settings.enableProSmartFilesContextMode ? context.smartContextAutoIncludes : [],
+  );
+  const includesAll = context.contextPaths.length === 0;
+  const paths = (await listCandidates(appPath)).filter(
+    (path) => (includesAll || isIncluded(path) || isForced(path)) && !isExcluded(path),
+  );
+
+  const files = await mapConcurrently(paths, filesAtOnce, async (path) => {
+    const fullPath = join(appPath, path);
+    const status = await lstat(fullPath).catch((error: unknown) => {
+      // Git still lists a file whose deletion is not staged.
+      if (!isMissing(error)) logger.warn(`Failed to read file ${fullPath}:`, error);
+    });
+    if (!status?.isFile() || status.size > maxFileBytes) return [];
+    return [{ path, fullPath, mtimeMs: status.mtimeMs, size: status.size, force: isForced(path) }];
+  });
+  const ignoresTime = settings.isTestMode || buildMode() === "test";
+  return files
+    .flat()
+    .toSorted((a, b) => (ignoresTime ? 0 : a.mtimeMs - b.mtimeMs) || compareText(a.path, b.path));
+}
+
+/**
+ * Globs are matched against the listed paths, so none can make us search outside the app. A path
+ * also matches itself: selected components arrive as globs, with names such as "[id].tsx".
+ */
+function matcherOf(entries: ContextPathEntry[]): (path: string) => boolean {
+  const globs = entries.map(({ globPath }) => posix.join(".", globPath.replaceAll("\\", "/")));
+  return (path) => globs.some((glob) => glob === path || posix.matchesGlob(path, glob));
+}
+
+async function listCandidates(appPath: string): Promise<string[]> {
+  try {
+    return await gitListProjectFiles({ path: appPath, excludedFiles, excludedDirs });
+  } catch (error) {
+    logger.warn(
+      `Git failed to read directory ${appPath} and is falling back to filesystem traversal:`,
+      error,
+    );
+    return (await listAppFiles(appPath, appPath)).filter(
+      (path) =>
+        !excludedFiles.includes(posix.basename(path)) &&
+        !posix
+          .dirname(path)
+          .split("/")
+          .some((folder) => excludedDirs.includes(folder)),
+    );
+  }
+}

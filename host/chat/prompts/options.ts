@@ -1,0 +1,31 @@
+import type { ChatMode } from "#bridge/shared/settings-record.ts";
+import type { AppFrameworkType } from "#host/apps/framework.ts";
+
+export interface SystemPromptOptions {
+  /** The names of the turn's tools. What teaches a tool is left out while the turn lacks it. */
+  toolNames: readonly string[];
+  /** Absent selects the mode's default; an empty text stays empty. */
+  aiRules?: string;
+  chatMode?: ChatMode;
+  themePrompt?: string;
+  /** Selects the compact agent prompt. */
+  basicAgentMode?: boolean;
+  frameworkType?: AppFrameworkType | null;
+  hasSupabaseProject?: boolean;
+  /** On when absent, like the restart and rebuild tools. */
+  enableAppBlueprint?: boolean;
+  codeExplorerAvailable?: boolean;
+  historyExplorerAvailable?: boolean;
+  testingEnabled?: boolean;
+  restartAppToolAvailable?: boolean;
+  rebuildAppToolAvailable?: boolean;
+  chatProject?: boolean;
+  economyMode?: boolean;
+  /** The absolute folder of the app or chat project. */
+  appPath?: string;
+}
+
+/** A plain Vite app has nowhere to run server code, unless Supabase runs it. */
+export function lacksServer({ frameworkType, hasSupabaseProject }: SystemPromptOptions): boolean {
+  return frameworkType === "vite" && !hasSupabaseProject;
+}

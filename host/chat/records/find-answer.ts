@@ -1,0 +1,13 @@
+import { and, eq } from "drizzle-orm";
+import { db, messages } from "#host/core/database/index.ts";
+
+/** The message, if it is one of the assistant in that chat. */
+export function findAnswer(chatId: number, messageId: number) {
+  return db
+    .select({ id: messages.id, content: messages.content, approvalState: messages.approvalState })
+    .from(messages)
+    .where(
+      and(eq(messages.id, messageId), eq(messages.chatId, chatId), eq(messages.role, "assistant")),
+    )
+    .get();
+}

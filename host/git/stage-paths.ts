@@ -1,0 +1,47 @@
+import { posix } from "node:path";
+import { ErrorKind } from "#bridge/shared/errors.ts";
+import { ensureRepoConfig } from "./repo-config.ts";
+import { readGit, runGitChecked } from "./run.ts";
+
+interface PathsOfRepository {
+  path: string;
+  /** Files or folders, with forward slashes. */
+  filepaths: Iterable<string>;
+}
+
+/** Stages what changed at these paths, except ignored files, in two runs however many they are. */
+export async function gitStagePaths({ path, filepaths }: PathsOfRepository): Promise<void> {
+  await ensureRepoConfig({ path });
+  const files = await listFiles(path, ["--modified", "--others", "--exclude-standard"], filepaths);
+  await updateIndex(path, ["--add", "--remove", "--replace"], files);
+}
+
+/** Takes these paths out of the index and leaves the disk alone. */
+export async function gitUntrackPaths({ path, filepaths }: PathsOfRepository): Promise<void> {
+  await updateIndex(path, ["--force-remove"], await listFiles(path, ["--cached"], filepaths));
+}
+
+/** Filters here: git compares every file with every pathspec, which is slow for thousands. */
+async function listFiles(
+  path: string,
+  options: string[],
+  filepaths: Iterable<string>,
+): Promise<string[]> {
+  const wanted = new Set(filepaths);
+  if (wanted.size === 0) return [];
+  const isWanted = (file: string): boolean =>
+    file !== "." && (wanted.has(file) || isWanted(posix.dirname(file)));
+  const listed = await readGit(
+    ["ls-files", "-z", "--deduplicate", ...options],
+    path,
+    "Failed to list files",
+  );
+  return listed.split("\0").filter(isWanted);
+}
+
+async function updateIndex(path: string, options: string[], files: string[]): Promise<void> {
+  if (files.length === 0) return;
+  const args = ["update-index", ...options, "-z", "--stdin"];
+  const stdin = `${files.join("\0")}\0`;
+  await runGitChecked(args, path, "Failed to stage files", ErrorKind.External, { stdin });
+}

@@ -1,0 +1,177 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { z } from "zod";
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { shouldWarnPnpmMinimumReleaseAge } from "#bridge/shared/settings-record.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { isMissing } from "#host/base/safe-paths.ts";
+import { readSettingsWithRemoteDefaults } from "#host/core/settings/index.ts";
+import { sortedNames } from "../pnpm/allow-builds-list.ts";
+import { approveDefaultPnpmBuilds, recordIgnoredBuilds } from "../pnpm/build-policy.ts";
+import { buildAddPackagesCommand, buildUpdatePackagesCommand } from "../pnpm/commands.ts";
+import { detectIgnoredBuilds } from "../pnpm/ignored-builds.ts";
+import { waitForManagedPnpmInstall } from "../pnpm/managed-pnpm.ts";
+import {
+  appUsesPnpm,
+  choosePackageManager,
+  type PackageManagerId,
+  readPackageManagerSignals,
+} from "../pnpm/package-manager.ts";
+import { probePnpm, probeSocketFirewall } from "../pnpm/probes.ts";
+import { managedPnpmEnv } from "../processes/managed-tools.ts";
+import { type CommandRunner, runCommandForOutput } from "../processes/run-command-for-output.ts";
+import type { CommandLine } from "../processes/spawn-command.ts";
+import { ExecuteAddDependencyError } from "./install-error.ts";
+import { type PackageSpec, parsePackageSpecs } from "./package-spec.ts";
+
+const logger = createLogger("add_dependency");
+
+const timeoutMs = 10 * 60_000;
+
+export interface InstallResult {
+  installResults: string;
+  warningMessages: string[];
+}
+
+interface Installer {
+  manager: PackageManagerId;
+  useFirewall: boolean;
+}
+
+/**
+ * Installs packages with the app's own package manager. Fails with `ExecuteAddDependencyError`;
+ * the steps that had succeeded by then stay installed.
+ */
+export async function executeAddDependency(
+  { packages, appPath, dev = false }: { packages: string[]; appPath: string; dev?: boolean },
+  run: CommandRunner = runCommandForOutput,
+): Promise<InstallResult> {
+  const warningMessages: string[] = [];
+  const completedPackages: string[] = [];
+  const outputs: string[] = [];
+  const runInApp = ({ command, args }: CommandLine) =>
+    run(command, args, { cwd: appPath, env: managedPnpmEnv(), timeoutMs });
+
+  try {
+    const specs = parsePackageSpecs(packages);
+    const declared = await readDeclaredPackages(appPath);
+    const { installer, warnings } = await chooseInstaller(appPath, run);
+    warningMessages.push(...warnings);
+    const isPnpm = installer.manager === "pnpm";
+    const promoted = isPnpm ? (await approveDefaultPnpmBuilds(appPath)).promotedPackages : [];
+
+    for (const step of planSteps(specs, declared, installer, dev)) {
+      const { stdout, stderr } = await runInApp(step.command);
+      completedPackages.push(...step.packages);
+      outputs.push(...[stdout, stderr].filter(Boolean));
+    }
+
+    // pnpm does not build an installed package just because it is allowed now.
+    if (promoted.length > 0) {
+      await runInApp({ command: "pnpm", args: ["rebuild", ...promoted] }).catch((error: unknown) =>
+        logger.warn("Failed to rebuild newly allowed packages:", error),
+      );
+    }
+    const note = isPnpm ? await denyIgnoredBuilds(appPath) : "";
+    return { installResults: outputs.join("\n") + note, warningMessages };
+  } catch (error) {
+    const installResults = outputs.join("\n");
+    throw new ExecuteAddDependencyError({
+      error,
+      warningMessages,
+      completedPackages,
+      installResults,
+    });
+  }
+}
+
+const dependencyTable = z.record(z.string(), z.unknown()).catch({});
+const manifestSchema = z.object({
+  dependencies: dependencyTable,
+  devDependencies: dependencyTable,
+  optionalDependencies: dependencyTable,
+});
+
+async function readDeclaredPackages(appPath: string): Promise<Set<string>> {
+  try {
+    const manifest: unknown = JSON.parse(await readFile(join(appPath, "package.json"), "utf8"));
+    const tables = Object.values(manifestSchema.safeParse(manifest).data ?? {});
+    return new Set(tables.flatMap((table) => Object.keys(table)));
+  } catch (error) {
+    if (isMissing(error)) return new Set();
+    if (!(error instanceof SyntaxError)) throw error;
+    throw new VelkrinStudioError(
+      `Cannot install dependencies because package.json contains invalid JSON: ${errorMessage(error)}`,
+      ErrorKind.Validation,
+    );
+  }
+}
+
+/** A protection that is unavailable becomes a warning and never stops the install. */
+async function chooseInstaller(
+  appPath: string,
+  run: CommandRunner,
+): Promise<{ installer: Installer; warnings: string[] }> {
+  const settings = await readSettingsWithRemoteDefaults();
+  await waitForManagedPnpmInstall();
+  const [firewall, pnpm] = await Promise.all([
+    settings.blockUnsafeNpmPackages === false ? undefined : probeSocketFirewall(run),
+    probePnpm(run),
+  ]);
+  const signal = readPackageManagerSignals(appPath);
+  const warnsOfPnpm =
+    appUsesPnpm(signal) &&
+    !pnpm.minimumReleaseAgeSupported &&
+    shouldWarnPnpmMinimumReleaseAge(settings);
+  return {
+    installer: {
+      manager: choosePackageManager({ signal, pnpmAvailable: pnpm.available }),
+      useFirewall: firewall?.available ?? false,
+    },
+    warnings: [firewall?.warningMessage, warnsOfPnpm ? pnpm.warningMessage : undefined].filter(
+      (warning) => warning !== undefined,
+    ),
+  };
+}
+
+/** Adding a declared name again would move it to its newest major version, so it is updated. */
+function planSteps(
+  specs: PackageSpec[],
+  declared: Set<string>,
+  { manager, useFirewall }: Installer,
+  dev: boolean,
+): { packages: string[]; command: CommandLine }[] {
+  const {
+    add = [],
+    exact = [],
+    refresh = [],
+  } = Object.groupBy(specs, (spec) => {
+    if (spec.exact) return "exact";
+    return spec.selector === undefined && declared.has(spec.name) ? "refresh" : "add";
+  });
+  const step = (group: PackageSpec[], commandFor: (packages: string[]) => CommandLine) => {
+    const packages = group.map(({ raw }) => raw);
+    return packages.length > 0 ? [{ packages, command: commandFor(packages) }] : [];
+  };
+  return [
+    ...step(add, (packages) => buildAddPackagesCommand(packages, manager, useFirewall, { dev })),
+    ...step(exact, (packages) =>
+      buildAddPackagesCommand(packages, manager, useFirewall, { dev, saveExact: true }),
+    ),
+    ...step(refresh, (packages) => buildUpdatePackagesCommand(packages, manager, useFirewall)),
+  ];
+}
+
+/** Returns a note for the install output when pnpm held back a build script. */
+async function denyIgnoredBuilds(appPath: string): Promise<string> {
+  const ignoredBuilds = await detectIgnoredBuilds(appPath);
+  const { deniedBuilds } = await recordIgnoredBuilds({
+    appPath,
+    ignoredBuilds,
+    source: "add-dependency",
+  });
+  const names = sortedNames(deniedBuilds.map(({ packageName }) => packageName)).join(", ");
+  return (
+    names && `\n\nNote: build scripts for ${names} were not run (Velkrin Studio security policy).`
+  );
+}
