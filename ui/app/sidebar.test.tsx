@@ -2,7 +2,8 @@ import { createStore } from "jotai";
 import { expect, test, vi } from "vitest";
 import { TestLibrary } from "#ui/navigation/test-support/test-library.ts";
 import { renderInWindow } from "#ui/shell/infrastructure/test-support/test-window.tsx";
-import { ComingSettings } from "./routes/coming-settings.tsx";
+import { SettingsPage } from "#ui/settings/page/settings-page.tsx";
+import { ThemeProvider } from "#ui/shell/services/theme.tsx";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
 import { AppSidebar } from "./app-sidebar.tsx";
 import {
@@ -44,17 +45,23 @@ test.for([
 });
 
 test("a setting that was searched for shows up in its section", async () => {
-  const { screen, router } = await renderInWindow(SettingsSidebar, { Page: ComingSettings });
+  const { screen, router } = await renderInWindow(SettingsSidebar, {
+    Page: () => (
+      <ThemeProvider>
+        <SettingsPage />
+      </ThemeProvider>
+    ),
+  });
   const search = screen.getByRole("searchbox", { name: "Search settings" });
   await search.fill("nothing of the kind");
   await expect.element(screen.getByText("No settings found")).toBeVisible();
-  await search.fill("turns");
-  await screen.getByRole("button", { name: /^Max Chat Turns/ }).click();
-  await expect.element(screen.getByRole("heading", { name: "AI" })).toBeVisible();
+  await search.fill("wipe");
+  await screen.getByRole("button", { name: /^Reset Everything/ }).click();
+  await expect.element(screen.getByRole("heading", { name: "Danger Zone" })).toBeVisible();
   expect(router.state.location.pathname).toBe("/settings");
   await expect.element(search).toHaveValue("");
   await vi.waitFor(() => {
-    expect(document.querySelector(".settings-highlight")?.id).toBe("setting-max-chat-turns");
+    expect(document.querySelector(".settings-highlight")?.id).toBe("setting-reset");
   });
 });
 

@@ -13,7 +13,6 @@ import { SettingsSectionId } from "#ui/shell/sidebar/settings/setting-ids.ts";
 import { activeSettingsSectionAtom } from "#ui/shell/state/settings-page.ts";
 import { windowStateStore } from "#ui/shell/state/store.ts";
 import { comingPage } from "./coming-page.tsx";
-import { ComingSettings } from "./coming-settings.tsx";
 import { RouteErrorBoundary } from "./route-error-boundary.tsx";
 
 const rootRoute = createRootRoute({
@@ -124,11 +123,21 @@ const routes = [
       "AppDetailsPage",
     ),
   }),
-  createRoute({ ...inRoot, path: "/settings", component: ComingSettings }),
+  createRoute({
+    ...inRoot,
+    path: "/settings",
+    component: lazyRouteComponent(
+      () => import("#ui/settings/page/settings-page.tsx"),
+      "SettingsPage",
+    ),
+  }),
   createRoute({
     ...inRoot,
     path: "/providers/$provider",
-    component: comingPage("Model provider", "The key and the models of one provider."),
+    component: lazyRouteComponent(
+      () => import("#ui/settings/provider-page/provider-settings-page.tsx"),
+      "ProviderSettingsPage",
+    ),
   }),
 ] as const;
 

@@ -22,7 +22,7 @@ export function FirstPromptProvider({ children }: { children: ReactNode }) {
   const controller = useController(setDialogOpen);
   useProviderEvents(controller);
 
-  const isHome = useIsHome();
+  const isHome = useLocation({ select: ({ pathname }) => pathname === "/" });
   if (!isHome && isDialogOpen) setDialogOpen(false);
   useEffect(() => {
     if (isHome) controller.send({ type: "SETUP_DISMISSED" });
@@ -42,8 +42,6 @@ export function FirstPromptProvider({ children }: { children: ReactNode }) {
   );
 }
 
-const useIsHome = () => useLocation({ select: ({ pathname }) => pathname === "/" });
-
 function useController(setDialogOpen: (open: boolean) => void): FirstPromptController {
   const ports = useFirstPromptPorts(setDialogOpen);
   const [controller] = useState(() => new FirstPromptController());
@@ -62,7 +60,6 @@ function useController(setDialogOpen: (open: boolean) => void): FirstPromptContr
 /** Tells the flow whether a provider is set up, and resumes it when the user has set one up. */
 function useProviderEvents({ subscribe, getSnapshot, send }: FirstPromptController): void {
   const state = useSyncExternalStore(subscribe, getSnapshot);
-  const isHome = useIsHome();
   const { settings, loading: areSettingsLoading } = useSettings();
   const providers = useLanguageModelProviders();
   const anySetup = providers.isAnyProviderSetup();
@@ -74,17 +71,16 @@ function useProviderEvents({ subscribe, getSnapshot, send }: FirstPromptControll
     if (state.type === "checkingProviders" && isKnown) send({ type: "PROVIDERS_LOADED", anySetup });
   }, [send, state, isKnown, anySetup]);
 
-  // A key of just any provider is not enough: the prompt would fail for want of a model, and the
-  // user would be taken off the page on which they can still add one.
-  const wasModelUsable = useRef(isModelUsable);
+  // Somebody who only came to manage their providers has not asked for the prompt to be sent.
+  const hadProvider = useRef(anySetup);
   useEffect(() => {
-    const becameUsable = isModelUsable && !wasModelUsable.current;
-    wasModelUsable.current = isModelUsable;
-    if (
-      becameUsable &&
-      state.type === "awaitingProviderSetup" &&
-      (state.reason !== "manual" || !isHome)
-    )
+    if (state.type !== "awaitingProviderSetup") {
+      hadProvider.current = anySetup;
+      return;
+    }
+    // A key of just any provider is not enough: the prompt would fail for want of a model, and the
+    // user would be taken off the page on which they can still add one.
+    if (isModelUsable && !hadProvider.current)
       send({ type: "PROVIDER_CONFIGURED", defaultChatMode });
-  }, [send, state, isModelUsable, defaultChatMode, isHome]);
+  }, [send, state, anySetup, isModelUsable, defaultChatMode]);
 }

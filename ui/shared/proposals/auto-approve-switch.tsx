@@ -4,7 +4,7 @@ import { showInfo } from "#ui/shell/toasts/toasts.tsx";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
 
 /** Lets the host apply an answer's changes without asking. */
-export function AutoApproveSwitch({ showToast = true }: { showToast?: boolean }) {
+export function AutoApproveSwitch({ showToast = true, showLabel = true }) {
   const { t } = useTranslator("settings");
   const { settings, updateSettings } = useSettings();
   const change = (autoApproveChanges: boolean) =>
@@ -19,7 +19,7 @@ export function AutoApproveSwitch({ showToast = true }: { showToast?: boolean })
     <Switch
       id="auto-approve"
       aria-label="Auto-approve"
-      label={t("workflow.autoApprove")}
+      label={showLabel ? t("workflow.autoApprove") : undefined}
       checked={settings?.autoApproveChanges ?? false}
       onCheckedChange={(isOn) => void change(isOn)}
     />

@@ -1,0 +1,139 @@
+import { Pencil, Plus, Trash2 } from "lucide-react";
+import { useState } from "react";
+import type { LanguageModel } from "#bridge/contracts/language-model.ts";
+import { Badge } from "#ui/kit/badge.tsx";
+import { Banner } from "#ui/kit/banner.tsx";
+import { Button } from "#ui/kit/button.tsx";
+import { cn } from "#ui/kit/cn.ts";
+import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { PageSection } from "#ui/kit/page.tsx";
+import { Skeleton } from "#ui/kit/skeleton.tsx";
+import { useEditDialog } from "../use-edit-dialog.ts";
+import { CustomModelDialog } from "./custom-model-dialog.tsx";
+import { useDeleteCustomModel, useProviderModels } from "./use-provider-models.ts";
+
+export function ProviderModelsSection({ providerId }: { providerId: string }) {
+  const { data: models, isLoading, error } = useProviderModels(providerId);
+  const editor = useEditDialog<LanguageModel>();
+  const confirmation = useEditDialog<LanguageModel>();
+  const deletion = useDeleteCustomModel(providerId);
+  const [selectedName, setSelectedName] = useState<string | null>(null);
+  const doomed = confirmation.item;
+
+  return (
+    <PageSection
+      title="Models"
+      description="Manage specific models available through this provider."
+      className="mt-4"
+      actions={
+        providerId !== "auto" && (
+          <Button onClick={() => editor.show()}>
+            <Plus />
+            Add Custom Model
+          </Button>
+        )
+      }
+    >
+      {isLoading &&
+        [1, 2].map((position) => <Skeleton key={position} className="mt-2 h-setting" />)}
+      {error && (
+        <Banner variant="danger" title="Error Loading Models" className="mt-3">
+          {error.message}
+        </Banner>
+      )}
+      {models?.length === 0 && (
+        <p className="py-3 text-2">No custom models have been added for this provider yet.</p>
+      )}
+      <ul>
+        {models?.map((model) => (
+          <ModelCard
+            key={model.id ?? model.apiName}
+            model={model}
+            isSelected={model.apiName === selectedName}
+            isDeleting={deletion.isPending}
+            onSelect={() => setSelectedName(model.apiName === selectedName ? null : model.apiName)}
+            onEdit={() => editor.show(model)}
+            onDelete={() => confirmation.show(model)}
+          />
+        ))}
+      </ul>
+      <CustomModelDialog
+        key={editor.key}
+        open={editor.open}
+        onOpenChange={editor.onOpenChange}
+        providerId={providerId}
+        model={editor.item}
+      />
+      {doomed && (
+        <ConfirmDialog
+          isOpen={confirmation.open}
+          title="Are you sure you want to delete this model?"
+          message={`This action cannot be undone. This will permanently delete the custom model "${doomed.displayName}" (API Name: ${doomed.apiName}).`}
+          confirmText={deletion.isPending ? "Deleting..." : "Yes, delete it"}
+          onConfirm={() => {
+            deletion.mutate(doomed.apiName);
+            confirmation.onOpenChange(false);
+          }}
+          onCancel={() => confirmation.onOpenChange(false)}
+        />
+      )}
+    </PageSection>
+  );
+}
+
+interface ModelCardProps {
+  model: LanguageModel;
+  isSelected: boolean;
+  isDeleting: boolean;
+  onSelect: () => void;
+  onEdit: () => void;
+  onDelete: () => void;
+}
+
+function ModelCard({ model, isSelected, isDeleting, onSelect, onEdit, onDelete }: ModelCardProps) {
+  const { displayName, apiName, description, contextWindow, maxOutputTokens, tag } = model;
+  const isCustom = model.type === "custom";
+  return (
+    <li className={cn("flex items-center gap-1 border-b", isSelected && "index-mark bg-select")}>
+      <button
+        type="button"
+        aria-pressed={isSelected}
+        className="flex min-h-setting min-w-0 flex-1 flex-wrap items-center gap-x-6 p-2 text-left"
+        onClick={onSelect}
+        onDoubleClick={isCustom ? onEdit : undefined}
+      >
+        <span className="min-w-sm flex-1">
+          <span className="flex flex-wrap items-center gap-x-2">
+            <span className="font-medium wrap-anywhere">{displayName}</span>
+            <span className="font-mono text-micro wrap-anywhere text-2">{apiName}</span>
+            <Badge variant="line">{isCustom ? "Custom" : "Built-in"}</Badge>
+            {tag && <Badge>{tag}</Badge>}
+          </span>
+          {description && <span className="line-clamp-2 text-small text-2">{description}</span>}
+        </span>
+        <span className="grid text-right text-small text-2">
+          {contextWindow ? <span>Context: {contextWindow.toLocaleString()} tokens</span> : null}
+          {maxOutputTokens ? (
+            <span>Max Output: {maxOutputTokens.toLocaleString()} tokens</span>
+          ) : null}
+        </span>
+      </button>
+      {isCustom && (
+        <>
+          <IconButton size="sm" label={`Edit ${displayName}`} onClick={onEdit}>
+            <Pencil />
+          </IconButton>
+          <IconButton
+            size="sm"
+            label={`Delete ${displayName}`}
+            disabled={isDeleting}
+            onClick={onDelete}
+          >
+            <Trash2 />
+          </IconButton>
+        </>
+      )}
+    </li>
+  );
+}

@@ -1,0 +1,50 @@
+import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
+import type { CustomModelInput, LanguageModel } from "#bridge/contracts/language-model.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+
+export function useProviderModels(providerId: string) {
+  return useQuery({
+    queryKey: queryKeys.languageModels.forProvider({ providerId }),
+    queryFn: () => ipcClient.languageModel.getModels({ providerId }),
+  });
+}
+
+export function useRefreshModels(providerId: string) {
+  const queryClient = useQueryClient();
+  const { forProvider, byProviders } = queryKeys.languageModels;
+  return () => {
+    for (const queryKey of [forProvider({ providerId }), byProviders])
+      void queryClient.invalidateQueries({ queryKey });
+  };
+}
+
+/** Adds a model, or replaces `edited`. The default model follows a change of its API name. */
+export function useSaveCustomModel(providerId: string, edited: LanguageModel | undefined) {
+  const { settings, updateSettings } = useSettings();
+  return useMutation({
+    async mutationFn(model: Omit<CustomModelInput, "providerId" | "id">) {
+      await ipcClient.languageModel.createCustomModel({ ...model, providerId, id: edited?.id });
+      const selected = settings?.selectedModel;
+      if (selected?.provider !== providerId || selected.name !== edited?.apiName) return;
+      await updateSettings({ selectedModel: { ...selected, name: model.apiName } }).catch(
+        (cause: unknown) => {
+          throw new Error("Failed to update settings", { cause });
+        },
+      );
+    },
+    onSettled: useRefreshModels(providerId),
+    onError: (error) => showError(error.message),
+  });
+}
+
+export function useDeleteCustomModel(providerId: string) {
+  return useMutation({
+    mutationFn: (modelApiName: string) =>
+      ipcClient.languageModel.deleteModel({ providerId, modelApiName }),
+    onSuccess: useRefreshModels(providerId),
+    meta: { showErrorToast: true },
+  });
+}

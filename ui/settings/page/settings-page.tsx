@@ -1,0 +1,44 @@
+import { useAtomValue } from "jotai";
+import { EmptyState } from "#ui/kit/empty-state.tsx";
+import { Page, PageHeader, PageSection } from "#ui/kit/page.tsx";
+import { GoBackButton } from "#ui/shell/sidebar/go-back-button.tsx";
+import { settingsSectionLabel } from "#ui/shell/sidebar/settings/sections.ts";
+import { SettingsSectionId } from "#ui/shell/sidebar/settings/setting-ids.ts";
+import { activeSettingsSectionAtom } from "#ui/shell/state/settings-page.ts";
+import { sectionContents } from "./sections.ts";
+
+/** Shows the one section that the sidebar or the search has chosen. */
+export function SettingsPage() {
+  const sectionId = useAtomValue(activeSettingsSectionAtom);
+  return (
+    <Page>
+      <PageHeader
+        back={<GoBackButton />}
+        eyebrow="System"
+        title="Settings"
+        description="Manage your preferences, providers, and integrations."
+      />
+      <SettingsSection key={sectionId} id={sectionId} />
+    </Page>
+  );
+}
+
+function SettingsSection({ id }: { id: SettingsSectionId }) {
+  const { description, rows } = sectionContents[id];
+  const isDanger = id === SettingsSectionId.dangerZone;
+  return (
+    <PageSection
+      id={id}
+      title={settingsSectionLabel(id)}
+      description={description}
+      className={isDanger ? "[&_h2]:text-danger [&>div]:border-danger-line" : undefined}
+    >
+      {rows.map(([Control, anchor], position) => (
+        <div key={anchor ?? position} id={anchor}>
+          <Control />
+        </div>
+      ))}
+      {rows.length === 0 && <EmptyState title="This version has nothing to set here" />}
+    </PageSection>
+  );
+}

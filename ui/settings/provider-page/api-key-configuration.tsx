@@ -1,0 +1,133 @@
+import { Eye, EyeOff, Trash2 } from "lucide-react";
+import { useState } from "react";
+import type { LanguageModelProvider } from "#bridge/contracts/language-model.ts";
+import { Button } from "#ui/kit/button.tsx";
+import { Card } from "#ui/kit/card.tsx";
+import { Collapsible } from "#ui/kit/collapsible.tsx";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { Status } from "#ui/kit/status.tsx";
+import { savedApiKey } from "#ui/shell/services/provider-configured.ts";
+import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { ApiKeyForm, type PasteHighlight } from "./api-key-form.tsx";
+import { maskEnvApiKey, maskSettingsApiKey } from "./mask-key.ts";
+import { type ApiKeyFlows, useApiKeyFlows } from "./use-api-key-flows.ts";
+import { ValidationDialog } from "./validation-dialog.tsx";
+
+interface ApiKeyConfigurationProps {
+  provider: LanguageModelProvider;
+  pasteHighlight: PasteHighlight;
+}
+
+/** Shows where a provider's key comes from. A saved key wins over the environment's. */
+export function ApiKeyConfiguration({ provider, pasteHighlight }: ApiKeyConfigurationProps) {
+  const { id, name, envVarName } = provider;
+  const { settings, envVars } = useSettings();
+  const flows = useApiKeyFlows(id, name);
+  const savedKey = savedApiKey(settings?.providerSettings[id]);
+  const envKey = envVarName && envVars[envVarName];
+  return (
+    <>
+      <Collapsible
+        title="API Key from Settings"
+        defaultOpen={Boolean(savedKey) || !envKey}
+        className="border-t border-line-2 pt-1"
+      >
+        {/* Keyed, so that a new key starts out masked. */}
+        {savedKey && <SavedKey key={savedKey} apiKey={savedKey} flows={flows} />}
+        <ApiKeyForm
+          providerName={name}
+          savedKey={savedKey}
+          flows={flows}
+          pasteHighlight={pasteHighlight}
+        />
+        <p className="mt-2 text-small text-2">
+          Setting a key here will override the environment variable (if set).
+        </p>
+      </Collapsible>
+      {envVarName && (
+        <Collapsible
+          title="API Key from Environment Variable"
+          defaultOpen={Boolean(envKey)}
+          className="border-t border-line-2 pt-1"
+        >
+          <EnvironmentKey variable={envVarName} apiKey={envKey} isOverridden={Boolean(savedKey)} />
+          <p className="mt-2 text-small text-2">
+            This key is set outside the application. If present, it will be used only if no key is
+            configured in the Settings section above. Requires app restart to detect changes.
+          </p>
+        </Collapsible>
+      )}
+      <ValidationDialog flows={flows} />
+    </>
+  );
+}
+
+const keyBox = "grid gap-1 py-2 pr-2 pl-3";
+const keyLine = "flex min-h-slim flex-wrap items-center gap-1";
+
+function SavedKey({ apiKey, flows }: { apiKey: string; flows: ApiKeyFlows }) {
+  const [isShown, setShown] = useState(false);
+  return (
+    <Card variant="sunken" className={`mb-4 ${keyBox}`}>
+      <div className="flex items-center justify-between font-medium">
+        Current Key (Settings)
+        <Button
+          variant="danger-line"
+          size="sm"
+          disabled={flows.running !== null}
+          onClick={() => flows.run({ type: "delete" })}
+        >
+          <Trash2 />
+          {flows.running === "delete" ? "Deleting..." : "Delete"}
+        </Button>
+      </div>
+      <div className={keyLine}>
+        <code className="wrap-anywhere">{isShown ? apiKey : maskSettingsApiKey(apiKey)}</code>
+        <IconButton
+          size="sm"
+          label={isShown ? "Hide API key" : "Show API key"}
+          onClick={() => setShown(!isShown)}
+        >
+          {isShown ? <EyeOff /> : <Eye />}
+        </IconButton>
+        <Status variant="ok" className="ml-auto">
+          This key is currently active.
+        </Status>
+      </div>
+    </Card>
+  );
+}
+
+interface EnvironmentKeyProps {
+  variable: string;
+  apiKey: string | undefined;
+  isOverridden: boolean;
+}
+
+function EnvironmentKey({ variable, apiKey, isOverridden }: EnvironmentKeyProps) {
+  if (!apiKey) {
+    return (
+      <Card variant="sunken" className={keyBox}>
+        <div className="font-medium">Environment Variable Not Set</div>
+        <p className="text-2">
+          The <code>{variable}</code> environment variable is not set.
+        </p>
+      </Card>
+    );
+  }
+  return (
+    <Card variant="sunken" className={keyBox}>
+      <div className="font-medium">
+        Environment Variable Key (<code>{variable}</code>)
+      </div>
+      <div className={keyLine}>
+        <code>{maskEnvApiKey(apiKey)}</code>
+        <Status variant={isOverridden ? "warn" : "ok"} className="ml-auto">
+          {isOverridden
+            ? "This key is currently being overridden by the key set in Settings."
+            : "This key is currently active (no settings key set)."}
+        </Status>
+      </div>
+    </Card>
+  );
+}

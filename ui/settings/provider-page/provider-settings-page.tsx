@@ -1,0 +1,132 @@
+import { useNavigate, useParams } from "@tanstack/react-router";
+import { ArrowRight, CircleCheck } from "lucide-react";
+import { type ReactNode, useEffect, useState } from "react";
+import type { LanguageModelProvider } from "#bridge/contracts/language-model.ts";
+import { Banner } from "#ui/kit/banner.tsx";
+import { Button } from "#ui/kit/button.tsx";
+import { Page, PageHeader } from "#ui/kit/page.tsx";
+import { Skeleton } from "#ui/kit/skeleton.tsx";
+import { useLanguageModelProviders } from "#ui/shell/services/use-language-model-providers.ts";
+import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { GoBackButton } from "#ui/shell/sidebar/go-back-button.tsx";
+import { ProviderModelsSection } from "../models/provider-models-section.tsx";
+import { ApiKeyConfiguration } from "./api-key-configuration.tsx";
+import { AzureOpenAiSettings } from "./azure-settings.tsx";
+import { ProviderSettingsHeader } from "./provider-settings-header.tsx";
+import { VertexSettings } from "./vertex-settings.tsx";
+
+const gateway: LanguageModelProvider = { id: "auto", name: "Morvint Studio", type: "cloud" };
+
+export function ProviderSettingsPage() {
+  const { provider: id } = useParams({ from: "/providers/$provider" });
+  const { data: providers, isLoading, error } = useLanguageModelProviders();
+  if (isLoading) {
+    return (
+      <Page className="flex flex-col gap-4 pt-12">
+        <Skeleton className="h-form w-sm" />
+        <Skeleton className="w-md" />
+        <Skeleton className="h-form" />
+        <Skeleton className="h-xs" />
+      </Page>
+    );
+  }
+  if (error) {
+    return (
+      <FailedPage title="Configure Provider" heading="Error Loading Provider Details">
+        Could not load provider data: {error.message}
+      </FailedPage>
+    );
+  }
+  const listed = providers?.find((provider) => provider.id === id);
+  const provider = id === gateway.id ? { ...gateway, websiteUrl: listed?.websiteUrl } : listed;
+  if (!provider) {
+    return (
+      <FailedPage title="Provider Not Found" heading="Error">
+        The provider with ID "{id}" could not be found.
+      </FailedPage>
+    );
+  }
+  // Keyed, so that another provider starts at the top and with nothing typed or revealed.
+  return <ProviderSetup key={id} provider={provider} />;
+}
+
+function ProviderSetup({ provider }: { provider: LanguageModelProvider }) {
+  const { loading, error } = useSettings();
+  const { isProviderSetup, isAnyProviderSetup } = useLanguageModelProviders();
+  const isConfigured = isProviderSetup(provider.id);
+  const pasteHighlight = usePasteHighlight();
+  const [isFirstProvider, setFirstProvider] = useState(false);
+  if (!loading && !isFirstProvider && !isAnyProviderSetup()) setFirstProvider(true);
+
+  const credentials = (): ReactNode => {
+    if (loading) return <Skeleton className="h-xs" />;
+    if (error) {
+      return (
+        <Banner variant="danger" title="Error Loading Settings">
+          Could not load configuration data: {error.message}
+        </Banner>
+      );
+    }
+    if (provider.id === "azure") return <AzureOpenAiSettings />;
+    if (provider.id === "vertex") return <VertexSettings />;
+    return <ApiKeyConfiguration provider={provider} pasteHighlight={pasteHighlight} />;
+  };
+
+  return (
+    <Page>
+      {isFirstProvider && isConfigured && <ReadyBanner />}
+      <ProviderSettingsHeader
+        provider={provider}
+        isConfigured={isConfigured}
+        isLoading={loading}
+        onOpenProviderWebsite={() => !isConfigured && pasteHighlight.showOnReturn()}
+      />
+      {credentials()}
+      {provider.type !== "local" && <ProviderModelsSection providerId={provider.id} />}
+    </Page>
+  );
+}
+
+function usePasteHighlight() {
+  const [state, setState] = useState<"off" | "away" | "shown">("off");
+  useEffect(() => {
+    if (state !== "away") return undefined;
+    const onReturn = () => setState("shown");
+    window.addEventListener("focus", onReturn);
+    return () => window.removeEventListener("focus", onReturn);
+  }, [state]);
+  return {
+    isShown: state === "shown",
+    showOnReturn: () => setState("away"),
+    dismiss: () => setState("off"),
+  };
+}
+
+function ReadyBanner() {
+  const navigate = useNavigate();
+  return (
+    <Button
+      className="sticky top-0 z-1 mb-3 h-auto w-full gap-2.5 border-ok-line bg-ok-wash px-3 py-2 text-left whitespace-normal"
+      onClick={() => void navigate({ to: "/", search: {} })}
+    >
+      <CircleCheck className="text-ok icon-16" />
+      <span className="flex-1">
+        <span className="block font-semibold">AI access is ready</span>
+        <span className="font-normal">You can now start building with Morvint Studio.</span>
+      </span>
+      Start building
+      <ArrowRight />
+    </Button>
+  );
+}
+
+function FailedPage(props: { title: string; heading: string; children: ReactNode }) {
+  return (
+    <Page>
+      <PageHeader back={<GoBackButton />} title={props.title} />
+      <Banner variant="danger" title={props.heading}>
+        {props.children}
+      </Banner>
+    </Page>
+  );
+}

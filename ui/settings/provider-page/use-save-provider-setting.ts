@@ -1,0 +1,19 @@
+import type { ProviderSetting } from "#bridge/shared/settings/accounts.ts";
+import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { useRefreshModels } from "../models/use-provider-models.ts";
+
+/** Changes fields of one provider's entry and keeps all else. `undefined` removes a field. */
+export function useSaveProviderSetting(providerId: string) {
+  const { changeSettings } = useSettings();
+  const refreshModels = useRefreshModels(providerId);
+  return async (fields: ProviderSetting): Promise<void> => {
+    await changeSettings(({ providerSettings }) => ({
+      providerSettings: {
+        ...providerSettings,
+        [providerId]: { ...providerSettings[providerId], ...fields },
+      },
+    }));
+    // Which models Google lists depends on the key.
+    refreshModels();
+  };
+}
