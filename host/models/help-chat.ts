@@ -121,7 +121,7 @@ async function askHelpService(messages: HelpMessage[], abortSignal: AbortSignal)
     baseURL,
     // Given no key at all, the library would send the user's OPENAI_API_KEY to this service.
     apiKey: key ?? "",
-    ...extraProviderOptions(key),
+    fetch: key ? extraProviderOptions(key).fetch : fetchWithoutKey,
   });
   // The two packages each bring their own copy of this type.
   const webSearch = service.tools.webSearchPreview({ searchContextSize: "high" }) as Tool;
@@ -131,7 +131,6 @@ async function askHelpService(messages: HelpMessage[], abortSignal: AbortSignal)
     output: lengthOnlyTextOutput(),
     providerOptions: { openai: { reasoningSummary: "auto" } },
     tools: { web_search_preview: webSearch },
-    headers: key ? {} : { Authorization: undefined },
     maxRetries: 1,
     abortSignal,
     onError: ({ error }) => logger.error("help bot stream error", errorMessage(error)),
@@ -140,3 +139,9 @@ async function askHelpService(messages: HelpMessage[], abortSignal: AbortSignal)
   cancelOrphanedStreamBranch(result);
   return stream;
 }
+
+const fetchWithoutKey: typeof fetch = (input, init) => {
+  const headers = new Headers(init?.headers);
+  headers.delete("authorization");
+  return fetch(input, { ...init, headers });
+};

@@ -111,7 +111,12 @@ const factories: Readonly<Record<string, ClientFactory>> = {
 const customClient: ClientFactory = async (request) => {
   const { id, apiBaseUrl: baseURL } = request.provider;
   if (!baseURL) throw notSetUp(`Custom provider ${id} is missing the API Base URL.`);
-  return { model: await compatibleModel(request, { baseURL }), reasoningEffortProviderId: id };
+  // The library looks for its options under the part of its name before the first dot.
+  const name = id.replaceAll(".", "_");
+  return {
+    model: await compatibleModel(request, { name, baseURL }),
+    reasoningEffortProviderId: name,
+  };
 };
 
 /** A client that talks to the provider itself. A missing key fails only the first call. */
