@@ -1,11 +1,11 @@
 import { Check, Copy } from "lucide-react";
-import { memo, useEffect, useState } from "react";
+import { memo } from "react";
 import { Button } from "./button.tsx";
+import { ClippedText } from "./clipped-text.tsx";
 import { cn } from "./cn.ts";
 import { CodeText } from "./code-text.tsx";
 import { useKitTexts } from "./texts.ts";
-
-const copiedFor = 2000;
+import { useCopy } from "./use-copy.ts";
 
 interface CodeBlockProps {
   code: string;
@@ -15,53 +15,43 @@ interface CodeBlockProps {
 }
 
 /** Code in a frame, with a button that copies it. It is rendered again only when the code changes. */
-export const CodeBlock = memo(
-  function CodeBlock({ code, language, className }: CodeBlockProps) {
-    const text = code.trim();
-    return (
-      <div className={cn("min-w-0 overflow-clip rounded-2 border bg-sunken", className)}>
-        {text && (
-          <div
-            data-plan-annotation-ignore
-            className="flex h-slim items-center justify-between gap-2 border-b pr-0.5 pl-2.5 text-micro text-3"
-          >
-            <span className="truncate">{language}</span>
-            <CopyButton text={text} />
-          </div>
-        )}
-        <pre
-          // Long code scrolls, so the keyboard has to reach it.
-          tabIndex={0}
-          className="max-h-lg overflow-auto px-2.5 py-2 text-code focus-visible:-outline-offset-2"
+export const CodeBlock = memo(function CodeBlock({ code, language, className }: CodeBlockProps) {
+  const text = code.trim();
+  return (
+    <div className={cn("min-w-0 overflow-clip rounded-2 border bg-sunken", className)}>
+      {text && (
+        <div
+          data-plan-annotation-ignore
+          className="flex h-slim items-center justify-between gap-2 border-b pr-0.5 pl-2.5 text-micro text-3"
         >
-          <code>
-            <CodeText code={text} language={language} />
-          </code>
-        </pre>
-      </div>
-    );
-  },
-  (before, after) => before.code === after.code,
-);
+          <span className="truncate">{language}</span>
+          <CopyButton text={text} />
+        </div>
+      )}
+      <pre
+        // Long code scrolls, so the keyboard has to reach it.
+        tabIndex={0}
+        className="max-h-lg overflow-auto px-2.5 py-2 text-code focus-visible:-outline-offset-2"
+      >
+        <code>
+          <ClippedText text={text}>
+            {(shown) => <CodeText code={shown} language={language} />}
+          </ClippedText>
+        </code>
+      </pre>
+    </div>
+  );
+});
 
 function CopyButton({ text }: { text: string }) {
   const texts = useKitTexts();
-  const [copied, setCopied] = useState(0);
-  useEffect(() => {
-    if (!copied) return undefined;
-    const timer = setTimeout(() => setCopied(0), copiedFor);
-    return () => clearTimeout(timer);
-  }, [copied]);
-  const copy = () => {
-    void navigator.clipboard.writeText(text);
-    setCopied(Date.now());
-  };
+  const { copied, copy } = useCopy();
   return (
     <Button
       variant="ghost"
       size="sm"
       className={cn("h-chip text-micro icon-12", copied && "text-ok hover:text-ok")}
-      onClick={copy}
+      onClick={() => copy(text)}
     >
       {copied ? <Check /> : <Copy />}
       {copied ? texts.copied : texts.copy}

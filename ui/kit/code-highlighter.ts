@@ -1,69 +1,39 @@
-import { createHighlighterCore, type HighlighterCore, type LanguageInput } from "shiki/core";
-import { createJavaScriptRegexEngine } from "shiki/engine/javascript";
-import { codeTheme } from "./code-theme.ts";
-
-// Each grammar is a file of its own that loads when the first code in its language shows.
-const grammars: Record<string, LanguageInput> = {
-  typescript: () => import("shiki/langs/typescript.mjs"),
-  tsx: () => import("shiki/langs/tsx.mjs"),
-  javascript: () => import("shiki/langs/javascript.mjs"),
-  jsx: () => import("shiki/langs/jsx.mjs"),
-  json: () => import("shiki/langs/json.mjs"),
-  html: () => import("shiki/langs/html.mjs"),
-  css: () => import("shiki/langs/css.mjs"),
-  markdown: () => import("shiki/langs/markdown.mjs"),
-  sql: () => import("shiki/langs/sql.mjs"),
-  shell: () => import("shiki/langs/shellscript.mjs"),
-  log: () => import("shiki/langs/log.mjs"),
-  diff: () => import("shiki/langs/diff.mjs"),
-  yaml: () => import("shiki/langs/yaml.mjs"),
-  python: () => import("shiki/langs/python.mjs"),
-  java: () => import("shiki/langs/java.mjs"),
-  go: () => import("shiki/langs/go.mjs"),
-  rust: () => import("shiki/langs/rust.mjs"),
-  vue: () => import("shiki/langs/vue.mjs"),
-};
-
-const aliases: Record<string, string> = {
-  ts: "typescript",
-  js: "javascript",
-  mjs: "javascript",
-  md: "markdown",
-  sh: "shell",
-  bash: "shell",
-  yml: "yaml",
-  py: "python",
-  rs: "rust",
-};
-
 export interface CodeToken {
   content: string;
   /** A colour of the theme; plain text has none. */
   color?: string;
 }
 
-let pending: Promise<HighlighterCore> | undefined;
+export interface HighlightRequest {
+  id: number;
+  code: string;
+  language: string;
+}
 
-/** The one highlighter of the window, created on the first call. */
-const getHighlighter = (): Promise<HighlighterCore> =>
-  (pending ??= createHighlighterCore({
-    themes: [codeTheme],
-    engine: createJavaScriptRegexEngine({ forgiving: true }),
-  }));
+export interface HighlightResult {
+  id: number;
+  lines: CodeToken[][] | null;
+}
+
+const waiting = new Map<number, (lines: HighlightResult["lines"]) => void>();
+let lastId = 0;
+let worker: Worker | undefined;
+
+/** Grammars take a page's thread for hundreds of milliseconds, so they run in a worker. */
+function startWorker(): Worker {
+  const started = new Worker(new URL("./code-highlighter.worker.ts", import.meta.url), {
+    type: "module",
+  });
+  started.addEventListener("message", ({ data }: MessageEvent<HighlightResult>) => {
+    waiting.get(data.id)?.(data.lines);
+    waiting.delete(data.id);
+  });
+  return started;
+}
 
 /** The code's lines as coloured pieces, or null for a language without a grammar. */
-export async function highlightCode(code: string, language: string): Promise<CodeToken[][] | null> {
-  const name = aliases[language.toLowerCase()] ?? language.toLowerCase();
-  const grammar = Object.hasOwn(grammars, name) ? grammars[name] : undefined;
-  if (!grammar) return null;
-  const highlighter = await getHighlighter();
-  await highlighter.loadLanguage(grammar);
-  return highlighter.codeToTokensBase(code, {
-    lang: name === "shell" ? "shellscript" : name,
-    theme: codeTheme.name,
-    // The first line of a language also builds its expressions, for which the usual half second is
-    // too short on a busy machine; what exceeds the limit stays plain.
-    tokenizeTimeLimit: 5000,
-    tokenizeMaxLineLength: 2000,
-  });
+export function highlightCode(code: string, language: string): Promise<HighlightResult["lines"]> {
+  const request: HighlightRequest = { id: ++lastId, code, language };
+  (worker ??= startWorker()).postMessage(request, []);
+  return new Promise((resolve) => waiting.set(request.id, resolve));
 }

@@ -1,43 +1,65 @@
-import { useEffect, useState } from "react";
-import type { CodeToken } from "./code-highlighter.ts";
+import { memo, startTransition, useEffect, useRef, useState } from "react";
+import { type CodeToken, highlightCode } from "./code-highlighter.ts";
 
 const highlightDelay = 150;
+/** The rest of longer code stays plain: its colours would be too many elements. */
+const mostColoredCharacters = 50_000;
 
-/** Lines of code, plain at first and coloured once the highlighter has read them. */
-export function useCodeLines(code: string, language?: string): CodeToken[][] {
+/** The colours of the code as it was when it last rested. */
+function useHighlight(wholeCode: string, language?: string) {
+  const code = wholeCode.slice(0, mostColoredCharacters);
   const [colored, setColored] = useState<{ code: string; lines: CodeToken[][] }>();
+  const hasChanged = useRef(false);
 
   useEffect(() => {
     if (!language || !code) return undefined;
     let current = true;
     const highlight = async () => {
-      const { highlightCode } = await import("./code-highlighter.ts");
       const lines = await highlightCode(code, language);
-      if (current && lines) setColored({ code, lines });
+      if (current && lines) startTransition(() => setColored({ code, lines }));
     };
     // Code that streams in is read again only when it rests.
-    const timer = setTimeout(() => void highlight(), highlightDelay);
+    const timer = setTimeout(() => void highlight(), hasChanged.current ? highlightDelay : 0);
+    hasChanged.current = true;
     return () => {
       current = false;
       clearTimeout(timer);
     };
   }, [code, language]);
 
+  return colored;
+}
+
+/** Lines of code, plain at first and coloured once the highlighter has read them. */
+export function useCodeLines(code: string, language?: string): CodeToken[][] {
+  const colored = useHighlight(code, language);
   const plain = code.split("\n").map((line) => [{ content: line }]);
   if (!colored) return plain;
-  // While more streams in, the lines that stayed the same keep their colours.
+  // The lines that stayed the same keep their colours.
   const known = colored.code.split("\n");
   return plain.map((line, at) => (line[0]?.content === known[at] && colored.lines[at]) || line);
 }
 
+/** While code streams in, what has been coloured stays as it is and only the plain rest grows. */
 export function CodeText({ code, language }: { code: string; language?: string }) {
-  return useCodeLines(code, language).map((line, at) => (
+  const colored = useHighlight(code, language);
+  if (!colored || code.slice(0, colored.code.length) !== colored.code) return code;
+  return (
+    <>
+      <CodeLines lines={colored.lines} />
+      {code.slice(colored.code.length)}
+    </>
+  );
+}
+
+const CodeLines = memo(function CodeLines({ lines }: { lines: CodeToken[][] }) {
+  return lines.map((line, at) => (
     <span key={at}>
       {at > 0 && "\n"}
       <CodeLine tokens={line} />
     </span>
   ));
-}
+});
 
 export function CodeLine({ tokens }: { tokens: CodeToken[] }) {
   return tokens.map((token, at) => (

@@ -1,5 +1,6 @@
-import { memo, type ReactNode } from "react";
+import { Component, memo, type ReactNode } from "react";
 import { type Components, Streamdown } from "streamdown/core";
+import { ClippedText } from "./clipped-text.tsx";
 import { cn } from "./cn.ts";
 import { CodeBlock } from "./code-block.tsx";
 
@@ -11,31 +12,75 @@ export interface MarkdownViewProps {
   components?: Components;
 }
 
-/** Rendered anew only when the text changes. */
+/** Renders one segment of a text, and again only when that changes. */
 export default memo(function MarkdownView({
   text,
   streaming = false,
   components,
 }: MarkdownViewProps) {
+  if (isTooCostly(text)) return <PlainText text={text} />;
   return (
-    <Streamdown
-      mode={streaming ? "streaming" : "static"}
-      controls={false}
-      linkSafety={{ enabled: false }}
-      className={prose}
-      components={components ? { ...elements, ...components } : elements}
-    >
-      {text}
-    </Streamdown>
+    <PlainOnError text={text}>
+      <Streamdown
+        // Its static mode builds another tree, which would flicker when a stream ends.
+        mode="streaming"
+        parseIncompleteMarkdown={streaming}
+        remend={repairs}
+        controls={false}
+        linkSafety={noLinkDialog}
+        className={prose}
+        components={components ? { ...elements, ...components } : elements}
+      >
+        {text}
+      </Streamdown>
+    </PlainOnError>
   );
 });
 
+const repairs = { linkMode: "text-only", katex: false } as const;
+const noLinkDialog = { enabled: false };
+
+const mostCharacters = 24_000;
+const mostMarks = 1000;
+
+/** The parser's time grows with the square of the marks in one paragraph, and of their depth. */
+function isTooCostly(text: string): boolean {
+  if (text.length > mostCharacters || /^[ \t>*+\-\d.)]{200}(?<=[>*+.)-] .*)/m.test(text))
+    return true;
+  return text
+    .split(/\n\s*\n|\n(?=\s*(?:[-*+|]|\d+[.)]) )/)
+    .some((paragraph) => (paragraph.match(/[*_~[\]<>`]/g)?.length ?? 0) > mostMarks);
+}
+
+function PlainText({ text }: { text: string }) {
+  return (
+    <div className="whitespace-pre-wrap">
+      <ClippedText text={text} />
+    </div>
+  );
+}
+
+/** No text may take the page down with it. */
+class PlainOnError extends Component<{ text: string; children: ReactNode }> {
+  override state = { hasFailed: false };
+
+  static getDerivedStateFromError() {
+    return { hasFailed: true };
+  }
+
+  override render() {
+    return this.state.hasFailed ? <PlainText text={this.props.text} /> : this.props.children;
+  }
+}
+
 const prose = cn(
-  "flex flex-col gap-2 [&>:first-child]:mt-0",
+  "flex flex-col gap-2 space-y-0",
   "[&_:is(h1,h2,h3,h4,h5,h6)]:mt-2 [&_:is(h1,h2,h3,h4,h5,h6)]:font-semibold [&_:is(h1,h2)]:text-title",
   "[&_:is(ul,ol)]:pl-6 [&_ol]:list-decimal [&_ul]:list-disc [&_li]:marker:normal-nums [&_li]:marker:text-3",
+  "[&_li]:my-0.5 [&_:is(li,blockquote)>:is(p,div)]:my-1 [&_li:has(>input)]:list-none [&_li>input]:-ml-4",
   "[&_strong]:font-semibold [&_hr]:my-2 [&_blockquote]:border-l-mark [&_blockquote]:pl-3 [&_blockquote]:text-2",
-  "[&_table]:block [&_table]:overflow-x-auto [&_table]:text-ui [&_:is(th,td)]:border [&_:is(th,td)]:px-2 [&_:is(th,td)]:py-1 [&_th]:text-left [&_th]:font-medium",
+  "[&_table]:block [&_table]:overflow-x-auto [&_table]:text-ui [&_table]:wrap-normal [&_:is(th,td)]:border [&_:is(th,td)]:px-2 [&_:is(th,td)]:py-1 [&_th]:bg-sunken [&_th]:text-left [&_th]:font-medium",
+  "[&_:is(img,video)]:rounded-2",
 );
 
 // The renderer's own elements carry the classes of another look.

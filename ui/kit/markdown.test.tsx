@@ -47,3 +47,19 @@ test("Copy takes the code without the blank lines around it and says so for a wh
     .element(screen.getByRole("button", { name: "Copy" }), { timeout: 3000 })
     .toBeVisible();
 });
+
+test.each([
+  ["a line of 5 MB", "word ".repeat(1_000_000)],
+  ["a code block of 5 MB", `\`\`\`ts\n${"let a = 1;".repeat(500_000)}`],
+  ["5 MB of paragraphs", "Some *words*.\n\n".repeat(330_000)],
+  ["quotes in quotes", ">".repeat(10_000)],
+  ["lists in lists", "- ".repeat(10_000)],
+  ["open brackets", "[a](".repeat(5000)],
+  ["open emphasis", "*a **b ".repeat(3000)],
+])("%s leaves the page small and the text after it readable", async (_, hostile) => {
+  const screen = await render(
+    <Markdown streaming onOpenLink={() => {}} text={`${hostile}\n\`\`\`\n\nThe end`} />,
+  );
+  await expect.element(screen.getByText("The end")).toBeInTheDocument();
+  expect(document.body.textContent.length).toBeLessThan(150_000);
+});

@@ -10,6 +10,7 @@ export const englishTexts = {
   copy: "Copy",
   delete: "Delete",
   deleting: "Deleting...",
+  showMore: "Show more",
   deleteItemTitle: (itemType: string) => `Delete ${itemType}?`,
   deleteItemConfirmation: (itemName: string) =>
     `Are you sure you want to delete "${itemName}"? This action cannot be undone.`,

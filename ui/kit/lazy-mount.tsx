@@ -1,0 +1,108 @@
+import { type ReactNode, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
+
+/** How far above and below the visible area content is rendered. */
+const margin = "1000px 0px 500px";
+
+const listeners = new WeakMap<Element, (entry: IntersectionObserverEntry) => void>();
+let observer: IntersectionObserver | undefined;
+
+function observe(element: Element, listener: (entry: IntersectionObserverEntry) => void) {
+  observer ??= new IntersectionObserver(
+    (entries) => {
+      for (const entry of entries) listeners.get(entry.target)?.(entry);
+    },
+    { rootMargin: margin, scrollMargin: margin },
+  );
+  listeners.set(element, listener);
+  observer.observe(element);
+  return () => observer?.unobserve(element);
+}
+
+interface LazyMountProps {
+  /** In pixels: the room to keep until the content has been rendered once. */
+  estimatedHeight: number;
+  /** Renders the content wherever it is. */
+  eager?: boolean;
+  /** Receives the content's height whenever it is taken off the page. */
+  onMeasure?: (height: number) => void;
+  children: ReactNode;
+}
+
+/**
+ * Renders its content only near the visible area, and keeps its room elsewhere. The browser's scroll
+ * anchoring holds the view still when an estimate above it turns out wrong.
+ */
+export function LazyMount({ estimatedHeight, eager = false, onMeasure, children }: LazyMountProps) {
+  const ref = useRef<HTMLDivElement>(null);
+  const [{ isNear, height }, setPlace] = useState({ isNear: eager, height: 0 });
+  const isShown = eager || isNear;
+
+  const measure = useEffectEvent((measured: number) => {
+    if (isShown) onMeasure?.(measured);
+  });
+  useLayoutEffect(() => {
+    const element = ref.current;
+    if (!element) return undefined;
+    const stop = observe(element, ({ isIntersecting, boundingClientRect }) => {
+      // What the user is working in stays.
+      const stays = isIntersecting || element.contains(document.activeElement);
+      if (!stays) measure(boundingClientRect.height);
+      setPlace((place) =>
+        place.isNear === stays ? place : { isNear: stays, height: boundingClientRect.height },
+      );
+    });
+    return () => {
+      stop();
+      measure(element.getBoundingClientRect().height);
+    };
+  }, []);
+
+  return (
+    <div ref={ref} style={isShown ? undefined : { height: height || estimatedHeight }}>
+      {isShown && children}
+    </div>
+  );
+}
+
+interface LazyStackProps<Item> {
+  items: readonly Item[];
+  pageSize: number;
+  /** A guess, in pixels. */
+  itemHeight: number;
+  /** Renders one item, with its key. */
+  children: (item: Item) => ReactNode;
+}
+
+/** Items one under the other. Between the first and the last page only those in view are rendered. */
+export function LazyStack<Item>({ items, pageSize, itemHeight, children }: LazyStackProps<Item>) {
+  const lastPage = Math.ceil(items.length / pageSize) - 1;
+  const renderPage = (page: number) => (
+    <Page items={items} from={page * pageSize} size={pageSize} renderItem={children} />
+  );
+  return (
+    <div className="flex flex-col gap-2">
+      {renderPage(0)}
+      {Array.from({ length: lastPage }, (_, index) => (
+        <LazyMount
+          key={index}
+          estimatedHeight={pageSize * itemHeight}
+          eager={index + 1 === lastPage}
+        >
+          {renderPage(index + 1)}
+        </LazyMount>
+      ))}
+    </div>
+  );
+}
+
+function Page<Item>(props: {
+  items: readonly Item[];
+  from: number;
+  size: number;
+  renderItem: (item: Item) => ReactNode;
+}) {
+  const { items, from, size, renderItem } = props;
+  return (
+    <div className="flex flex-col gap-2">{items.slice(from, from + size).map(renderItem)}</div>
+  );
+}

@@ -1,0 +1,30 @@
+import { expect, test } from "vitest";
+import { createMarkdownSplitter, splitMarkdown } from "./markdown-segments.ts";
+
+const paragraph = `${"The tide turns twice a day. ".repeat(60)}\n\n`;
+const list = "1. one\n\n   ```sh\n   a\n\n   ```\n\n2. two\n\n";
+const fence = "````md\n```ts\n\nnot the end\n```\n````\n";
+
+test("cuts between blocks, and never in a list or a fence", () => {
+  const segments = splitMarkdown(
+    `${paragraph}${list}${paragraph}${fence}\`\`\`a\`\`\` b\n~~~\nopen`,
+  );
+  expect(segments.map(({ text, fence: code }) => [text, code])).toEqual([
+    [paragraph + list, undefined],
+    [paragraph, undefined],
+    ["```ts\n\nnot the end\n```\n", { language: "md" }],
+    ["```a``` b\n", undefined],
+    ["open", { language: undefined }],
+  ]);
+});
+
+test("a text that grows is cut like the whole text", () => {
+  const text = [paragraph, list, fence, fence, paragraph, "12. x\n\n", paragraph, "```a```"].join(
+    "",
+  );
+  const split = createMarkdownSplitter();
+  for (let end = 0; end <= text.length; end++) {
+    const soFar = text.slice(0, end);
+    expect(split(soFar)).toEqual(splitMarkdown(soFar));
+  }
+});

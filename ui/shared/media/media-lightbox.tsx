@@ -1,0 +1,76 @@
+import { Dialog } from "@base-ui/react/dialog";
+import { ExternalLink, X } from "lucide-react";
+import { useRef } from "react";
+import { Button } from "#ui/kit/button.tsx";
+import { openAppMediaFile, openLocalFile } from "#ui/shell/media-addresses.ts";
+import { mediaKindOf } from "./media-kind.ts";
+
+interface MediaLightboxProps {
+  imageUrl: string;
+  alt: string;
+  /** Either of these adds the button that opens the file in the system's own program. */
+  filePath?: string;
+  mediaFile?: { appId: number; fileName: string };
+  onClose: () => void;
+  /** The content could not be loaded. */
+  onError?: () => void;
+}
+
+/** Shows one picture, video, sound or document over the whole window while it is mounted. */
+export function MediaLightbox({ filePath, mediaFile, onClose, ...content }: MediaLightboxProps) {
+  const closeButton = useRef<HTMLButtonElement>(null);
+  const openFile = () =>
+    filePath || !mediaFile
+      ? openLocalFile(filePath)
+      : openAppMediaFile(mediaFile.appId, mediaFile.fileName);
+  return (
+    <Dialog.Root open onOpenChange={(open) => !open && onClose()}>
+      <Dialog.Portal>
+        <Dialog.Popup
+          aria-label={`Expanded image: ${content.alt}`}
+          initialFocus={closeButton}
+          className="fixed inset-0 flex items-center justify-center bg-picture-foot outline-none"
+          onClick={(event) => {
+            // React would hand the click on to the card that opened the viewer.
+            event.stopPropagation();
+            if (event.target === event.currentTarget) onClose();
+          }}
+        >
+          <MediaContent {...content} />
+          <div className="absolute top-12 right-4 flex gap-2">
+            {(filePath || mediaFile) && (
+              <Button onClick={() => void openFile()}>
+                <ExternalLink />
+                Open file
+              </Button>
+            )}
+            <Button ref={closeButton} onClick={onClose}>
+              <X />
+              Close
+            </Button>
+          </div>
+        </Dialog.Popup>
+      </Dialog.Portal>
+    </Dialog.Root>
+  );
+}
+
+function MediaContent({
+  imageUrl,
+  alt,
+  onError,
+}: Pick<MediaLightboxProps, "imageUrl" | "alt" | "onError">) {
+  const props = { src: imageUrl, onError, className: "max-h-9/10 max-w-9/10 rounded-2" };
+  switch (mediaKindOf(imageUrl)) {
+    case "video":
+      return <video {...props} title={alt} controls autoPlay />;
+    case "audio":
+      return <audio {...props} title={alt} controls autoPlay />;
+    case "image":
+      return <img {...props} alt={alt} />;
+    default:
+      // The host serves these files in a sandbox of its own; the attribute would turn off PDFs.
+      // oxlint-disable-next-line react/iframe-missing-sandbox
+      return <iframe {...props} title={alt} className="size-9/10 rounded-2 bg-on-picture" />;
+  }
+}

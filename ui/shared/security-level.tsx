@@ -1,0 +1,34 @@
+import { CircleAlert, Info, type LucideIcon, TriangleAlert } from "lucide-react";
+import type { ComponentProps } from "react";
+import { Badge } from "#ui/kit/badge.tsx";
+import type { Hue } from "#ui/kit/hue.ts";
+
+/** The most severe first. */
+export const securityLevels = ["critical", "high", "medium", "low"] as const;
+export type SecurityLevel = (typeof securityLevels)[number];
+
+export const isSecurityLevel = (value: unknown): value is SecurityLevel =>
+  securityLevels.some((level) => level === value);
+
+const looks: Record<
+  SecurityLevel,
+  { Icon: LucideIcon; hue: Hue; badge: ComponentProps<typeof Badge> }
+> = {
+  critical: { Icon: TriangleAlert, hue: "red", badge: { variant: "danger" } },
+  high: { Icon: CircleAlert, hue: "red", badge: { hue: "red" } },
+  medium: { Icon: CircleAlert, hue: "amber", badge: { hue: "amber" } },
+  low: { Icon: Info, hue: "slate", badge: { hue: "slate" } },
+};
+
+export const securityLevelAccent = (level: SecurityLevel): Hue => looks[level].hue;
+export const securityLevelIcon = (level: SecurityLevel): LucideIcon => looks[level].Icon;
+
+export function SecurityLevelBadge({ level }: { level: SecurityLevel }) {
+  const { Icon, badge } = looks[level];
+  return (
+    <Badge {...badge} className="capitalize">
+      <Icon />
+      {level}
+    </Badge>
+  );
+}
