@@ -4,18 +4,10 @@ import {
   turnShape,
   chatStreamRequestSchema,
 } from "#bridge/shared/chat-turns/request.ts";
+import { streamingPatchSchema } from "#bridge/shared/chat-turns/streaming-patch.ts";
 import { defineEvent, defineStream } from "#bridge/shared/contract.ts";
 import { chatModeSchema } from "#bridge/shared/settings-record.ts";
 import { chatMessageSchema } from "./chat.ts";
-
-/** Replaces the text of the streaming message from `offset` on. */
-export const streamingPatchSchema = z.object({
-  offset: z.int().nonnegative(),
-  content: z.string(),
-  /** Of the text before `offset`: tells a receiver that its copy has drifted. */
-  prefixHash: z.int().nonnegative().optional(),
-});
-export type StreamingPatch = z.infer<typeof streamingPatchSchema>;
 
 const chatResponseChunkSchema = z.object({
   ...turnShape,

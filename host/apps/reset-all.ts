@@ -50,7 +50,7 @@ export async function resetAll(services: AppServices): Promise<void> {
     const folders = rows.map(({ path }) => resolveAppPath(path));
     const needed = applicationFolders();
 
-    await turns.settleAllUserInput();
+    await turns.settleAllChats();
     closeDatabase();
     runs.commit();
     isDeleted = true;

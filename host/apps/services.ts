@@ -45,7 +45,8 @@ export interface AppTurns {
   holdAppStreamStarts(appId: number): () => void;
   /** New work on the app is refused. */
   holdAppUnavailable(appId: number): () => void;
-  settleAllUserInput(): Promise<unknown> | void;
+  /** Ends the turns, hand-offs and questions of every chat. */
+  settleAllChats(): Promise<unknown> | void;
 }
 
 export interface AppWorker {

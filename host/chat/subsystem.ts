@@ -4,8 +4,12 @@ import { planHandoffMachine } from "./plan-handoff/definition.ts";
 import { registerPlanHandlers } from "./plans/handlers.ts";
 import type { ChatServices } from "./records/services.ts";
 import { registerChatHandlers } from "./requests/index.ts";
-import { chatStreamMachine } from "./turns/definition.ts";
+import { createChatTurnRunner } from "./stream/run-turn.ts";
+import { createChatStreamMachine } from "./turns/definition.ts";
+import { abortAllChatStreams } from "./turns/running-streams.ts";
+import { dispatchDueUserInputFollowUp } from "./user-input/follow-up.ts";
 import { registerUserInputHandlers } from "./user-input/handlers.ts";
+import { userInputService } from "./user-input/index.ts";
 
 /** Chats, their messages and their turns. */
 export function createChatSubsystem(services: ChatServices): Subsystem {
@@ -16,8 +20,20 @@ export function createChatSubsystem(services: ChatServices): Subsystem {
       registerPlanHandlers();
     },
     machines: [
-      assertLegacyRemoteDefinition(chatStreamMachine),
+      assertLegacyRemoteDefinition(createChatStreamMachine(createChatTurnRunner(services))),
       assertLegacyRemoteDefinition(planHandoffMachine),
+    ],
+    start() {
+      userInputService.onFollowUpDue((followUp) => void dispatchDueUserInputFollowUp(followUp));
+    },
+    cleanupSteps: [
+      {
+        name: "chat-turns",
+        async run() {
+          userInputService.dispose();
+          await abortAllChatStreams();
+        },
+      },
     ],
   };
 }

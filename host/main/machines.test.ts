@@ -63,14 +63,12 @@ async function send(machineId: string, encodedKey: unknown, encodedEvent: unknow
 describe("a window", () => {
   test.each([
     ["app_run", app, { type: "START", ...begun, expectedRevision: 0 }],
-    ["chat_stream", chat, submit({})],
     ["github_ops", app, { type: "OP_REQUESTED", op: { type: "pull" }, operationId: "o" }],
     [
       "image_generation",
       { scope: "jobs" },
       { type: "SUBMIT", job, requestId: "r", operationId: "o" },
     ],
-    ["plan_handoff", { sourceChatId: 1 }, { type: "ACCEPT", intent: plan }],
     ["version_preview", app, { type: "CLOSE", operationId: "o" }],
   ])("learns that %s is not available yet", async (machineId, key, intent) => {
     expect(await send(machineId, key, intent)).toMatchObject({

@@ -4,7 +4,6 @@ import type { TypeChecks } from "#host/apps/requests/check-problems.ts";
 import type { AppCloud, AppServers, AppWorker } from "#host/apps/services.ts";
 import type { AppToolchain } from "#host/apps/upgrades/toolchain.ts";
 import type { ChatCloud } from "#host/chat/cloud.ts";
-import type { ChatTurns } from "#host/chat/records/services.ts";
 import type { AgentTools } from "#host/chat/stream/agent-tools.ts";
 import type { AccountLinks } from "#host/core/deep-links.ts";
 import type { DebugSources } from "#host/core/diagnostics/debug/sources.ts";
@@ -68,23 +67,6 @@ export const accountLinks: AccountLinks = {
 // Office
 
 export const imageJobs = idleWorker("image-generation");
-
-// Chat
-
-export const turns: ChatTurns = {
-  assertAppAvailable: nothing,
-  holdAppStreamStarts: () => nothing,
-  holdAppUnavailable: () => nothing,
-  holdChatStreamStarts: () => nothing,
-  holdChatUnavailable: () => nothing,
-  waitForChatActorIdle: done,
-  cancelChatStream: done,
-  settleUserInput: done,
-  settleAllUserInput: done,
-  settleChatActorsForDeletion: done,
-};
-
-export const activeChatStreamCount = () => 0;
 
 // Agent
 

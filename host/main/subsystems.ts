@@ -7,6 +7,8 @@ import {
   isCodebaseExtractionActive,
 } from "#host/chat/codebase/extract-codebase.ts";
 import { createChatSubsystem } from "#host/chat/subsystem.ts";
+import { appTurns } from "#host/chat/turns/coordination.ts";
+import { activeChatStreamCount } from "#host/chat/turns/running-streams.ts";
 import { applicationVersion } from "#host/core/project-files.ts";
 import { quitRelaunchRequest } from "#host/core/shutdown.ts";
 import type { Shell } from "#host/desktop/types.ts";
@@ -38,7 +40,6 @@ export function createSubsystems(shell: () => Shell) {
   const office = createOfficeSubsystem();
 
   const chat = createChatSubsystem({
-    turns: notBuilt.turns,
     agent: notBuilt.agentTools,
     cloud: notBuilt.chatCloud,
   });
@@ -57,7 +58,7 @@ export function createSubsystems(shell: () => Shell) {
     servers: notBuilt.servers,
     toolchain: notBuilt.toolchain,
     cloud: notBuilt.cloud,
-    turns: notBuilt.turns,
+    turns: appTurns,
     typeChecks: notBuilt.typeChecks,
     workers: [notBuilt.versionPreviews, notBuilt.gitHubOperations, notBuilt.imageJobs],
   });
@@ -80,7 +81,7 @@ export function createSubsystems(shell: () => Shell) {
     accountLinks: notBuilt.accountLinks,
     /** What the host is busy with, for the performance monitor. */
     activity: (): ActivitySnapshot => ({
-      activeStreams: notBuilt.activeChatStreamCount(),
+      activeStreams: activeChatStreamCount(),
       runningApps: notBuilt.runningApps().length,
       extractCodebase: isCodebaseExtractionActive(),
       tsUtilityProcess: exclusiveWorkerSlot.activeOperationKind(),

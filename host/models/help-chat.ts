@@ -4,13 +4,8 @@ import { type EventTarget, safeSend } from "#bridge/host/broadcast.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { serviceAddress } from "#host/core/service-addresses.ts";
-import { readSettings } from "#host/core/settings/index.ts";
-import { HELP_BOT_ALIAS_ID } from "./catalog/aliases.ts";
-import { resolveModelAlias } from "./catalog/catalog.ts";
-import { extraProviderOptions } from "./clients/common-options.ts";
 import { fieldOf } from "./clients/error-fields.ts";
-import { findGatewayKey } from "./gateway/access.ts";
+import { connectHelpService } from "./help-service.ts";
 import { cancelOrphanedStreamBranch, lengthOnlyTextOutput } from "./text-stream.ts";
 
 const logger = createLogger("help-bot");
@@ -101,32 +96,14 @@ export class HelpChat {
 }
 
 async function askHelpService(messages: HelpMessage[], abortSignal: AbortSignal) {
-  const baseURL = serviceAddress("helpChat");
-  if (!baseURL) {
-    throw new VelkrinStudioError("This installation has no help chat.", ErrorKind.Precondition);
-  }
-  const alias = await resolveModelAlias(HELP_BOT_ALIAS_ID);
-  if (alias?.providerId !== "openai") {
-    throw new VelkrinStudioError(
-      `Help bot requires an OpenAI model (got provider: ${alias?.providerId ?? "none"}). The '${HELP_BOT_ALIAS_ID}' alias must resolve to an OpenAI model.`,
-      ErrorKind.External,
-    );
-  }
-  const [{ streamText }, { createOpenAI }] = await Promise.all([
+  const [{ streamText }, { service, model }] = await Promise.all([
     import("ai"),
-    import("@ai-sdk/openai"),
+    connectHelpService(),
   ]);
-  const key = findGatewayKey(readSettings());
-  const service = createOpenAI({
-    baseURL,
-    // Given no key at all, the library would send the user's OPENAI_API_KEY to this service.
-    apiKey: key ?? "",
-    fetch: key ? extraProviderOptions(key).fetch : fetchWithoutKey,
-  });
   // The two packages each bring their own copy of this type.
   const webSearch = service.tools.webSearchPreview({ searchContextSize: "high" }) as Tool;
   const result = streamText({
-    model: service.responses(alias.apiName),
+    model,
     messages,
     output: lengthOnlyTextOutput(),
     providerOptions: { openai: { reasoningSummary: "auto" } },
@@ -139,9 +116,3 @@ async function askHelpService(messages: HelpMessage[], abortSignal: AbortSignal)
   cancelOrphanedStreamBranch(result);
   return stream;
 }
-
-const fetchWithoutKey: typeof fetch = (input, init) => {
-  const headers = new Headers(init?.headers);
-  headers.delete("authorization");
-  return fetch(input, { ...init, headers });
-};

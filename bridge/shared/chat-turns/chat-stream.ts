@@ -186,7 +186,7 @@ export function projectChatStreamSnapshot(
   };
 }
 
-interface QueueView {
+export interface QueueView {
   queueRevision: number;
   paused: boolean;
   entries: readonly QueuedChatTurn[];
@@ -211,12 +211,19 @@ export type ChatStreamHostEvent =
       acceptance: "queued" | "message-accepted" | "rejected";
       acceptedMessageId?: number;
     }
-  | { type: "ADMISSION_REJECTED"; intentId: string; error: string }
+  | {
+      type: "ADMISSION_REJECTED";
+      intentId: string;
+      error: string;
+      /** It arrived while another turn ran, which goes on even if it has the same id. */
+      refusedByQueue?: boolean;
+    }
   | ({ type: "STREAM_ENDED"; response: ChatResponseEnd; targetAppId: number | null } & TurnRef)
   | ({
       type: "STREAM_ERRORED";
       error: string;
       warningMessages?: string[];
+      updatedFiles?: boolean;
       targetAppId: number | null;
     } & TurnRef)
   | ({ type: "QUEUE_MUTATED"; mutationId?: string } & QueueView)
@@ -242,7 +249,7 @@ export type ChatQueueMutation =
 /** What a transition asks the host to do. */
 export type ChatStreamCommand =
   | { type: "persist-queued"; intent: ChatTurnIntent }
-  | { type: "admit-and-start"; intent: ChatTurnIntent }
+  | { type: "admit-and-start"; intent: ChatTurnIntent; invocationRef: ChatStreamInvocationRef }
   | { type: "cancel-active"; invocationRef: ChatStreamInvocationRef }
   | {
       type: "mutate-queue";

@@ -136,7 +136,7 @@ function watchServices(calls: string[], changes: Partial<AppServices> = {}): voi
       waitForChatActorIdle: noteAsync("end turn"),
       settleUserInput: noteAsync("settle questions"),
       settleChatActorsForDeletion: noteAsync("settle chat"),
-      settleAllUserInput: noteAsync("settle all questions"),
+      settleAllChats: noteAsync("settle all questions"),
     },
     servers: {
       runningAppIds: () => [1],

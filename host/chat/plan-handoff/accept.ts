@@ -9,7 +9,7 @@ import {
 import type { WindowEndpoint } from "#host/desktop/types.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
 import { planSlugForChat } from "../plans/plan-file.ts";
-import type { PlanHandoffTypes } from "./definition.ts";
+import type { PlanHandoffTypes } from "./transition.ts";
 
 /** Accepts a plan in the user's name. Returns once the hand-off has begun, not when it is over. */
 export async function acceptPlanHandoff({

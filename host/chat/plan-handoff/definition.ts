@@ -1,35 +1,20 @@
-import {
-  type PlanHandoffIntent,
-  type PlanHandoffRequest,
-  type PlanHandoffSnapshot,
-  type PlanHandoffWindowTypes,
-  planHandoffWindowMachine,
-} from "#bridge/shared/machines/plan-handoff.ts";
+import { planHandoffWindowMachine } from "#bridge/shared/machines/plan-handoff.ts";
 import { denial, findChatAppId } from "#host/machines/access.ts";
 import { hostHeldLifecycle, type MachineDefinition } from "#host/machines/definition.ts";
-import { standIn } from "#host/machines/stand-in.ts";
-
-export interface PlanHandoffState {
-  intent: PlanHandoffRequest | null;
-  /** The chat that carries the plan out. */
-  targetChatId: number | null;
-  phase: PlanHandoffSnapshot["phase"];
-  failure: string | null;
-}
-
-export interface PlanHandoffTypes extends PlanHandoffWindowTypes {
-  state: PlanHandoffState;
-  event: PlanHandoffIntent;
-  command: never;
-  outcome: never;
-}
+import { assertChatAvailable } from "../turns/holds.ts";
+import { planHandoffCommandRunner } from "./command-runner.ts";
+import { planHandoffTransition, type PlanHandoffTypes } from "./transition.ts";
 
 /** Hands the accepted plan of each chat over to the turn that carries it out. */
 export const planHandoffMachine: MachineDefinition<PlanHandoffTypes> = {
-  ...standIn,
   id: planHandoffWindowMachine.id,
   host: "main",
-  initialState: () => ({ intent: null, targetChatId: null, phase: "idle", failure: null }),
+  initialState({ sourceChatId }) {
+    assertChatAvailable(sourceChatId);
+    return { intent: null, targetChatId: null, phase: "idle", failure: null };
+  },
+  transition: planHandoffTransition,
+  createCommandRunner: planHandoffCommandRunner,
   lifecycle: hostHeldLifecycle,
   remote: {
     ...planHandoffWindowMachine.remote,
@@ -54,6 +39,7 @@ export const planHandoffMachine: MachineDefinition<PlanHandoffTypes> = {
 };
 
 function assertPlanHandoffChat(chatId: number, appId?: number): void {
+  assertChatAvailable(chatId);
   const owner = findChatAppId(chatId);
   if (owner === undefined || (appId ?? owner) !== owner)
     throw denial("Plan handoff chat is not authorized");

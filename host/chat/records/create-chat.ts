@@ -9,16 +9,21 @@ import {
 import { type AppRecord, apps, chats, db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { gitResolveRef } from "#host/git/index.ts";
-import type { ChatServices } from "./services.ts";
+import { assertAppAvailable } from "../turns/holds.ts";
 
 const logger = createLogger("chat_creation_utils");
 
 /** Adds a chat to an app and returns its id. */
-export async function createChatForApp(
-  { turns }: ChatServices,
-  { appId, title, initialChatMode }: { appId: number; title?: string; initialChatMode?: ChatMode },
-): Promise<number> {
-  turns.assertAppAvailable(appId);
+export async function createChatForApp({
+  appId,
+  title,
+  initialChatMode,
+}: {
+  appId: number;
+  title?: string;
+  initialChatMode?: ChatMode;
+}): Promise<number> {
+  assertAppAvailable(appId);
   const request: AppOperationRequest = {
     appId,
     operation: "create-chat",
@@ -31,7 +36,7 @@ export async function createChatForApp(
   };
   return appOperationCoordinator.run(request, async () => {
     // The operation may have waited for a while.
-    turns.assertAppAvailable(appId);
+    assertAppAvailable(appId);
     const app = db.query.apps.findFirst({ where: eq(apps.id, appId) }).sync();
     if (!app) throw new VelkrinStudioError("App not found", ErrorKind.NotFound);
     const initialCommitHash = app.type === "chat" ? null : await commitOf(app);

@@ -1,22 +1,17 @@
 import { eq } from "drizzle-orm";
 import { entityDisposalPublisher } from "#bridge/host/entity-disposal.ts";
 import { chats, db } from "#host/core/database/index.ts";
-import type { WindowEndpoint } from "#host/desktop/types.ts";
+import { settleChatActorsForDeletion } from "../turns/coordination.ts";
+import { userInputService } from "../user-input/index.ts";
 import { mutateChatContent } from "./mutate-content.ts";
-import type { ChatServices } from "./services.ts";
 
 /** Deletes a chat with all that hangs off it, after whatever runs in it has ended. */
-export async function deleteChat(
-  services: ChatServices,
-  chatId: number,
-  sender: WindowEndpoint,
-): Promise<void> {
-  await mutateChatContent(services, {
+export async function deleteChat(chatId: number): Promise<void> {
+  await mutateChatContent({
     chatId,
-    sender,
     beforeLock: async () => {
-      await services.turns.settleUserInput(chatId);
-      await services.turns.settleChatActorsForDeletion(chatId);
+      userInputService.settleChat(chatId);
+      await settleChatActorsForDeletion(chatId);
     },
     mutation: () => removeChat(chatId),
   });

@@ -1,47 +1,34 @@
-import { eq } from "drizzle-orm";
 import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
-import { chats, db } from "#host/core/database/index.ts";
-import type { WindowEndpoint } from "#host/desktop/types.ts";
-import type { ChatServices } from "./services.ts";
+import { findChatAppId } from "#host/machines/access.ts";
+import { waitForChatActorIdle } from "../turns/dispatch.ts";
+import { holdChatStreamStarts, holdChatUnavailable } from "../turns/holds.ts";
+import { abortChatStreams } from "../turns/running-streams.ts";
 
 /**
  * Changes the messages or references of a chat: stops what runs in it and lets nothing start until
  * the change is made. Does nothing for a chat that is gone.
  */
-export async function mutateChatContent(
-  { turns }: ChatServices,
-  change: {
-    chatId: number;
-    /** The window that asked for it. */
-    sender: WindowEndpoint;
-    beforeLock?(): Promise<void>;
-    mutation(): void;
-  },
-): Promise<void> {
-  const { chatId, sender, beforeLock, mutation } = change;
-  const releaseChat = turns.holdChatUnavailable(chatId);
+export async function mutateChatContent(change: {
+  chatId: number;
+  beforeLock?(): Promise<void>;
+  mutation(): void;
+}): Promise<void> {
+  const { chatId, beforeLock, mutation } = change;
+  const appId = findChatAppId(chatId);
+  if (appId === undefined) return;
+  const releaseChat = holdChatUnavailable(chatId);
+  const releaseStreams = holdChatStreamStarts(chatId);
   try {
-    const chat = db.query.chats
-      .findFirst({ columns: { appId: true }, where: eq(chats.id, chatId) })
-      .sync();
-    if (!chat) return;
-    const releaseStreams = turns.holdChatStreamStarts(chatId);
-    try {
-      await beforeLock?.();
-      await turns.waitForChatActorIdle(chatId, { cancelActive: true });
-      await turns.cancelChatStream(chatId, sender);
-      await appOperationCoordinator.run(
-        {
-          appId: chat.appId,
-          operation: "mutate-chat-content",
-          resources: ["chat-content"],
-        },
-        async () => mutation(),
-      );
-    } finally {
-      releaseStreams();
-    }
+    await beforeLock?.();
+    await waitForChatActorIdle(chatId, { cancelActive: true });
+    // A turn may also run without the chat's actor.
+    await abortChatStreams(chatId);
+    await appOperationCoordinator.run(
+      { appId, operation: "mutate-chat-content", resources: ["chat-content"] },
+      async () => mutation(),
+    );
   } finally {
+    releaseStreams();
     releaseChat();
   }
 }

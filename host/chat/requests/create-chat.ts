@@ -4,18 +4,17 @@ import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { firstPromptCreations } from "#host/apps/first-prompt-creations.ts";
 import { createChatForApp } from "../records/create-chat.ts";
 import { removeChat } from "../records/delete-chat.ts";
-import type { ChatServices } from "../records/services.ts";
 
-export function registerCreateChat(services: ChatServices): void {
+export function registerCreateChat(): void {
   registerContractHandler(chatContracts.createChat, async ({ sender }, input) => {
     const request = typeof input === "number" ? { appId: input } : input;
     const { firstPromptCreationOperationId: operationId, ...chat } = request;
-    if (operationId === undefined) return createChatForApp(services, chat);
+    if (operationId === undefined) return createChatForApp(chat);
 
     firstPromptCreations.track(operationId, sender);
     let chatId: number;
     try {
-      chatId = await createChatForApp(services, chat);
+      chatId = await createChatForApp(chat);
     } catch (error) {
       firstPromptCreations.commit(operationId);
       throw error;

@@ -1,9 +1,10 @@
 import { beforeEach, expect, test } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { db } from "#host/core/database/index.ts";
+import { isChatAvailable } from "../turns/holds.ts";
 import { startChatTestHost } from "./test-support/test-host.ts";
 
-const { window, services, calls } = startChatTestHost();
+const { window } = startChatTestHost();
 const { clearAppChats, deleteChat, deleteMessages, removeChatReferencedApp } = chatContracts;
 
 beforeEach(() => {
@@ -15,13 +16,8 @@ beforeEach(() => {
 });
 const column = (sql: string) => db.$client.prepare(sql).pluck().all();
 
-const stopped = ["wait until idle", "cancel streams"];
-const changed = ["hold chat", "hold streams", ...stopped, "release streams", "release chat"];
-const deleted = changed.toSpliced(2, 0, "settle questions", "settle actors");
-
-test("a chat is deleted once nothing runs in it, and every window is notified of it", async () => {
+test("a chat is deleted with its messages, and every window is notified of it", async () => {
   await window.request(deleteChat, 1);
-  expect(calls).toEqual(deleted);
   expect(column("SELECT id FROM chats")).toEqual([2, 3]);
   expect(column("SELECT chat_id FROM messages")).toEqual([3]);
   const disposed = window.received("window:entity-disposed");
@@ -31,31 +27,28 @@ test("a chat is deleted once nothing runs in it, and every window is notified of
   expect(window.received("window:entity-disposed")).toHaveLength(1);
 });
 
-test("a chat whose turn can't be stopped stays, and is free again", async () => {
-  const { waitForChatActorIdle } = services.turns;
-  services.turns.waitForChatActorIdle = async () => Promise.reject(new Error("stuck"));
+test("a chat that can't be deleted stays, and is available again", async () => {
+  db.$client.exec(
+    "CREATE TRIGGER stuck BEFORE DELETE ON chats BEGIN SELECT RAISE(ABORT, 'stuck'); END",
+  );
   await expect(window.request(deleteChat, 1)).rejects.toThrow("stuck");
-  services.turns.waitForChatActorIdle = waitForChatActorIdle;
-  expect(calls.slice(-2)).toEqual(["release streams", "release chat"]);
+  expect(isChatAvailable(1)).toBe(true);
   expect(column("SELECT id FROM chats")).toEqual([1, 2, 3]);
 });
 
 test("all chats of an app go, one after another", async () => {
   expect(await window.request(clearAppChats, 1)).toEqual({ deletedCount: 2 });
-  expect(calls).toEqual([...deleted, ...deleted]);
   expect(column("SELECT id FROM chats")).toEqual([3]);
 });
 
 test("an emptied chat has neither messages nor referenced apps", async () => {
   await window.request(deleteMessages, 1);
-  expect(calls).toEqual(changed);
   expect(column("SELECT chat_id FROM messages")).toEqual([3]);
   expect(column("SELECT referenced_app_ids FROM chats WHERE id = 1")).toEqual(["[]"]);
 });
 
 test("a chat forgets one referenced app", async () => {
   await window.request(removeChatReferencedApp, { chatId: 1, appId: 1 });
-  expect(calls).toEqual(changed);
   expect(column("SELECT referenced_app_ids FROM chats WHERE id = 1")).toEqual(["[2]"]);
   const failed = window.request(removeChatReferencedApp, { chatId: 9, appId: 1 });
   await expect(failed).rejects.toMatchObject({ kind: "not_found" });

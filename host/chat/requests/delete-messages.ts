@@ -3,13 +3,11 @@ import { chatContracts } from "#bridge/contracts/chat.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
 import { mutateChatContent } from "../records/mutate-content.ts";
-import type { ChatServices } from "../records/services.ts";
 
-export function registerDeleteMessages(services: ChatServices): void {
-  registerContractHandler(chatContracts.deleteMessages, ({ sender }, chatId) =>
-    mutateChatContent(services, {
+export function registerDeleteMessages(): void {
+  registerContractHandler(chatContracts.deleteMessages, (_event, chatId) =>
+    mutateChatContent({
       chatId,
-      sender,
       mutation: () =>
         db.transaction((tx) => {
           tx.delete(messages).where(eq(messages.chatId, chatId)).run();

@@ -4,18 +4,16 @@ import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { chats, db } from "#host/core/database/index.ts";
 import { chatNotFound, parseReferencedAppIds } from "../records/chat-record.ts";
 import { mutateChatContent } from "../records/mutate-content.ts";
-import type { ChatServices } from "../records/services.ts";
 
-export function registerRemoveChatReferencedApp(services: ChatServices): void {
+export function registerRemoveChatReferencedApp(): void {
   registerContractHandler(
     chatContracts.removeChatReferencedApp,
-    async ({ sender }, { chatId, appId }) => {
+    async (_event, { chatId, appId }) => {
       const stored = () =>
         db.select({ ids: chats.referencedAppIds }).from(chats).where(eq(chats.id, chatId)).get();
       if (!stored()) throw chatNotFound();
-      await mutateChatContent(services, {
+      await mutateChatContent({
         chatId,
-        sender,
         mutation: () => {
           // Read again: the turn that was stopped may have added some.
           const referencedAppIds = parseReferencedAppIds(stored()?.ids).filter(

@@ -151,7 +151,7 @@ function readDescription(attributes: string): string | undefined {
   return description && decodeXmlAttribute(description);
 }
 
-function readPath(value: string): string {
+export function readPath(value: string): string {
   return decodeXmlAttribute(value).replaceAll("\\", "/");
 }
 

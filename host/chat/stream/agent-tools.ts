@@ -7,6 +7,7 @@ import type {
   UserSettings,
 } from "#bridge/shared/settings-record.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
+import type { ModelClient } from "#host/models/clients/model-client.ts";
 import type { ToolConsentRequest } from "../user-input/index.ts";
 
 /** What a turn needs of the agent, which is above the chat; `host/main` supplies it. */
@@ -33,6 +34,7 @@ export interface TurnToolContext {
   /** As read when the turn began, with the turn's model and mode as the selected ones. */
   settings: UserSettings;
   selectedModel: ResolvedModelSelection;
+  modelClient: ModelClient;
   /** The window that shows the turn; absent when none is open. It may close during the turn. */
   sender: WindowEndpoint | undefined;
   abortSignal: AbortSignal;

@@ -1,60 +1,77 @@
 import {
-  type ChatStreamIntent,
-  type ChatStreamState,
-  type ChatStreamWindowTypes,
   chatStreamWindowMachine,
   idleChatStreamState,
   projectChatStreamSnapshot,
 } from "#bridge/shared/chat-turns/chat-stream.ts";
 import type { ChatTurnIntent } from "#bridge/shared/chat-turns/intent.ts";
+import { ErrorKind } from "#bridge/shared/errors.ts";
 import { denial, requireChatAppId } from "#host/machines/access.ts";
 import {
   hostHeldLifecycle,
   type MachineDefinition,
   type RemoteSender,
 } from "#host/machines/definition.ts";
-import { standIn } from "#host/machines/stand-in.ts";
-
-interface ChatStreamTypes extends ChatStreamWindowTypes {
-  state: ChatStreamState;
-  event: ChatStreamIntent;
-  command: never;
-  outcome: never;
-}
+import type { RunChatStreamTurn } from "../stream/run-turn.ts";
+import type { ChatStreamTypes } from "./actor.ts";
+import { chatStreamCommandRunner } from "./command-runner.ts";
+import { assertChatAvailable } from "./holds.ts";
+import { disposeChatTurnState, readTurnQueue } from "./ledger.ts";
+import { abortChatStreams } from "./running-streams.ts";
+import { chatStreamTransition, toQueueFields } from "./transition.ts";
 
 const mebibyte = 1024 * 1024;
 
 /** Runs the turns of each chat, one after the other. */
-export const chatStreamMachine: MachineDefinition<ChatStreamTypes> = {
-  ...standIn,
-  id: chatStreamWindowMachine.id,
-  host: "main",
-  initialState: () => idleChatStreamState,
-  lifecycle: hostHeldLifecycle,
-  remote: {
-    ...chatStreamWindowMachine.remote,
-    // Turns carry their attachments.
-    maxDispatchEnvelopeBytes: 48 * mebibyte,
-    maxSnapshotEnvelopeBytes: 64 * mebibyte,
-    projectSnapshot: (state, { chatId }, { snapshotRevision }) =>
-      projectChatStreamSnapshot(state, chatId, snapshotRevision),
-    revisionPolicy: ({ type }) =>
-      type === "SUBMIT" || type === "CANCEL" ? "allow-stale" : "reject-stale",
-    authorizeSubscribe: ({ key }) => void requireChatAppId(key.chatId),
-    authorizeDispatch: ({ sender, key, event, currentState }) => {
-      const appId = requireChatAppId(key.chatId);
-      if (event.type === "SUBMIT") {
-        assertOwnTurn(event.intent, key.chatId, appId, sender);
-        event.intent.originWindowSessionId = sender.windowSessionId;
-      }
-      if (
-        event.type === "CANCEL" &&
-        currentState.active?.invocationRef.operationId !== event.invocationRef.operationId
-      )
-        throw denial("Cancellation does not target the active chat stream");
+export function createChatStreamMachine(
+  runTurn: RunChatStreamTurn,
+): MachineDefinition<ChatStreamTypes> {
+  return {
+    id: chatStreamWindowMachine.id,
+    host: "main",
+    initialState({ chatId }) {
+      assertChatAvailable(chatId);
+      return { ...idleChatStreamState, ...toQueueFields(readTurnQueue(chatId)) };
     },
-  },
-};
+    transition: chatStreamTransition,
+    createCommandRunner: (context) => chatStreamCommandRunner(context, runTurn),
+    lifecycle: {
+      ...hostHeldLifecycle,
+      async onDisposed({ key: { chatId } }) {
+        await abortChatStreams(chatId);
+        disposeChatTurnState(chatId);
+      },
+    },
+    remote: {
+      ...chatStreamWindowMachine.remote,
+      // Turns carry their attachments.
+      maxDispatchEnvelopeBytes: 48 * mebibyte,
+      maxSnapshotEnvelopeBytes: 64 * mebibyte,
+      projectSnapshot: (state, { chatId }, { snapshotRevision }) =>
+        projectChatStreamSnapshot(state, chatId, snapshotRevision),
+      revisionPolicy: ({ type }) =>
+        type === "SUBMIT" || type === "CANCEL" ? "allow-stale" : "reject-stale",
+      authorizeSubscribe: ({ key }) => void authorizeChat(key.chatId),
+      authorizeDispatch: ({ sender, key, event, currentState }) => {
+        const appId = authorizeChat(key.chatId);
+        if (event.type === "SUBMIT") {
+          assertOwnTurn(event.intent, key.chatId, appId, sender);
+          event.intent.originWindowSessionId = sender.windowSessionId;
+        }
+        if (
+          event.type === "CANCEL" &&
+          currentState.active?.invocationRef.operationId !== event.invocationRef.operationId
+        )
+          throw denial("Cancellation does not target the active chat stream");
+      },
+    },
+  };
+}
+
+/** Returns the chat's app. */
+function authorizeChat(chatId: number): number {
+  assertChatAvailable(chatId, ErrorKind.Auth);
+  return requireChatAppId(chatId);
+}
 
 /** A window submits turns for the chat that it speaks to, in its own name. */
 function assertOwnTurn(

@@ -1,3 +1,4 @@
+import { ReadableStream as NodeReadableStream } from "node:stream/web";
 import type {
   LanguageModelV4,
   LanguageModelV4CallOptions,
@@ -72,8 +73,10 @@ export class FallbackLanguageModel implements LanguageModelV4 {
       for (let attempt = 1; ; attempt++) {
         try {
           const result = await this.#current.doStream(options);
-          const stream = ReadableStream.from(this.#forward(result.stream, options, attempt));
-          return { ...result, stream };
+          const parts = this.#forward(result.stream, options, attempt);
+          // With the DOM's types in scope the global class has no `from`.
+          const stream: unknown = NodeReadableStream.from(parts);
+          return { ...result, stream: stream as typeof result.stream };
         } catch (error) {
           this.#switchAfterFailedCall(error, options, attempt);
         }

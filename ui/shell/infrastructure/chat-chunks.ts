@@ -1,5 +1,12 @@
 import type { QueryClient } from "@tanstack/react-query";
-import type { ChatResponseChunk, StreamingPatch } from "#bridge/contracts/chat-stream.ts";
+import type { ChatResponseChunk } from "#bridge/contracts/chat-stream.ts";
+import type { ChatMessage } from "#bridge/contracts/chat.ts";
+import {
+  applyPatch,
+  type HashedText,
+  hashText,
+  type StreamingPatch,
+} from "#bridge/shared/chat-turns/streaming-patch.ts";
 import { queryKeys } from "../query-keys.ts";
 import { chatMessagesAtom } from "../state/chats.ts";
 import { withEntry } from "../state/collections.ts";
@@ -32,32 +39,25 @@ export function showChatChunk(
   }
 }
 
+/** Spares hashing the whole answer again for each of its pieces. */
+const hashedContents = new WeakMap<ChatMessage, HashedText>();
+
 /** Changes nothing and returns false where the window's copy is not the one that was patched. */
 export function applyStreamingPatch(
   store: WindowStateStore,
   chatId: number,
   messageId: number,
-  { offset, content, prefixHash }: StreamingPatch,
+  patch: StreamingPatch,
 ): boolean {
   const messages = store.get(chatMessagesAtom).get(chatId);
   const index = messages?.findIndex(({ id }) => id === messageId) ?? -1;
   const message = messages?.[index];
-  if (!messages || !message || message.content.length < offset) return false;
-  const hasDrifted =
-    prefixHash !== undefined &&
-    offset > 0 &&
-    hashTextPrefix(message.content, offset) !== prefixHash;
-  if (hasDrifted) return false;
-  const patched = { ...message, content: message.content.slice(0, offset) + content };
+  if (!messages || !message) return false;
+  const next = applyPatch(hashedContents.get(message) ?? hashText(message.content), patch);
+  if (!next) return false;
+  const patched = { ...message, content: next.text };
+  hashedContents.set(patched, next);
   const list = messages.with(index, patched);
   store.set(chatMessagesAtom, withEntry(store.get(chatMessagesAtom), chatId, list));
   return true;
-}
-
-/** Of the first `length` UTF-16 code units; the host computes the same. */
-export function hashTextPrefix(text: string, length: number): number {
-  let hash = 5381;
-  const end = Math.min(length, text.length);
-  for (let index = 0; index < end; index++) hash = (hash * 33) ^ text.charCodeAt(index);
-  return hash >>> 0;
 }

@@ -14,7 +14,7 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "../query-keys.ts";
 import { chatMessagesAtom, chatTodosAtom } from "../state/chats.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "../state/selection.ts";
-import { applyStreamingPatch, hashTextPrefix } from "./chat-chunks.ts";
+import { applyStreamingPatch } from "./chat-chunks.ts";
 import { TestHost } from "./test-support/test-host.ts";
 import { wireWindowInfrastructure } from "./wire.ts";
 
@@ -127,7 +127,6 @@ test("a turn that runs elsewhere shows here, its patches only on the text that t
   const chat = { queryKey: queryKeys.chats.detail({ chatId: 5 }) };
   expect(refetch.mock.calls).toEqual([[chat], [chat]]);
   expect(applyStreamingPatch(store, 6, 7, { offset: 0, content: "" })).toBe(false);
-  expect([hashTextPrefix("any", 0), hashTextPrefix("ab", 9)]).toEqual([5381, 5860902]);
 });
 
 test("what the agent finds reaches the cells and the cache", () => {

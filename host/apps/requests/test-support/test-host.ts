@@ -29,7 +29,7 @@ function idleServices(): Omit<AppServices, "shell" | "applicationVersion" | "res
       holdChatUnavailable: () => nothing,
       waitForChatActorIdle: done,
       settleUserInput: done,
-      settleAllUserInput: done,
+      settleAllChats: done,
       settleChatActorsForDeletion: done,
     },
     workers: [],

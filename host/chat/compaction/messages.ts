@@ -1,0 +1,32 @@
+import { eq } from "drizzle-orm";
+import { db, messages } from "#host/core/database/index.ts";
+
+interface Candidate {
+  id: number;
+  role: string;
+  isCompactionSummary: boolean | null;
+}
+
+/** The newest summary, and every message from the prompt of the turn that made it. */
+export function selectMessagesSinceCompaction<M extends Candidate>(all: M[]): M[] {
+  const highestId = (matches: (message: M) => unknown) =>
+    all.filter(matches).reduce((highest, { id }) => Math.max(highest, id), 0);
+  const summaryId = highestId(({ isCompactionSummary }) => isCompactionSummary);
+  const firstId = highestId(({ id, role }) => role === "user" && id < summaryId) || summaryId;
+  return all.filter(
+    ({ id, isCompactionSummary }) => id === summaryId || (id >= firstId && !isCompactionSummary),
+  );
+}
+
+export function loadMessagesSinceCompaction(chatId: number) {
+  const { id, role, content, createdAt, sourceCommitHash, commitHash, isCompactionSummary } =
+    messages;
+  return selectMessagesSinceCompaction(
+    db
+      .select({ id, role, content, createdAt, sourceCommitHash, commitHash, isCompactionSummary })
+      .from(messages)
+      .where(eq(messages.chatId, chatId))
+      .orderBy(createdAt, id)
+      .all(),
+  );
+}

@@ -1,0 +1,52 @@
+import { mkdir } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
+
+const maxToolResultLength = 1000;
+
+const toolTags =
+  /<velkrin-studio-mcp-tool-(call|result) [^>]*?server="([^"]*)"[^>]*?tool="([^"]*)"[^>]*>\n(.*?)\n<\/velkrin-studio-mcp-tool-\1>/gs;
+
+export function formatCompactionTranscript(
+  messages: readonly { role: string; content: string }[],
+  chatId: number,
+): string {
+  const now = new Date().toISOString();
+  return [
+    `<transcript chatId="${chatId}" messageCount="${messages.length}" compactedAt="${now}">`,
+    ...messages.map(
+      ({ role, content }) => `<msg role="${role}">\n${rewriteToolTags(content)}\n</msg>`,
+    ),
+    "</transcript>",
+  ].join("\n\n");
+}
+
+function rewriteToolTags(content: string): string {
+  return content.replace(
+    toolTags,
+    (_, kind: string, server: string, tool: string, body: string) => {
+      const names = `name="${tool}" server="${server}"`;
+      if (kind === "call") return `<tool-use ${names}>\n${body}\n</tool-use>`;
+      const isLong = body.length > maxToolResultLength;
+      const size = `chars="${body.length}"${isLong ? ' truncated="true"' : ""}`;
+      const shown = isLong ? `${body.slice(0, maxToolResultLength).toWellFormed()}\n...` : body;
+      return `<tool-result ${names} ${size}>\n${shown}\n</tool-result>`;
+    },
+  );
+}
+
+/** Keeps a transcript where the agent can search it. Returns its path within the app. */
+export async function storeCompactionBackup(
+  appPath: string,
+  chatId: number,
+  transcript: string,
+): Promise<string> {
+  const time = new Date().toISOString().replace(/[:.]/g, "-");
+  const backupPath = `.velkrinStudio/chats/${chatId}/compaction-${time}.md`;
+  const file = join(appPath, backupPath);
+  await mkdir(dirname(file), { recursive: true });
+  await ensureAppDataDirsGitignored(appPath);
+  await writeWholeFile(file, transcript);
+  return backupPath;
+}

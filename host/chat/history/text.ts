@@ -1,0 +1,28 @@
+const maxTitleLength = 60;
+
+export function stripThinkingAndProblemReports(text: string): string {
+  return text
+    .replace(/<think>.*?<\/think>/gs, "")
+    .replace(/<velkrin-studio-problem-report[^>]*>.*?<\/velkrin-studio-problem-report>/gs, "")
+    .trim();
+}
+
+/** Without examples in its history, a model that only answers questions writes no tags. */
+export function stripVelkrinTags(text: string): string {
+  return text.replace(/<velkrin-studio-[^>]*>.*?<\/velkrin-studio-[^>]*>/gs, "").trim();
+}
+
+/** Also true for a text that ends inside the opening tag. */
+export function hasUnclosedWriteTag(text: string): boolean {
+  const afterLastFile = text.slice(text.lastIndexOf("</velkrin-studio-write>") + 1);
+  return /<velkrin-studio-write(?:[\s>]|$)/.test(afterLastFile);
+}
+
+/** The first sentence of the prompt, cut at a word. */
+export function titleFromPrompt(prompt: string): string {
+  const line = prompt.replace(/\s+/g, " ").trim();
+  const sentence = line.split(/[.!?]/, 1)[0]!.trim() || line;
+  if (sentence.length <= maxTitleLength) return sentence;
+  const start = sentence.slice(0, maxTitleLength - 3);
+  return `${start.replace(/ \S*$/, "").toWellFormed()}…`;
+}

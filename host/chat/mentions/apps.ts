@@ -1,0 +1,92 @@
+import { eq } from "drizzle-orm";
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { type AppRecord, apps, db } from "#host/core/database/index.ts";
+import { parseChatContext } from "../codebase/chat-context.ts";
+import { type CodebaseFile, extractCodebase } from "../codebase/extract-codebase.ts";
+import { parseReferencedAppIds } from "../records/chat-record.ts";
+import { loadChatWithApp, updateChatRow } from "../records/load-chat.ts";
+
+const logger = createLogger("mention_apps");
+
+export interface MentionedAppCodebase {
+  appName: string;
+  /** The formatted codebase. */
+  codebaseInfo: string;
+  files: CodebaseFile[];
+}
+
+/** The names that the prompt's "@app:" mentions stand for. Full stops may follow a name. */
+export function findMentionedAppNames(prompt: string, names: readonly string[]): string[] {
+  const longestFirst = names.filter(Boolean).toSorted((a, b) => b.length - a.length);
+  return [...prompt.matchAll(/@app:([\w.-]+)/g)].flatMap(([, token = ""]) => {
+    const isNamed = (name: string) =>
+      token.toLowerCase().startsWith(name.toLowerCase()) && /^\.*$/.test(token.slice(name.length));
+    return longestFirst.find(isNamed) ?? [];
+  });
+}
+
+/** For build mode. An app whose codebase cannot be read is left out. */
+export async function getMentionedAppCodebases(
+  prompt: string,
+  currentAppId: number,
+): Promise<MentionedAppCodebase[]> {
+  const codebases: MentionedAppCodebase[] = [];
+  for (const app of resolveApps(prompt, [], currentAppId)) {
+    try {
+      const { formattedOutput, files } = await extractCodebase({
+        appPath: resolveAppDirectory(app),
+        chatContext: parseChatContext(app.chatContext),
+      });
+      codebases.push({ appName: app.name, codebaseInfo: formattedOutput, files });
+      logger.info(`Extracted codebase for mentioned app: ${app.name}`);
+    } catch (error) {
+      logger.error(`Error extracting codebase for app ${app.name}:`, error);
+    }
+  }
+  return codebases;
+}
+
+export function formatMentionedApps(codebases: readonly MentionedAppCodebase[]): string {
+  return codebases
+    .map(({ appName, codebaseInfo }) => `\n\n=== Referenced App: ${appName} ===\n${codebaseInfo}`)
+    .join("");
+}
+
+/** For the tool modes: the chat keeps the apps that it mentions. Returns the ids of all of them. */
+export function updateReferencedApps(chatId: number, prompt: string): number[] {
+  const chat = loadChatWithApp(chatId);
+  const stored = parseReferencedAppIds(chat.referencedAppIds);
+  const ids = resolveApps(prompt, stored, chat.appId).map(({ id }) => id);
+  if (ids.length !== stored.length || ids.some((id) => !stored.includes(id))) {
+    updateChatRow(chatId, { referencedAppIds: ids });
+    publishInvalidations([{ family: "chat", chatId }]);
+  }
+  return ids;
+}
+
+/** The known apps that still exist, then the mentioned ones; the first of each name. */
+function resolveApps(prompt: string, knownIds: number[], currentAppId: number): AppRecord[] {
+  if (knownIds.length === 0 && !prompt.includes("@app:")) return [];
+  const candidates = db.select().from(apps).where(eq(apps.type, "app")).all();
+  const names = candidates.map(({ name }) => name);
+  const found = new Set([
+    ...knownIds.flatMap((id) => candidates.filter((app) => app.id === id)),
+    ...findMentionedAppNames(prompt, names).flatMap((name) =>
+      candidates.filter((app) => app.name.toLowerCase() === name.toLowerCase()),
+    ),
+  ]);
+
+  const byName = new Map<string, AppRecord>();
+  for (const app of found) {
+    if (app.id === currentAppId) continue;
+    if (!byName.has(app.name.toLowerCase())) byName.set(app.name.toLowerCase(), app);
+    else {
+      logger.warn(
+        `Multiple apps share the name "${app.name}"; skipping duplicate (app id: ${app.id}). Rename apps to disambiguate references.`,
+      );
+    }
+  }
+  return [...byName.values()];
+}

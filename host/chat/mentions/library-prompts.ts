@@ -1,0 +1,23 @@
+import { eq } from "drizzle-orm";
+import { db, prompts } from "#host/core/database/index.ts";
+
+/** Replaces each "@prompt:<id>" by that prompt of the library; unknown ids stay. */
+export function inlinePromptReferences(text: string): string {
+  return text.replace(
+    /@prompt:(\d+)/g,
+    (reference, id: string) => contentWhere(eq(prompts.id, Number(id))) ?? reference,
+  );
+}
+
+/** The same for each "/<slug>" that stands as a word of its own. */
+export function expandSlashReferences(text: string): string {
+  return text.replace(
+    /(?<=^|\s)\/([a-z0-9-]+)(?=\s|$)/gi,
+    (reference, slug: string) => contentWhere(eq(prompts.slug, slug)) ?? reference,
+  );
+}
+
+function contentWhere(condition: ReturnType<typeof eq>): string | undefined {
+  const { content, id } = prompts;
+  return db.select({ content }).from(prompts).where(condition).orderBy(id).get()?.content;
+}

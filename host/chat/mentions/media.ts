@@ -1,0 +1,46 @@
+import { stat } from "node:fs/promises";
+import { getAppMediaDirs } from "#host/apps/files/media-manifest.ts";
+import { safeJoin } from "#host/base/safe-paths.ts";
+
+/** The name is URI-encoded, and never ends with the full stop of a sentence. */
+const mentions = / *@media:([\w.%!~*'()-]*[\w%!~*'()-]) */g;
+
+export interface MentionedMedia {
+  /** As it is written in the prompt. */
+  token: string;
+  fileName: string;
+  filePath: string;
+  sizeBytes: number;
+}
+
+/** The files of the app's media folders that the text mentions, each once. */
+export async function resolveMediaMentions(
+  text: string,
+  appPath: string,
+): Promise<MentionedMedia[]> {
+  const tokens = new Set([...text.matchAll(mentions)].map(([, token = ""]) => token));
+  const found = await Promise.all([...tokens].map((token) => findMedia(token, appPath)));
+  return found.filter((media) => media !== undefined);
+}
+
+async function findMedia(token: string, appPath: string): Promise<MentionedMedia | undefined> {
+  for (const folder of getAppMediaDirs(appPath)) {
+    try {
+      const fileName = decodeURIComponent(token);
+      const filePath = safeJoin(folder, fileName);
+      const stats = await stat(filePath);
+      if (stats.isFile()) return { token, fileName, filePath, sizeBytes: stats.size };
+    } catch {
+      // A name that is malformed, leaves the folder or names nothing is ordinary text.
+    }
+  }
+  return undefined;
+}
+
+export function removeMediaMentions(text: string, media: readonly MentionedMedia[]): string {
+  if (media.length === 0) return text;
+  const isResolved = (name: string) => media.some(({ token }) => token === name);
+  return text
+    .replace(mentions, (mention, name: string) => (isResolved(name) ? " " : mention))
+    .trim();
+}

@@ -1,0 +1,64 @@
+import { chatContracts } from "#bridge/contracts/chat.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import type { UserSettings } from "#bridge/shared/settings-record.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
+import type { AppRecord } from "#host/core/database/index.ts";
+import { readSettings } from "#host/core/settings/index.ts";
+import { estimateTokens, getModelContextWindow } from "#host/models/limits.ts";
+import { parseChatContext } from "../codebase/chat-context.ts";
+import { extractCodebase } from "../codebase/extract-codebase.ts";
+import { formatMentionedApps, getMentionedAppCodebases } from "../mentions/apps.ts";
+import { buildDatabasePrompt, buildSystemPrompt } from "../prompts/index.ts";
+import { isToolCallingMode, resolveChatMode, resolveChatModel } from "../records/chat-mode.ts";
+import { loadChatWithApp } from "../records/load-chat.ts";
+import { messagesOf } from "../records/load-messages.ts";
+import type { ChatServices } from "../records/services.ts";
+import { readAppPromptOptions } from "../stream/system-prompt.ts";
+
+/** Estimates how much of the model's context window the chat's next turn would use. */
+export function registerCountTokens({ cloud }: ChatServices): void {
+  registerContractHandler(chatContracts.countTokens, async (_event, { chatId, input }) => {
+    const chat = loadChatWithApp(chatId);
+    const { app } = chat;
+    const settings = readSettings();
+    const messages = messagesOf(chatId);
+    const mode = resolveChatMode({ storedChatMode: chat.chatMode, settings });
+
+    // The agent's prompt depends on its tools; that of build mode is of a similar size.
+    const chatMode = mode === "local-agent" ? "build" : mode;
+    const options = await readAppPromptOptions({
+      app,
+      appPath: resolveAppDirectory(app),
+      settings,
+    });
+    const modePrompt = buildSystemPrompt({ ...options, chatMode, toolNames: [] });
+    const database = await buildDatabasePrompt({ app, chatMode, settings, cloud });
+    const mentioned = isToolCallingMode(mode) ? [] : await getMentionedAppCodebases(input, app.id);
+
+    const estimates = {
+      messageHistoryTokens: estimateTokens(messages.map(({ content }) => content).join("")),
+      inputTokens: estimateTokens(input),
+      systemPromptTokens: estimateTokens(`${modePrompt}\n\n${database}`),
+      codebaseTokens: estimateTokens(await readCodebaseText(app, settings)),
+      mentionedAppsTokens: estimateTokens(formatMentionedApps(mentioned)),
+    };
+    return {
+      ...estimates,
+      estimatedTotalTokens: Object.values(estimates).reduce((sum, tokens) => sum + tokens),
+      actualMaxTokens: messages.findLast(({ role }) => role === "assistant")?.totalTokens ?? null,
+      contextWindow: await getModelContextWindow(await resolveChatModel(chat, settings)),
+    };
+  });
+}
+
+async function readCodebaseText(app: AppRecord, settings: UserSettings): Promise<string> {
+  if (app.type === "chat") return "";
+  const { files, formattedOutput } = await extractCodebase({
+    appPath: resolveAppDirectory(app),
+    chatContext: parseChatContext(app.chatContext),
+  });
+  if (!settings.enableProSmartFilesContextMode) return formattedOutput;
+  return files
+    .map(({ path, content }) => `<velkrin-studio-file=${path}>${content}</velkrin-studio-file>`)
+    .join("\n\n");
+}

@@ -1,0 +1,67 @@
+import { inArray } from "drizzle-orm";
+import type { ChatTurnIntent } from "#bridge/shared/chat-turns/intent.ts";
+import type {
+  ChatMode,
+  ResolvedModelSelection,
+  UserSettings,
+} from "#bridge/shared/settings-record.ts";
+import { db, messages } from "#host/core/database/index.ts";
+import { resolveChatMode, resolveChatModel } from "../records/chat-mode.ts";
+import { loadChatWithApp, updateChatRow } from "../records/load-chat.ts";
+import { messagesOf } from "../records/load-messages.ts";
+import { withChatTurnLock } from "../records/turn-lock.ts";
+import { markTurnAccepted, registerStartingTurn } from "../turns/ledger.ts";
+
+export interface AcceptedTurn {
+  userMessageId: number;
+  mode: ChatMode;
+  model: ResolvedModelSelection;
+}
+
+/**
+ * Stores the user's message, and latches the mode and the model of a chat that has none. Returns
+ * undefined for a turn that was accepted before.
+ */
+export function acceptChatTurn(
+  intent: ChatTurnIntent,
+  content: string,
+  settings: UserSettings,
+): Promise<AcceptedTurn | undefined> {
+  const { chatId, requestedChatMode, userInputRequestId } = intent;
+  return withChatTurnLock(chatId, async () => {
+    const model = await resolveChatModel(loadChatWithApp(chatId), settings);
+    if (registerStartingTurn(intent)?.acceptedMessageId !== undefined) return undefined;
+
+    const chat = loadChatWithApp(chatId);
+    const storedChatMode =
+      chat.chatMode || resolveChatMode({ storedChatMode: null, requestedChatMode, settings });
+    const message = db.transaction(() => {
+      if (intent.redo) deleteLastExchange(chatId);
+      updateChatRow(chatId, {
+        chatMode: storedChatMode,
+        modelSelection: chat.modelSelection ?? model,
+      });
+      const [inserted] = db
+        .insert(messages)
+        .values({ chatId, role: "user", content, userInputRequestId })
+        .onConflictDoNothing()
+        .returning({ id: messages.id })
+        .all();
+      return inserted;
+    });
+    if (!message) return undefined;
+
+    markTurnAccepted(intent, message.id);
+    // Only a named mode wins over the latched one, and only for this turn.
+    const mode = requestedChatMode ?? resolveChatMode({ storedChatMode, settings });
+    return { userMessageId: message.id, mode, model };
+  });
+}
+
+function deleteLastExchange(chatId: number): void {
+  const all = messagesOf(chatId);
+  const prompt = all.findLastIndex(({ role }) => role === "user");
+  if (prompt < 0) return;
+  const ids = all.slice(prompt, prompt + 2).map(({ id }) => id);
+  db.delete(messages).where(inArray(messages.id, ids)).run();
+}

@@ -1,0 +1,121 @@
+import type { ModelMessage, ToolSet } from "ai";
+import { createLogger } from "#host/base/logging.ts";
+import { getModelClient, type ModelClient } from "#host/models/clients/model-client.ts";
+import { parseChatContext } from "../codebase/chat-context.ts";
+import { type CodebaseFile, extractCodebase } from "../codebase/extract-codebase.ts";
+import { compactChatIfDue } from "../compaction/compact-chat.ts";
+import {
+  getMentionedAppCodebases,
+  type MentionedAppCodebase,
+  updateReferencedApps,
+} from "../mentions/apps.ts";
+import { isToolCallingMode } from "../records/chat-mode.ts";
+import type { ChatServices } from "../records/services.ts";
+import { requestAgentToolConsent, requestQuestionnaire } from "../user-input/index.ts";
+import { buildTurnMessages } from "./messages.ts";
+import type { ResponseWriter } from "./response-writer.ts";
+import { buildTurnSystemPrompt, needsAppBlueprint } from "./system-prompt.ts";
+import type { Turn } from "./turn.ts";
+
+const logger = createLogger("chat_stream_handlers");
+
+/** Everything that the model calls of a turn are made with. */
+export interface TurnContext {
+  modelClient: ModelClient;
+  /** The turn goes through the gateway, which receives files apart from the messages. */
+  isEngineEnabled: boolean;
+  /** The gateway chooses from the whole history and from earlier versions of the files. */
+  isDeepContext: boolean;
+  files: CodebaseFile[];
+  mentionedApps: MentionedAppCodebase[];
+  tools: ToolSet | undefined;
+  systemPrompt: string;
+  messages: ModelMessage[];
+}
+
+export async function assembleContext(
+  services: ChatServices,
+  turn: Turn,
+  writer: ResponseWriter,
+): Promise<TurnContext> {
+  const { app, chatId, mode, model, request, settings } = turn;
+  const usesTools = isToolCallingMode(mode);
+  const client = await getModelClient(model, settings, model);
+  const { modelClient, isEngineEnabled, isSmartContextEnabled = false } = client;
+
+  const needsCodebase = app.type !== "chat" && (isEngineEnabled || !usesTools);
+  const codebase = needsCodebase ? await readCodebase(turn, isSmartContextEnabled) : undefined;
+  const tools = await buildTools(services.agent, turn, modelClient, writer);
+  const mentionedApps = usesTools ? [] : await getMentionedAppCodebases(request.prompt, app.id);
+  const referencedAppIds = usesTools ? updateReferencedApps(chatId, request.prompt) : [];
+  const isDeepContext =
+    isEngineEnabled &&
+    settings.enableProSmartFilesContextMode === true &&
+    settings.proSmartContextOption !== "balanced" &&
+    mentionedApps.length + referencedAppIds.length === 0;
+  logger.info(`isDeepContextEnabled: ${isDeepContext}`);
+
+  await compactChatIfDue(turn);
+  const toolNames = Object.keys(tools);
+  return {
+    modelClient,
+    isEngineEnabled,
+    isDeepContext,
+    files: codebase?.files ?? [],
+    mentionedApps,
+    tools: toolNames.length > 0 ? tools : undefined,
+    systemPrompt: await buildTurnSystemPrompt(services, turn, { toolNames, mentionedApps }),
+    messages: await buildTurnMessages(turn, {
+      isDeepContext,
+      codebase: isEngineEnabled ? undefined : codebase?.formattedOutput,
+      mentionedApps: isEngineEnabled ? [] : mentionedApps,
+    }),
+  };
+}
+
+/** Selected components narrow the codebase to their files, unless the gateway does the choosing. */
+async function readCodebase({ app, appPath, request }: Turn, isSmartContextEnabled: boolean) {
+  const selected = request.selectedComponents?.map(({ relativePath }) => relativePath) ?? [];
+  const chatContext = parseChatContext(
+    selected.length > 0 && !isSmartContextEnabled
+      ? { contextPaths: selected.map((globPath) => ({ globPath })), smartContextAutoIncludes: [] }
+      : app.chatContext,
+  );
+  const { formattedOutput, files } = await extractCodebase({ appPath, chatContext });
+  const focus = (file: CodebaseFile) =>
+    isSmartContextEnabled && selected.includes(file.path) ? { ...file, focused: true } : file;
+  return { formattedOutput, files: files.map(focus) };
+}
+
+async function buildTools(
+  agent: ChatServices["agent"],
+  turn: Turn,
+  modelClient: ModelClient,
+  writer: ResponseWriter,
+): Promise<ToolSet> {
+  const { app, chatId, mode, request, settings, signal, toolReports } = turn;
+  if (!isToolCallingMode(mode)) return {};
+  return agent.buildTurnTools({
+    appId: app.id,
+    appPath: turn.appPath,
+    chatId,
+    chatMode: mode,
+    prompt: request.prompt,
+    attachmentNames: turn.input.attachments.map(({ logicalName }) => logicalName),
+    settings,
+    selectedModel: turn.model,
+    modelClient,
+    sender: turn.sender,
+    abortSignal: signal,
+    needsAppBlueprint: needsAppBlueprint(turn),
+    planAcceptInNewChat: request.planAcceptInNewChat === true,
+    onTodosUpdate: (todos) => void (toolReports.todos = todos),
+    onFilesChanged: () => void (toolReports.changedFiles = true),
+    endTurn: () => void (toolReports.endedTurn = true),
+    writeTag: (tag) => writer.writeTag(tag),
+    requestToolConsent: ({ abortSignal = signal, ...tool }) =>
+      requestAgentToolConsent(chatId, { ...tool, abortSignal }),
+    requestQuestionnaire: (questions, abortSignal = signal) =>
+      requestQuestionnaire(chatId, questions, abortSignal),
+  });
+}

@@ -1,0 +1,109 @@
+import { createHash } from "node:crypto";
+import { mkdir } from "node:fs/promises";
+import { extname, join } from "node:path";
+import { sendTelemetryEvent } from "#bridge/host/telemetry.ts";
+import type { ChatStreamRequest, EncodedAttachment } from "#bridge/shared/chat-turns/request.ts";
+import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
+import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
+import { getAppMediaDir, storeMediaManifestEntries } from "#host/apps/files/media-manifest.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import type { MentionedMedia } from "../../mentions/media.ts";
+
+export interface TurnApp {
+  appId: number;
+  appPath: string;
+}
+
+/** A file in the app's media folder that belongs to a turn: uploaded with it, or mentioned. */
+export interface TurnAttachment {
+  /** As the user knows it. */
+  name: string;
+  /** Tools find the file as "attachments:<logicalName>". */
+  logicalName: string;
+  storedFileName: string;
+  filePath: string;
+  mimeType: string;
+  sizeBytes: number;
+  attachmentType: EncodedAttachment["attachmentType"];
+}
+
+type StoredFile = Omit<TurnAttachment, "logicalName">;
+
+const imageTypes: Partial<Record<string, string>> = {
+  ".jpg": "image/jpeg",
+  ".jpeg": "image/jpeg",
+  ".png": "image/png",
+  ".gif": "image/gif",
+  ".webp": "image/webp",
+};
+
+/** Undefined for a file that models cannot look at. */
+export const imageMimeTypeForPath = (path: string) => imageTypes[extname(path).toLowerCase()];
+
+/** Stores the uploads, and lists them and the mentioned media in the app's manifest. */
+export async function storeTurnAttachments(
+  { chatId, attachments: uploads = [] }: ChatStreamRequest,
+  media: readonly MentionedMedia[],
+  { appId, appPath }: TurnApp,
+): Promise<TurnAttachment[]> {
+  if (uploads.length + media.length === 0) return [];
+  await mkdir(getAppMediaDir(appPath), { recursive: true });
+  await ensureAppDataDirsGitignored(appPath);
+
+  const files: StoredFile[] = [];
+  for (const upload of uploads) {
+    const file = await storeUpload(upload, appPath);
+    const { attachmentType, mimeType, sizeBytes } = file;
+    sendTelemetryEvent("attachment.stored", { appId, chatId, attachmentType, mimeType, sizeBytes });
+    files.push(file);
+  }
+  files.push(...media.map(describeMedia));
+
+  const createdAt = new Date().toISOString();
+  const entries = await storeMediaManifestEntries(
+    appPath,
+    files.map(({ name, storedFileName, mimeType, sizeBytes }) => ({
+      requestedLogicalName: name,
+      originalName: name,
+      storedFileName,
+      mimeType,
+      sizeBytes,
+      createdAt,
+    })),
+  );
+  return files.map((file, index) => ({ ...file, logicalName: entries[index]!.logicalName }));
+}
+
+/** The request's schema has checked the data URL. Equal content is stored once. */
+async function storeUpload(upload: EncodedAttachment, appPath: string): Promise<StoredFile> {
+  const { name, type: mimeType, data, attachmentType } = upload;
+  const bytes = Buffer.from(data.slice(data.indexOf(",") + 1), "base64");
+  const storedFileName = createHash("sha256").update(bytes).digest("hex") + extname(name);
+  const filePath = join(getAppMediaDir(appPath), storedFileName);
+  await writeWholeFile(filePath, bytes);
+  return { name, storedFileName, filePath, mimeType, sizeBytes: bytes.length, attachmentType };
+}
+
+function describeMedia({ fileName, filePath, sizeBytes }: MentionedMedia): StoredFile {
+  return {
+    name: fileName,
+    storedFileName: fileName,
+    filePath,
+    mimeType: imageMimeTypeForPath(fileName) ?? "application/octet-stream",
+    sizeBytes,
+    attachmentType: "chat-context",
+  };
+}
+
+/** Shows the attachment in the stored message. */
+export function formatAttachmentTag(attachment: TurnAttachment, appId: number): string {
+  const fileName = encodeURIComponent(attachment.storedFileName);
+  const tag = formatResponseTag("attachment", {
+    name: attachment.name,
+    type: attachment.mimeType,
+    url: `velkrin-studio-media://media/app-id/${appId}/.morvint/media/${fileName}`,
+    path: attachment.filePath,
+    "attachment-type": attachment.attachmentType,
+  });
+  return `\n${tag}\n`;
+}

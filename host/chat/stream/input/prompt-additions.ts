@@ -1,0 +1,83 @@
+import { readFile } from "node:fs/promises";
+import { eq } from "drizzle-orm";
+import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { safeJoin } from "#host/base/safe-paths.ts";
+import { db, plannerTasks } from "#host/core/database/index.ts";
+import { readPlanFile } from "../../plans/plan-file.ts";
+
+const logger = createLogger("chat_stream_handlers");
+
+const maxPlannerTasks = 200;
+
+/** The prompt that "/implement-plan=<id>" stands for; undefined for any other prompt. */
+export async function expandPlanCommand(
+  prompt: string,
+  appPath: string,
+): Promise<string | undefined> {
+  const planId = /^\/implement-plan=(.+)$/.exec(prompt)?.[1];
+  if (planId === undefined) return undefined;
+  try {
+    const plan = await readPlanFile(appPath, planId);
+    if (!plan) throw new Error(`Plan not found: ${planId}`);
+    return [
+      "Please implement the following plan:",
+      `## ${plan.meta.title || "Implementation Plan"}`,
+      plan.content,
+      "Start implementing this plan now. Follow its steps and create or change the files that it needs. " +
+        `You may mark your progress in the plan file \`.velkrinStudio/plans/${planId}.md\`.`,
+    ].join("\n\n");
+  } catch (error) {
+    logger.error("Failed to expand /implement-plan= prompt:", error);
+    return undefined;
+  }
+}
+
+export async function describeSelectedComponents(
+  components: readonly SelectedComponent[],
+  appPath: string,
+): Promise<string> {
+  if (components.length === 0) return "";
+  let text = "\n\nSelected components:\n";
+  for (const [index, component] of components.entries()) {
+    const number = components.length > 1 ? `${index + 1}. ` : "";
+    text += `\n${number}Component: ${component.name} (file: ${component.relativePath})\n\n`;
+    text += `Snippet:\n\`\`\`\n${await readSnippet(component, appPath)}\n\`\`\`\n`;
+  }
+  return text;
+}
+
+/** One line before the component and three after it. */
+async function readSnippet({ relativePath, lineNumber }: SelectedComponent, appPath: string) {
+  try {
+    const lines = (await readFile(safeJoin(appPath, relativePath), "utf8")).split(/\r?\n/);
+    if (lines[lineNumber - 1]) lines[lineNumber - 1] += " // <-- EDIT HERE";
+    return lines.slice(Math.max(0, lineNumber - 2), lineNumber + 3).join("\n");
+  } catch (error) {
+    logger.error(`Error reading selected component file content: ${String(error)}`);
+    return "[component snippet not available]";
+  }
+}
+
+export function describePlannerTasks(appId: number): string {
+  const lines = db
+    .select()
+    .from(plannerTasks)
+    .where(eq(plannerTasks.appId, appId))
+    .orderBy(plannerTasks.status, plannerTasks.position)
+    .limit(maxPlannerTasks)
+    .all()
+    .map(({ status, title, priority, dueAt, description }) =>
+      [
+        `- [${status}] ${title}`,
+        `priority=${priority}`,
+        `to_do_by=${dueAt?.toISOString() ?? "none"}`,
+        ...(description ? [description] : []),
+      ].join(" | "),
+    );
+  const instruction =
+    "The user enabled access to this project's Planner for this turn. Use this context when it helps. " +
+    "You can create and update planner cards with the `create_planner_task` and `update_planner_task` tools.";
+  const tasks = lines.join("\n") || "No planner tasks exist for this project.";
+  return `\n\n<system-reminder>\n${instruction}\n\n${tasks}\n</system-reminder>`;
+}

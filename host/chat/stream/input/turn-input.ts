@@ -1,0 +1,44 @@
+import type { ChatStreamRequest } from "#bridge/shared/chat-turns/request.ts";
+import { expandSlashReferences, inlinePromptReferences } from "../../mentions/library-prompts.ts";
+import { removeMediaMentions, resolveMediaMentions } from "../../mentions/media.ts";
+import {
+  formatAttachmentTag,
+  storeTurnAttachments,
+  type TurnApp,
+  type TurnAttachment,
+} from "./attachments.ts";
+import {
+  describePlannerTasks,
+  describeSelectedComponents,
+  expandPlanCommand,
+} from "./prompt-additions.ts";
+
+export interface TurnInput {
+  /** The user's message as the chat keeps and shows it. */
+  storedText: string;
+  /** What the model reads, with every reference expanded. */
+  prompt: string;
+  attachments: TurnAttachment[];
+}
+
+export async function prepareTurnInput(
+  request: ChatStreamRequest,
+  app: TurnApp,
+): Promise<TurnInput> {
+  const { appId, appPath } = app;
+  const expanded = expandSlashReferences(inlinePromptReferences(request.prompt));
+  const media = await resolveMediaMentions(expanded, appPath);
+  const attachments = await storeTurnAttachments(request, media, app);
+
+  const written = removeMediaMentions(expanded, media);
+  const plan = await expandPlanCommand(written, appPath);
+  const prompt =
+    (plan ?? written) +
+    (await describeSelectedComponents(request.selectedComponents ?? [], appPath)) +
+    (request.includePlannerTasks ? describePlannerTasks(appId) : "");
+
+  if (plan !== undefined) return { storedText: written, prompt, attachments };
+  const tags = attachments.map((attachment) => formatAttachmentTag(attachment, appId)).join("");
+  const storedText = tags ? removeMediaMentions(request.prompt, media) + tags : prompt;
+  return { storedText, prompt, attachments };
+}

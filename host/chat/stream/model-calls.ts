@@ -1,0 +1,154 @@
+import { setImmediate } from "node:timers/promises";
+import type { ModelMessage } from "ai";
+import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { buildProviderOptions } from "#host/models/clients/provider-options.ts";
+import { getModelTemperature, resolveMaxOutputTokens } from "#host/models/limits.ts";
+import { cancelOrphanedStreamBranch, lengthOnlyTextOutput } from "#host/models/text-stream.ts";
+import { checkCompactionThreshold } from "../compaction/threshold.ts";
+import { buildVersionedFiles } from "../history/versioned-files.ts";
+import { isToolCallingMode } from "../records/chat-mode.ts";
+import type { TurnContext } from "./context.ts";
+import type { ModelStreamPart, ResponseWriter } from "./response-writer.ts";
+import { TokenUsage } from "./token-usage.ts";
+import type { Turn } from "./turn.ts";
+
+const logger = createLogger("chat_stream_handlers");
+
+const defaultMaxToolCallSteps = 250;
+const maxStepsWithoutTools = 20;
+/** A fast stream is read in microtasks, and would keep all other work of the host waiting. */
+const maxBusyMs = 2;
+
+const modelRefusalOutput = formatResponseTag(
+  "output",
+  { type: "warning", message: "Model refused to respond for safety reasons" },
+  "The model’s safety system rejected this request. Try switching to a different model.",
+);
+
+export type CallEnd =
+  | { kind: "finished" | "refused" }
+  | { kind: "step-limit"; steps: number }
+  | { kind: "failed"; error: string };
+
+/** The calls of one turn. All of them stream into the same answer. */
+export class ModelCalls {
+  readonly #turn: Turn;
+  readonly #context: TurnContext;
+  readonly #writer: ResponseWriter;
+  readonly #usage = new TokenUsage();
+
+  constructor(turn: Turn, context: TurnContext, writer: ResponseWriter) {
+    this.#turn = turn;
+    this.#context = context;
+    this.#writer = writer;
+  }
+
+  /** `followUp` comes after the turn's own messages. Throws only when the turn is aborted. */
+  async call(followUp: ModelMessage[] = [], { includeReasoning = true } = {}): Promise<CallEnd> {
+    const { answer, signal } = this.#turn;
+    const lengthBefore = answer.text.length;
+    let end: CallEnd = { kind: "finished" };
+    try {
+      const parts = await this.#start(followUp, (steps) => (end = { kind: "step-limit", steps }));
+      let busySince = performance.now();
+      for await (const part of parts) {
+        this.#usage.count(part);
+        if (part.type === "error") end = this.#fail(part.error);
+        else if (isSafetyRefusal(part)) end = { kind: "refused" };
+        else if (includeReasoning || part.type !== "reasoning-delta") this.#writer.write(part);
+        if (performance.now() - busySince < maxBusyMs) continue;
+        await setImmediate();
+        busySince = performance.now();
+      }
+    } catch (error) {
+      if (!signal.aborted) end = this.#fail(error);
+    }
+
+    this.#writer.end();
+    this.#usage.store(this.#turn.assistantMessageId);
+    signal.throwIfAborted();
+    if (end.kind === "refused") {
+      answer.truncate(lengthBefore);
+      answer.append(modelRefusalOutput);
+    }
+    await checkCompactionThreshold(this.#turn, this.#usage.maxTokensUsed);
+    return end;
+  }
+
+  async #start(followUp: ModelMessage[], onStepLimit: (steps: number) => void) {
+    const { app, appPath, mode, model, requestId, settings, signal, toolReports } = this.#turn;
+    const { modelClient, isEngineEnabled, isDeepContext, files, systemPrompt, tools } =
+      this.#context;
+    const messages = [...this.#context.messages, ...followUp].filter(
+      ({ content }) => content.length > 0,
+    );
+    const maxSteps = isToolCallingMode(mode)
+      ? (settings.maxToolCallSteps ?? defaultMaxToolCallSteps)
+      : maxStepsWithoutTools;
+    if (isEngineEnabled) logger.info("sending AI request to engine with request id:", requestId);
+    else logger.info("sending AI request");
+
+    const { streamText } = await import("ai");
+    const result = streamText({
+      model: modelClient.model,
+      instructions: systemPrompt,
+      messages,
+      tools,
+      maxOutputTokens: await resolveMaxOutputTokens(model, settings.economyMode === true),
+      temperature: await getModelTemperature(model),
+      maxRetries: 2,
+      // Asked only when the model would be called again with the results of its tools.
+      stopWhen: ({ steps }) => {
+        if (toolReports.endedTurn) return true;
+        if (steps.length >= maxSteps) onStepLimit(steps.length);
+        return steps.length >= maxSteps;
+      },
+      output: lengthOnlyTextOutput(),
+      providerOptions: buildProviderOptions({
+        ...modelClient,
+        velkrinStudioAppId: app.id,
+        velkrinStudioRequestId: requestId,
+        smartContextMode: isDeepContext ? "deep" : "balanced",
+        files,
+        versionedFiles: isDeepContext
+          ? await buildVersionedFiles({ files, chatMessages: messages, appPath })
+          : undefined,
+        mentionedAppsCodebases: this.#context.mentionedApps,
+        modelSelection: model,
+      }),
+      abortSignal: signal,
+      // Errors are read from the stream. The default would print the whole request.
+      onError: () => {},
+    });
+    const { stream } = result;
+    cancelOrphanedStreamBranch(result);
+    return stream;
+  }
+
+  #fail(error: unknown): CallEnd {
+    const { requestId } = this.#turn;
+    const prefix = this.#context.isEngineEnabled ? `[Request ID: ${requestId}] ` : "";
+    const text = prefix + describeModelError(error);
+    logger.error("The model call failed:", text);
+    return { kind: "failed", error: `Sorry, there was an error from the AI: ${text}` };
+  }
+}
+
+function isSafetyRefusal(part: ModelStreamPart): boolean {
+  return (
+    part.type === "finish" &&
+    part.finishReason === "content-filter" &&
+    part.rawFinishReason === "refusal"
+  );
+}
+
+/** Providers also report plain records in the middle of a stream. */
+function describeModelError(error: unknown): string {
+  const { message, responseBody } = Object(error) as Record<string, unknown>;
+  if (typeof message !== "string" || message === "")
+    return typeof error === "string" ? error : JSON.stringify(error);
+  return typeof responseBody === "string" && responseBody !== ""
+    ? `${message}\n\nDetails: ${responseBody}`
+    : message;
+}

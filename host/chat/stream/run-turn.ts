@@ -1,0 +1,162 @@
+import { randomUUID } from "node:crypto";
+import { appendCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
+import type { ChatTurnIntent } from "#bridge/shared/chat-turns/intent.ts";
+import { chatStreamRequestSchema } from "#bridge/shared/chat-turns/request.ts";
+import { ErrorKind, isVelkrinStudioError, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { setCrashSentinelActiveChat } from "#host/core/crash/session-files.ts";
+import { db, messages } from "#host/core/database/index.ts";
+import { readSettings } from "#host/core/settings/index.ts";
+import { gitResolveRef } from "#host/git/index.ts";
+import { loadChatWithApp } from "../records/load-chat.ts";
+import { messagesOf } from "../records/load-messages.ts";
+import type { ChatServices } from "../records/services.ts";
+import { waitForStreamStartHolds } from "../turns/holds.ts";
+import { beginStream, type RunningStream, streamsOfChat } from "../turns/running-streams.ts";
+import { userInputService } from "../user-input/index.ts";
+import { acceptChatTurn } from "./acceptance.ts";
+import { findCannedResponse } from "./canned/responses.ts";
+import { streamCannedResponse } from "./canned/paced-stream.ts";
+import { finishTurn } from "./finish.ts";
+import { prepareTurnInput } from "./input/turn-input.ts";
+import { type AnswerEnd, streamModelAnswer } from "./repairs.ts";
+import { StreamedAnswer } from "./streamed-answer.ts";
+import {
+  TurnEvents,
+  type TurnListeners,
+  type TurnOutcome,
+  type TurnResult,
+} from "./turn-events.ts";
+import { type Turn, updateMessage } from "./turn.ts";
+
+const logger = createLogger("chat_stream_handlers");
+
+export interface ChatTurnCallbacks extends TurnListeners {
+  /** The user's message is stored. */
+  onAccepted?(userMessageId: number): void;
+}
+
+/** Never rejects. Resolves after the turn has written its last word, also when it is cancelled. */
+export type RunChatStreamTurn = (
+  intent: ChatTurnIntent,
+  callbacks: ChatTurnCallbacks,
+) => Promise<TurnOutcome>;
+
+export function createChatTurnRunner(services: ChatServices): RunChatStreamTurn {
+  return async (intent, callbacks) => {
+    const { chatId } = intent;
+    const stream = beginStream(chatId);
+    const events = new TurnEvents(intent, callbacks);
+    try {
+      const turn = await admitTurn(intent, callbacks, stream, events);
+      const result = turn
+        ? await answerTurn(services, turn)
+        : { updatedFiles: false, ...(stream.signal.aborted && { wasCancelled: true }) };
+      userInputService.streamFinished(chatId);
+      return events.finish(result);
+    } catch (error) {
+      if (streamsOfChat(chatId).length === 1)
+        userInputService.sweepChat(chatId, intent.userInputRequestId);
+      return events.finish({ updatedFiles: false, error: describeFailure(error) });
+    } finally {
+      stream.finish();
+    }
+  };
+}
+
+/** Returns undefined for a turn that was cancelled while it waited, or that has run before. */
+async function admitTurn(
+  intent: ChatTurnIntent,
+  { sender, onAccepted }: ChatTurnCallbacks,
+  stream: RunningStream,
+  events: TurnEvents,
+): Promise<Turn | undefined> {
+  const { error: invalid } = chatStreamRequestSchema.safeParse(intent);
+  if (invalid) {
+    const message = invalid.issues[0]?.message ?? "Invalid chat request.";
+    throw new VelkrinStudioError(message, ErrorKind.Validation);
+  }
+  const { chatId, signal } = stream;
+  await waitForStreamStartHolds({ chatId, appId: loadChatWithApp(chatId).appId }, signal);
+  if (signal.aborted) return undefined;
+
+  // Whoever held the turn back may have moved or deleted the app.
+  const { app } = loadChatWithApp(chatId);
+  const appPath = resolveAppDirectory(app);
+  stream.startedInAppId = app.id;
+  events.start();
+  setCrashSentinelActiveChat(chatId);
+
+  const sourceCommit =
+    app.type === "chat" ? null : gitResolveRef({ path: appPath }).catch(() => null);
+  const input = await prepareTurnInput(intent, { appId: app.id, appPath });
+  const settings = readSettings();
+  const accepted = await acceptChatTurn(intent, input.storedText, settings);
+  if (accepted) onAccepted?.(accepted.userMessageId);
+  if (intent.userInputRequestId !== undefined)
+    events.sendChunk({ acceptedUserInputRequestId: intent.userInputRequestId });
+  if (!accepted) return undefined;
+  const { mode, model } = accepted;
+  events.sendChunk({ effectiveChatMode: mode });
+
+  const requestId = randomUUID();
+  const placeholder = { chatId, content: "", requestId, model: model.name };
+  const { id } = db
+    .insert(messages)
+    .values({ ...placeholder, role: "assistant", sourceCommitHash: await sourceCommit })
+    .returning({ id: messages.id })
+    .get();
+  events.sendChunk({ messages: messagesOf(chatId) });
+
+  const answer = new StreamedAnswer({
+    send: (streamingPatch) => events.sendChunk({ streamingMessageId: id, streamingPatch }),
+    store: (content) => updateMessage(id, { content }),
+  });
+  stream.saveAnswer = () => answer.save();
+  return {
+    ...accepted,
+    request: intent,
+    input,
+    chatId,
+    app,
+    appPath,
+    settings: { ...settings, selectedModel: model, selectedChatMode: mode },
+    requestId,
+    assistantMessageId: id,
+    sender,
+    signal,
+    events,
+    answer,
+    toolReports: { todos: [], changedFiles: false, endedTurn: false },
+  };
+}
+
+async function answerTurn(services: ChatServices, turn: Turn): Promise<TurnResult> {
+  const { answer, assistantMessageId, signal, toolReports } = turn;
+  let end: AnswerEnd = {};
+  let text: string | undefined;
+  try {
+    const canned = findCannedResponse(turn.request.prompt);
+    if (canned === undefined) end = await streamModelAnswer(services, turn);
+    else text = await streamCannedResponse(turn, canned);
+  } catch (error) {
+    if (signal.aborted) logger.info(`Stream for chat ${turn.chatId} was aborted`);
+    else {
+      answer.save();
+      answer.close();
+      throw error;
+    }
+  }
+
+  const streamed = answer.close();
+  if (!signal.aborted) return finishTurn(services, turn, text ?? streamed, end);
+  updateMessage(assistantMessageId, { content: appendCancellationMarker(streamed) });
+  return { updatedFiles: toolReports.changedFiles, wasCancelled: true };
+}
+
+function describeFailure(error: unknown): string {
+  logger.error("Error calling LLM:", error);
+  const reason = isVelkrinStudioError(error) ? error.message : String(error);
+  return `Sorry, there was an error processing your request: ${reason}`;
+}

@@ -1,0 +1,82 @@
+import {
+  hashText,
+  replaceTail,
+  type StreamingPatch,
+} from "#bridge/shared/chat-turns/streaming-patch.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { AttributeBracketEscaper } from "./attribute-brackets.ts";
+
+const logger = createLogger("chat_stream_handlers");
+
+const saveIntervalMs = 150;
+
+interface AnswerTargets {
+  send(patch: StreamingPatch): void;
+  store(text: string): void;
+}
+
+/**
+ * The growing text of an assistant message. Windows receive every piece, the database the whole
+ * text at intervals. A piece costs the same however long the text is.
+ */
+export class StreamedAnswer {
+  readonly #targets: AnswerTargets;
+  #sent = hashText("");
+  #escaper = new AttributeBracketEscaper();
+  #isStored = true;
+  #pause: NodeJS.Timeout | undefined;
+
+  constructor(targets: AnswerTargets) {
+    this.#targets = targets;
+  }
+
+  get text(): string {
+    return this.#sent.text;
+  }
+
+  append(piece: string): void {
+    if (piece === "") return;
+    const { offset, content } = this.#escaper.push(piece);
+    this.#replaceFrom(offset, content);
+  }
+
+  /** Takes back everything after the first `length` code units. */
+  truncate(length: number): void {
+    this.#escaper = new AttributeBracketEscaper(length);
+    if (length < this.text.length) this.#replaceFrom(length, "");
+  }
+
+  /** Stores the text now. A failure only delays it: the end of the turn stores it again. */
+  save(): void {
+    if (this.#isStored) return;
+    try {
+      this.#targets.store(this.text);
+      this.#isStored = true;
+    } catch (error) {
+      logger.error("Failed to save the streaming answer:", error);
+    }
+  }
+
+  /** Ends the saving at intervals, and returns the text for the turn to store. */
+  close(): string {
+    clearTimeout(this.#pause);
+    this.#isStored = true;
+    return this.text;
+  }
+
+  #replaceFrom(offset: number, content: string): void {
+    const { next, patch } = replaceTail(this.#sent, offset, content);
+    this.#sent = next;
+    this.#isStored = false;
+    if (!this.#pause) this.#saveAndPause();
+    this.#targets.send(patch);
+  }
+
+  #saveAndPause(): void {
+    this.save();
+    this.#pause = setTimeout(() => {
+      this.#pause = undefined;
+      if (!this.#isStored) this.#saveAndPause();
+    }, saveIntervalMs);
+  }
+}

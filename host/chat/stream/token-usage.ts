@@ -1,0 +1,62 @@
+import { z } from "zod";
+import { createLogger } from "#host/base/logging.ts";
+import type { ModelStreamPart } from "./response-writer.ts";
+import { updateMessage } from "./turn.ts";
+
+const logger = createLogger("chat_stream_handlers");
+
+const subAgentTools = new Set(["spawn_subagent", "plan_task_graph"]);
+const tokens = z.number().catch(0);
+const subAgentUsageSchema = z.object({ inputTokens: tokens, outputTokens: tokens });
+
+/** The tokens of all model calls of one turn, with those of its sub-agents. */
+export class TokenUsage {
+  /** The largest single request, which is what fills the context window. */
+  maxTokensUsed: number | undefined;
+  #inputTokens = 0;
+  #outputTokens = 0;
+  #modelCalls = 0;
+
+  count(part: ModelStreamPart): void {
+    if (part.type === "finish-step") {
+      const { totalTokens } = part.usage;
+      this.#modelCalls += 1;
+      this.#add(part.usage);
+      if (totalTokens !== undefined)
+        this.maxTokensUsed = Math.max(this.maxTokensUsed ?? 0, totalTokens);
+    } else if (part.type === "tool-result" && subAgentTools.has(part.toolName))
+      this.#add(subAgentUsageSchema.safeParse(parseJson(part.output)).data ?? {});
+  }
+
+  /** A failure is only logged. */
+  store(messageId: number): void {
+    if (this.#modelCalls === 0) return;
+    try {
+      updateMessage(messageId, {
+        maxTokensUsed: this.maxTokensUsed,
+        inputTokensUsed: this.#inputTokens,
+        outputTokensUsed: this.#outputTokens,
+        modelCallCount: this.#modelCalls,
+      });
+      logger.info(
+        `Token usage for message ${messageId}: total=${this.maxTokensUsed ?? "unknown"}, ` +
+          `input=${this.#inputTokens}, output=${this.#outputTokens}, calls=${this.#modelCalls}`,
+      );
+    } catch (error) {
+      logger.error("Failed to save token usage for assistant message", error);
+    }
+  }
+
+  #add({ inputTokens = 0, outputTokens = 0 }: { inputTokens?: number; outputTokens?: number }) {
+    this.#inputTokens += inputTokens;
+    this.#outputTokens += outputTokens;
+  }
+}
+
+function parseJson(output: unknown): unknown {
+  try {
+    return typeof output === "string" ? JSON.parse(output) : output;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,40 @@
+import { eq } from "drizzle-orm";
+import type { AgentTodo } from "#bridge/contracts/agent.ts";
+import type { ChatStreamRequest } from "#bridge/shared/chat-turns/request.ts";
+import type {
+  ChatMode,
+  ResolvedModelSelection,
+  UserSettings,
+} from "#bridge/shared/settings-record.ts";
+import { type AppRecord, db, messages } from "#host/core/database/index.ts";
+import type { WindowEndpoint } from "#host/desktop/types.ts";
+import type { TurnInput } from "./input/turn-input.ts";
+import type { StreamedAnswer } from "./streamed-answer.ts";
+import type { TurnEvents } from "./turn-events.ts";
+
+/** An accepted turn: its user message and its still empty assistant message are stored. */
+export interface Turn {
+  request: ChatStreamRequest;
+  input: TurnInput;
+  chatId: number;
+  app: AppRecord;
+  appPath: string;
+  mode: ChatMode;
+  model: ResolvedModelSelection;
+  /** With the turn's model and mode as the selected ones. */
+  settings: UserSettings;
+  /** Names the turn towards the model gateway. */
+  requestId: string;
+  userMessageId: number;
+  assistantMessageId: number;
+  sender: WindowEndpoint | undefined;
+  signal: AbortSignal;
+  events: TurnEvents;
+  answer: StreamedAnswer;
+  /** What the turn's tools have reported so far. */
+  toolReports: { todos: AgentTodo[]; changedFiles: boolean; endedTurn: boolean };
+}
+
+export function updateMessage(id: number, fields: Partial<typeof messages.$inferInsert>): void {
+  db.update(messages).set(fields).where(eq(messages.id, id)).run();
+}

@@ -1,0 +1,47 @@
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
+import { windowRegistry } from "#bridge/host/window-registry.ts";
+import type {
+  ChatStreamCommand,
+  ChatStreamState,
+  ChatStreamWindowTypes,
+} from "#bridge/shared/chat-turns/chat-stream.ts";
+import type { QueryInvalidationScope } from "#bridge/shared/invalidation-scopes.ts";
+import type { WindowEndpoint } from "#host/desktop/types.ts";
+import type { ChatStreamEvent } from "./transition.ts";
+
+export interface ChatStreamTypes extends ChatStreamWindowTypes {
+  state: ChatStreamState;
+  event: ChatStreamEvent;
+  command: ChatStreamCommand;
+  outcome: never;
+}
+
+/** The window that receives a turn's events. Without any, the turn runs all the same. */
+export function resolveChatUserInputEndpoint(
+  chatId: number,
+  originWindowSessionId?: string,
+): WindowEndpoint | undefined {
+  const sessionId = windowRegistry.routePresentation({
+    effect: "user-input",
+    initiatorWindowSessionId: originWindowSessionId,
+    entity: { kind: "chat", id: chatId },
+  });
+  return sessionId === undefined
+    ? windowRegistry.liveEndpoints()[0]
+    : windowRegistry.endpointForSession(sessionId);
+}
+
+export function publishChatTurnInvalidations(chatId: number, appId: number | null = null): void {
+  const scopes: QueryInvalidationScope[] = [
+    { family: "chats" },
+    { family: "chat", chatId },
+    { family: "token-count" },
+  ];
+  if (appId !== null)
+    scopes.push(
+      { family: "app", appId },
+      { family: "versions", appId },
+      { family: "uncommitted-files", appId },
+    );
+  publishInvalidations(scopes);
+}

@@ -1,0 +1,142 @@
+// Turns that the host itself starts. They go through the chat's actor like those of a window.
+import { randomUUID } from "node:crypto";
+import {
+  chatActorKey,
+  type ChatStreamState,
+  chatStreamWindowMachine,
+} from "#bridge/shared/chat-turns/chat-stream.ts";
+import type { ChatTurnIntent } from "#bridge/shared/chat-turns/intent.ts";
+import type { ChatMode } from "#bridge/shared/settings-record.ts";
+import type { LocalActor } from "#host/machines/local-actor.ts";
+import { mainActorHost } from "#host/machines/main-actor-host.ts";
+import type { DueFollowUp } from "../user-input/service.ts";
+import type { ChatStreamTypes } from "./actor.ts";
+import { assertChatAvailable } from "./holds.ts";
+import { getTurnAcceptance, sealChatTurn } from "./ledger.ts";
+import { isCancellable, isChatIdle } from "./transition.ts";
+
+export type TurnAdmission = "accepted" | "rejected";
+
+const machineId = chatStreamWindowMachine.id;
+
+/** Returns whether it cancelled a turn. A queued turn may start right afterwards. */
+export async function waitForChatActorIdle(
+  chatId: number,
+  { cancelActive = false, signal }: { cancelActive?: boolean; signal?: AbortSignal } = {},
+): Promise<boolean> {
+  signal?.throwIfAborted();
+  const actor = mainActorHost.peek<ChatStreamTypes>(machineId, chatActorKey(chatId));
+  if (!actor) return false;
+  const state = actor.getSnapshot();
+  const cancelled = cancelActive && isCancellable(state) ? state.active : null;
+  const idle = watch(actor, (next) => isChatIdle(next) || undefined, signal);
+  if (cancelled) actor.send({ type: "CANCEL", invocationRef: cancelled.invocationRef });
+  await idle;
+  return cancelled !== null;
+}
+
+/** Resolves when the turn's user message is stored or will never be; a queued turn takes long. */
+export async function dispatchChatIntentAndWait(
+  intent: ChatTurnIntent,
+  signal?: AbortSignal,
+): Promise<TurnAdmission> {
+  const { chatId, intentId } = intent;
+  signal?.throwIfAborted();
+  assertChatAvailable(chatId);
+  const actor = mainActorHost.ensureById<ChatStreamTypes>(machineId, chatActorKey(chatId));
+  const admission = watch(
+    actor,
+    ({ lastAcceptance, lastCompletion }): TurnAdmission | undefined => {
+      const recorded = getTurnAcceptance(intentId);
+      if (recorded === "message-accepted") return "accepted";
+      const isRefused =
+        lastAcceptance?.intentId === intentId && lastAcceptance.acceptance === "rejected";
+      const isOver = recorded === "rejected" || lastCompletion?.intentId === intentId;
+      return isRefused || isOver ? "rejected" : undefined;
+    },
+    signal,
+  );
+  actor.send({ type: "SUBMIT", intent });
+  return (await admission) ?? "rejected";
+}
+
+export function dispatchScheduledTaskTurn(turn: {
+  chatId: number;
+  appId: number;
+  prompt: string;
+  requestedChatMode: ChatMode | null;
+}): Promise<TurnAdmission> {
+  return dispatchChatIntentAndWait(hostTurn(randomUUID(), { ...turn, intentId: randomUUID() }));
+}
+
+/** The ids derive from the hand-off, so that repeating this starts no second turn. */
+export async function dispatchPlanImplementationTurn(request: {
+  handoffId: string;
+  targetChatId: number;
+  appId: number;
+  planSlug: string;
+  originWindowSessionId?: string;
+  signal: AbortSignal;
+}): Promise<void> {
+  const { handoffId, targetChatId, appId, planSlug, originWindowSessionId, signal } = request;
+  const intent = hostTurn(`${handoffId}:stream`, {
+    intentId: `${handoffId}:implementation`,
+    chatId: targetChatId,
+    appId,
+    prompt: `/implement-plan=${planSlug}`,
+    requestedChatMode: "local-agent",
+    owner: { kind: "plan-handoff", handoffId },
+    originWindowSessionId,
+  });
+  if ((await dispatchChatIntentAndWait(intent, signal)) === "rejected")
+    throw new Error("Implementation turn was rejected");
+}
+
+export function dispatchUserInputFollowUp(followUp: DueFollowUp): Promise<TurnAdmission> {
+  const { requestId, chatId, prompt } = followUp;
+  return dispatchChatIntentAndWait(
+    hostTurn(`${requestId}:follow-up`, {
+      intentId: requestId,
+      chatId,
+      prompt,
+      requestedChatMode: "local-agent",
+      userInputRequestId: requestId,
+      owner: { kind: "user-input-follow-up", requestId },
+    }),
+  );
+}
+
+function hostTurn(
+  operationId: string,
+  fields: Omit<ChatTurnIntent, "schemaVersion" | "payloadHash">,
+): ChatTurnIntent {
+  return sealChatTurn({
+    ...fields,
+    schemaVersion: 1,
+    invocationRef: { kind: "chat-stream", entityKey: fields.chatId, operationId },
+    selectedComponents: [],
+  });
+}
+
+/** The first value that `decide` finds in a state of the actor; undefined if it is disposed first. */
+async function watch<T>(
+  actor: LocalActor<ChatStreamTypes>,
+  decide: (state: ChatStreamState) => T | undefined,
+  signal?: AbortSignal,
+): Promise<T | undefined> {
+  const { promise, resolve, reject } = Promise.withResolvers<T | undefined>();
+  const check = () => {
+    const decision = decide(actor.getSnapshot());
+    if (decision !== undefined || actor.isDisposing()) resolve(decision);
+  };
+  const abort = () => reject(signal?.reason);
+  const subscriptions = [actor.subscribe(check), mainActorHost.onActorDisposed(check)];
+  signal?.addEventListener("abort", abort);
+  check();
+  try {
+    return await promise;
+  } finally {
+    for (const unsubscribe of subscriptions) unsubscribe();
+    signal?.removeEventListener("abort", abort);
+  }
+}

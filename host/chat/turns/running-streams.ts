@@ -1,0 +1,61 @@
+import { createLogger } from "#host/base/logging.ts";
+
+const logger = createLogger("chat_stream_handlers");
+
+/** A turn from its first step to the end of its clean-up. */
+export interface RunningStream {
+  readonly chatId: number;
+  readonly signal: AbortSignal;
+  /** Set once the turn is past the holds that keep turns from starting. */
+  startedInAppId?: number;
+  /** Stores the part of the answer that windows have received and the database has not. */
+  saveAnswer?(): void;
+  /** The turn will write nothing more. */
+  finish(): void;
+}
+
+const running = new Map<RunningStream, { controller: AbortController; finished: Promise<void> }>();
+
+export function beginStream(chatId: number): RunningStream {
+  const controller = new AbortController();
+  const { promise: finished, resolve } = Promise.withResolvers<void>();
+  const stream: RunningStream = {
+    chatId,
+    signal: controller.signal,
+    finish() {
+      running.delete(stream);
+      resolve();
+    },
+  };
+  running.set(stream, { controller, finished });
+  return stream;
+}
+
+export function streamsOfChat(chatId: number): RunningStream[] {
+  return [...running.keys()].filter((stream) => stream.chatId === chatId);
+}
+
+export function activeChatStreamCount(): number {
+  return new Set([...running.keys()].map(({ chatId }) => chatId)).size;
+}
+
+// Each of these resolves once the aborted turns have stored their partial answers, and returns
+// whether there were any.
+
+export const abortChatStreams = (chatId: number) => abort((stream) => stream.chatId === chatId);
+
+/** Leaves the turns that still wait behind a hold. */
+export const abortStartedAppChatStreams = (appId: number) =>
+  abort((stream) => stream.startedInAppId === appId);
+
+export const abortAllChatStreams = () => abort(() => true);
+
+async function abort(matches: (stream: RunningStream) => boolean): Promise<boolean> {
+  const aborted = [...running].filter(([stream]) => matches(stream));
+  for (const [{ chatId }, { controller }] of aborted) {
+    controller.abort();
+    logger.info(`Aborted a stream for chat ${chatId}`);
+  }
+  await Promise.all(aborted.map(([, { finished }]) => finished));
+  return aborted.length > 0;
+}
