@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { writeSettings } from "#host/core/settings/index.ts";
@@ -119,4 +119,19 @@ test("an earlier commit comes back as a change upon the current one", async () =
   expect(staged()).toEqual(["a.txt", "b.txt"]);
   expect(app.read("a.txt")).toBe("one\n");
   expect(app.read(".velkrinStudio/plans/a.md")).toBe("plan");
+});
+
+test("a commit runs the user's hooks with their own patterns, and no file monitor", async () => {
+  const script = (name: string, text: string) =>
+    writeFileSync(join(app.path, ".git", name), `#!/bin/sh\n${text}\n`, { mode: 0o755 });
+  script(
+    "hooks/pre-commit",
+    `test -z "$(git -c core.fsmonitor= diff --cached --name-only -- '*.txt')"`,
+  );
+  script("monitor", "touch .git/monitor-ran");
+  app.git("config", "core.fsmonitor", ".git/monitor");
+  app.write({ "a.txt": "two\n" });
+  await gitStageAll({ path: app.path });
+  await expect(gitCommit({ path: app.path, message: "Two", paths: ["a.txt"] })).rejects.toThrow();
+  expect(existsSync(join(app.path, ".git", "monitor-ran"))).toBe(false);
 });

@@ -2,10 +2,12 @@ import { QueryClient } from "@tanstack/react-query";
 import { createStore } from "jotai";
 import { beforeEach, expect, test, vi } from "vitest";
 import { chatContracts, type ChatMessage } from "#bridge/contracts/chat.ts";
-import type {
-  ChatStreamIntent,
-  ChatTurnAcceptance,
-  ChatTurnCompletion,
+import {
+  chatActorKey,
+  type ChatStreamIntent,
+  chatStreamWindowMachine,
+  type ChatTurnAcceptance,
+  type ChatTurnCompletion,
 } from "#bridge/shared/chat-turns/chat-stream.ts";
 import { hashChatTurnPayload } from "#bridge/shared/chat-turns/intent.ts";
 import { defaultUserSettings } from "#bridge/shared/settings-record.ts";
@@ -219,4 +221,20 @@ test("the queue changes only as the user saw it", async () => {
   host.answer = () => ({ kind: "rejected", reason: "revision-conflict" });
   await expect(pause()).rejects.toThrow("Chat queue request rejected: revision-conflict");
   await vi.waitFor(() => expect(host.countSubscriptions()).toBe(0));
+});
+
+test("the end of a turn begun elsewhere is noticed though others held the chat first", async () => {
+  const client = new RemoteMachineClient(host);
+  client.start();
+  await client.actor(chatStreamWindowMachine, chatActorKey(7)).retain().ready;
+  const late = new ChatStreamManager(client);
+  const finished: FinishedChatStream[] = [];
+  late.subscribeStreamFinished((one) => finished.push(one));
+  late.ensure(7).subscribe(() => {});
+
+  const ref = { kind: "chat-stream", entityKey: 7, operationId: "o" } as const;
+  host.publish({
+    lastCompletion: { intentId: "t", invocationRef: ref, outcome: "completed", targetAppId: null },
+  });
+  await expect.poll(() => finished).toMatchObject([{ chatId: 7, outcome: "completed" }]);
 });
