@@ -13,7 +13,7 @@ import { runCommandForOutput } from "../processes/run-command-for-output.ts";
 import { clearPathSanitizeCache } from "../processes/sanitize-path.ts";
 import { readManifestText } from "./package-manager.ts";
 import { minimumPnpmVersion } from "./probes.ts";
-import { isVersionAtLeast } from "./version.ts";
+import { isVersionAtLeast } from "#bridge/shared/version.ts";
 
 const log = createLogger("node_handlers");
 

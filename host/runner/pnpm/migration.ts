@@ -16,7 +16,7 @@ import { managedPnpmMajor } from "./managed-pnpm.ts";
 import { appUsesPnpm, readPackageManagerSignals } from "./package-manager.ts";
 import { probePnpm } from "./probes.ts";
 import { runCommandWithBuildSelfHeal } from "./self-heal.ts";
-import { isVersionAtLeast } from "./version.ts";
+import { isVersionAtLeast } from "#bridge/shared/version.ts";
 
 const log = createLogger("pnpm_migration");
 

@@ -2,7 +2,7 @@ import { testVariable } from "#host/base/build-mode.ts";
 import { managedPnpmEnv } from "../processes/managed-tools.ts";
 import { type CommandRunner, runCommandForOutput } from "../processes/run-command-for-output.ts";
 import { firewallArgs } from "./commands.ts";
-import { isVersionAtLeast } from "./version.ts";
+import { isVersionAtLeast } from "#bridge/shared/version.ts";
 
 /** The first pnpm that understands `minimumReleaseAge`. */
 export const minimumPnpmVersion = "10.16.0";

@@ -27,7 +27,7 @@ export function decodeAttachment({
   return { file: new File([bytes], name, { type }), type: attachmentType };
 }
 
-function readAsDataUrl(file: File): Promise<string> {
+export function readAsDataUrl(file: File): Promise<string> {
   const { promise, resolve, reject } = Promise.withResolvers<string>();
   const reader = new FileReader();
   reader.addEventListener("load", () => resolve(reader.result as string));

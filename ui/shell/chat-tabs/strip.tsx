@@ -1,8 +1,9 @@
 import { useQuery } from "@tanstack/react-query";
 import { useAtomValue } from "jotai";
-import { type DragEvent, useCallback, useLayoutEffect, useState } from "react";
+import { type DragEvent, useLayoutEffect, useState } from "react";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { ContextMenu } from "#ui/kit/context-menu.tsx";
+import { useElementSize } from "#ui/kit/use-element-size.ts";
 import { TooltipProvider } from "#ui/kit/tooltip.tsx";
 import { useApps } from "../data/use-apps.ts";
 import { useSettings } from "../services/use-settings.ts";
@@ -41,7 +42,7 @@ export function ChatTabStrip({ selectedChatId, services = noServices }: ChatTabS
   const tabs = useChatTabs(services);
   const { actions } = tabs;
   const [draggedId, setDraggedId] = useState<number | null>(null);
-  const [width, measure] = useWidth();
+  const [width, measure] = useElementSize("clientWidth");
 
   const shown = tabOrder(chats, cells);
   const visibleCount = visibleTabCount(width, shown.length);
@@ -115,16 +116,4 @@ export function ChatTabStrip({ selectedChatId, services = noServices }: ChatTabS
       </div>
     </TooltipProvider>
   );
-}
-
-/** The width of an element as its content sees it; 0 until it was measured. */
-function useWidth() {
-  const [width, setWidth] = useState(0);
-  const measure = useCallback((element: Element | null) => {
-    if (!element) return undefined;
-    const observer = new ResizeObserver(() => setWidth(element.clientWidth));
-    observer.observe(element);
-    return () => observer.disconnect();
-  }, []);
-  return [width, measure] as const;
 }
