@@ -8,13 +8,6 @@ export type PreviewModeBodies = Partial<
   Record<Exclude<PreviewMode, "preview" | "problems">, ComponentType>
 >;
 
-/** The version whose diff the code mode shows. */
-export interface VersionView {
-  /** Its number, or the start of its id. */
-  label: string;
-  onExit(): void;
-}
-
 /** The recorder of end-to-end tests, as far as the preview needs it. */
 export interface PreviewRecorder {
   /** "busy" is setting up or stopping; "reviewing" waits for the user to finish the test. */
@@ -35,8 +28,7 @@ export interface PreviewRecorder {
 /** What other features add to the preview panel. It offers only what it is given. */
 export interface PreviewExtensions {
   modes?: PreviewModeBodies;
-  versionView?: VersionView | null;
   recorder?: PreviewRecorder;
-  /** Adds annotated screenshots to the composer. */
-  onAttachFiles?(files: File[]): void;
+  /** Adds an annotated screenshot to the composer; returns false when that refused it. */
+  onAttachFiles?(files: File[]): boolean;
 }

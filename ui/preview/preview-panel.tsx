@@ -1,10 +1,72 @@
+import { useQuery } from "@tanstack/react-query";
 import { useAtomValue } from "jotai";
+import { useState } from "react";
+import { ResizableDivider, ResizableGroup, ResizablePanel } from "#ui/kit/resizable.tsx";
+import { usePreviewReloadEpoch } from "#ui/shared/app-run/state-hooks.ts";
+import { nodejsStatusQuery } from "#ui/shell/data/nodejs-status.ts";
 import { previewModeAtom } from "#ui/shell/state/panels.ts";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { ConsolePanel } from "./console/console-panel.tsx";
+import { SystemMessagesBar } from "./console/system-messages-bar.tsx";
 import type { PreviewExtensions } from "./extensions.ts";
+import { PreviewPanelHeader } from "./header/panel-header.tsx";
+import { PreviewIframe } from "./pane/preview-iframe.tsx";
+import { ProblemsPane } from "./problems/problems-pane.tsx";
+import { NodeInstallPrompt } from "./toolchain/node-install-prompt.tsx";
+import { PackageManagerWarningSlot } from "./toolchain/pnpm-migration-banner.tsx";
+import { useRunningApp } from "./use-running-app.ts";
 
-/** The right-hand side of the chat page. */
-export function PreviewPanel({ modes = {} }: PreviewExtensions) {
+/** The right-hand side of the chat page. It keeps the selected app running in every mode. */
+export function PreviewPanel({ modes = {}, recorder, onAttachFiles }: PreviewExtensions) {
+  const appId = useAtomValue(selectedAppIdAtom);
   const mode = useAtomValue(previewModeAtom);
-  const Body = mode === "preview" || mode === "problems" ? undefined : modes[mode];
-  return <div className="flex h-full flex-col">{Body && <Body />}</div>;
+  const reloadEpoch = usePreviewReloadEpoch(appId);
+  const node = useQuery({ ...nodejsStatusQuery, enabled: appId !== null });
+  const { loading } = useRunningApp(appId, node.data?.nodeVersion);
+  const [isConsoleOpen, setConsoleOpen] = useState(false);
+  // Not `isLoading`: that comes back with every new attempt after a failed check.
+  const lacksNode = appId !== null && node.isFetched && !node.data?.nodeVersion;
+
+  const renderBody = () => {
+    if (mode !== "preview") {
+      const Body = (mode !== "problems" && modes[mode]) || ProblemsPane;
+      return <Body />;
+    }
+    if (lacksNode)
+      return <NodeInstallPrompt appId={appId} status={node.data} isCheckFailed={node.isError} />;
+    return (
+      <PreviewIframe
+        key={`${appId}:${reloadEpoch}:${recorder?.reloadKey}`}
+        loading={loading}
+        recorder={recorder}
+        onAttachFiles={onAttachFiles}
+      />
+    );
+  };
+  const messagesBar = (
+    <SystemMessagesBar isOpen={isConsoleOpen} onToggle={() => setConsoleOpen(!isConsoleOpen)} />
+  );
+
+  return (
+    <div className="flex h-full min-w-0 flex-col">
+      <ResizableGroup id="preview-panel" orientation="vertical" className="min-h-0 flex-1">
+        <ResizablePanel id="content" minSize="30%" className="flex flex-col">
+          <PreviewPanelHeader modes={modes} />
+          <PackageManagerWarningSlot />
+          {(mode !== "preview" || lacksNode) && recorder?.statusStrip}
+          <div className="min-h-0 flex-1 overflow-y-auto">{renderBody()}</div>
+        </ResizablePanel>
+        {isConsoleOpen && (
+          <>
+            <ResizableDivider />
+            <ResizablePanel id="console" minSize="10%" defaultSize="30%" className="flex flex-col">
+              {messagesBar}
+              <ConsolePanel />
+            </ResizablePanel>
+          </>
+        )}
+      </ResizableGroup>
+      {!isConsoleOpen && messagesBar}
+    </div>
+  );
 }

@@ -1,5 +1,5 @@
 import { useStore } from "jotai";
-import { useEffect, useEffectEvent } from "react";
+import { useCallback, useEffect, useEffectEvent } from "react";
 import { dispatchMessage } from "#bridge/shared/preview-page/dispatch-message.ts";
 import {
   type MessageHandlers,
@@ -17,7 +17,10 @@ export function postToPreviewPage(frame: HTMLIFrameElement | null, message: Pane
 /** Returns a function that posts to whichever frame the preview shows at that moment. */
 export function usePostToPreviewPage(): (message: PanelMessage) => void {
   const store = useStore();
-  return (message) => postToPreviewPage(store.get(previewIframeElementAtom), message);
+  return useCallback(
+    (message) => postToPreviewPage(store.get(previewIframeElementAtom), message),
+    [store],
+  );
 }
 
 /** Receives the well-formed messages of the preview's own page, and those of no other window. */

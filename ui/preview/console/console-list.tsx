@@ -1,0 +1,65 @@
+import { useState } from "react";
+import { Virtuoso } from "react-virtuoso";
+import { Skeleton } from "#ui/kit/skeleton.tsx";
+import type { ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
+import { withMember, withoutMember } from "#ui/shell/state/collections.ts";
+import { ConsoleEntryRow } from "./entry-row.tsx";
+
+const components = {
+  ScrollSeekPlaceholder: ({ height }: { height: number }) => (
+    <div style={{ height }} className="flex items-center px-3">
+      <Skeleton className="w-full" />
+    </div>
+  ),
+};
+
+const scrollSeek = {
+  enter: (velocity: number) => Math.abs(velocity) > 1000,
+  exit: (velocity: number) => Math.abs(velocity) < 100,
+};
+
+interface ConsoleListProps {
+  entries: readonly ConsoleEntry[];
+  showsType: boolean;
+  /** False renders every row, so that a test can read them all. */
+  isVirtual: boolean;
+}
+
+/** Opens at its end, and follows new entries for as long as it is scrolled there. */
+export default function ConsoleList({ entries, showsType, isVirtual }: ConsoleListProps) {
+  // By entry, not by position: positions shift once the console is full.
+  const [expanded, setExpanded] = useState<ReadonlySet<ConsoleEntry>>(new Set());
+  const [toggle] = useState(
+    () => (entry: ConsoleEntry) =>
+      setExpanded((set) => (set.has(entry) ? withoutMember(set, entry) : withMember(set, entry))),
+  );
+  const renderRow = (index: number, entry: ConsoleEntry) => (
+    <ConsoleEntryRow
+      key={index}
+      entry={entry}
+      showsType={showsType}
+      isExpanded={expanded.has(entry)}
+      onToggleExpand={toggle}
+    />
+  );
+
+  if (!isVirtual)
+    return (
+      <div className="min-h-0 flex-1 overflow-y-auto">
+        {entries.map((entry, index) => renderRow(index, entry))}
+      </div>
+    );
+  return (
+    <Virtuoso
+      className="min-h-0 flex-1"
+      data={entries}
+      itemContent={renderRow}
+      initialTopMostItemIndex={{ index: "LAST", align: "end" }}
+      increaseViewportBy={500}
+      atBottomThreshold={100}
+      followOutput
+      components={components}
+      scrollSeekConfiguration={scrollSeek}
+    />
+  );
+}

@@ -1,0 +1,82 @@
+import { useSetAtom } from "jotai";
+import { ChevronDown, ChevronUp, CircleX, MessageSquarePlus, TriangleAlert } from "lucide-react";
+import { memo } from "react";
+import { Badge } from "#ui/kit/badge.tsx";
+import { cn } from "#ui/kit/cn.ts";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import type { ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
+import { chatInputValueAtom } from "#ui/shell/state/chats.ts";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { formatConsoleTime, plainLogText } from "./log-text.ts";
+
+const collapsedLength = 300;
+
+const looks = {
+  error: { ground: "bg-danger-wash", icon: <CircleX className="text-danger" /> },
+  warn: { ground: "bg-warn-wash", icon: <TriangleAlert className="text-warn" /> },
+  info: { ground: "", icon: null },
+};
+
+interface ConsoleEntryRowProps {
+  entry: ConsoleEntry;
+  showsType: boolean;
+  isExpanded: boolean;
+  onToggleExpand(entry: ConsoleEntry): void;
+}
+
+export const ConsoleEntryRow = memo(function ConsoleEntryRow({
+  entry,
+  showsType,
+  isExpanded,
+  onToggleExpand,
+}: ConsoleEntryRowProps) {
+  const { t } = useTranslator("home");
+  const setDraft = useSetAtom(chatInputValueAtom);
+  const { level, sourceName, timestamp, type } = entry;
+  const message = plainLogText(entry.message).trimEnd();
+  const isLong = message.length > collapsedLength;
+  const time = formatConsoleTime(timestamp);
+  const sendToChat = () => {
+    const line = `[${time}] ${level.toUpperCase()} ${sourceName ? `[${sourceName}]` : ""}: ${message}`;
+    setDraft((draft) => `${draft}\n\`\`\`\n${line}\n\`\`\``);
+  };
+
+  return (
+    <div
+      data-testid="console-entry"
+      className={cn(
+        "group relative flex items-start gap-2 py-1 pr-8 pl-3 font-mono text-code icon-14 hover:tint-hover",
+        looks[level].ground,
+      )}
+    >
+      <span className="flex h-mark w-box shrink-0 items-center">{looks[level].icon}</span>
+      <time title={new Date(timestamp).toLocaleString()} className="shrink-0 text-3">
+        {time}
+      </time>
+      {sourceName && <Badge className="max-w-xs truncate">{sourceName}</Badge>}
+      {showsType && <Badge hue="purple">{type}</Badge>}
+      <span className="min-w-0 flex-1 whitespace-pre-wrap wrap-anywhere">
+        {isLong && !isExpanded ? `${message.slice(0, collapsedLength)}...` : message}
+        {isLong && (
+          <button
+            type="button"
+            onClick={() => onToggleExpand(entry)}
+            className="ml-2 inline-flex items-center gap-0.5 font-sans font-medium text-2 icon-12 hover:text-1"
+          >
+            {isExpanded ? "Show less" : "Show more"}
+            {isExpanded ? <ChevronUp /> : <ChevronDown />}
+          </button>
+        )}
+      </span>
+      <IconButton
+        size="sm"
+        label={t("preview.sendToChat")}
+        data-testid="send-to-chat"
+        onClick={sendToChat}
+        className="absolute top-px right-1 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
+      >
+        <MessageSquarePlus />
+      </IconButton>
+    </div>
+  );
+});

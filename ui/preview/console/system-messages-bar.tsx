@@ -1,0 +1,35 @@
+import { useAtomValue } from "jotai";
+import { ChevronDown, ChevronUp, Logs } from "lucide-react";
+import { cn } from "#ui/kit/cn.ts";
+import { useLatestPreviewConsoleEntry } from "#ui/shared/app-run/state-hooks.ts";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { plainLogText } from "./log-text.ts";
+
+/** Opens and closes the console; while closed it shows the newest line. */
+export function SystemMessagesBar({ isOpen, onToggle }: { isOpen: boolean; onToggle(): void }) {
+  const { t } = useTranslator("home");
+  const latest = useLatestPreviewConsoleEntry(useAtomValue(selectedAppIdAtom));
+  return (
+    <button
+      type="button"
+      aria-expanded={isOpen}
+      onClick={onToggle}
+      className={cn(
+        "flex w-full shrink-0 items-center gap-2 px-3 text-left text-2 -outline-offset-2 transition-colors hover:bg-hover",
+        isOpen ? "h-bar border-b" : "h-tall border-t",
+      )}
+    >
+      <Logs />
+      <span className="min-w-0 flex-1">
+        <span className="block text-small font-medium text-1">{t("preview.systemMessages")}</span>
+        {!isOpen && latest && (
+          <span className="block max-w-lg truncate font-mono text-micro text-3">
+            {plainLogText(latest.message.slice(0, 500))}
+          </span>
+        )}
+      </span>
+      {isOpen ? <ChevronDown /> : <ChevronUp />}
+    </button>
+  );
+}

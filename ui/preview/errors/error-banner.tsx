@@ -1,0 +1,82 @@
+import { Check, Copy, Sparkles } from "lucide-react";
+import { useState } from "react";
+import { Banner } from "#ui/kit/banner.tsx";
+import { Button } from "#ui/kit/button.tsx";
+import { Chevron } from "#ui/kit/chevron.tsx";
+import { useCopy } from "#ui/kit/use-copy.ts";
+import type { PreviewError } from "#ui/shared/preview/frame/state.ts";
+import { useAskSelectedChat } from "../use-ask-selected-chat.ts";
+
+const summaryLength = 250;
+
+const sources: Record<PreviewError["source"], { label?: string; tip: string }> = {
+  "preview-app": { tip: "Check if restarting the app fixes the error." },
+  "velkrin-studio-app": {
+    label: "Internal Morvint Studio error",
+    tip: "Try restarting the Morvint Studio app or restarting your computer to see if that fixes the error.",
+  },
+  "velkrin-studio-sync": {
+    label: "Cloud sync issue",
+    tip: "VelkrinStudio could not upload your latest local changes to the cloud sandbox. Check your network connection or wait for sync to recover.",
+  },
+};
+
+const dockerTip = "Make sure Docker Desktop is running and try restarting the app.";
+
+/** Lies over the top of the page. An error of the page itself can be handed to the model. */
+export function PreviewErrorBanner({
+  error,
+  onDismiss,
+}: {
+  error: PreviewError;
+  onDismiss(): void;
+}) {
+  const { message, source } = error;
+  const { ask, canAsk } = useAskSelectedChat();
+  const { copied, copy } = useCopy();
+  const [isExpanded, setExpanded] = useState(false);
+  const isDocker = message.includes("Cannot connect to the Docker");
+  return (
+    <div data-testid="preview-error-banner" className="absolute inset-x-2 top-2">
+      <Banner
+        variant="danger"
+        title={sources[source].label}
+        onClose={onDismiss}
+        className="shadow-menu"
+      >
+        <button
+          type="button"
+          aria-expanded={isExpanded}
+          onClick={() => setExpanded(!isExpanded)}
+          className="flex max-h-sm w-full items-start gap-1 overflow-y-auto py-px text-left font-mono text-code whitespace-pre-wrap icon-14"
+        >
+          <Chevron open={isExpanded} className="mt-0.5" />
+          {isExpanded ? message : summarize(message)}
+        </button>
+        <p className="mt-1 text-small text-2">Tip: {isDocker ? dockerTip : sources[source].tip}</p>
+        {source === "preview-app" && !isDocker && (
+          <div className="mt-2 flex gap-2">
+            <Button
+              variant="ink"
+              size="sm"
+              disabled={!canAsk}
+              onClick={() => ask(`Fix error: ${message}`)}
+            >
+              <Sparkles />
+              Fix error with AI
+            </Button>
+            <Button size="sm" onClick={() => copy(message)}>
+              {copied ? <Check /> : <Copy />}
+              {copied ? "Copied" : "Copy"}
+            </Button>
+          </div>
+        )}
+      </Banner>
+    </div>
+  );
+}
+
+function summarize(message: string): string {
+  const [line = ""] = message.split("\n", 1);
+  return line.length > summaryLength ? `${line.slice(0, summaryLength)}...` : line;
+}

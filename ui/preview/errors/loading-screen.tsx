@@ -1,0 +1,112 @@
+import { CircleStop } from "lucide-react";
+import { memo, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { Badge } from "#ui/kit/badge.tsx";
+import { Button } from "#ui/kit/button.tsx";
+import { cn } from "#ui/kit/cn.ts";
+import { Spinner } from "#ui/kit/spinner.tsx";
+import type { ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
+import { useAppRunState, usePreviewConsoleEntries } from "#ui/shared/app-run/state-hooks.ts";
+import { catchAppRunFailure, useRunApp } from "#ui/shared/app-run/use-run-app.ts";
+import { formatConsoleTime, plainLogText } from "../console/log-text.ts";
+import { StartupFailure } from "./startup-failure.tsx";
+import { readStartupLog, startupLogDisplayLevel } from "./startup-log.ts";
+
+/** Stands in for the page while the app starts, and after its server has ended. */
+export function PreviewLoadingScreen({ appId, loading }: { appId: number; loading: boolean }) {
+  const { startedAt, exit, phase } = useAppRunState(appId);
+  const { restartApp } = useRunApp();
+  const all = usePreviewConsoleEntries(appId);
+  const [shownAt] = useState(Date.now);
+  const { attemptStart, entries, errors, latestLine } = useMemo(
+    () => readStartupLog(all, startedAt ?? shownAt, exit),
+    [all, startedAt, shownAt, exit],
+  );
+  const hasEnded = !loading && (phase === "stopped" || phase === "errored");
+
+  return (
+    <div data-testid="preview-loading-screen" className="flex h-full p-4">
+      <div
+        key={attemptStart}
+        data-testid="preview-loading-card"
+        className="m-auto flex h-lg max-h-full w-full max-w-xl flex-col overflow-hidden rounded-3 border border-line-2 bg-paper"
+      >
+        <div role="status" className="flex h-bar shrink-0 items-center gap-2 border-b pr-2 pl-3">
+          {hasEnded ? <CircleStop className="text-2" /> : <Spinner />}
+          <span className="shrink-0 font-semibold">
+            {hasEnded ? "The app is not running" : "Preparing preview"}
+          </span>
+          {!hasEnded && latestLine && (
+            <>
+              <span className="text-3">·</span>
+              <span data-testid="preview-loading-latest-server-line" className="truncate text-2">
+                {latestLine}
+              </span>
+            </>
+          )}
+          {hasEnded && (
+            <Button
+              size="sm"
+              className="ml-auto"
+              onClick={() => catchAppRunFailure("restart", restartApp())}
+            >
+              Restart
+            </Button>
+          )}
+        </div>
+        <LogList entries={entries} />
+        {errors.length > 0 && <StartupFailure errors={errors} loading={loading} />}
+      </div>
+    </div>
+  );
+}
+
+/** Follows new lines until the user scrolls up. */
+function LogList({ entries }: { entries: readonly ConsoleEntry[] }) {
+  const list = useRef<HTMLDivElement>(null);
+  const sticks = useRef(true);
+  useLayoutEffect(() => {
+    if (sticks.current) list.current?.scrollTo({ top: list.current.scrollHeight });
+  });
+  return (
+    <div
+      ref={list}
+      data-testid="preview-loading-log-list"
+      onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
+        sticks.current = scrollHeight - scrollTop - clientHeight < 8;
+      }}
+      className="min-h-0 flex-1 overflow-y-auto py-2 font-mono text-code"
+    >
+      {entries.length === 0 && <p className="px-3 text-3">Waiting for server logs…</p>}
+      {entries.map((entry, index) => (
+        <PreviewLoadingLogRow key={index} entry={entry} />
+      ))}
+    </div>
+  );
+}
+
+const looks = {
+  error: { badge: "danger", edge: "border-danger" },
+  warn: { badge: "warn", edge: "border-warn" },
+  info: { badge: "plain", edge: "border-transparent" },
+} as const;
+
+const PreviewLoadingLogRow = memo(function PreviewLoadingLogRow({
+  entry,
+}: {
+  entry: ConsoleEntry;
+}) {
+  const level = startupLogDisplayLevel(entry);
+  return (
+    <div
+      className={cn("flex items-start gap-2 border-l-mark py-0.5 pr-3 pl-2.5", looks[level].edge)}
+    >
+      <time className="shrink-0 text-3">{formatConsoleTime(entry.timestamp)}</time>
+      <Badge variant={looks[level].badge} className="w-12 justify-center">
+        {level}
+      </Badge>
+      <span className="min-w-0 whitespace-pre-wrap wrap-anywhere">
+        {plainLogText(entry.message).trim()}
+      </span>
+    </div>
+  );
+});

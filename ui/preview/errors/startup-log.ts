@@ -1,0 +1,73 @@
+import type { AppRunSnapshot } from "#bridge/shared/machines/app-run.ts";
+import type { ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
+import { plainLogText } from "../console/log-text.ts";
+
+const startMarkers = new Set(["Connecting to app...", "Restarting app..."]);
+const deprecation = /DeprecationWarning|Deprecation:\s|npm warn/i;
+const pnpmErrorCode = /\bERR_PNPM_[A-Z\d_]+\b/;
+const maxExcerpts = 10;
+const maxExcerptLength = 2000;
+
+const isServerInfo = ({ type, level }: ConsoleEntry) => type === "server" && level === "info";
+
+/** What the console holds of the newest attempt to start the app. */
+export function readStartupLog(
+  all: readonly ConsoleEntry[],
+  runStart: number,
+  exit: AppRunSnapshot["exit"],
+) {
+  const attemptStart = previewStartAttemptAt(all, runStart);
+  const entries = all.filter(
+    ({ timestamp, type, level }) =>
+      timestamp >= attemptStart && (type === "server" || level !== "info"),
+  );
+  const errors = [...new Set(entries.filter(isStartupErrorEntry).map(({ message }) => message))];
+  const hasFailed = Boolean(exit?.exitCode) && (exit?.timestamp ?? -1) >= attemptStart;
+  const latestLine = entries.findLast(isServerInfo)?.message;
+  return {
+    attemptStart,
+    entries,
+    /** Empty unless the server has exited with a failure: a running one also writes to stderr. */
+    errors: hasFailed ? errors : [],
+    latestLine: latestLine && firstLine(latestLine),
+  };
+}
+
+/** A restart within one run begins a new attempt. */
+function previewStartAttemptAt(entries: readonly ConsoleEntry[], runStart: number): number {
+  const marker = entries.findLast(
+    (entry) => isServerInfo(entry) && startMarkers.has(entry.message),
+  );
+  return Math.max(runStart, marker?.timestamp ?? 0);
+}
+
+function isStartupErrorEntry({ level, message }: ConsoleEntry): boolean {
+  return !deprecation.test(message) && (level === "error" || pnpmErrorCode.test(message));
+}
+
+/** npm writes warnings to stderr, and pnpm errors to stdout. */
+export function startupLogDisplayLevel({ level, message }: ConsoleEntry): ConsoleEntry["level"] {
+  if (level === "error" && deprecation.test(message)) return "warn";
+  return level === "info" && pnpmErrorCode.test(message) ? "error" : level;
+}
+
+export function firstLine(message: string): string {
+  return plainLogText(message).trim().split("\n", 1)[0] ?? "";
+}
+
+export function buildStartupFixPrompt(errors: readonly string[]): string {
+  const excerpts = errors
+    .slice(0, maxExcerpts)
+    .map((message, index) => ({ index: index + 1, message: sanitizeLogExcerpt(message) }));
+  const omitted = errors.length - excerpts.length;
+  return [
+    `The app failed to start. We ran into ${excerpts.length} error(s) either while installing node modules or running the dev script. Please review package.json to identify and fix the issue(s). Focus on critical errors and do not try to fix non-critical errors like deprecation warnings.`,
+    `Error log excerpts (JSON):\n${JSON.stringify(excerpts, null, 2)}`,
+    ...(omitted > 0 ? [`${omitted} additional error(s) omitted.`] : []),
+  ].join("\n\n");
+}
+
+function sanitizeLogExcerpt(message: string): string {
+  const text = plainLogText(message);
+  return text.length > maxExcerptLength ? `${text.slice(0, maxExcerptLength)}\n[truncated]` : text;
+}

@@ -1,0 +1,93 @@
+import { useSetAtom, useStore } from "jotai";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { usePreviewIframe, usePreviewIframeManager } from "#ui/shared/preview/frame/provider.ts";
+import { resolveIframeSrc } from "#ui/shared/preview/frame/state.ts";
+import { usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
+import { useScreenshotManager } from "#ui/shared/preview/screenshot/provider.ts";
+import { discardVisualEditsAtom, previewIframeElementAtom } from "#ui/shared/preview/state.ts";
+import { VisualEditor } from "../visual-editor/visual-editor.tsx";
+import { usePageReports } from "./use-page-reports.ts";
+
+interface AppPageProps {
+  appId: number;
+  /** The address of the app's preview proxy. */
+  appUrl: string;
+}
+
+/** The running app in its frame, connected with the frame machine of that app. */
+export function AppPage({ appId, appUrl: given }: AppPageProps) {
+  const store = useStore();
+  const frames = usePreviewIframeManager();
+  const { state, send } = usePreviewIframe(appId);
+  // As the page will report it, with the closing slash.
+  const appUrl = new URL(given).href;
+
+  useEffect(() => {
+    const getPage = () => store.get(previewIframeElementAtom)?.contentWindow ?? null;
+    const detach = frames.attach(appId, getPage);
+    send({ type: "IFRAME_REPLACED" });
+    return detach;
+  }, [frames, store, appId, send]);
+  useEffect(() => send({ type: "APP_URL_CHANGED", url: appUrl }), [send, appUrl]);
+
+  return (
+    <Frame
+      key={`${state.iframeEpoch}:${appUrl}`}
+      appId={appId}
+      appUrl={appUrl}
+      initialSrc={resolveIframeSrc(state, appUrl)}
+    />
+  );
+}
+
+// Without "allow-top-navigation", so that the app can't lead the window away.
+const sandbox =
+  "allow-same-origin allow-scripts allow-forms allow-popups allow-modals allow-orientation-lock allow-pointer-lock allow-presentation allow-downloads";
+const permissions =
+  "clipboard-read; clipboard-write; fullscreen; microphone; camera; display-capture; geolocation; autoplay; picture-in-picture";
+
+/** One frame element. Its source never changes: that would load the page again. */
+function Frame({ appId, appUrl, initialSrc }: AppPageProps & { initialSrc: string }) {
+  const [src] = useState(initialSrc);
+  const frame = useRef<HTMLIFrameElement>(null);
+  const setFrameElement = useSetAtom(previewIframeElementAtom);
+  const discardVisualEdits = useSetAtom(discardVisualEditsAtom);
+  const screenshots = useScreenshotManager();
+  const { onLoad } = usePageReports(appId, appUrl);
+
+  useLayoutEffect(() => {
+    setFrameElement(frame.current);
+    return () => {
+      setFrameElement(null);
+      discardVisualEdits();
+      screenshots.send(appId, { type: "APP_HIDDEN" });
+    };
+  }, [appId, screenshots, setFrameElement, discardVisualEdits]);
+
+  usePreviewPageMessages({
+    "velkrin-studio-component-selector-initialized": () =>
+      screenshots.send(appId, { type: "SELECTOR_READY" }),
+    "velkrin-studio-screenshot-response": ({ requestId, success, dataUrl }) =>
+      screenshots.send(appId, { type: "RESPONSE", requestId, ok: success, dataUrl }),
+  });
+
+  return (
+    <>
+      <iframe
+        ref={frame}
+        src={src}
+        title={`Preview for App ${appId}`}
+        data-testid="preview-iframe-element"
+        sandbox={sandbox}
+        allow={permissions}
+        onLoad={() => {
+          onLoad();
+          screenshots.send(appId, { type: "IFRAME_LOADED" });
+        }}
+        // A page without a background of its own expects white, also in a dark window.
+        className="block size-full bg-on-picture scheme-light"
+      />
+      <VisualEditor appId={appId} />
+    </>
+  );
+}

@@ -1,0 +1,81 @@
+import type { MessageOfType, PageMessage } from "#bridge/shared/preview-page/messages.ts";
+import type { ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
+import { formatConsoleArgs } from "#ui/shared/app-run/console-text.ts";
+
+// What the page reports, as lines of the console.
+
+export type LogLine = Pick<ConsoleEntry, "level" | "type" | "message">;
+type Report<Type extends PageMessage["type"]> = MessageOfType<PageMessage, Type>;
+
+const consoleMethods = new Set(["log", "warn", "error", "info", "debug"]);
+
+export function consoleLine({ level = "log", args }: Report<"console-log">): LogLine {
+  const prefix = `[${(consoleMethods.has(level) ? level : "log").toUpperCase()}]`;
+  return {
+    type: "client",
+    level: level === "error" || level === "warn" ? level : "info",
+    message: formatConsoleArgs(prefix, Array.isArray(args) ? args : [args]),
+  };
+}
+
+export function requestLine({ method, url }: Report<"network-request">): LogLine {
+  return networkLine("info", "→", [method, url]);
+}
+
+export function responseLine({
+  method,
+  url,
+  status,
+  duration,
+}: Report<"network-response">): LogLine {
+  const level = (status ?? 0) >= 400 ? "error" : (status ?? 0) >= 300 ? "warn" : "info";
+  return networkLine(level, `[${status ?? "unknown status"}]`, [
+    method,
+    url,
+    durationText(duration),
+  ]);
+}
+
+export function networkErrorLine(report: Report<"network-error">): LogLine {
+  const { method, url, status, error = "", duration } = report;
+  const values = [method, url, "-", error, durationText(duration)];
+  return networkLine("error", status ? `[${status}]` : "", values);
+}
+
+function networkLine(level: LogLine["level"], prefix: string, values: string[]): LogLine {
+  return { type: "network-requests", level, message: formatConsoleArgs(prefix, values) };
+}
+
+const durationText = (ms: number | undefined): string =>
+  ms === undefined ? "(unknown duration)" : `(${ms}ms)`;
+
+/** An error of the page: the text of its banner, and its line in the console. */
+export interface PageError {
+  text: string;
+  logged: string;
+}
+
+export function thrownError({
+  type,
+  payload: { message, reason, stack = "" },
+}: Report<"window-error" | "unhandled-rejection" | "iframe-sourcemapped-error">): PageError {
+  // The top frame of a mapped stack is the place in the app's source.
+  const shown = type === "iframe-sourcemapped-error" ? stack.split("\n", 1)[0] : stack;
+  const text = `Error ${message || reason || ""}\nStack trace: ${shown}`;
+  return { text, logged: `Iframe error: ${text}` };
+}
+
+export function buildError({
+  payload: { message, file, frame },
+}: Report<"build-error-report">): PageError {
+  return {
+    text: `${message} from file ${file}.\n\nSource code:\n${frame}`,
+    logged: formatConsoleArgs("Build error report:", [
+      message,
+      "from file",
+      file,
+      "Source code:",
+      frame,
+    ]),
+  };
+}

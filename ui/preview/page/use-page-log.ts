@@ -1,0 +1,30 @@
+import { useRef } from "react";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { clampConsoleEntry, type ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
+import { useAppRunRemoteManager } from "#ui/shared/app-run/provider.ts";
+import type { LogLine } from "./log-entries.ts";
+
+const batchMs = 50;
+
+/** Both logs hold 1000 entries, so older ones of a batch would be pushed out at once. */
+const maxBatch = 1000;
+
+/**
+ * Returns a function that writes to the app's console and to the host's log, which the agent
+ * reads. Lines go in batches: a page that logs in a loop must not stall the window.
+ */
+export function usePageLog(appId: number): (line: LogLine) => void {
+  const { previewConsole } = useAppRunRemoteManager();
+  const batch = useRef<ConsoleEntry[]>([]);
+
+  const flush = () => {
+    const entries = batch.current.splice(0);
+    previewConsole.append(appId, entries);
+    // The console has the entry even when the host's log does not take it.
+    for (const entry of entries.slice(-maxBatch)) ipcClient.misc.addLog(entry).catch(() => {});
+  };
+  return (line) => {
+    const entry = clampConsoleEntry({ ...line, appId, timestamp: Date.now() });
+    if (batch.current.push(entry) === 1) setTimeout(flush, batchMs);
+  };
+}

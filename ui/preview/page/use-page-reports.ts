@@ -1,0 +1,65 @@
+import { useRef } from "react";
+import { maxMessageBytes, truncateLogText } from "#ui/shared/app-run/console-text.ts";
+import { usePreviewIframeSend } from "#ui/shared/preview/frame/provider.ts";
+import { usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
+import {
+  buildError,
+  consoleLine,
+  networkErrorLine,
+  type PageError,
+  requestLine,
+  responseLine,
+  thrownError,
+} from "./log-entries.ts";
+import { usePageLog } from "./use-page-log.ts";
+
+/** Takes in what the page reports by itself: where it is, what it logs and what fails in it. */
+export function usePageReports(appId: number, appUrl: string) {
+  const send = usePreviewIframeSend(appId);
+  const log = usePageLog(appId);
+  /** The document that is loading has announced itself, and with that cleared the last error. */
+  const hasAnnounced = useRef(false);
+
+  const showError = ({ text, logged }: PageError) => {
+    const message = truncateLogText(text, maxMessageBytes);
+    send({ type: "IFRAME_ERROR", source: "preview-app", message });
+    log({ type: "client", level: "error", message: logged });
+  };
+  const ifInApp = (address: string, follow: (url: string) => void) => {
+    const url = URL.parse(address, appUrl);
+    if (url?.origin === new URL(appUrl).origin && /^https?:$/.test(url.protocol)) follow(url.href);
+  };
+
+  usePreviewPageMessages({
+    "velkrin-studio-document-loaded"({ payload: { newUrl, historyEffect } }) {
+      hasAnnounced.current = true;
+      send({ type: "IFRAME_LOADED" });
+      ifInApp(newUrl, (url) =>
+        send({ type: "NAVIGATED_IN_APP", kind: "documentLoad", url, historyEffect }),
+      );
+    },
+    pushState: ({ payload }) =>
+      ifInApp(payload.newUrl, (url) => send({ type: "NAVIGATED_IN_APP", kind: "pushState", url })),
+    replaceState: ({ payload }) =>
+      ifInApp(payload.newUrl, (url) =>
+        send({ type: "NAVIGATED_IN_APP", kind: "replaceState", url }),
+      ),
+    "velkrin-studio-component-selector-initialized": () => send({ type: "SELECTOR_READY" }),
+    "console-log": (report) => log(consoleLine(report)),
+    "network-request": (report) => log(requestLine(report)),
+    "network-response": (report) => log(responseLine(report)),
+    "network-error": (report) => log(networkErrorLine(report)),
+    "window-error": (report) => showError(thrownError(report)),
+    "unhandled-rejection": (report) => showError(thrownError(report)),
+    "iframe-sourcemapped-error": (report) => showError(thrownError(report)),
+    "build-error-report": (report) => showError(buildError(report)),
+  });
+
+  return {
+    /** The load event comes after a page's start-up errors, and must not clear those. */
+    onLoad() {
+      if (!hasAnnounced.current) send({ type: "IFRAME_LOADED" });
+      hasAnnounced.current = false;
+    },
+  };
+}

@@ -1,0 +1,34 @@
+import { isSameOrigin } from "#ui/shared/preview/frame/state.ts";
+
+type PathValidation =
+  | { type: "empty" }
+  | { type: "invalid"; message: string }
+  | { type: "valid"; path: string };
+
+const placeholderOrigin = "http://preview.invalid";
+
+/** Accepts only what stays inside the app. */
+export function validatePreviewPath(input: string): PathValidation {
+  const text = input.trim();
+  if (!text) return { type: "empty" };
+  const url = URL.parse(text.startsWith("/") ? text : `/${text}`, placeholderOrigin);
+  const path = previewPathForUrl(url?.href);
+  const leavesApp =
+    /^\/\/|\\|^[a-z][\d+.a-z-]*:/i.test(text) ||
+    url?.origin !== placeholderOrigin ||
+    // "/.//host" becomes "//host", which names another origin when it is resolved again.
+    path.startsWith("//");
+  return leavesApp
+    ? { type: "invalid", message: "Enter a relative preview path like /about." }
+    : { type: "valid", path };
+}
+
+/** Path, query and fragment. */
+export function previewPathForUrl(text: string | null | undefined): string {
+  const url = URL.parse(text ?? "");
+  return (url && url.pathname + url.search + url.hash) || "/";
+}
+
+export function inAppPathForUrl(url: string | null, appUrl: string): string | undefined {
+  return url && isSameOrigin(url, appUrl) ? previewPathForUrl(url) : undefined;
+}

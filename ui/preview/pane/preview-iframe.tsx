@@ -1,0 +1,83 @@
+import { useAtomValue } from "jotai";
+import { cn } from "#ui/kit/cn.ts";
+import { useAppPreviewUrl } from "#ui/shared/app-run/state-hooks.ts";
+import { usePreviewIframe } from "#ui/shared/preview/frame/provider.ts";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { PreviewAnnotationView } from "../annotator/annotation-view.tsx";
+import { useAnnotator } from "../annotator/use-annotator.ts";
+import { PreviewErrorBanner } from "../errors/error-banner.tsx";
+import { PreviewLoadingScreen } from "../errors/loading-screen.tsx";
+import type { PreviewExtensions } from "../extensions.ts";
+import { AppPage } from "../page/app-page.tsx";
+import { useDeviceWidth } from "./device-mode.tsx";
+import { PreviewToolbar } from "./toolbar.tsx";
+import { useCloudSyncErrors } from "./use-cloud-sync-errors.ts";
+
+interface PreviewIframeProps extends Pick<PreviewExtensions, "recorder" | "onAttachFiles"> {
+  /** The app is being started or stopped. */
+  loading: boolean;
+}
+
+/** The "preview" mode: the running app under its toolbar. */
+export function PreviewIframe(props: PreviewIframeProps) {
+  const appId = useAtomValue(selectedAppIdAtom);
+  if (appId === null) return <p className="p-4 text-2">Select an app to see the preview.</p>;
+  return <Pane appId={appId} {...props} />;
+}
+
+function Pane({ appId, loading, recorder, onAttachFiles }: PreviewIframeProps & { appId: number }) {
+  const url = useAppPreviewUrl(appId);
+  const { state, send } = usePreviewIframe(appId);
+  const width = useDeviceWidth();
+  const annotator = useAnnotator({ isAllowed: !recorder || recorder.phase === "idle" });
+  useCloudSyncErrors(appId, url?.mode === "cloud");
+  const isRecorderBusy = recorder?.phase === "busy";
+  const error = loading ? undefined : state.error;
+
+  return (
+    <div className="relative isolate flex h-full flex-col">
+      <div inert={annotator.screenshot !== null} className="contents">
+        <PreviewToolbar
+          appId={appId}
+          loading={loading}
+          recorder={recorder}
+          onAnnotate={onAttachFiles && annotator.open}
+        />
+        {recorder?.statusStrip}
+        <div className="relative min-h-0 flex-1 overflow-x-auto bg-sunken">
+          {url && !loading ? (
+            <div
+              inert={isRecorderBusy}
+              style={{ width }}
+              className={cn(
+                "relative mx-auto h-full",
+                width && "outline-1 outline-line",
+                isRecorderBusy && "opacity-50",
+              )}
+            >
+              <AppPage appId={appId} appUrl={url.appUrl} />
+            </div>
+          ) : (
+            <PreviewLoadingScreen appId={appId} loading={loading} />
+          )}
+          {error && (
+            <PreviewErrorBanner
+              key={error.message}
+              error={error}
+              onDismiss={() => send({ type: "DISMISS" })}
+            />
+          )}
+          {isRecorderBusy && recorder.setupOverlay}
+        </div>
+      </div>
+      {/* Over the page and not in its place, so that the app keeps its state meanwhile. */}
+      {annotator.screenshot && onAttachFiles && (
+        <PreviewAnnotationView
+          screenshotUrl={annotator.screenshot}
+          onSubmit={onAttachFiles}
+          onClose={annotator.close}
+        />
+      )}
+    </div>
+  );
+}

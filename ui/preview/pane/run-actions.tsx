@@ -1,0 +1,106 @@
+import { useMutation } from "@tanstack/react-query";
+import { CloudCog, EllipsisVertical, ExternalLink, Hammer, Power, Trash2 } from "lucide-react";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { Menu, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
+import { useAppPreviewUrl } from "#ui/shared/app-run/state-hooks.ts";
+import { catchAppRunFailure, useRunApp } from "#ui/shared/app-run/use-run-app.ts";
+import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+
+/** The right end of the toolbar. In a narrow one, "Open in browser" moves into the menu. */
+export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boolean }) {
+  const { t } = useTranslator("home");
+  const { settings } = useSettings();
+  const { restartApp, refreshAppIframe } = useRunApp();
+  const url = useAppPreviewUrl(appId);
+  const isCloud = url?.mode === "cloud";
+
+  const openInBrowser = useMutation({
+    mutationFn: async () => {
+      if (!url) throw new Error("Preview URL is unavailable.");
+      // Only our proxy has the token for a sandbox's own address.
+      const link = isCloud ? await ipcClient.app.createCloudSandboxShareLink({ appId }) : null;
+      await ipcClient.system.openExternalUrl(link?.url ?? url.originalUrl);
+    },
+    onError: (error) => showError(error.message || "Failed to open cloud sandbox share link."),
+  });
+  const clearCache = useMutation({
+    mutationFn: () => ipcClient.system.clearSessionData(),
+    onSuccess: () => {
+      refreshAppIframe();
+      showSuccess("Preview data cleared");
+    },
+    onError: (error) => showError(`Error clearing preview data: ${String(error)}`),
+  });
+  const openProps = {
+    disabled: !url || openInBrowser.isPending,
+    onClick: () => openInBrowser.mutate(),
+  };
+
+  return (
+    <>
+      {!isNarrow && (
+        <IconButton
+          label="Open in browser"
+          data-testid="preview-open-browser-button"
+          {...openProps}
+        >
+          <ExternalLink />
+        </IconButton>
+      )}
+      <IconButton
+        label={isCloud ? "Restart Cloud Sandbox" : "Restart App"}
+        data-testid="preview-restart-button"
+        onClick={() => catchAppRunFailure("restart", restartApp())}
+      >
+        <Power />
+      </IconButton>
+      <Menu
+        align="end"
+        trigger={
+          <IconButton label={t("preview.moreOptions")} data-testid="preview-more-options-button">
+            <EllipsisVertical />
+          </IconButton>
+        }
+      >
+        {isNarrow && (
+          <>
+            <MenuItem
+              icon={<ExternalLink />}
+              data-testid="preview-open-browser-menu-item"
+              {...openProps}
+            >
+              Open in browser
+            </MenuItem>
+            <MenuSeparator />
+          </>
+        )}
+        <MenuItem
+          icon={<Hammer />}
+          description={t("preview.rebuildDescription")}
+          onClick={() => catchAppRunFailure("rebuild", restartApp({ removeNodeModules: true }))}
+        >
+          {t("preview.rebuild")}
+        </MenuItem>
+        <MenuItem
+          icon={<Trash2 />}
+          description={t("preview.clearCacheDescription")}
+          onClick={() => clearCache.mutate()}
+        >
+          {t("preview.clearCache")}
+        </MenuItem>
+        {settings?.runtimeMode2 === "cloud" && (
+          <MenuItem
+            icon={<CloudCog />}
+            description={t("preview.recreateSandboxDescription")}
+            onClick={() => catchAppRunFailure("restart", restartApp({ recreateSandbox: true }))}
+          >
+            {t("preview.recreateSandbox")}
+          </MenuItem>
+        )}
+      </Menu>
+    </>
+  );
+}

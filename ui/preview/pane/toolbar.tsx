@@ -1,0 +1,98 @@
+import { ArrowLeft, ArrowRight, Cloud, RotateCw } from "lucide-react";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { Tooltip } from "#ui/kit/tooltip.tsx";
+import { useElementSize } from "#ui/kit/use-element-size.ts";
+import { useAppPreviewUrl } from "#ui/shared/app-run/state-hooks.ts";
+import { usePreviewIframe } from "#ui/shared/preview/frame/provider.ts";
+import { canGoBack, canGoForward } from "#ui/shared/preview/frame/state.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+import type { PreviewRecorder } from "../extensions.ts";
+import { AddressBox } from "./address-box.tsx";
+import { DeviceModeButton } from "./device-mode.tsx";
+import { EditingTools } from "./editing-tools.tsx";
+import { previewPathForUrl, validatePreviewPath } from "./paths.ts";
+import { RunActions } from "./run-actions.tsx";
+
+const minWidthForOpenInBrowser = 720;
+
+interface PreviewToolbarProps {
+  appId: number;
+  loading: boolean;
+  recorder: PreviewRecorder | undefined;
+  onAnnotate: (() => void) | undefined;
+}
+
+export function PreviewToolbar({ appId, loading, recorder, onAnnotate }: PreviewToolbarProps) {
+  const { state, send } = usePreviewIframe(appId);
+  const url = useAppPreviewUrl(appId);
+  const [width, ref] = useElementSize("clientWidth");
+  const hasNoPage = loading || !url;
+
+  const navigate = (text: string) => {
+    const result = validatePreviewPath(text);
+    if (result.type === "invalid") showError(result.message);
+    if (result.type !== "valid" || !url) return;
+    send({ type: "NAVIGATE", url: new URL(result.path, url.appUrl).href });
+    recorder?.recordNavigation(result.path);
+  };
+  const move = (direction: "back" | "forward") => {
+    send({ type: direction === "back" ? "GO_BACK" : "GO_FORWARD" });
+    recorder?.recordHistoryMove(direction);
+  };
+
+  return (
+    <div ref={ref} className="@container flex h-bar shrink-0 items-center gap-1 border-b px-2">
+      <EditingTools
+        appId={appId}
+        disabled={hasNoPage}
+        recorder={recorder}
+        onAnnotate={onAnnotate}
+      />
+      <span className="mx-1 hidden h-box border-l border-line-2 @md:block" />
+      {url?.mode === "cloud" && (
+        <Tooltip text="Running in a Cloud sandbox">
+          <span
+            role="status"
+            aria-label="Running in a cloud sandbox"
+            data-testid="preview-cloud-badge"
+            className="px-1 text-2"
+          >
+            <Cloud />
+          </span>
+        </Tooltip>
+      )}
+      <IconButton
+        label="Navigate back"
+        data-testid="preview-navigate-back-button"
+        disabled={hasNoPage || !canGoBack(state)}
+        onClick={() => move("back")}
+      >
+        <ArrowLeft />
+      </IconButton>
+      <IconButton
+        label="Navigate forward"
+        data-testid="preview-navigate-forward-button"
+        disabled={hasNoPage || !canGoForward(state)}
+        onClick={() => move("forward")}
+      >
+        <ArrowRight />
+      </IconButton>
+      <DeviceModeButton />
+      <AddressBox
+        appId={appId}
+        path={previewPathForUrl(state.currentUrl)}
+        disabled={hasNoPage}
+        onNavigate={navigate}
+      />
+      <IconButton
+        label="Refresh preview"
+        data-testid="preview-refresh-button"
+        disabled={hasNoPage}
+        onClick={() => send({ type: "RELOAD_REQUESTED" })}
+      >
+        <RotateCw />
+      </IconButton>
+      <RunActions appId={appId} isNarrow={width > 0 && width < minWidthForOpenInBrowser} />
+    </div>
+  );
+}

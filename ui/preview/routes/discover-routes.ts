@@ -1,0 +1,49 @@
+import {
+  discoverAstroRoutes,
+  discoverFileRoutes,
+  discoverNextRoutes,
+  isFileRouteMarker,
+} from "./file-routes.ts";
+
+export interface PreviewRoute {
+  path: string;
+  label: string;
+}
+
+const frameworks = [
+  { isMarker: (file: string) => /next\.config/i.test(file), discover: discoverNextRoutes },
+  { isMarker: (file: string) => /^astro\.config\./i.test(file), discover: discoverAstroRoutes },
+  { isMarker: isFileRouteMarker, discover: discoverFileRoutes },
+];
+
+/** The paths that the file names tell; undefined for an app that declares its routes in code. */
+export function discoverFrameworkRoutes(files: readonly string[]): string[] | undefined {
+  return frameworks.find(({ isMarker }) => files.some(isMarker))?.discover(files);
+}
+
+/** The files that may declare routes, the app's main component first. */
+export function findRouterFiles(files: readonly string[]): string[] {
+  const candidates = files.filter(
+    (file) =>
+      /\.[jt]sx?$/i.test(file) &&
+      /(?:^|\/)routes\/|(?:(?:^|\/)(?:app|router)|routes?)\.\w+$/i.test(file),
+  );
+  const main = ["src/App.tsx", "App.tsx"].find((file) => candidates.includes(file));
+  return main ? [main, ...candidates.filter((file) => file !== main)] : candidates;
+}
+
+export function parseRouterFileRoutes(source: string): string[] {
+  // An earlier attribute may hold an element, and with it a ">".
+  const attributes = source.matchAll(/<Route\s(?:[^<>{]|\{[^{}]*\})*?\bpath=(["'])(.+?)\1/g);
+  return Array.from(attributes, ([, , path = ""]) => path).filter((path) => !/^\/?\*$/.test(path));
+}
+
+export function toRoutes(paths: readonly string[]): PreviewRoute[] {
+  return [...new Set(paths)].map((path) => ({ path, label: routeLabelFromPath(path) }));
+}
+
+function routeLabelFromPath(path: string): string {
+  if (path === "/") return "Home";
+  const name = path.split("/").findLast((segment) => segment && !segment.startsWith(":"));
+  return name ? name.replaceAll(/[-_]/g, " ").replace(/^./, (first) => first.toUpperCase()) : path;
+}

@@ -1,0 +1,31 @@
+import { useQueries } from "@tanstack/react-query";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useApp } from "#ui/shell/data/use-apps.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import {
+  discoverFrameworkRoutes,
+  findRouterFiles,
+  parseRouterFileRoutes,
+  toRoutes,
+} from "./discover-routes.ts";
+
+/** The pages of an app. Router files are read again on each mount, since turns change them. */
+export function usePreviewRoutes(appId: number) {
+  const { app, loading, error } = useApp(appId);
+  const files = app?.files ?? [];
+  const frameworkPaths = discoverFrameworkRoutes(files);
+  const reads = useQueries({
+    queries: (frameworkPaths ? [] : findRouterFiles(files)).map((filePath) => ({
+      queryKey: queryKeys.appFiles.content({ appId, filePath }),
+      queryFn: () => ipcClient.app.readAppFile({ appId, filePath }),
+      staleTime: 0,
+    })),
+  });
+  return {
+    routes: toRoutes(
+      frameworkPaths ?? reads.flatMap(({ data = "" }) => parseRouterFileRoutes(data)),
+    ),
+    loading: loading || reads.some(({ isLoading }) => isLoading),
+    error: error ?? reads.find((read) => read.error)?.error,
+  };
+}

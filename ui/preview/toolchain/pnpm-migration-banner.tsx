@@ -1,0 +1,147 @@
+import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
+import { useAtomValue } from "jotai";
+import { TriangleAlert, X } from "lucide-react";
+import { useEffect } from "react";
+import { isVersionAtLeast } from "#bridge/shared/version.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Button, type ButtonProps } from "#ui/kit/button.tsx";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import {
+  type PackageManagerWarning,
+  usePackageManagerWarning,
+  usePackageManagerWarningManager,
+} from "#ui/machines/package-manager-warnings.ts";
+import { useRebuildApp, useRunApp } from "#ui/shared/app-run/use-run-app.ts";
+import { openExternalUrl } from "#ui/shared/open-external-url.ts";
+import { nodejsStatusQuery } from "#ui/shell/data/nodejs-status.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+
+const pnpmMinimumNodeVersion = "22.13.0";
+const pnpmDocsUrl = "https://pnpm.io/installation";
+const successShownMs = 2000;
+
+/** The selected app's package-manager warning, with the one action that resolves it. */
+export function PackageManagerWarningSlot() {
+  const warning = usePackageManagerWarning(useAtomValue(selectedAppIdAtom));
+  if (!warning) return null;
+  const Banner = warning.kind === "pnpm-migration" ? PnpmMigrationBanner : PnpmInstallBanner;
+  return <Banner key={`${warning.appId}:${warning.message}`} {...warning} />;
+}
+
+function PnpmMigrationBanner({ appId, message }: PackageManagerWarning) {
+  const queryClient = useQueryClient();
+  const { stopApp, restartApp, loading } = useRunApp();
+  const restart = useMutation({ mutationFn: () => restartApp({ appId }) });
+  const migrate = useMutation({
+    mutationFn: async () => {
+      restart.reset();
+      await stopApp(appId);
+      await ipcClient.upgrade.executeAppUpgrade({ appId, upgradeId: "pnpm-version-migration" });
+      const changed = [queryKeys.appUpgrades.byApp({ appId }), queryKeys.versions.list({ appId })];
+      await Promise.all(changed.map((queryKey) => queryClient.invalidateQueries({ queryKey })));
+    },
+    onSuccess: () => restart.mutate(),
+  });
+  const error = migrate.error ?? restart.error;
+  const isDone = migrate.isSuccess && !error;
+  const text = isDone ? "pnpm migration applied. Restarting preview..." : message;
+  return (
+    <WarningStrip
+      appId={appId}
+      text={error ? pnpmInstallErrorText(error) : text}
+      action={{
+        children: migrate.isPending ? "Migrating" : "Migrate",
+        busy: migrate.isPending,
+        disabled: isDone || loading,
+        onClick: () => migrate.mutate(),
+      }}
+    />
+  );
+}
+
+function PnpmInstallBanner({ appId, message }: PackageManagerWarning) {
+  const warnings = usePackageManagerWarningManager();
+  const rebuildApp = useRebuildApp();
+  const { updateSettings } = useSettings();
+  const { data: node } = useQuery(nodejsStatusQuery);
+  const { mutate, isPending, isSuccess, error } = useMutation({
+    mutationFn: async () => {
+      await ipcClient.system.installPnpm();
+      await rebuildApp(appId);
+    },
+    // The settings show their own failure.
+    onSettled: () =>
+      void updateSettings({ hidePnpmMinimumReleaseAgeWarning: true }).catch(() => {}),
+  });
+  useEffect(() => {
+    if (!isSuccess) return undefined;
+    const timer = setTimeout(() => warnings.clear(appId), successShownMs);
+    return () => clearTimeout(timer);
+  }, [isSuccess, warnings, appId]);
+
+  if (error)
+    return (
+      <WarningStrip
+        appId={appId}
+        text={pnpmInstallErrorText(error)}
+        action={{ children: "Docs", onClick: () => openExternalUrl(pnpmDocsUrl) }}
+      />
+    );
+  if (node && !isSuccess && !isVersionAtLeast(node.nodeVersion ?? "", pnpmMinimumNodeVersion))
+    return (
+      <WarningStrip
+        appId={appId}
+        text={`pnpm v11 requires Node.js ${pnpmMinimumNodeVersion} or newer. Download and install the latest Node.js first.`}
+        action={{
+          children: "Download Node.js",
+          onClick: () => openExternalUrl(node.nodeDownloadUrl),
+        }}
+      />
+    );
+  return (
+    <WarningStrip
+      appId={appId}
+      text={isSuccess ? "pnpm installed. Rebuilding preview..." : message}
+      action={{
+        children: "Install",
+        busy: isPending,
+        disabled: isSuccess,
+        onClick: () => mutate(),
+      }}
+    />
+  );
+}
+
+function pnpmInstallErrorText(error: Error): string {
+  const text = error.message || `Could not install pnpm because of ${String(error)}`;
+  return text.endsWith(".") ? text : `${text}.`;
+}
+
+function WarningStrip({
+  appId,
+  text,
+  action,
+}: {
+  appId: number;
+  text: string;
+  action: ButtonProps;
+}) {
+  const warnings = usePackageManagerWarningManager();
+  return (
+    <div
+      role="status"
+      className="flex h-bar shrink-0 items-center gap-2 border-b border-warn-line bg-warn-wash pr-2 pl-3"
+    >
+      <TriangleAlert className="text-warn" />
+      <span title={text} className="min-w-0 flex-1 truncate">
+        {text}
+      </span>
+      <Button size="sm" {...action} />
+      <IconButton size="sm" label="Dismiss pnpm warning" onClick={() => warnings.dismiss(appId)}>
+        <X />
+      </IconButton>
+    </div>
+  );
+}

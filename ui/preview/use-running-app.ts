@@ -1,0 +1,41 @@
+import { useEffect, useEffectEvent, useState } from "react";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { catchAppRunFailure, useRunApp } from "#ui/shared/app-run/use-run-app.ts";
+
+/** Tells the host which app is on screen, and starts that app once Node.js is known. */
+export function useRunningApp(appId: number | null, nodeVersion: string | null | undefined) {
+  const { runApp, loading } = useRunApp();
+  const start = useEffectEvent(runApp);
+  const [startedAppId, setStartedAppId] = useState<number | null>(null);
+
+  useEffect(() => {
+    let isCurrent = true;
+    const run = async () => {
+      await notifyPreviewAppSelection(appId);
+      if (!isCurrent || appId === null || !nodeVersion) return;
+      console.debug("Running app (will start if not already running)", appId);
+      try {
+        await start(appId);
+      } finally {
+        if (isCurrent) setStartedAppId(appId);
+      }
+    };
+    catchAppRunFailure("start", run());
+    return () => {
+      isCurrent = false;
+      setStartedAppId(null);
+      void notifyPreviewAppSelection(null);
+    };
+  }, [appId, nodeVersion]);
+
+  // Starting an app that runs already reloads its preview; waiting for that saves a page load.
+  return { loading: loading || startedAppId !== appId };
+}
+
+async function notifyPreviewAppSelection(appId: number | null): Promise<void> {
+  try {
+    await ipcClient.app.selectAppForPreview({ appId });
+  } catch (error) {
+    console.error("Failed to notify app selection:", error);
+  }
+}

@@ -1,0 +1,116 @@
+import { useStore } from "jotai";
+import { useState } from "react";
+import type { ComponentAnalysis } from "#bridge/contracts/visual-editing.ts";
+import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
+import { parseComponentId } from "#bridge/shared/preview-page/component-id.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { usePreviewIframeManager } from "#ui/shared/preview/frame/provider.ts";
+import { usePostToPreviewPage, usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
+import {
+  closeVisualEditorAtom,
+  pendingVisualEditsAtom,
+  recordVisualEditAtom,
+  visualEditingComponentAtom,
+  visualEditingCoordinatesAtom,
+} from "#ui/shared/preview/state.ts";
+import { withEntry, withoutEntry } from "#ui/shell/state/collections.ts";
+import { selectedComponentsAtom } from "#ui/shell/state/panels.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+
+/** As many as a chat tab can remember. */
+const maxSelectedComponents = 100;
+
+/**
+ * Follows what the user picks and types in the page. The app's own code can send the same messages,
+ * so a pick counts only while the picker is on, and a text only for a component made editable here.
+ */
+export function useComponentPicks(appId: number) {
+  const store = useStore();
+  const frames = usePreviewIframeManager();
+  const post = usePostToPreviewPage();
+  const [analysis, setAnalysis] = useState<ComponentAnalysis | null>(null);
+  const [editable] = useState(() => new Map<string, SelectedComponent>());
+
+  async function analyzeSelectedComponent(component: SelectedComponent): Promise<void> {
+    const { id: componentId, runtimeId } = component;
+    setAnalysis(null);
+    const result = await ipcClient.visualEditing
+      .analyzeComponent({ appId, componentId })
+      .catch((error: unknown) => {
+        console.error("Failed to analyze component", error);
+        return { isDynamic: false, hasStaticText: false, hasImage: false };
+      });
+    if (store.get(visualEditingComponentAtom) !== component) return;
+    setAnalysis(result);
+    if (!result.hasStaticText) return;
+    editable.set(componentId, component);
+    post({ type: "enable-velkrin-studio-text-editing", data: { componentId, runtimeId } });
+  }
+
+  function recordTextEdit(componentId: string, textContent: string): void {
+    const component = editable.get(componentId);
+    if (component) store.set(recordVisualEditAtom, { ...editOf(component), textContent });
+  }
+
+  /** Deselects every instance of a component. */
+  function deselect(componentId: string): void {
+    post({ type: "disable-velkrin-studio-text-editing", data: { componentId } });
+    post({ type: "remove-velkrin-studio-component-overlay", componentId });
+    store.set(selectedComponentsAtom, (all) => all.filter(({ id }) => id !== componentId));
+    if (store.get(visualEditingComponentAtom)?.id === componentId) store.set(closeVisualEditorAtom);
+  }
+
+  usePreviewPageMessages({
+    "velkrin-studio-component-selected"({ component: { id, name, runtimeId }, coordinates }) {
+      if (!frames.getSnapshot(appId).picking || name === undefined) return;
+      const location = parseComponentId(id);
+      if (!location) {
+        console.error(`Invalid component selection id format: "${id}"`);
+        return;
+      }
+      const component = { id, name, runtimeId, ...location };
+      post({ type: "cleanup-all-text-editing" });
+      store.set(selectedComponentsAtom, (all) =>
+        all.some((one) => isSameInstance(one, component))
+          ? all
+          : [...all, component].slice(-maxSelectedComponents),
+      );
+      if (coordinates) store.set(visualEditingCoordinatesAtom, coordinates);
+      store.set(visualEditingComponentAtom, component);
+      void analyzeSelectedComponent(component);
+    },
+    "velkrin-studio-component-deselected": ({ componentId }) => deselect(componentId),
+    "velkrin-studio-component-coordinates-updated": ({ coordinates }) =>
+      store.set(visualEditingCoordinatesAtom, coordinates),
+    "velkrin-studio-text-updated": ({ componentId, text }) => recordTextEdit(componentId, text),
+    "velkrin-studio-text-finalized"({ componentId, text }) {
+      // It also comes for a component that was only picked, which is no change.
+      const wasTyped =
+        store.get(pendingVisualEditsAtom).get(componentId)?.textContent !== undefined;
+      if (wasTyped) recordTextEdit(componentId, text);
+    },
+    "velkrin-studio-image-load-error"({ elementId = "" }) {
+      const pending = store.get(pendingVisualEditsAtom);
+      const change = pending.get(elementId);
+      if (change?.imageSrc === undefined) return;
+      const { imageSrc: _src, imageUpload: _upload, ...rest } = change;
+      showError("Image failed to load. Please check the URL and try again.");
+      const isEmpty = Object.keys(rest.styles).length === 0 && rest.textContent === undefined;
+      store.set(
+        pendingVisualEditsAtom,
+        isEmpty ? withoutEntry(pending, elementId) : withEntry(pending, elementId, rest),
+      );
+    },
+  });
+
+  return { analysis, deselect };
+}
+
+/** The fields that name the component in each of its edits. */
+export function editOf({ id, name, relativePath, lineNumber }: SelectedComponent) {
+  return { componentId: id, componentName: name, relativePath, lineNumber };
+}
+
+function isSameInstance(one: SelectedComponent, other: SelectedComponent): boolean {
+  return one.runtimeId && other.runtimeId ? one.runtimeId === other.runtimeId : one.id === other.id;
+}

@@ -1,0 +1,132 @@
+import { useAtomValue, useSetAtom } from "jotai";
+import { X } from "lucide-react";
+import { useEffect, useState } from "react";
+import type { ComponentAnalysis, VisualEditingChange } from "#bridge/contracts/visual-editing.ts";
+import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
+import type { ComponentBox } from "#bridge/shared/preview-page/messages.ts";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { usePostToPreviewPage, usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
+import {
+  pendingVisualEditsAtom,
+  recordVisualEditAtom,
+  visualEditingComponentAtom,
+  visualEditingCoordinatesAtom,
+} from "#ui/shared/preview/state.ts";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { ImageSwapDialog } from "./image-swap-dialog.tsx";
+import { StyleTools } from "./style-tools.tsx";
+import {
+  initialStyleValues,
+  mergeStyles,
+  type StyleName,
+  toStyleEdit,
+  toStyleValues,
+} from "./style-values.ts";
+import { editOf, useComponentPicks } from "./use-component-picks.ts";
+
+/** Follows the picks in the page, and shows a toolbar below the component picked last. */
+export function VisualEditor({ appId }: { appId: number }) {
+  const { analysis, deselect } = useComponentPicks(appId);
+  const component = useAtomValue(visualEditingComponentAtom);
+  const coordinates = useAtomValue(visualEditingCoordinatesAtom);
+  if (!component || !coordinates || !analysis) return null;
+  return (
+    <VisualEditorPanel
+      key={component.runtimeId ?? component.id}
+      component={component}
+      coordinates={coordinates}
+      analysis={analysis}
+      onDeselect={() => deselect(component.id)}
+    />
+  );
+}
+
+interface VisualEditorPanelProps {
+  component: SelectedComponent;
+  coordinates: ComponentBox;
+  analysis: ComponentAnalysis;
+  onDeselect(): void;
+}
+
+/** Each change shows in the page at once, and waits as a pending edit until the user saves. */
+function VisualEditorPanel({
+  component,
+  coordinates,
+  analysis,
+  onDeselect,
+}: VisualEditorPanelProps) {
+  const { t } = useTranslator("home");
+  const { id: elementId, runtimeId } = component;
+  const post = usePostToPreviewPage();
+  const pending = useAtomValue(pendingVisualEditsAtom).get(elementId);
+  const record = useSetAtom(recordVisualEditAtom);
+  const [values, setValues] = useState(initialStyleValues);
+
+  usePreviewPageMessages({
+    "velkrin-studio-component-styles": ({ data }) => setValues(toStyleValues(data)),
+  });
+  useEffect(
+    () => post({ type: "get-velkrin-studio-component-styles", data: { elementId, runtimeId } }),
+    [post, elementId, runtimeId],
+  );
+  useEffect(() => post({ type: "update-component-coordinates", coordinates }), [post, coordinates]);
+
+  const applyStyleEdit = (name: StyleName, value: string) => {
+    const next = { ...values, [name]: value };
+    setValues(next);
+    const styles = toStyleEdit(name, next);
+    if (!styles) return;
+    post({
+      type: "modify-velkrin-studio-component-styles",
+      data: { elementId, runtimeId, styles },
+    });
+    post({ type: "update-velkrin-studio-overlay-positions" });
+    record({ ...editOf(component), styles: mergeStyles(pending?.styles ?? {}, styles) });
+  };
+  const swapComponentImage = (
+    imageSrc: string,
+    imageUpload?: VisualEditingChange["imageUpload"],
+  ) => {
+    const src = imageUpload?.base64Data ?? imageSrc;
+    post({ type: "modify-velkrin-studio-image-src", data: { elementId, runtimeId, src } });
+    record({ ...editOf(component), imageSrc, imageUpload });
+  };
+
+  const { top, left, height } = coordinates;
+  return (
+    // Shrinking spacers keep the toolbar in view when the component reaches beyond an edge.
+    <div className="pointer-events-none absolute inset-0 flex flex-col p-1">
+      <div style={{ height: Math.max(0, top + height) }} />
+      <div className="flex shrink-0">
+        <div style={{ width: Math.max(0, left - 4) }} />
+        <div
+          role="toolbar"
+          aria-label="Visual editor"
+          className="pointer-events-auto flex shrink-0 items-center gap-0.5 rounded-3 border border-line-2 bg-raised p-1 shadow-menu"
+        >
+          <IconButton label={t("preview.visualEditing.deselectComponent")} onClick={onDeselect}>
+            <X />
+          </IconButton>
+          {analysis.isDynamic ? (
+            <span className="px-1 text-small text-2">
+              {t("preview.visualEditing.styledDynamically")}
+            </span>
+          ) : (
+            <StyleTools
+              values={values}
+              hasStaticText={analysis.hasStaticText}
+              onChange={applyStyleEdit}
+            />
+          )}
+          {!analysis.isDynamic && analysis.hasImage && (
+            <ImageSwapDialog
+              currentSrc={pending?.imageSrc ?? analysis.imageSrc ?? ""}
+              isDynamicImage={analysis.isDynamicImage === true && !pending?.imageSrc}
+              onSwap={swapComponentImage}
+            />
+          )}
+        </div>
+      </div>
+    </div>
+  );
+}
