@@ -1,4 +1,5 @@
 import { and, eq } from "drizzle-orm";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { db, messages } from "#host/core/database/index.ts";
 
 /** The message, if it is one of the assistant in that chat. */
@@ -10,4 +11,11 @@ export function findAnswer(chatId: number, messageId: number) {
       and(eq(messages.id, messageId), eq(messages.chatId, chatId), eq(messages.role, "assistant")),
     )
     .get();
+}
+
+export function answerNotFound(chatId: number, messageId: number): VelkrinStudioError {
+  return new VelkrinStudioError(
+    `Assistant message not found for chatId: ${chatId}, messageId: ${messageId}`,
+    ErrorKind.NotFound,
+  );
 }

@@ -1,7 +1,10 @@
 import { createLogger } from "#host/base/logging.ts";
 import type { ChatServices } from "../records/services.ts";
+import { registerAddDependency } from "./add-dependency.ts";
+import { registerApproveProposal } from "./approve-proposal.ts";
 import { registerClassifyMode } from "./classify-mode.ts";
 import { registerClearAppChats } from "./clear-app-chats.ts";
+import { registerContextPaths } from "./context-paths.ts";
 import { registerCountTokens } from "./count-tokens.ts";
 import { registerCreateChatInDefaultProject } from "./create-chat-in-default-project.ts";
 import { registerCreateChat } from "./create-chat.ts";
@@ -10,13 +13,17 @@ import { registerDeleteMessages } from "./delete-messages.ts";
 import { registerGetChatMetadata } from "./get-chat-metadata.ts";
 import { registerGetChat } from "./get-chat.ts";
 import { registerGetChats } from "./get-chats.ts";
+import { registerGetLatestSecurityReview } from "./get-latest-security-review.ts";
+import { registerGetOrCreateSecurityFixChat } from "./get-or-create-security-fix-chat.ts";
+import { registerGetProposal } from "./get-proposal.ts";
+import { registerRejectProposal } from "./reject-proposal.ts";
 import { registerRemoveChatReferencedApp } from "./remove-chat-referenced-app.ts";
 import { registerRunningTurnHandlers } from "./running-turn.ts";
 import { registerSearchChats } from "./search-chats.ts";
 import { registerSetChatFavorite } from "./set-chat-favorite.ts";
 import { registerUpdateChat } from "./update-chat.ts";
 
-/** Handles the requests that create, read, change and delete chats. */
+/** Handles the requests on chats, their proposals, their context and their security reviews. */
 export function registerChatHandlers(services: ChatServices): void {
   registerCreateChat();
   registerCreateChatInDefaultProject();
@@ -33,5 +40,12 @@ export function registerChatHandlers(services: ChatServices): void {
   registerCountTokens(services);
   registerClassifyMode();
   registerRunningTurnHandlers();
+  registerGetProposal();
+  registerApproveProposal(services);
+  registerRejectProposal();
+  registerAddDependency();
+  registerContextPaths();
+  registerGetLatestSecurityReview();
+  registerGetOrCreateSecurityFixChat();
   createLogger("chat_handlers").debug("Registered chat IPC handlers");
 }

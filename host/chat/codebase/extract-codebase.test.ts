@@ -1,0 +1,77 @@
+import { rmSync, symlinkSync, utimesSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { contextContracts } from "#bridge/contracts/context.ts";
+import { startTestHost } from "#testing/host.ts";
+import { parseChatContext } from "./chat-context.ts";
+import { extractCodebase } from "./extract-codebase.ts";
+
+const host = startTestHost();
+const omitted = "// File contents excluded from context";
+const globs = (...paths: string[]) => paths.map((globPath) => ({ globPath }));
+const extract = (appPath: string, chatContext = parseChatContext(null)) => extractCodebase({ appPath, chatContext });
+
+test.each(["with git", "without git"])("shows sources and hides secrets %s", async (variant) => {
+  const app = host.addApp({
+    ".gitignore": "ignored.ts",
+    "ignored.ts": "x",
+    "config/.env.json": "secret",
+    "src/components/ui/button.tsx": "button",
+    "src/Main.TS": "main",
+    "logo.png": "x",
+    "limit.txt": "x".repeat(1_024_000),
+    "large.txt": "x".repeat(1_024_001),
+    "web/dist/bundle.js": "x",
+    "web/pnpm-lock.yaml": "x",
+  });
+  symlinkSync("config/.env.json", join(app.folder, "link.ts"));
+  if (variant === "without git") rmSync(join(app.folder, ".git"), { recursive: true });
+
+  const { files, formattedOutput } = await extract(app.folder);
+  expect(Object.fromEntries(files.map(({ path, content }) => [path, content]))).toEqual({
+    ".gitignore": "ignored.ts",
+    "config/.env.json": omitted,
+    "limit.txt": omitted,
+    "logo.png": omitted,
+    "src/components/ui/button.tsx": "button",
+    "src/Main.TS": "main",
+  });
+  expect(formattedOutput).toContain(`button.tsx">\n${omitted}\n</velkrin-studio-file>\n\n<velkrin-studio-file path="src/Main.TS">\nmain\n`);
+});
+
+test("reads a changed file again and puts it last", async ({ onTestFinished }) => {
+  vi.stubEnv("NODE_ENV", "production");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const app = host.addApp({ "a.ts": "old", "b.ts": "other" });
+  for (const name of ["a.ts", "b.ts"]) utimesSync(join(app.folder, name), 1, 1);
+  const contents = async () => (await extract(app.folder)).files.map(({ content }) => content);
+  expect(await contents()).toEqual(["old", "other"]);
+  app.write({ "a.ts": "new" });
+  expect(await contents()).toEqual(["other", "new"]);
+});
+
+test("narrows, widens and excludes by globs, and measures each", async () => {
+  const names = ["src/a.tsx", "src/a.test.tsx", "src/.hidden.tsx", "app/[id].ts", "docs/guide.md", "other.ts"];
+  const app = host.addApp(Object.fromEntries(names.map((name) => [name, "x"])));
+  const chatContext = {
+    contextPaths: globs("./src/**/*.tsx", "app/[id].ts", "../**"),
+    smartContextAutoIncludes: globs("docs/*"),
+    excludePaths: globs("**/*.test.{ts,tsx}"),
+  };
+  const { files } = await extract(app.folder, chatContext);
+  expect(files.map(({ path, force }) => [path, force])).toEqual([["app/[id].ts", false], ["docs/guide.md", true], ["src/a.tsx", false]]);
+
+  await host.window.request(contextContracts.setContextPaths, { appId: app.id, chatContext });
+  expect(await host.window.request(contextContracts.getContextPaths, { appId: app.id })).toMatchObject({
+    contextPaths: [{ files: 2 }, { files: 1 }, { files: 0, tokens: 0 }],
+    smartContextAutoIncludes: [{ globPath: "docs/*", files: 1, tokens: 18 }],
+    excludePaths: [{ files: 1 }],
+  });
+});
+
+test("a missing folder and a damaged context are no failures", async () => {
+  expect(await extract("/nowhere", parseChatContext({ contextPaths: 1 }))).toEqual({
+    formattedOutput: "# Error: Directory /nowhere does not exist or is not accessible",
+    files: [],
+  });
+});

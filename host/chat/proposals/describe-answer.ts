@@ -1,0 +1,44 @@
+import { posix } from "node:path";
+import type { CodeProposal, SuggestedAction } from "#bridge/contracts/proposal.ts";
+import { isSupabaseFunctionPath } from "#host/cloud/supabase/function-paths.ts";
+import * as tags from "../response-tags/parsers.ts";
+
+type FileChange = CodeProposal["filesChanged"][number];
+
+const maxFileLines = 500;
+
+/** What approving the answer would change; undefined when there is nothing to approve. */
+export function codeProposalOf(answer: string): CodeProposal | undefined {
+  const edits = [...tags.parseWriteTags(answer), ...tags.parseSearchReplaceTags(answer)];
+  const filesChanged = [
+    ...edits.map(({ path, description }) => fileChange("write", path, description ?? "(no change summary found)")),
+    ...tags.parseRenameTags(answer).map(({ from, to }) => fileChange("rename", to, `Rename from ${from} to ${to}`)),
+    ...tags.parseDeleteTags(answer).map((path) => fileChange("delete", path, "Delete file")),
+  ];
+  const packagesAdded = tags.parseAddDependencyTags(answer);
+  const sqlQueries = tags.parseExecuteSqlTags(answer);
+  if (filesChanged.length + packagesAdded.length + sqlQueries.length === 0) return undefined;
+  const title = tags.parseChatSummary(answer) ?? "Proposed File Changes";
+  return { type: "code-proposal", title, securityRisks: [], filesChanged, packagesAdded, sqlQueries };
+}
+
+function fileChange(type: FileChange["type"], path: string, summary: string): FileChange {
+  return { name: posix.basename(path), path, summary, type, isServerFunction: isSupabaseFunctionPath(path) };
+}
+
+/** The next steps that follow from the answer's own text. */
+export function actionsSuggestedBy(answer: string): SuggestedAction[] {
+  const actions: SuggestedAction[] = [];
+  const [longest] = tags
+    .parseWriteTags(answer)
+    .map(({ path, content }) => ({ path, lines: content.split("\n").length }))
+    .toSorted((a, b) => b.lines - a.lines);
+  if (longest && longest.lines > maxFileLines) actions.push({ id: "refactor-file", path: longest.path });
+  if (!longest && answer.includes("```")) actions.push({ id: "write-code-properly" });
+
+  const commands = tags.parseCommandTags(answer);
+  for (const id of ["rebuild", "restart", "refresh"] as const) {
+    if (commands.includes(id)) actions.push({ id });
+  }
+  return actions;
+}

@@ -1,0 +1,36 @@
+import { eq } from "drizzle-orm";
+import { contextContracts, type ContextPathEntry } from "#bridge/contracts/context.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { loadApp } from "#host/apps/app-records.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
+import { apps, db } from "#host/core/database/index.ts";
+import { estimateTokens } from "#host/models/limits.ts";
+import { parseChatContext } from "../codebase/chat-context.ts";
+import { extractCodebase } from "../codebase/extract-codebase.ts";
+
+export function registerContextPaths(): void {
+  registerContractHandler(contextContracts.getContextPaths, async (_event, { appId }) => {
+    const app = loadApp(appId);
+    if (!app.path) throw new VelkrinStudioError("App path not set", ErrorKind.Precondition);
+    const appPath = resolveAppDirectory(app);
+    const context = parseChatContext(app.chatContext);
+    const measureEach = (entries: ContextPathEntry[]) => mapConcurrently(entries, 1, (entry) => measure(appPath, entry));
+    return {
+      contextPaths: await measureEach(context.contextPaths),
+      smartContextAutoIncludes: await measureEach(context.smartContextAutoIncludes),
+      excludePaths: await measureEach(context.excludePaths),
+    };
+  });
+
+  registerContractHandler(contextContracts.setContextPaths, (_event, { appId, chatContext }) => {
+    db.update(apps).set({ chatContext }).where(eq(apps.id, appId)).run();
+  });
+}
+
+async function measure(appPath: string, entry: ContextPathEntry) {
+  const chatContext = { contextPaths: [entry], smartContextAutoIncludes: [] };
+  const { files, formattedOutput } = await extractCodebase({ appPath, chatContext });
+  return { ...entry, files: files.length, tokens: estimateTokens(formattedOutput) };
+}

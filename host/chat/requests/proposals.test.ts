@@ -1,0 +1,75 @@
+import { expect, test } from "vitest";
+import { proposalContracts } from "#bridge/contracts/proposal.ts";
+import { startTestHost } from "#testing/host.ts";
+import { addAnswer, storedMessage, tag } from "../test-support/answers.ts";
+
+const host = startTestHost();
+const { window } = host;
+const { getProposal, approveProposal, rejectProposal } = proposalContracts;
+
+async function suggestions(chatId: number) {
+  const proposal = (await window.request(getProposal, { chatId }))?.proposal;
+  return proposal?.type === "action-proposal" ? proposal.actions.map(({ id }) => id) : proposal;
+}
+
+test("lists the changes of the latest answer until it is rejected", async () => {
+  const chatId = host.addChat(host.addApp().id);
+  expect(await window.request(getProposal, { chatId })).toBeNull();
+  const answer = addAnswer(
+    chatId,
+    tag("delete", { path: "old.ts" }) +
+      tag("write", { path: "supabase/functions/pay/index.ts" }, "\n;".repeat(501)) +
+      tag("add-dependency", { packages: "zod" }) +
+      tag("command", { type: "restart" }),
+  );
+  expect(await window.request(getProposal, { chatId })).toMatchObject({
+    ...answer,
+    proposal: {
+      title: "Proposed File Changes",
+      packagesAdded: ["zod"],
+      filesChanged: [
+        { name: "index.ts", summary: "(no change summary found)", isServerFunction: true },
+        { type: "delete", summary: "Delete file", isServerFunction: false },
+      ],
+    },
+  });
+
+  await window.request(rejectProposal, answer);
+  expect(await suggestions(chatId)).toEqual(["refactor-file", "restart", "keep-going"]);
+});
+
+test("suggests a new chat for many messages or a large codebase", async () => {
+  const chatId = host.addChat(host.addApp().id);
+  for (let count = 0; count < 10; count++) addAnswer(chatId, "```js");
+  expect(await suggestions(chatId)).toEqual(["write-code-properly", "keep-going"]);
+  addAnswer(chatId, "Done.");
+  expect(await suggestions(chatId)).toEqual(["summarize-in-new-chat", "keep-going"]);
+
+  const large = host.addChat(host.addApp({ "large.ts": "x".repeat(330_000) }).id);
+  addAnswer(large, "Done.");
+  expect(await suggestions(large)).toContain("summarize-in-new-chat");
+});
+
+test("applies an answer once however often it is approved, and then refuses to reject it", async () => {
+  const app = host.addApp({ "count.txt": "I" });
+  const blocks = "<<<<<<< SEARCH\nI\n=======\nI+\n>>>>>>> REPLACE";
+  const answer = addAnswer(host.addChat(app.id), tag("search-replace", { path: "count.txt" }, blocks) + tag("chat-summary", {}, "Counting"));
+  const approvals = [window, host.openWindow()].map((sender) => sender.request(approveProposal, answer));
+  expect(await Promise.all(approvals)).toEqual([{ success: true }, { success: true }]);
+  expect(app.git("log", "--format=%s")).toBe("Counting - wrote 1 file(s)\nFirst");
+
+  await expect(window.request(rejectProposal, answer)).rejects.toThrow("already been applied");
+  expect(storedMessage(answer)?.approvalState).toBe("approved");
+});
+
+test("says why an answer cannot be approved", async () => {
+  const { id } = host.addApp();
+  const unsafe = addAnswer(host.addChat(id), tag("delete", { path: "." }));
+  expect(await window.request(approveProposal, unsafe)).toEqual({
+    success: false,
+    error: expect.stringContaining(`message ${unsafe.messageId}: Refusing to delete project root`),
+  });
+  await expect(window.request(approveProposal, { ...unsafe, chatId: host.addChat(id) })).rejects.toThrow("Assistant message not found");
+  const asked = addAnswer(host.addChat(id, { chatMode: "ask" }), "Hello");
+  await expect(window.request(approveProposal, asked)).rejects.toThrow("Ask mode is not supported");
+});

@@ -1,0 +1,42 @@
+import { expect, test } from "vitest";
+import { chatContracts } from "#bridge/contracts/chat.ts";
+import { type SecurityFinding, securityContracts } from "#bridge/contracts/security.ts";
+import { startTestHost } from "#testing/host.ts";
+import { addAnswer, tag } from "../test-support/answers.ts";
+
+const host = startTestHost();
+const { window } = host;
+const { getLatestSecurityReview, getOrCreateSecurityFixChat } = securityContracts;
+
+const leak: SecurityFinding = { title: "Leaked key", level: "critical", description: "In the bundle." };
+const open: SecurityFinding = { title: "Open route", level: "low", description: "No check." };
+const findingTag = ({ title, level, description }: Record<string, string>) =>
+  tag("security-finding", { title, level }, `\n${description}\n`);
+
+test("the same findings of the latest review always lead to the same chat", async () => {
+  const appId = host.addApp().id;
+  addAnswer(host.addChat(appId), findingTag({ ...leak, title: "Older" }));
+  const reviewChatId = host.addChat(appId);
+  addAnswer(reviewChatId, findingTag(leak) + findingTag(open));
+  const fix = (...findings: SecurityFinding[]) => window.request(getOrCreateSecurityFixChat, { appId, reviewChatId, findings });
+
+  const [both, again] = await Promise.all([fix(leak, open), fix(open, leak)]);
+  expect(again).toEqual({ chatId: both.chatId, created: false });
+  const { chatId } = await fix(leak);
+  expect((await window.request(chatContracts.getChat, chatId)).title).toBe("Fix: Leaked key");
+  const review = await window.request(getLatestSecurityReview, appId);
+  expect([review.chatId, review.findings]).toEqual([reviewChatId, [{ ...leak, fixChatId: chatId }, open]]);
+
+  await window.request(chatContracts.deleteChat, chatId);
+  expect(await fix(leak)).toMatchObject({ created: true });
+});
+
+test("refuses malformed findings and the review of another app", async () => {
+  const appId = host.addApp().id;
+  const reviewChatId = host.addChat(appId);
+  addAnswer(reviewChatId, findingTag({ ...leak, level: "Critical" }));
+  await expect(window.request(getLatestSecurityReview, appId)).rejects.toThrow("No security review found");
+  await expect(
+    window.request(getOrCreateSecurityFixChat, { appId: host.addApp().id, reviewChatId, findings: [leak] }),
+  ).rejects.toThrow("Security review chat not found for this app");
+});

@@ -1,0 +1,14 @@
+import { eq } from "drizzle-orm";
+import { db, messages } from "#host/core/database/index.ts";
+
+export { formatResponseTag as tag } from "#bridge/shared/response-tags/format.ts";
+
+/** Stores an answer of the assistant and returns the input of the requests on it. */
+export function addAnswer(chatId: number, content: string) {
+  const { id } = db.insert(messages).values({ chatId, role: "assistant", content }).returning().get();
+  return { chatId, messageId: id };
+}
+
+export function storedMessage({ messageId }: { messageId: number }) {
+  return db.select().from(messages).where(eq(messages.id, messageId)).get();
+}

@@ -1,0 +1,74 @@
+import { expect, test } from "vitest";
+import { startTestHost, writeFiles } from "#testing/host.ts";
+import { CommandExecutionError, type CommandRunner } from "../processes/run-command-for-output.ts";
+import { executeAddDependency } from "./add-dependency.ts";
+import { ExecuteAddDependencyError } from "./install-error.ts";
+import { parsePackageSpec } from "./package-spec.ts";
+
+const host = startTestHost();
+
+test.each([
+  ["@scope/name@1.2.3-beta.1+b5", "exact"],
+  ["a@latest", "loose"],
+  ["a@1.x", "loose"],
+  ["a@~2.1", "loose"],
+  ...["@scope", "Name", "--registry=x", "a.tgz", "a@b.tgz", "a@", "a,b", "a@npm:b", "a@>1", "user/repo", "a;id"].map((spec) => [spec, "refused"]),
+])("the spec %s is %s", (raw, verdict) => {
+  const spec = parsePackageSpec(raw);
+  expect(spec ? (spec.exact ? "exact" : "loose") : "refused").toBe(verdict);
+});
+
+/** Plays pnpm 11, and notes each install command without its fixed flags. */
+function fakeTools({ hasFirewall }: { hasFirewall: boolean }) {
+  const commands: string[] = [];
+  const run: CommandRunner = async (command, args, options) => {
+    if (args.includes("--help") && !hasFirewall) throw new CommandExecutionError("offline");
+    if (!options?.cwd) return { stdout: "11.0.0", stderr: "" };
+    commands.push([command, ...args].filter((word) => !/^--(?!save)/.test(word)).join(" "));
+    writeFiles(options.cwd, { "node_modules/.modules.yaml": '{"ignoredBuilds":["native@1.0.0"]}' });
+    return { stdout: `step ${commands.length}`, stderr: "" };
+  };
+  return { commands, run };
+}
+
+const pnpmApp = () => host.addApp({ "package.json": '{"devDependencies":{"known":"1"}}', "pnpm-lock.yaml": "" });
+
+test("adds, pins and refreshes in this order, through the firewall", async () => {
+  const { commands, run } = fakeTools({ hasFirewall: true });
+  const packages = ["known", "pinned@1.0.0", "ranged@^2", "fresh"];
+  expect(await executeAddDependency({ packages, appPath: pnpmApp().folder, dev: true }, run)).toEqual({
+    installResults: "step 1\nstep 2\nstep 3\n\nNote: build scripts for native were not run (Velkrin Studio security policy).",
+    warningMessages: [],
+  });
+  expect(commands).toEqual([
+    "npx sfw@2.0.4 pnpm add -D ranged@^2 fresh",
+    "npx sfw@2.0.4 pnpm add -D --save-exact pinned@1.0.0",
+    "npx sfw@2.0.4 pnpm update known",
+  ]);
+});
+
+test("installs with a warning when the firewall is unavailable", async () => {
+  const { commands, run } = fakeTools({ hasFirewall: false });
+  const { warningMessages } = await executeAddDependency({ packages: ["a"], appPath: pnpmApp().folder }, run);
+  expect(warningMessages).toEqual([expect.stringContaining("npm firewall could not be installed")]);
+  expect(commands).toEqual(["pnpm add a"]);
+});
+
+test.each([
+  [[], "{}", "At least one npm package is required"],
+  [["a", "a@1"], "{}", "Duplicate npm package: a"],
+  [["a"], "{", "package.json contains invalid JSON"],
+])("runs nothing for %j with the manifest %s", async (packages, manifest, message) => {
+  const { commands, run } = fakeTools({ hasFirewall: true });
+  const appPath = host.addApp({ "package.json": manifest }).folder;
+  await expect(executeAddDependency({ packages, appPath }, run)).rejects.toThrow(message);
+  expect(commands).toEqual([]);
+});
+
+test("sums a failure up by its last error line", () => {
+  const stdout = "Progress: resolved 1\n ERR_PNPM_FETCH_404 GET /a\n\nIt is not in the registry\nnpm notice New version";
+  expect(new ExecuteAddDependencyError({ error: new CommandExecutionError("exit 1", { stdout }) })).toMatchObject({
+    displaySummary: "ERR_PNPM_FETCH_404 GET /a",
+    displayDetails: "ERR_PNPM_FETCH_404 GET /a\nIt is not in the registry",
+  });
+});
