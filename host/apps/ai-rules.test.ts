@@ -1,5 +1,10 @@
 import { expect, test } from "vitest";
-import { aiRulesPath, appendServerLayerRules, readAiRulesFile, restoreAiRulesFile } from "./ai-rules.ts";
+import {
+  aiRulesPath,
+  appendServerLayerRules,
+  readAiRulesFile,
+  restoreAiRulesFile,
+} from "./ai-rules.ts";
 import { temporaryProjects } from "./test-support/test-projects.ts";
 
 const projects = temporaryProjects();
@@ -13,7 +18,9 @@ test.each([
   const read = () => readAiRulesFile(aiRulesPath(folder));
   expect(await appendServerLayerRules(folder)).toEqual({ backup: before, wasAppended: true });
   const appended = await read();
-  expect(appended).toMatch(new RegExp(`^${start}<!-- nitro:start -->\n.*<!-- nitro:end -->\n$`, "s"));
+  expect(appended).toMatch(
+    new RegExp(`^${start}<!-- nitro:start -->\n.*<!-- nitro:end -->\n$`, "s"),
+  );
   expect(await appendServerLayerRules(folder)).toEqual({ backup: appended, wasAppended: false });
 
   await restoreAiRulesFile(folder, before);

@@ -27,7 +27,11 @@ export class NpmRegistry implements LocalService {
       version,
       { name, version, dist: { tarball: `${request.url}/-/${version}.tgz` } },
     ]);
-    return Response.json({ name, "dist-tags": { latest: versions.at(-1) }, versions: Object.fromEntries(manifests) });
+    return Response.json({
+      name,
+      "dist-tags": { latest: versions.at(-1) },
+      versions: Object.fromEntries(manifests),
+    });
   }
 }
 

@@ -16,17 +16,31 @@ const host = startTestHost();
 const write = (path: string, content = "new") => tag("write", { path }, content);
 const sql = (query: string) => tag("execute-sql", { description: "change" }, query);
 const edit = (path: string, search: string, replace: string) =>
-  tag("search-replace", { path }, `<<<<<<< SEARCH\n${search}\n=======\n${replace}\n>>>>>>> REPLACE`);
-const read = (app: { folder: string }, path: string) => readFileSync(join(app.folder, path), "utf8");
+  tag(
+    "search-replace",
+    { path },
+    `<<<<<<< SEARCH\n${search}\n=======\n${replace}\n>>>>>>> REPLACE`,
+  );
+const read = (app: { folder: string }, path: string) =>
+  readFileSync(join(app.folder, path), "utf8");
 
 async function apply(app: { id: number }, tags: string[], chatSummary?: string) {
   const response = tags.join("\n");
   const answer = addAnswer(host.addChat(app.id), response);
   const cloud = new RecordingCloud();
-  const result = await processFullResponseActions(response, answer.chatId, { ...answer, chatSummary, cloud });
+  const result = await processFullResponseActions(response, answer.chatId, {
+    ...answer,
+    chatSummary,
+    cloud,
+  });
   const message = storedMessage(answer);
   const outputs = [...(message?.content ?? "").matchAll(/-output type="(\w+)" message="([^"]*)"/g)];
-  return { result, message, calls: cloud.calls, outputs: outputs.map(([, type, text]) => `${type}: ${text}`) };
+  return {
+    result,
+    message,
+    calls: cloud.calls,
+    outputs: outputs.map(([, type, text]) => `${type}: ${text}`),
+  };
 }
 
 /** An app with a link "out" to a folder outside of it. */
@@ -39,7 +53,12 @@ function addLinkedApp(): TestApp & { outside: string } {
 }
 
 test("applies the tags in the fixed order, whatever their order in the answer, as one commit", async () => {
-  const app = host.addApp({ "a.ts": "one", "old/x.ts": "x", "lib/[id].ts": "id", ".gitignore": ".env" });
+  const app = host.addApp({
+    "a.ts": "one",
+    "old/x.ts": "x",
+    "lib/[id].ts": "id",
+    ".gitignore": ".env",
+  });
   const { result, message } = await apply(
     app,
     [
@@ -58,11 +77,27 @@ test("applies the tags in the fixed order, whatever their order in the answer, a
   );
 
   expect(result).toEqual({ updatedFiles: true });
-  expect(["a.ts", "src/b.ts", "copy.ts"].map((path) => read(app, path))).toEqual(["last", "two", "two"]);
-  expect(app.git("log", "--format=%s")).toBe("Tidying up - wrote 5 file(s), renamed 2 file(s), deleted 1 file(s)\nFirst");
-  expect(app.git("ls-files").split("\n")).toEqual([".gitignore", "a.ts", "copy.ts", "old", "src/b.ts", "src/lib/[id].ts"]);
+  expect(["a.ts", "src/b.ts", "copy.ts"].map((path) => read(app, path))).toEqual([
+    "last",
+    "two",
+    "two",
+  ]);
+  expect(app.git("log", "--format=%s")).toBe(
+    "Tidying up - wrote 5 file(s), renamed 2 file(s), deleted 1 file(s)\nFirst",
+  );
+  expect(app.git("ls-files").split("\n")).toEqual([
+    ".gitignore",
+    "a.ts",
+    "copy.ts",
+    "old",
+    "src/b.ts",
+    "src/lib/[id].ts",
+  ]);
   expect(app.git("status", "--porcelain")).toBe("");
-  expect(message).toMatchObject({ approvalState: "approved", commitHash: app.git("rev-parse", "HEAD") });
+  expect(message).toMatchObject({
+    approvalState: "approved",
+    commitHash: app.git("rev-parse", "HEAD"),
+  });
 });
 
 test("amends outside edits into the commit, and commits nothing for identical content", async () => {
@@ -90,13 +125,20 @@ test("two chats of one app get a commit each", async () => {
 test("reports the tags that it skips and applies the rest", async () => {
   const app = host.addApp({ "a.ts": "one" });
   const edits = [edit("a.ts", "absent", "x"), edit("gone.ts", "one", "x")];
-  expect(await dryRunSearchReplaceTags({ fullResponse: edits.join(""), appPath: app.folder })).toEqual([
+  expect(
+    await dryRunSearchReplaceTags({ fullResponse: edits.join(""), appPath: app.folder }),
+  ).toEqual([
     { filePath: "a.ts", error: expect.stringMatching(/^Unable to apply .* because: Block 1: /) },
     { filePath: "gone.ts", error: "Search-replace target file does not exist: gone.ts" },
   ]);
 
   const missing = { from: "gone.ts", to: "b.ts" };
-  const { outputs } = await apply(app, [...edits, tag("copy", missing), tag("rename", missing), write("c.ts")]);
+  const { outputs } = await apply(app, [
+    ...edits,
+    tag("copy", missing),
+    tag("rename", missing),
+    write("c.ts"),
+  ]);
   expect(outputs).toEqual([
     "warning: Skipped renaming gone.ts to b.ts",
     "warning: Skipped the edit of a.ts",
@@ -117,18 +159,34 @@ test("a failed commit is an error, and the answer stays a proposal", async () =>
 
 test("writes into a chat project without touching git", async () => {
   const { folder, git } = host.addApp();
-  const project = db.insert(apps).values({ name: "Notes", path: "", type: "chat", directory: folder }).returning().get();
+  const project = db
+    .insert(apps)
+    .values({ name: "Notes", path: "", type: "chat", directory: folder })
+    .returning()
+    .get();
   expect((await apply(project, [write("note.md")])).result).toEqual({ updatedFiles: true });
   expect(git("status", "--porcelain")).toBe("?? note.md");
 });
 
 describe("unsafe paths", () => {
-  test.each([".", "../other", "out/secret.txt", ".git"])("deleting %s refuses the whole answer", async (path) => {
-    const app = addLinkedApp();
-    const { result, message, outputs } = await apply(app, [write("a.ts"), tag("delete", { path })]);
-    expect(result.error).toMatch(/ No actions from this response were applied\. Skipped: 1 write, 1 delete\.$/);
-    expect([message?.approvalState, outputs, existsSync(join(app.folder, "a.ts"))]).toEqual([null, [], false]);
-  });
+  test.each([".", "../other", "out/secret.txt", ".git"])(
+    "deleting %s refuses the whole answer",
+    async (path) => {
+      const app = addLinkedApp();
+      const { result, message, outputs } = await apply(app, [
+        write("a.ts"),
+        tag("delete", { path }),
+      ]);
+      expect(result.error).toMatch(
+        / No actions from this response were applied\. Skipped: 1 write, 1 delete\.$/,
+      );
+      expect([message?.approvalState, outputs, existsSync(join(app.folder, "a.ts"))]).toEqual([
+        null,
+        [],
+        false,
+      ]);
+    },
+  );
 
   test.each([
     write("../escaped.ts"),
@@ -152,15 +210,27 @@ describe("unsafe paths", () => {
     symlinkSync(join(app.outside, "secret.txt"), join(media, "link.png"));
     app.write({ ".morvint/media/stored.png": "picture" });
     await storeMediaManifestEntries(app.folder, [
-      { requestedLogicalName: "logo.png", originalName: "logo.png", storedFileName: "stored.png", mimeType: "image/png", sizeBytes: 7, createdAt: new Date().toISOString() },
+      {
+        requestedLogicalName: "logo.png",
+        originalName: "logo.png",
+        storedFileName: "stored.png",
+        mimeType: "image/png",
+        sizeBytes: 7,
+        createdAt: new Date().toISOString(),
+      },
     ]);
-    const copy = (from: string, to = "x") => executeCopyTag({ from, to, appId: app.id, cloud: new RecordingCloud() });
+    const copy = (from: string, to = "x") =>
+      executeCopyTag({ from, to, appId: app.id, cloud: new RecordingCloud() });
 
     await copy("attachments:logo.png", "public/a.png");
     await copy(join(media, "stored.png"), "public/b.png");
-    await expect(copy("attachments:other.png")).rejects.toThrow("Attachment does not exist: attachments:other.png");
+    await expect(copy("attachments:other.png")).rejects.toThrow(
+      "Attachment does not exist: attachments:other.png",
+    );
     await expect(copy(join(app.outside, "secret.txt"))).rejects.toThrow("only allowed within");
-    await expect(copy(join(media, "link.png"))).rejects.toThrow("outside the .morvint/media directory");
+    await expect(copy(join(media, "link.png"))).rejects.toThrow(
+      "outside the .morvint/media directory",
+    );
     await expect(copy("out/secret.txt")).rejects.toThrow("outside the app directory");
     expect(app.git("diff", "--cached", "--name-only")).toBe("public/a.png\npublic/b.png");
     expect(read(app, "public/a.png")).toBe("picture");
@@ -174,23 +244,38 @@ describe("with a database", () => {
   test("goes on after failed SQL, and keeps schema changes as migrations", async () => {
     writeSettings({ enableSupabaseWriteSqlMigration: true });
     const app = host.addApp(undefined, supabase);
-    const { outputs } = await apply(app, [sql("drop table broken"), sql("select 1"), sql("create table t ()")]);
+    const { outputs } = await apply(app, [
+      sql("drop table broken"),
+      sql("select 1"),
+      sql("create table t ()"),
+    ]);
     expect(outputs).toEqual(["error: Failed to execute SQL query: drop table broken"]);
     expect(app.git("log", "-1", "--format=%s")).toBe("wrote 1 file(s), executed 3 SQL queries");
     expect(read(app, "supabase/migrations/0000_change.sql")).toBe("create table t ()");
   });
 
   test("records the Neon version before SQL runs on the active branch", async () => {
-    const neon = { neonProjectId: "n", neonActiveBranchId: "active", neonDevelopmentBranchId: "dev" };
-    const { calls } = await apply(host.addApp(undefined, { ...supabase, ...neon }), [sql("select 1")]);
+    const neon = {
+      neonProjectId: "n",
+      neonActiveBranchId: "active",
+      neonDevelopmentBranchId: "dev",
+    };
+    const { calls } = await apply(host.addApp(undefined, { ...supabase, ...neon }), [
+      sql("select 1"),
+    ]);
     expect(calls).toEqual(["timestamp", "active: select 1"]);
 
-    const { message } = await apply(host.addApp(undefined, { neonProjectId: "n" }), [sql("select 1")]);
+    const { message } = await apply(host.addApp(undefined, { neonProjectId: "n" }), [
+      sql("select 1"),
+    ]);
     expect(message?.content).toContain("No active Neon branch found");
   });
 
   test("deploys functions at once until a shared module changes, and then together", async () => {
-    const app = host.addApp({ [`${functions}/old/index.ts`]: "", [`${functions}/gone/index.ts`]: "" }, supabase);
+    const app = host.addApp(
+      { [`${functions}/old/index.ts`]: "", [`${functions}/gone/index.ts`]: "" },
+      supabase,
+    );
     const { calls, outputs } = await apply(app, [
       write(`${functions}/broken/index.ts`),
       write(`${functions}/_shared/util.ts`),
@@ -198,7 +283,15 @@ describe("with a database", () => {
       tag("rename", { from: `${functions}/old`, to: `${functions}/moved` }),
       tag("delete", { path: `${functions}/gone` }),
     ]);
-    expect(calls).toEqual(["delete gone", "delete old", "deploy moved", "deploy broken", `redeploy later after ${functions}/_shared/util.ts`]);
-    expect(outputs).toEqual([`error: Failed to deploy Supabase function: ${functions}/broken/index.ts`]);
+    expect(calls).toEqual([
+      "delete gone",
+      "delete old",
+      "deploy moved",
+      "deploy broken",
+      `redeploy later after ${functions}/_shared/util.ts`,
+    ]);
+    expect(outputs).toEqual([
+      `error: Failed to deploy Supabase function: ${functions}/broken/index.ts`,
+    ]);
   });
 });

@@ -13,7 +13,10 @@ beforeAll(() => writeSettings({ blockUnsafeNpmPackages: false }));
 
 function addAppWithAnswer(packages: string) {
   const app = host.addApp({
-    "package.json": JSON.stringify({ packageManager: "npm@10.0.0", dependencies: { left: "^1.0.0" } }),
+    "package.json": JSON.stringify({
+      packageManager: "npm@10.0.0",
+      dependencies: { left: "^1.0.0" },
+    }),
     ".gitignore": "node_modules",
     ".npmrc": "audit=false\nupdate-notifier=false",
   });
@@ -22,10 +25,14 @@ function addAppWithAnswer(packages: string) {
 
 test("commits what npm installed before a step failed, and says which failed", async () => {
   const { app, answer } = addAppWithAnswer("missing@1.0.0 right");
-  expect(await host.window.request(proposalContracts.approveProposal, answer)).toEqual({ success: true });
+  expect(await host.window.request(proposalContracts.approveProposal, answer)).toEqual({
+    success: true,
+  });
 
-  expect(app.git("log", "-1", "--format=%s")).toBe("wrote 2 file(s), installed or updated right package(s)");
-  expect(app.git("show", "HEAD:package.json")).toContain('"right": "^3.0.0"');
+  expect(app.git("log", "-1", "--format=%s")).toBe(
+    "wrote 2 file(s), installed or updated right package(s)",
+  );
+  expect(app.git("show", "HEAD:package.json")).toContain('"right":"^3.0.0"');
   expect(storedMessage(answer)?.content).toMatch(
     /message="Partially installed or updated dependencies: right\. [^"]+">Installed or updated right before .*404/s,
   );
@@ -35,9 +42,13 @@ test("installs a stored tag on demand, keeps a declared range and stores the out
   const { app, answer } = addAppWithAnswer(" left ");
   const addDependency = (packages: string[]) =>
     host.window.request(miscContracts.addDependency, { chatId: answer.chatId, packages });
-  await expect(addDependency(["left", "right"])).rejects.toThrow("Message with packages left, right not found");
+  await expect(addDependency(["left", "right"])).rejects.toThrow(
+    "Message with packages left, right not found",
+  );
 
   await addDependency(["left"]);
   expect(app.git("grep", "--untracked", '"version"', "package-lock.json")).toContain("1.2.0");
-  expect(storedMessage(answer)?.content).toMatch(/^<velkrin-studio-add-dependency packages="left">[^<]*added 1 package/);
+  expect(storedMessage(answer)?.content).toMatch(
+    /^<velkrin-studio-add-dependency packages="left">[^<]*added 1 package/,
+  );
 });

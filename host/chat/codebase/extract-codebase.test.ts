@@ -9,7 +9,8 @@ import { extractCodebase } from "./extract-codebase.ts";
 const host = startTestHost();
 const omitted = "// File contents excluded from context";
 const globs = (...paths: string[]) => paths.map((globPath) => ({ globPath }));
-const extract = (appPath: string, chatContext = parseChatContext(null)) => extractCodebase({ appPath, chatContext });
+const extract = (appPath: string, chatContext = parseChatContext(null)) =>
+  extractCodebase({ appPath, chatContext });
 
 test.each(["with git", "without git"])("shows sources and hides secrets %s", async (variant) => {
   const app = host.addApp({
@@ -36,7 +37,9 @@ test.each(["with git", "without git"])("shows sources and hides secrets %s", asy
     "src/components/ui/button.tsx": "button",
     "src/Main.TS": "main",
   });
-  expect(formattedOutput).toContain(`button.tsx">\n${omitted}\n</velkrin-studio-file>\n\n<velkrin-studio-file path="src/Main.TS">\nmain\n`);
+  expect(formattedOutput).toContain(
+    `button.tsx">\n${omitted}\n</velkrin-studio-file>\n\n<velkrin-studio-file path="src/Main.TS">\nmain\n`,
+  );
 });
 
 test("reads a changed file again and puts it last", async ({ onTestFinished }) => {
@@ -51,7 +54,14 @@ test("reads a changed file again and puts it last", async ({ onTestFinished }) =
 });
 
 test("narrows, widens and excludes by globs, and measures each", async () => {
-  const names = ["src/a.tsx", "src/a.test.tsx", "src/.hidden.tsx", "app/[id].ts", "docs/guide.md", "other.ts"];
+  const names = [
+    "src/a.tsx",
+    "src/a.test.tsx",
+    "src/.hidden.tsx",
+    "app/[id].ts",
+    "docs/guide.md",
+    "other.ts",
+  ];
   const app = host.addApp(Object.fromEntries(names.map((name) => [name, "x"])));
   const chatContext = {
     contextPaths: globs("./src/**/*.tsx", "app/[id].ts", "../**"),
@@ -59,10 +69,16 @@ test("narrows, widens and excludes by globs, and measures each", async () => {
     excludePaths: globs("**/*.test.{ts,tsx}"),
   };
   const { files } = await extract(app.folder, chatContext);
-  expect(files.map(({ path, force }) => [path, force])).toEqual([["app/[id].ts", false], ["docs/guide.md", true], ["src/a.tsx", false]]);
+  expect(files.map(({ path, force }) => [path, force])).toEqual([
+    ["app/[id].ts", false],
+    ["docs/guide.md", true],
+    ["src/a.tsx", false],
+  ]);
 
   await host.window.request(contextContracts.setContextPaths, { appId: app.id, chatContext });
-  expect(await host.window.request(contextContracts.getContextPaths, { appId: app.id })).toMatchObject({
+  expect(
+    await host.window.request(contextContracts.getContextPaths, { appId: app.id }),
+  ).toMatchObject({
     contextPaths: [{ files: 2 }, { files: 1 }, { files: 0, tokens: 0 }],
     smartContextAutoIncludes: [{ globPath: "docs/*", files: 1, tokens: 18 }],
     excludePaths: [{ files: 1 }],

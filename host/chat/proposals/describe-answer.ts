@@ -11,19 +11,36 @@ const maxFileLines = 500;
 export function codeProposalOf(answer: string): CodeProposal | undefined {
   const edits = [...tags.parseWriteTags(answer), ...tags.parseSearchReplaceTags(answer)];
   const filesChanged = [
-    ...edits.map(({ path, description }) => fileChange("write", path, description ?? "(no change summary found)")),
-    ...tags.parseRenameTags(answer).map(({ from, to }) => fileChange("rename", to, `Rename from ${from} to ${to}`)),
+    ...edits.map(({ path, description }) =>
+      fileChange("write", path, description ?? "(no change summary found)"),
+    ),
+    ...tags
+      .parseRenameTags(answer)
+      .map(({ from, to }) => fileChange("rename", to, `Rename from ${from} to ${to}`)),
     ...tags.parseDeleteTags(answer).map((path) => fileChange("delete", path, "Delete file")),
   ];
   const packagesAdded = tags.parseAddDependencyTags(answer);
   const sqlQueries = tags.parseExecuteSqlTags(answer);
   if (filesChanged.length + packagesAdded.length + sqlQueries.length === 0) return undefined;
   const title = tags.parseChatSummary(answer) ?? "Proposed File Changes";
-  return { type: "code-proposal", title, securityRisks: [], filesChanged, packagesAdded, sqlQueries };
+  return {
+    type: "code-proposal",
+    title,
+    securityRisks: [],
+    filesChanged,
+    packagesAdded,
+    sqlQueries,
+  };
 }
 
 function fileChange(type: FileChange["type"], path: string, summary: string): FileChange {
-  return { name: posix.basename(path), path, summary, type, isServerFunction: isSupabaseFunctionPath(path) };
+  return {
+    name: posix.basename(path),
+    path,
+    summary,
+    type,
+    isServerFunction: isSupabaseFunctionPath(path),
+  };
 }
 
 /** The next steps that follow from the answer's own text. */
@@ -33,7 +50,8 @@ export function actionsSuggestedBy(answer: string): SuggestedAction[] {
     .parseWriteTags(answer)
     .map(({ path, content }) => ({ path, lines: content.split("\n").length }))
     .toSorted((a, b) => b.lines - a.lines);
-  if (longest && longest.lines > maxFileLines) actions.push({ id: "refactor-file", path: longest.path });
+  if (longest && longest.lines > maxFileLines)
+    actions.push({ id: "refactor-file", path: longest.path });
   if (!longest && answer.includes("```")) actions.push({ id: "write-code-properly" });
 
   const commands = tags.parseCommandTags(answer);

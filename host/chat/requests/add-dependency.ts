@@ -10,10 +10,15 @@ import { messagesOf } from "../records/load-messages.ts";
 /** Installs the packages of an answer's tag on demand. */
 export function registerAddDependency(): void {
   registerContractHandler(miscContracts.addDependency, async (_event, { chatId, packages }) => {
-    const notFound = (what: string) => new VelkrinStudioError(`${what} not found`, ErrorKind.NotFound);
-    const chat = db.query.chats.findFirst({ where: eq(chats.id, chatId), with: { app: true } }).sync();
+    const notFound = (what: string) =>
+      new VelkrinStudioError(`${what} not found`, ErrorKind.NotFound);
+    const chat = db.query.chats
+      .findFirst({ where: eq(chats.id, chatId), with: { app: true } })
+      .sync();
     if (!chat) throw notFound(`Chat ${chatId}`);
-    const message = messagesOf(chatId).findLast(({ content }) => hasDependencyTag(content, packages));
+    const message = messagesOf(chatId).findLast(({ content }) =>
+      hasDependencyTag(content, packages),
+    );
     if (!message) throw notFound(`Message with packages ${packages.join(", ")}`);
     await applyAddDependencyTag({ packages, message, appPath: resolveAppDirectory(chat.app) });
   });

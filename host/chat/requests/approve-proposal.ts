@@ -2,39 +2,49 @@ import { eq } from "drizzle-orm";
 import { proposalContracts } from "#bridge/contracts/proposal.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { getEffectiveDefaultChatMode } from "#bridge/shared/settings-record.ts";
 import { chats, db } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { processFullResponseActions } from "../applier/apply-response.ts";
-import { parseStoredChatMode } from "../records/chat-record.ts";
+import { resolveChatMode } from "../records/chat-mode.ts";
 import { answerNotFound, findAnswer } from "../records/find-answer.ts";
 import type { ChatServices } from "../records/services.ts";
 import { parseChatSummary } from "../response-tags/parsers.ts";
 
 export function registerApproveProposal({ cloud }: ChatServices): void {
-  registerContractHandler(proposalContracts.approveProposal, async (_event, { chatId, messageId }) => {
-    const chat = db.select({ chatMode: chats.chatMode }).from(chats).where(eq(chats.id, chatId)).get();
-    const mode = parseStoredChatMode(chat?.chatMode) ?? getEffectiveDefaultChatMode(readSettings());
-    if (mode === "ask") {
-      throw new VelkrinStudioError(
-        "Ask mode is not supported for proposal approval. Please switch to build mode.",
-        ErrorKind.Precondition,
-      );
-    }
-    const answer = findAnswer(chatId, messageId)?.content;
-    if (!answer) throw answerNotFound(chatId, messageId);
+  registerContractHandler(
+    proposalContracts.approveProposal,
+    async (_event, { chatId, messageId }) => {
+      const chat = db
+        .select({ chatMode: chats.chatMode })
+        .from(chats)
+        .where(eq(chats.id, chatId))
+        .get();
+      const mode = resolveChatMode({
+        storedChatMode: chat?.chatMode ?? null,
+        settings: readSettings(),
+      });
+      if (mode === "ask") {
+        throw new VelkrinStudioError(
+          "Ask mode is not supported for proposal approval. Please switch to build mode.",
+          ErrorKind.Precondition,
+        );
+      }
+      const answer = findAnswer(chatId, messageId)?.content;
+      if (!answer) throw answerNotFound(chatId, messageId);
 
-    const { error, extraFiles, extraFilesError, warningMessages } = await processFullResponseActions(answer, chatId, {
-      messageId,
-      chatSummary: parseChatSummary(answer),
-      cloud,
-    });
-    return {
-      success: error === undefined,
-      error: error && `Error processing actions for message ${messageId}: ${error}`,
-      extraFiles,
-      extraFilesError,
-      warningMessages,
-    };
-  });
+      const { error, extraFiles, extraFilesError, warningMessages } =
+        await processFullResponseActions(answer, chatId, {
+          messageId,
+          chatSummary: parseChatSummary(answer),
+          cloud,
+        });
+      return {
+        success: error === undefined,
+        error: error && `Error processing actions for message ${messageId}: ${error}`,
+        extraFiles,
+        extraFilesError,
+        warningMessages,
+      };
+    },
+  );
 }

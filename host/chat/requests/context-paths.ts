@@ -16,7 +16,8 @@ export function registerContextPaths(): void {
     if (!app.path) throw new VelkrinStudioError("App path not set", ErrorKind.Precondition);
     const appPath = resolveAppDirectory(app);
     const context = parseChatContext(app.chatContext);
-    const measureEach = (entries: ContextPathEntry[]) => mapConcurrently(entries, 1, (entry) => measure(appPath, entry));
+    const measureEach = (entries: ContextPathEntry[]) =>
+      mapConcurrently(entries, 1, (entry) => measure(appPath, entry));
     return {
       contextPaths: await measureEach(context.contextPaths),
       smartContextAutoIncludes: await measureEach(context.smartContextAutoIncludes),

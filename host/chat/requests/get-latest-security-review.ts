@@ -14,7 +14,11 @@ export function registerGetLatestSecurityReview(): void {
       .from(messages)
       .innerJoin(chats, eq(chats.id, messages.chatId))
       .where(
-        and(eq(chats.appId, appId), eq(messages.role, "assistant"), like(messages.content, "%<velkrin-studio-security-finding%")),
+        and(
+          eq(chats.appId, appId),
+          eq(messages.role, "assistant"),
+          like(messages.content, "%<velkrin-studio-security-finding%"),
+        ),
       )
       .orderBy(desc(messages.createdAt), desc(messages.id))
       .limit(1)
@@ -26,7 +30,10 @@ export function registerGetLatestSecurityReview(): void {
 
     const fixChats = fixChatsOf(appId, review.chatId);
     return {
-      findings: findings.map((finding) => ({ ...finding, fixChatId: fixChats.get(securityFindingsFingerprint([finding])) })),
+      findings: findings.map((finding) => ({
+        ...finding,
+        fixChatId: fixChats.get(securityFindingsFingerprint([finding])),
+      })),
       timestamp: review.createdAt.toISOString(),
       chatId: review.chatId,
     };

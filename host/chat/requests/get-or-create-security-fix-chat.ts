@@ -10,34 +10,42 @@ import { fixChatsOf } from "../security/fix-chats.ts";
 
 /** The same findings always lead to the same chat, also when two requests come at once. */
 export function registerGetOrCreateSecurityFixChat(): void {
-  registerContractHandler(securityContracts.getOrCreateSecurityFixChat, (_event, { appId, reviewChatId, findings }) =>
-    withKeyedLock(`security-fix-chat:${reviewChatId}`, async () => {
-      assertReviewOfApp(appId, reviewChatId);
-      const findingKey = securityFindingsFingerprint(findings);
-      const existing = fixChatsOf(appId, reviewChatId).get(findingKey);
-      if (existing !== undefined) return { chatId: existing, created: false };
-
-      const fixChatId = await createChatForApp({ appId, title: titleFor(findings) });
-      try {
-        // The review may have been deleted while the chat was created.
+  registerContractHandler(
+    securityContracts.getOrCreateSecurityFixChat,
+    (_event, { appId, reviewChatId, findings }) =>
+      withKeyedLock(`security-fix-chat:${reviewChatId}`, async () => {
         assertReviewOfApp(appId, reviewChatId);
-        db.insert(securityFixChats).values({ appId, reviewChatId, findingKey, fixChatId }).run();
-      } catch (error) {
-        db.delete(chats).where(eq(chats.id, fixChatId)).run();
-        throw error;
-      }
-      return { chatId: fixChatId, created: true };
-    }),
+        const findingKey = securityFindingsFingerprint(findings);
+        const existing = fixChatsOf(appId, reviewChatId).get(findingKey);
+        if (existing !== undefined) return { chatId: existing, created: false };
+
+        const fixChatId = await createChatForApp({ appId, title: titleFor(findings) });
+        try {
+          // The review may have been deleted while the chat was created.
+          assertReviewOfApp(appId, reviewChatId);
+          db.insert(securityFixChats).values({ appId, reviewChatId, findingKey, fixChatId }).run();
+        } catch (error) {
+          db.delete(chats).where(eq(chats.id, fixChatId)).run();
+          throw error;
+        }
+        return { chatId: fixChatId, created: true };
+      }),
   );
 }
 
 function assertReviewOfApp(appId: number, reviewChatId: number): void {
-  const review = db.select({ appId: chats.appId }).from(chats).where(eq(chats.id, reviewChatId)).get();
+  const review = db
+    .select({ appId: chats.appId })
+    .from(chats)
+    .where(eq(chats.id, reviewChatId))
+    .get();
   if (review?.appId !== appId) {
     throw new VelkrinStudioError("Security review chat not found for this app", ErrorKind.NotFound);
   }
 }
 
 function titleFor(findings: SecurityFinding[]): string {
-  return findings.length === 1 ? `Fix: ${findings[0]?.title}` : `Fix ${findings.length} security issues`;
+  return findings.length === 1
+    ? `Fix: ${findings[0]?.title}`
+    : `Fix ${findings.length} security issues`;
 }

@@ -21,7 +21,9 @@ export function registerGetProposal(): void {
     withKeyedLock(`get-proposal:${chatId}`, async () => {
       try {
         const answer = latestAnswer(chatId);
-        return answer ? { proposal: await proposalFor(chatId, answer), chatId, messageId: answer.id } : null;
+        return answer
+          ? { proposal: await proposalFor(chatId, answer), chatId, messageId: answer.id }
+          : null;
       } catch (error) {
         logger.error(`Error processing proposal for chatId ${chatId}:`, error);
         return null;
@@ -52,14 +54,20 @@ async function isLong(chatId: number, answer: Answer): Promise<boolean> {
   const chat = db.query.chats
     .findFirst({
       where: eq(chats.id, chatId),
-      with: { app: true, messages: { columns: { content: true }, limit: comfortable.messages + 1 } },
+      with: {
+        app: true,
+        messages: { columns: { content: true }, limit: comfortable.messages + 1 },
+      },
     })
     .sync();
   if (!chat) return false;
   if (chat.messages.length > comfortable.messages) return true;
 
-  const codebase = chat.app.type === "chat" ? 0 : await getCodebaseTokenCount(chatId, answer, chat.app);
-  const contextWindow = await getModelContextWindow(chat.modelSelection ?? readSettings().selectedModel);
+  const codebase =
+    chat.app.type === "chat" ? 0 : await getCodebaseTokenCount(chatId, answer, chat.app);
+  const contextWindow = await getModelContextWindow(
+    chat.modelSelection ?? readSettings().selectedModel,
+  );
   const limit = Math.min(contextWindow, comfortable.contextTokens);
   return estimateMessagesTokens(chat.messages) + codebase > comfortable.share * limit;
 }

@@ -53,8 +53,13 @@ test("suggests a new chat for many messages or a large codebase", async () => {
 test("applies an answer once however often it is approved, and then refuses to reject it", async () => {
   const app = host.addApp({ "count.txt": "I" });
   const blocks = "<<<<<<< SEARCH\nI\n=======\nI+\n>>>>>>> REPLACE";
-  const answer = addAnswer(host.addChat(app.id), tag("search-replace", { path: "count.txt" }, blocks) + tag("chat-summary", {}, "Counting"));
-  const approvals = [window, host.openWindow()].map((sender) => sender.request(approveProposal, answer));
+  const answer = addAnswer(
+    host.addChat(app.id),
+    tag("search-replace", { path: "count.txt" }, blocks) + tag("chat-summary", {}, "Counting"),
+  );
+  const approvals = [window, host.openWindow()].map((sender) =>
+    sender.request(approveProposal, answer),
+  );
   expect(await Promise.all(approvals)).toEqual([{ success: true }, { success: true }]);
   expect(app.git("log", "--format=%s")).toBe("Counting - wrote 1 file(s)\nFirst");
 
@@ -69,7 +74,9 @@ test("says why an answer cannot be approved", async () => {
     success: false,
     error: expect.stringContaining(`message ${unsafe.messageId}: Refusing to delete project root`),
   });
-  await expect(window.request(approveProposal, { ...unsafe, chatId: host.addChat(id) })).rejects.toThrow("Assistant message not found");
+  await expect(
+    window.request(approveProposal, { ...unsafe, chatId: host.addChat(id) }),
+  ).rejects.toThrow("Assistant message not found");
   const asked = addAnswer(host.addChat(id, { chatMode: "ask" }), "Hello");
   await expect(window.request(approveProposal, asked)).rejects.toThrow("Ask mode is not supported");
 });

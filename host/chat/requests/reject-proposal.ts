@@ -13,9 +13,15 @@ export function registerRejectProposal(): void {
       if (!answer) throw answerNotFound(chatId, messageId);
       // Another window was faster. Marking it rejected would hide changes that are in the app.
       if (answer.approvalState === "approved") {
-        throw new VelkrinStudioError("These changes have already been applied.", ErrorKind.Conflict);
+        throw new VelkrinStudioError(
+          "These changes have already been applied.",
+          ErrorKind.Conflict,
+        );
       }
-      db.update(messages).set({ approvalState: "rejected" }).where(eq(messages.id, messageId)).run();
+      db.update(messages)
+        .set({ approvalState: "rejected" })
+        .where(eq(messages.id, messageId))
+        .run();
     }),
   );
 }

@@ -8,7 +8,11 @@ const host = startTestHost();
 const { window } = host;
 const { getLatestSecurityReview, getOrCreateSecurityFixChat } = securityContracts;
 
-const leak: SecurityFinding = { title: "Leaked key", level: "critical", description: "In the bundle." };
+const leak: SecurityFinding = {
+  title: "Leaked key",
+  level: "critical",
+  description: "In the bundle.",
+};
 const open: SecurityFinding = { title: "Open route", level: "low", description: "No check." };
 const findingTag = ({ title, level, description }: Record<string, string>) =>
   tag("security-finding", { title, level }, `\n${description}\n`);
@@ -18,14 +22,18 @@ test("the same findings of the latest review always lead to the same chat", asyn
   addAnswer(host.addChat(appId), findingTag({ ...leak, title: "Older" }));
   const reviewChatId = host.addChat(appId);
   addAnswer(reviewChatId, findingTag(leak) + findingTag(open));
-  const fix = (...findings: SecurityFinding[]) => window.request(getOrCreateSecurityFixChat, { appId, reviewChatId, findings });
+  const fix = (...findings: SecurityFinding[]) =>
+    window.request(getOrCreateSecurityFixChat, { appId, reviewChatId, findings });
 
   const [both, again] = await Promise.all([fix(leak, open), fix(open, leak)]);
   expect(again).toEqual({ chatId: both.chatId, created: false });
   const { chatId } = await fix(leak);
   expect((await window.request(chatContracts.getChat, chatId)).title).toBe("Fix: Leaked key");
   const review = await window.request(getLatestSecurityReview, appId);
-  expect([review.chatId, review.findings]).toEqual([reviewChatId, [{ ...leak, fixChatId: chatId }, open]]);
+  expect([review.chatId, review.findings]).toEqual([
+    reviewChatId,
+    [{ ...leak, fixChatId: chatId }, open],
+  ]);
 
   await window.request(chatContracts.deleteChat, chatId);
   expect(await fix(leak)).toMatchObject({ created: true });
@@ -35,8 +43,14 @@ test("refuses malformed findings and the review of another app", async () => {
   const appId = host.addApp().id;
   const reviewChatId = host.addChat(appId);
   addAnswer(reviewChatId, findingTag({ ...leak, level: "Critical" }));
-  await expect(window.request(getLatestSecurityReview, appId)).rejects.toThrow("No security review found");
+  await expect(window.request(getLatestSecurityReview, appId)).rejects.toThrow(
+    "No security review found",
+  );
   await expect(
-    window.request(getOrCreateSecurityFixChat, { appId: host.addApp().id, reviewChatId, findings: [leak] }),
+    window.request(getOrCreateSecurityFixChat, {
+      appId: host.addApp().id,
+      reviewChatId,
+      findings: [leak],
+    }),
   ).rejects.toThrow("Security review chat not found for this app");
 });

@@ -13,7 +13,9 @@ export function parseSecurityFindings(text: string): SecurityFinding[] {
 /** The key under which a fix chat is stored: the same for the same findings in any order. */
 export function securityFindingsFingerprint(findings: SecurityFinding[]): string {
   const digests = findings
-    .map(({ title, level, description }) => sha256(JSON.stringify([title.trim(), level, description.trim()])))
+    .map(({ title, level, description }) =>
+      sha256(JSON.stringify([title.trim(), level, description.trim()])),
+    )
     .toSorted();
   const joined = digests.join("|");
   return digests.length === 1 ? joined : sha256(joined);

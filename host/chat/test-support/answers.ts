@@ -5,7 +5,11 @@ export { formatResponseTag as tag } from "#bridge/shared/response-tags/format.ts
 
 /** Stores an answer of the assistant and returns the input of the requests on it. */
 export function addAnswer(chatId: number, content: string) {
-  const { id } = db.insert(messages).values({ chatId, role: "assistant", content }).returning().get();
+  const { id } = db
+    .insert(messages)
+    .values({ chatId, role: "assistant", content })
+    .returning()
+    .get();
   return { chatId, messageId: id };
 }
 

@@ -12,7 +12,19 @@ test.each([
   ["a@latest", "loose"],
   ["a@1.x", "loose"],
   ["a@~2.1", "loose"],
-  ...["@scope", "Name", "--registry=x", "a.tgz", "a@b.tgz", "a@", "a,b", "a@npm:b", "a@>1", "user/repo", "a;id"].map((spec) => [spec, "refused"]),
+  ...[
+    "@scope",
+    "Name",
+    "--registry=x",
+    "a.tgz",
+    "a@b.tgz",
+    "a@",
+    "a,b",
+    "a@npm:b",
+    "a@>1",
+    "user/repo",
+    "a;id",
+  ].map((spec) => [spec, "refused"]),
 ])("the spec %s is %s", (raw, verdict) => {
   const spec = parsePackageSpec(raw);
   expect(spec ? (spec.exact ? "exact" : "loose") : "refused").toBe(verdict);
@@ -31,13 +43,17 @@ function fakeTools({ hasFirewall }: { hasFirewall: boolean }) {
   return { commands, run };
 }
 
-const pnpmApp = () => host.addApp({ "package.json": '{"devDependencies":{"known":"1"}}', "pnpm-lock.yaml": "" });
+const pnpmApp = () =>
+  host.addApp({ "package.json": '{"devDependencies":{"known":"1"}}', "pnpm-lock.yaml": "" });
 
 test("adds, pins and refreshes in this order, through the firewall", async () => {
   const { commands, run } = fakeTools({ hasFirewall: true });
   const packages = ["known", "pinned@1.0.0", "ranged@^2", "fresh"];
-  expect(await executeAddDependency({ packages, appPath: pnpmApp().folder, dev: true }, run)).toEqual({
-    installResults: "step 1\nstep 2\nstep 3\n\nNote: build scripts for native were not run (Velkrin Studio security policy).",
+  expect(
+    await executeAddDependency({ packages, appPath: pnpmApp().folder, dev: true }, run),
+  ).toEqual({
+    installResults:
+      "step 1\nstep 2\nstep 3\n\nNote: build scripts for native were not run (Velkrin Studio security policy).",
     warningMessages: [],
   });
   expect(commands).toEqual([
@@ -49,7 +65,10 @@ test("adds, pins and refreshes in this order, through the firewall", async () =>
 
 test("installs with a warning when the firewall is unavailable", async () => {
   const { commands, run } = fakeTools({ hasFirewall: false });
-  const { warningMessages } = await executeAddDependency({ packages: ["a"], appPath: pnpmApp().folder }, run);
+  const { warningMessages } = await executeAddDependency(
+    { packages: ["a"], appPath: pnpmApp().folder },
+    run,
+  );
   expect(warningMessages).toEqual([expect.stringContaining("npm firewall could not be installed")]);
   expect(commands).toEqual(["pnpm add a"]);
 });
@@ -66,8 +85,11 @@ test.each([
 });
 
 test("sums a failure up by its last error line", () => {
-  const stdout = "Progress: resolved 1\n ERR_PNPM_FETCH_404 GET /a\n\nIt is not in the registry\nnpm notice New version";
-  expect(new ExecuteAddDependencyError({ error: new CommandExecutionError("exit 1", { stdout }) })).toMatchObject({
+  const stdout =
+    "Progress: resolved 1\n ERR_PNPM_FETCH_404 GET /a\n\nIt is not in the registry\nnpm notice New version";
+  expect(
+    new ExecuteAddDependencyError({ error: new CommandExecutionError("exit 1", { stdout }) }),
+  ).toMatchObject({
     displaySummary: "ERR_PNPM_FETCH_404 GET /a",
     displayDetails: "ERR_PNPM_FETCH_404 GET /a\nIt is not in the registry",
   });

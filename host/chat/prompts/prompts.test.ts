@@ -1,0 +1,249 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { describe, expect, test } from "vitest";
+import { RESPONSE_TAG_KINDS, PROMPT_TAG_KINDS } from "#bridge/shared/response-tags/vocabulary.ts";
+import type { ChatMode } from "#bridge/shared/settings-record.ts";
+import { sqlDeletesData } from "#bridge/shared/sql/data-deletion.ts";
+import { loadApp } from "#host/apps/app-records.ts";
+import { type AppRecord, customThemes, db } from "#host/core/database/index.ts";
+import { startTestHost } from "#testing/host.ts";
+import * as parsers from "../response-tags/parsers.ts";
+import { parseSecurityFindings } from "../security/findings.ts";
+import { RecordingCloud } from "../test-support/recording-cloud.ts";
+import { filterGuideForFramework } from "./guides.ts";
+import * as prompts from "./index.ts";
+import { textsFolder } from "./text.ts";
+
+const host = startTestHost();
+
+/** The landmarks that a text holds, in its order. */
+function outline(text: string, landmarks: string[]): string[] {
+  expect(text).not.toMatch(/\[\[[A-Z]/);
+  return landmarks
+    .filter((mark) => text.includes(mark))
+    .toSorted((a, b) => text.indexOf(a) - text.indexOf(b));
+}
+
+describe("the texts", () => {
+  const files = readdirSync(textsFolder, { recursive: true, encoding: "utf8" }).filter((name) =>
+    name.endsWith(".md"),
+  );
+  const texts = files.map((name) => readFileSync(join(textsFolder, name), "utf8"));
+
+  test("name only tags that exist", () => {
+    const known: readonly string[] = [...RESPONSE_TAG_KINDS, ...PROMPT_TAG_KINDS];
+    const named = texts.join("\n").match(/(?<=velkrin-studio-)[a-z-]+/g) ?? [];
+    expect(named.filter((kind) => !known.includes(kind))).toEqual([]);
+  });
+
+  const parserOf: Record<string, (example: string) => unknown> = {
+    write: (example) => parsers.parseWriteTags(example)[0],
+    rename: (example) => parsers.parseRenameTags(example)[0],
+    delete: (example) => parsers.parseDeleteTags(example)[0],
+    command: (example) => parsers.parseCommandTags(example)[0],
+    "add-dependency": (example) => parsers.parseAddDependencyTags(example)[0],
+    "chat-summary": parsers.parseChatSummary,
+    "security-finding": (example) => parseSecurityFindings(example)[0],
+    "add-integration": (example) => example.includes("></"),
+    // An example that counted as deleting data would make every copy of it wait for approval.
+    "execute-sql": (example) =>
+      parsers.parseExecuteSqlTags(example).some(({ content }) => !sqlDeletesData(content)),
+  };
+
+  test("give only examples that our parsers accept", () => {
+    const examples = texts.flatMap((text) => text.split(/(?=<velkrin-studio-)/).slice(1));
+    const kindOf = (example: string) => /^<velkrin-studio-([a-z-]+)/.exec(example)?.[1] ?? "";
+    expect(new Set(examples.map(kindOf))).toEqual(new Set(Object.keys(parserOf)));
+    expect(examples.filter((example) => !parserOf[kindOf(example)]?.(example))).toEqual([]);
+  });
+});
+
+describe("buildSystemPrompt", () => {
+  const rules = "RULES $& $1 [[IF full]]";
+  const toolNames = [
+    "write_file",
+    "spawn_subagent",
+    "restart_app",
+    "rebuild_app",
+    "enable_nitro",
+    "write_app_blueprint",
+    "run_tests",
+    "explore_code",
+  ];
+  const everything: prompts.SystemPromptOptions = {
+    toolNames,
+    aiRules: "RULES $& $1",
+    themePrompt: "THEME",
+    frameworkType: "vite",
+    economyMode: true,
+    appPath: "/apps/shop",
+  };
+  const [office, economy, viteNote] = [
+    "### Office Document",
+    "## Economy Mode",
+    "# Server-side Code in Vite",
+  ];
+  const common = [
+    "RULES $& $1",
+    "THEME",
+    "/apps/shop",
+    "<server_layer>",
+    office,
+    economy,
+    viteNote,
+  ];
+
+  test.each<[Partial<prompts.SystemPromptOptions>, string[]]>([
+    [{ chatMode: "build", toolNames: [] }, ["RULES $& $1", viteNote, "THEME", economy]],
+    [
+      { chatMode: "build", toolNames: [], hasSupabaseProject: true, economyMode: false },
+      ["RULES $& $1", "THEME"],
+    ],
+    [{ chatMode: "ask" }, ["RULES $& $1", office, "THEME", economy]],
+    [{ chatMode: "plan" }, ["RULES $& $1", "THEME", economy]],
+    [
+      { chatMode: "local-agent" },
+      ["/apps/shop", "<server_layer>", "RULES $& $1", "THEME", office, economy],
+    ],
+    [
+      { chatMode: "local-agent", frameworkType: "vite-nitro", appPath: undefined },
+      ["RULES $& $1", "THEME", office, economy],
+    ],
+    [{ chatMode: "plan", chatProject: true }, ["/apps/shop", office, economy]],
+  ])("orders the sections of %j", (options, expected) => {
+    expect(outline(prompts.buildSystemPrompt({ ...everything, ...options }), common)).toEqual(
+      expected,
+    );
+  });
+
+  const blocks = {
+    restart: "`restart_app`",
+    rebuild: "`rebuild_app`",
+    withBlueprint: "2. **Understand",
+    explorer: "`explore_code`",
+    testing: "# Writing end-to-end tests",
+    media: "<image_generation_guidelines>",
+    blueprint: "<app_blueprint>",
+  };
+
+  test.each<[Partial<prompts.SystemPromptOptions>, (keyof typeof blocks)[]]>([
+    [{}, ["restart", "rebuild", "withBlueprint", "media", "blueprint"]],
+    [
+      {
+        enableAppBlueprint: false,
+        rebuildAppToolAvailable: false,
+        testingEnabled: true,
+        codeExplorerAvailable: true,
+      },
+      ["restart", "explorer", "testing", "media"],
+    ],
+    [
+      {
+        basicAgentMode: true,
+        enableAppBlueprint: false,
+        restartAppToolAvailable: false,
+        codeExplorerAvailable: true,
+      },
+      ["rebuild"],
+    ],
+    [{ toolNames: [], testingEnabled: true, codeExplorerAvailable: true }, []],
+  ])("teaches the agent with %j only %j", (options, expected) => {
+    const prompt = prompts.buildSystemPrompt({
+      ...everything,
+      chatMode: "local-agent",
+      ...options,
+    });
+    expect(outline(prompt, Object.values(blocks))).toEqual(expected.map((name) => blocks[name]));
+  });
+
+  test("inserts the rules verbatim, and the default only when there is no file", async () => {
+    const promptFor = async (files: Record<string, string>) =>
+      prompts.buildSystemPrompt({
+        toolNames,
+        chatMode: "local-agent",
+        aiRules: await prompts.readAiRules(host.addApp(files).folder),
+      });
+    expect(await promptFor({ "AI_RULES.md": rules })).toContain(
+      `<ai_rules>\n${rules}\n</ai_rules>`,
+    );
+    expect(await promptFor({ "AI_RULES.md": "" })).toContain("<ai_rules>\n\n</ai_rules>");
+    expect(await promptFor({})).toContain("<ai_rules>\n# Tech Stack");
+  });
+});
+
+test("finds built-in and custom themes", () => {
+  const { id } = db.insert(customThemes).values({ name: "Mine", prompt: "Pink" }).returning().get();
+  expect(prompts.getThemePrompt("default")).toContain("Default Theme");
+  expect(
+    [`custom:${id}`, "custom:99", "custom:abc", "other", null].map(prompts.getThemePrompt),
+  ).toEqual(["Pink", "", "", "", ""]);
+});
+
+test("a security review carries the app's own rules unless they are blank", async () => {
+  const promptFor = (text: string) =>
+    prompts.buildSecurityReviewPrompt(host.addApp({ "SECURITY_RULES.md": text }).folder);
+  expect(await promptFor("No users.")).toMatch(
+    /now\.\n\n# Project-specific security rules:\nNo users\.$/,
+  );
+  expect(await promptFor(" \n")).toMatch(/review now\.$/);
+});
+
+describe("buildDatabasePrompt", () => {
+  const marks = {
+    supabase: "(supabase client)",
+    supabaseContext: "(supabase context)",
+    neon: "(neon client)",
+    readGuide: "`read_guide`",
+    nextGuide: "createNeonAuth(",
+    viteGuide: "**The catch-all proxy",
+    next: "<nextjs-instructions>",
+    noProxyFile: "do not create it",
+    nitro: "<vite-nitro-instructions>",
+    generic: "## Generic Database",
+    verification: "enabled on this Neon Auth branch",
+    neonContext: "(context of ",
+    offer: "<velkrin-studio-add-integration>",
+  };
+  const neon = (branch: string) => ({ neonProjectId: "n", neonDevelopmentBranchId: branch });
+
+  test.each<[ChatMode, Partial<AppRecord>, Record<string, string>, (keyof typeof marks)[]]>([
+    ["build", {}, {}, ["offer"]],
+    ["local-agent", {}, {}, []],
+    ["build", { supabaseProjectId: "s", ...neon("dev") }, {}, ["supabase", "supabaseContext"]],
+    ["local-agent", { supabaseProjectId: "s" }, {}, ["supabase"]],
+    [
+      "build",
+      neon("verified"),
+      { next: "^15.2.0" },
+      ["neon", "nextGuide", "next", "noProxyFile", "verification", "neonContext"],
+    ],
+    [
+      "local-agent",
+      neon("verified"),
+      { next: "latest" },
+      ["neon", "readGuide", "next", "verification"],
+    ],
+    ["plan", neon("broken"), { vite: "1", nitro: "1" }, ["neon", "viteGuide", "nitro"]],
+    ["build", neon("verified"), { vite: "1" }, ["neon", "viteGuide", "generic", "neonContext"]],
+    ["build", neon("dev"), {}, ["neon", "nextGuide", "viteGuide", "generic", "neonContext"]],
+  ])("%s with %j and %j", async (chatMode, row, dependencies, expected) => {
+    const app = loadApp(host.addApp({ "package.json": JSON.stringify({ dependencies }) }, row).id);
+    const settings = { supabase: { accessToken: { value: "token" } } };
+    const prompt = await prompts.buildDatabasePrompt({
+      app,
+      chatMode,
+      settings,
+      cloud: new RecordingCloud(),
+    });
+    expect(outline(prompt, Object.values(marks))).toEqual(expected.map((name) => marks[name]));
+    expect(prompt).not.toContain("-only>");
+  });
+
+  test("a guide must have both framework sections, on lines of their own", () => {
+    const guide =
+      "<nextjs-only>\r\nNext\r\n</nextjs-only>\r\n<vite-nitro-only>Vite</vite-nitro-only>";
+    expect(() => filterGuideForFramework(guide, "nextjs")).toThrow(
+      "missing required <vite-nitro-only>",
+    );
+  });
+});
