@@ -136,7 +136,7 @@ const routes = [
     path: "/providers/$provider",
     component: lazyRouteComponent(
       () => import("#ui/settings/provider-page/provider-settings-page.tsx"),
-      "ProviderSettingsPage",
+      "ProviderSettingsRoute",
     ),
   }),
 ] as const;

@@ -17,8 +17,11 @@ import { VertexSettings } from "./vertex-settings.tsx";
 
 const gateway: LanguageModelProvider = { id: "auto", name: "Morvint Studio", type: "cloud" };
 
-export function ProviderSettingsPage() {
-  const { provider: id } = useParams({ from: "/providers/$provider" });
+export function ProviderSettingsRoute() {
+  return <ProviderSettingsPage id={useParams({ from: "/providers/$provider" }).provider} />;
+}
+
+export function ProviderSettingsPage({ id }: { id: string }) {
   const { data: providers, isLoading, error } = useLanguageModelProviders();
   if (isLoading) {
     return (
