@@ -24,6 +24,7 @@ export default defineConfig({
       {
         test: {
           name: "application",
+          globalSetup: "testing/scaffold.ts",
           include: ["e2e/**/*.test.ts", ...heavyTests],
           environment: "node",
           maxWorkers: 3,

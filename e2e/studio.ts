@@ -10,6 +10,8 @@ import { settingsContracts } from "#bridge/contracts/settings.ts";
 import type { ContractInput, ContractOutput, IpcContract } from "#bridge/shared/contract.ts";
 import { findBrowser } from "#host/desktop/browser-path.ts";
 import { startTestDisplay, type TestDisplay } from "#host/desktop/test-support/test-display.ts";
+import { type AppPorts, reserveAppPorts } from "#testing/ports.ts";
+import { giveInstalledPackages, giveManagedPnpm, sharedStoreEnv } from "#testing/scaffold.ts";
 
 const root = join(import.meta.dirname, "..");
 
@@ -36,10 +38,12 @@ export class Studio {
   /** The environment of the host, and of whatever a test starts beside it. */
   readonly env: NodeJS.ProcessEnv;
   readonly #display: TestDisplay;
+  readonly #ports: AppPorts;
   #host: ChildProcess | null = null;
   #browser: Browser | null = null;
 
-  private constructor(display: TestDisplay, options: StudioOptions) {
+  private constructor(display: TestDisplay, ports: AppPorts, options: StudioOptions) {
+    this.#ports = ports;
     this.#display = display;
     const name = options.mode === "test" ? "morvint-studio-test" : "morvint-studio";
     this.userData = join(this.home, ".config", name);
@@ -47,6 +51,8 @@ export class Studio {
     this.env = {
       ...Object.fromEntries(inherited),
       ...packageRegistry(),
+      ...sharedStoreEnv,
+      ...ports.env,
       PATH: searchPathWithoutProject(),
       HOME: this.home,
       XDG_CONFIG_HOME: join(this.home, ".config"),
@@ -59,8 +65,9 @@ export class Studio {
   }
 
   static async start(options: StudioOptions = {}): Promise<Studio> {
-    const studio = new Studio(await startTestDisplay(), options);
+    const studio = new Studio(await startTestDisplay(), await reserveAppPorts(), options);
     try {
+      await giveManagedPnpm(studio.userData);
       await options.prepare?.(studio);
       await studio.launch(options.args);
       return studio;
@@ -132,10 +139,11 @@ export class Studio {
     await (await this.window()).reload();
   }
 
-  /** Creates an app from the scaffold, with its first chat. */
+  /** Creates an app from the scaffold, with its first chat and its packages. */
   async seedApp(name: string) {
     const { app, chatId } = await this.request(appContracts.createApp, { name });
     const folder = app.resolvedPath;
+    await giveInstalledPackages(folder);
     const git = (...args: string[]) =>
       execFileSync("git", args, { cwd: folder, encoding: "utf8", env: this.env }).trim();
     return { id: app.id, chatId, folder, git };
@@ -181,6 +189,7 @@ export class Studio {
   async stop(): Promise<void> {
     if (this.#host) await this.quit();
     await this.#display.stop();
+    this.#ports.release();
     rmSync(this.home, { recursive: true, force: true, maxRetries: 10 });
   }
 }

@@ -5,6 +5,6 @@ import { defineConfig } from 'vite';
 
 export default defineConfig({
   server: { host: '::', port: 8080 },
-  plugins: [velkrinStudioComponentTagger(), react()],
+  plugins: [velkrinStudioComponentTagger(), react({ disableOxcRecommendation: true })],
   resolve: { alias: { '@': path.resolve(import.meta.dirname, 'src') } },
 });

@@ -10,7 +10,9 @@ import { getAppsFolder, resetAppsFolderCache, setShellUserData } from "#host/cor
 import { readSettings, setSecretStore } from "#host/core/settings/index.ts";
 import { openSecretStore } from "#host/desktop/secrets.ts";
 import { createSubsystems } from "#host/main/subsystems.ts";
+import { searchPathReady } from "#host/runner/node/search-path.ts";
 import { TestDesktop } from "./desktop.ts";
+import { reserveAppPorts } from "./ports.ts";
 
 export interface TestApp {
   id: number;
@@ -31,10 +33,12 @@ export function startTestHost() {
   const userData = join(home, ".config", "morvint-studio");
   const desktop = new TestDesktop();
   const subsystems = createSubsystems(() => desktop.shell);
+  const ports = reserveAppPorts();
   let appCount = 0;
 
   beforeAll(async () => {
     Object.assign(process.env, { HOME: home, XDG_CONFIG_HOME: dirname(userData) });
+    Object.assign(process.env, (await ports).env);
     mkdirSync(userData, { recursive: true });
     setShellUserData(userData);
     resetAppsFolderCache();
@@ -42,11 +46,14 @@ export function startTestHost() {
     subsystems.registerHandlers();
     initializeDatabase();
     await subsystems.start(readSettings());
+    // It replaces PATH, which a test may want to change itself.
+    await searchPathReady();
   });
   afterAll(async () => {
     await Promise.all(subsystems.cleanupSteps.map(async ({ run }) => run()));
     subsystems.dispose();
     closeDatabase();
+    (await ports).release();
     rmSync(home, { recursive: true, force: true, maxRetries: 10 });
   });
 

@@ -2,7 +2,6 @@ import { eq } from "drizzle-orm";
 import { entityDisposalPublisher } from "#bridge/host/entity-disposal.ts";
 import { chatActorKey } from "#bridge/shared/chat-turns/chat-stream.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { appRunActorKey } from "#bridge/shared/machines/app-run.ts";
 import { gitHubOpsActorKey } from "#bridge/shared/machines/github-ops.ts";
 import { planHandoffActorKey } from "#bridge/shared/machines/plan-handoff.ts";
 import { versionPreviewKey } from "#bridge/shared/machines/version-preview.ts";
@@ -128,7 +127,6 @@ async function disposeAll(
   const actors: [machineId: string, key: unknown][] = [
     ["version_preview", versionPreviewKey(appId)],
     ["github_ops", gitHubOpsActorKey(appId)],
-    ["app_run", appRunActorKey(appId)],
     ...chatIds.flatMap((id): [string, unknown][] => [
       ["chat_stream", chatActorKey(id)],
       ["plan_handoff", planHandoffActorKey(id)],

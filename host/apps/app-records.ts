@@ -4,6 +4,9 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 import { resolveAppDirectory } from "./names.ts";
 
+/** Marks a Neon test branch that the app has left, and that only waits to be deleted. */
+export const cleanupOnlyBranchPrefix = "velkrin-studio-cleanup-only:v1:";
+
 export function findApp(appId: number): AppRecord | undefined {
   return db.select().from(apps).where(eq(apps.id, appId)).get();
 }

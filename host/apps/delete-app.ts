@@ -3,6 +3,7 @@ import type { AppRecord } from "#host/core/database/index.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { deleteQuietApp, type DeletionOptions } from "./app-deletion.ts";
+import { cleanupOnlyBranchPrefix } from "./app-records.ts";
 import {
   type AppDeletionHandle,
   AppDeletionInProgressError,
@@ -56,7 +57,7 @@ function beginDeletion(appId: number): AppDeletionHandle {
 
 /** The app is gone already: what fails here can only be told. */
 async function deleteTestBranch({ cloud }: AppServices, app: AppRecord): Promise<void> {
-  const branch = app.neonTestBranchId?.replace(/^velkrin-studio-cleanup-only:v1:/, "");
+  const branch = app.neonTestBranchId?.replace(cleanupOnlyBranchPrefix, "");
   const refusal = app.neonProjectId
     ? "Neon rejected the delete"
     : "the app was no longer linked to a Neon project, so Velkrin Studio could not address the branch";

@@ -8,6 +8,7 @@ export interface AppServices {
   /** Quits the application and starts it again. */
   restart(): void;
   servers: AppServers;
+  sandboxes: CloudSandboxSync;
   turns: AppTurns;
   /** Whoever else works on apps: version previews, operations on GitHub, generated images. */
   workers: readonly AppWorker[];
@@ -20,8 +21,17 @@ export interface AppServers {
   stop(appId: number): Promise<void>;
   /** Closes the app's runs, or those of all apps, for a step that nothing may cross. */
   fence(appId: number | "all"): RunFence;
-  /** Drops logs, terminals and claims on the server of an app that is gone, or of all apps. */
+  /** Drops the logs, terminal and run of an app that is gone, or of all apps. */
   forget(appId: number | "all"): Promise<void> | void;
+}
+
+/** Takes changes of files to the cloud sandbox that an app runs in, if it runs in one. */
+export interface CloudSandboxSync {
+  scheduleCloudSandboxSync(change: {
+    appId: number;
+    changedPaths?: string[];
+    fullSync?: boolean;
+  }): void;
 }
 
 export interface RunFence {

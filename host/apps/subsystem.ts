@@ -30,18 +30,18 @@ const logger = createLogger("main");
 export function createAppsSubsystem(
   services: AppServices & { toolchain: AppToolchain; typeChecks: TypeChecks },
 ): Subsystem {
-  const { shell, toolchain, typeChecks } = services;
+  const { shell, sandboxes, toolchain, typeChecks } = services;
   return {
     registerHandlers() {
       registerAppHandlers(services);
-      registerFileManagerHandlers();
+      registerFileManagerHandlers(sandboxes);
       registerSymlinkHandlers();
       registerCustomAppsFolderHandlers(shell);
       registerProblemsHandlers(typeChecks);
       registerImportHandlers(shell);
       registerAppUpgradeHandlers(toolchain);
       registerCapacitorHandlers(toolchain);
-      registerAppEnvVarHandlers();
+      registerAppEnvVarHandlers(sandboxes);
       registerPromptHandlers();
       registerAppBlueprintHandlers();
       registerAppCollectionHandlers();

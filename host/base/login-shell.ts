@@ -1,7 +1,7 @@
 import { userInfo } from "node:os";
 import { stripVTControlCharacters } from "node:util";
 import { killProcessTree, startProcess } from "./processes.ts";
-import { adoptSearchPath, searchPathEntries, withSearchPath } from "./search-path.ts";
+import { searchPathEntries, withSearchPath } from "./search-path.ts";
 import { userEnvironment } from "./user-environment.ts";
 
 const marker = "_SHELL_ENV_DELIMITER_";
@@ -13,17 +13,17 @@ const timeLimitMs = 10_000;
 const ofThatShell = /^(_|PWD|OLDPWD|SHLVL|DISABLE_AUTO_UPDATE)$/;
 
 /** What the user's profile exports; without a usable shell, the environment that we were given. */
-export async function readLoginShellEnv(
-  shell: string = defaultShell(),
+export async function readLoginShellEnv({
+  shell = defaultShell(),
+  env = userEnvironment(),
   timeoutMs = timeLimitMs,
-): Promise<NodeJS.ProcessEnv> {
-  if (process.platform === "win32") return userEnvironment();
-  const listing = await listVariables(shell, timeoutMs);
-  if (listing === null) return userEnvironment();
+} = {}): Promise<NodeJS.ProcessEnv> {
+  const listing = process.platform === "win32" ? null : await listVariables(shell, env, timeoutMs);
+  if (listing === null) return env;
   const variables = stripVTControlCharacters(listing).matchAll(/^([^=\s]+)=(.*)$/gm);
   return Object.fromEntries(
     Array.from(variables, ([, name = "", value]) => [name, value] as const).filter(
-      // Lines of a value that has several would come out as variables of their own.
+      // Of an exported function we would get only the first line.
       ([name]) => !ofThatShell.test(name) && !name.startsWith("BASH_FUNC_"),
     ),
   );
@@ -38,11 +38,11 @@ function defaultShell(): string {
   }
 }
 
-function listVariables(shell: string, timeoutMs: number): Promise<string | null> {
-  return new Promise((resolve) => {
+function listVariables(shell: string, env: NodeJS.ProcessEnv, timeoutMs: number) {
+  return new Promise<string | null>((resolve) => {
     const script = `echo -n "${marker}"; env; echo -n "${marker}"; exit`;
     const child = startProcess(shell, ["-ilc", script], {
-      env: { ...userEnvironment(), DISABLE_AUTO_UPDATE: "true" },
+      env: { ...env, DISABLE_AUTO_UPDATE: "true" },
       stdio: ["ignore", "pipe", "ignore"],
     });
     const finish = (listing: string | null) => {
@@ -76,17 +76,15 @@ export async function getShellEnvVar(name: string): Promise<string | undefined> 
 /** Folders that the user had added for this start alone, for example with a version manager. */
 let sessionFolders: string[] | undefined;
 
-/** Gives the host the search path of the login shell: started from the desktop, it has a bare one. */
-export async function fixProcessPath(): Promise<void> {
-  if (process.platform === "win32") return;
-  const current = searchPathEntries(userEnvironment());
-  const reading = readLoginShellEnv();
+/**
+ * The search path of the user's login shell: started from the desktop, the host has a bare one.
+ * `inherited` is the one that the host was started with.
+ */
+export async function readUserSearchPath(inherited: string[]): Promise<string[]> {
+  const reading = readLoginShellEnv({ env: withSearchPath(userEnvironment(), inherited) });
   firstReading ??= reading;
   const login = searchPathEntries(await reading);
-  const entries =
-    login.length > 0
-      ? login
-      : ["./node_modules/.bin", "/.nodebrew/current/bin", "/usr/local/bin", ...current];
-  sessionFolders ??= current.filter((entry) => !entries.includes(entry));
-  adoptSearchPath(withSearchPath({}, [...new Set([...sessionFolders, ...entries])]));
+  const entries = login.length > 0 ? login : ["/usr/local/bin", ...inherited];
+  sessionFolders ??= inherited.filter((entry) => !entries.includes(entry));
+  return [...new Set([...sessionFolders, ...entries])];
 }

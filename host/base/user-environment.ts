@@ -10,6 +10,15 @@ const npmVariables = /^(npm_.*|INIT_CWD|NODE|COLOR)$/;
 /** Our .npmrc says nothing about the network, so these are the user's and may be needed. */
 const npmNetworkSettings = /^npm_config_(.*registry|(https_)?proxy|cafile|strict_ssl|.*_auth.*)$/;
 
+const addedByHost = new Set<string>();
+
+/** Sets a variable for the host alone, such as a key from its `.env`, unless the user has set it. */
+export function addHostVariable(name: string, value: string | undefined): void {
+  if (name in process.env) return;
+  process.env[name] = value;
+  addedByHost.add(name);
+}
+
 /**
  * The environment for everything that runs for the user: apps, terminals, commands, git hooks, MCP
  * servers. It is the host's, less what starting the host has added.
@@ -18,6 +27,7 @@ export function userEnvironment(hostEnv: NodeJS.ProcessEnv = process.env): NodeJ
   const isStartedByNpm = hostEnv.npm_lifecycle_event !== undefined;
   const isOurs = (name: string) =>
     ourVariables.test(name) ||
+    addedByHost.has(name) ||
     (isStartedByNpm && npmVariables.test(name) && !npmNetworkSettings.test(name));
   const env = Object.fromEntries(Object.entries(hostEnv).filter(([name]) => !isOurs(name)));
   const entries = searchPathEntries(env);

@@ -1,9 +1,11 @@
-/** The maker's services; a build or the environment says where they are. */
+/** Outside services; a build or the environment says where they are. */
 const variables = {
   api: "MORVINT_API_URL",
   documentation: "MORVINT_DOCS_URL",
   gateway: "MORVINT_GATEWAY_URL",
   helpChat: "MORVINT_HELP_CHAT_URL",
+  nodeDownloads: "MORVINT_NODE_DOWNLOADS_URL",
+  nodeMirror: "MORVINT_NODE_MIRROR_URL",
   updates: "MORVINT_UPDATES_URL",
   website: "MORVINT_WEBSITE_URL",
 } as const;

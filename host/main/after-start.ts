@@ -8,6 +8,8 @@ import { applicationVersion } from "#host/core/project-files.ts";
 import { logStartupExecutablePaths, reportRuntimeSource } from "#host/core/runtime-report.ts";
 import { UpdateCheck } from "#host/core/update-check.ts";
 import { startUpdateFeed } from "#host/core/update-feed.ts";
+import { getManagedNodeVersion } from "#host/runner/node/installation.ts";
+import { searchPathReady } from "#host/runner/node/search-path.ts";
 
 const logger = createLogger("main");
 
@@ -18,11 +20,11 @@ export function finishStartUp(
 ): void {
   logger.info("Crash dumps directory:", shell.crashDumps);
   void gitAddSafeDirectory(join(getAppsFolder(), "*"));
-  void logStartupExecutablePaths();
+  void searchPathReady().then(logStartupExecutablePaths);
   // A page receives nothing before it has loaded.
   const end = shell.windows()[0]?.page.on("loaded", () => {
     end?.();
-    reportRuntimeSource(settings, null);
+    void getManagedNodeVersion().then((version) => reportRuntimeSource(settings, version));
   });
   shell.on("will-quit", startUpdateFeed(settings, new UpdateCheck(applicationVersion)));
 }

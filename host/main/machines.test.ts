@@ -62,7 +62,6 @@ async function send(machineId: string, encodedKey: unknown, encodedEvent: unknow
 
 describe("a window", () => {
   test.each([
-    ["app_run", app, { type: "START", ...begun, expectedRevision: 0 }],
     ["github_ops", app, { type: "OP_REQUESTED", op: { type: "pull" }, operationId: "o" }],
     [
       "image_generation",

@@ -1,12 +1,10 @@
 // Stand-ins for the services of subsystems that do not exist yet. Each is deleted by the change
 // that connects the real one.
 import type { TypeChecks } from "#host/apps/requests/check-problems.ts";
-import type { AppCloud, AppServers, AppWorker } from "#host/apps/services.ts";
-import type { AppToolchain } from "#host/apps/upgrades/toolchain.ts";
+import type { AppCloud, AppWorker } from "#host/apps/services.ts";
 import type { ChatCloud } from "#host/chat/cloud.ts";
 import type { AgentTools } from "#host/chat/stream/agent-tools.ts";
 import type { AccountLinks } from "#host/core/deep-links.ts";
-import type { DebugSources } from "#host/core/diagnostics/debug/sources.ts";
 import { notBuiltYet } from "#host/core/not-built-yet.ts";
 import type { UserSettingsServices } from "#host/core/requests/user-settings.ts";
 
@@ -15,27 +13,9 @@ const done = async () => {};
 const refuse = (what: string) => async () => notBuiltYet(what);
 const idleWorker = (name: string): AppWorker => ({ name, close: () => ({ reopen: nothing }) });
 
-// Runner
-
-export const servers: AppServers = {
-  runningAppIds: () => [],
-  stop: done,
-  fence: () => ({ seal: done, commit: nothing, abort: nothing, release: nothing }),
-  forget: nothing,
-};
-
-export const toolchain: AppToolchain = {
-  runLoggedCommand: refuse("Running a command in an app"),
-  runCommandWithBuildSelfHeal: refuse("Running a command in an app"),
-  managedPnpmEnv: () => process.env,
-  managedPnpmMajor: () => 11,
-  needsPnpmMigration: async () => false,
-  migrateAppToPnpmMajor: refuse("Upgrading an app"),
-};
-
-export const runningApps: DebugSources["runningApps"] = () => [];
-
 // Cloud
+
+export const reconcileNeonTestBranch = refuse("Leaving a test branch");
 
 export const cloud: AppCloud = {
   deleteTestUser: async (app) => !app.supabaseTestUserId,

@@ -10,6 +10,7 @@ import { startShell } from "#host/desktop/shell.ts";
 import type { Shell } from "#host/desktop/types.ts";
 import { buildMode } from "#host/base/build-mode.ts";
 import { createLogger, openLogFile } from "#host/base/logging.ts";
+import { addHostVariable } from "#host/base/user-environment.ts";
 import { applicationFolder } from "#host/core/project-files.ts";
 import { getUserDataPath, platformAppDataFolder, setShellUserData } from "#host/core/user-data.ts";
 
@@ -66,7 +67,7 @@ const notFromEnvFile = /^(NODE_\w+|E2E_TEST_BUILD|VITEST|MORVINT_BROWSER|MORVINT
 function loadEnvFile(): void {
   if (!existsSync(".env")) return;
   for (const [name, value] of Object.entries(parseEnv(readFileSync(".env", "utf8"))))
-    if (!notFromEnvFile.test(name)) process.env[name] ??= value;
+    if (!notFromEnvFile.test(name)) addHostVariable(name, value);
 }
 
 function recordUncaughtErrors(): void {

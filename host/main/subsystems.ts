@@ -20,6 +20,7 @@ import { validateProviderApiKey } from "#host/models/key-validation.ts";
 import { createModelsSubsystem } from "#host/models/subsystem.ts";
 import { createOfficeSubsystem } from "#host/office/subsystem.ts";
 import { exclusiveWorkerSlot } from "#host/runner/processes/exclusive-worker-slot.ts";
+import { getRunningAppProcessPids } from "#host/runner/servers/running-apps.ts";
 import { createRunnerSubsystem } from "#host/runner/subsystem.ts";
 import { createVersionsSubsystem } from "#host/versions/subsystem.ts";
 import { createCoreSubsystem } from "./core-subsystem.ts";
@@ -33,7 +34,10 @@ const logger = createLogger("main");
  * soon as a window can send a request.
  */
 export function createSubsystems(shell: () => Shell) {
-  const runner = createRunnerSubsystem();
+  const runner = createRunnerSubsystem({
+    shell,
+    reconcileNeonTestBranch: notBuilt.reconcileNeonTestBranch,
+  });
 
   const models = createModelsSubsystem();
 
@@ -55,8 +59,9 @@ export function createSubsystems(shell: () => Shell) {
       quitRelaunchRequest.request({});
       shell().quit();
     },
-    servers: notBuilt.servers,
-    toolchain: notBuilt.toolchain,
+    servers: runner.servers,
+    sandboxes: runner.sandboxes,
+    toolchain: runner.toolchain,
     cloud: notBuilt.cloud,
     turns: appTurns,
     typeChecks: notBuilt.typeChecks,
@@ -68,8 +73,8 @@ export function createSubsystems(shell: () => Shell) {
     validateProviderApiKey,
     tessorinBridge: notBuilt.tessorinBridge,
     debug: {
-      pnpmEnv: notBuilt.toolchain.managedPnpmEnv,
-      runningApps: notBuilt.runningApps,
+      pnpmEnv: runner.toolchain.managedPnpmEnv,
+      runningApps: getRunningAppProcessPids,
       resolveSelectedModel,
       extractCodebase: async (appPath, chatContext) =>
         (await extractCodebase({ appPath, chatContext })).formattedOutput,
@@ -82,7 +87,7 @@ export function createSubsystems(shell: () => Shell) {
     /** What the host is busy with, for the performance monitor. */
     activity: (): ActivitySnapshot => ({
       activeStreams: activeChatStreamCount(),
-      runningApps: notBuilt.runningApps().length,
+      runningApps: runner.servers.runningAppIds().length,
       extractCodebase: isCodebaseExtractionActive(),
       tsUtilityProcess: exclusiveWorkerSlot.activeOperationKind(),
     }),

@@ -1,7 +1,85 @@
+import { clearAppLogs } from "#host/apps/app-logs.ts";
+import type { AppServers, CloudSandboxSync } from "#host/apps/services.ts";
+import type { AppToolchain } from "#host/apps/upgrades/toolchain.ts";
+import { createLogger } from "#host/base/logging.ts";
 import type { Subsystem } from "#host/machines/subsystem.ts";
-import { appRunMachine } from "./app-run/definition.ts";
+import { appRunController, appRunMachine } from "./app-run/controller.ts";
+import { reconcileCloudSandboxes } from "./cloud/client.ts";
+import { scheduleCloudSandboxSync } from "./cloud/sync.ts";
+import { upgradeManagedNodeInBackground } from "./node/install.ts";
+import { refreshNodeSearchPath } from "./node/search-path.ts";
+import { managedPnpmMajor } from "./pnpm/managed-pnpm.ts";
+import { migrateAppToPnpmMajor, needsPnpmMigration } from "./pnpm/migration.ts";
+import { runCommandWithBuildSelfHeal } from "./pnpm/self-heal.ts";
+import { managedPnpmEnv } from "./processes/managed-tools.ts";
+import { runLoggedCommand } from "./processes/run-logged-command.ts";
+import { registerRunnerHandlers } from "./requests/index.ts";
+import { startAppGarbageCollection, stopAppGarbageCollection } from "./servers/idle-collection.ts";
+import { runningApps } from "./servers/running-apps.ts";
+import { appRuntimeService } from "./servers/runtime-service.ts";
+import { stopRunningApp } from "./servers/stop.ts";
+import type { RunnerServices } from "./services.ts";
+import { ptySessionManager } from "./terminal/session-manager.ts";
+
+const log = createLogger("process_manager");
+
+const servers: AppServers = {
+  runningAppIds: () => [...runningApps.keys()],
+  stop: stopRunningApp,
+  fence: (appId) => appRunController.beginFence(appId),
+  async forget(appId) {
+    clearAppLogs(appId);
+    if (appId === "all") ptySessionManager.killAll();
+    else ptySessionManager.killForApp(appId);
+    await appRunController.dispose(appId);
+  },
+};
+
+const sandboxes: CloudSandboxSync = { scheduleCloudSandboxSync };
+
+const toolchain: AppToolchain = {
+  runLoggedCommand,
+  runCommandWithBuildSelfHeal,
+  managedPnpmEnv,
+  managedPnpmMajor,
+  needsPnpmMigration,
+  migrateAppToPnpmMajor,
+};
 
 /** Development servers of apps, their package managers and terminals. */
-export function createRunnerSubsystem(): Subsystem {
-  return { machines: [appRunMachine] };
+export function createRunnerSubsystem(services: RunnerServices) {
+  const subsystem: Subsystem = {
+    machines: [appRunMachine],
+    registerHandlers: () => registerRunnerHandlers(services),
+    start({ nodeRuntimePreference, customNodePath }) {
+      refreshNodeSearchPath().catch((error: unknown) =>
+        log.error("Failed to read the user's search path:", error),
+      );
+      if (nodeRuntimePreference === "managed" && !customNodePath) upgradeManagedNodeInBackground();
+      reconcileCloudSandboxes().catch((error: unknown) =>
+        log.warn("Failed to reconcile cloud sandboxes on startup:", error),
+      );
+      startAppGarbageCollection();
+    },
+    cleanupSteps: [
+      { name: "terminals", run: () => ptySessionManager.killAll() },
+      { name: "running-apps", run: stopAllAppsOnQuit },
+    ],
+  };
+  return { ...subsystem, servers, sandboxes, toolchain };
+}
+
+/** Takes no locks. What has not ended when the quit's time is up is killed as the host exits. */
+async function stopAllAppsOnQuit(): Promise<void> {
+  stopAppGarbageCollection();
+  appRuntimeService.cancelStarts("all");
+  await Promise.all(
+    servers
+      .runningAppIds()
+      .map((appId) =>
+        stopRunningApp(appId).catch((error: unknown) =>
+          log.warn(`Failed to stop app ${appId} during quit:`, error),
+        ),
+      ),
+  );
 }

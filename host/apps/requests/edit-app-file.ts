@@ -8,12 +8,13 @@ import { createLogger } from "#host/base/logging.ts";
 import { gitService } from "#host/git/index.ts";
 import { locateEntry } from "../files/locate-entry.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import type { AppServices } from "../services.ts";
 import { workInFolder } from "../work-in-folder.ts";
 
 const log = createLogger("app_handlers");
 
 /** Saves a file that a person has edited. */
-export function registerEditAppFile(): void {
+export function registerEditAppFile({ sandboxes }: AppServices): void {
   registerContractHandler(appContracts.editAppFile, (_event, { appId, filePath, content }) =>
     workInFolder(appId, "edit-app-file", async (folder) => {
       const { relativePath, fullPath } = await locateEntry(folder, filePath);
@@ -27,6 +28,7 @@ export function registerEditAppFile(): void {
         const message = `Failed to write file: ${errorMessage(error)}`;
         throw new VelkrinStudioError(message, ErrorKind.External, { cause: error });
       }
+      sandboxes.scheduleCloudSandboxSync({ appId, changedPaths: [relativePath] });
       return {};
     }),
   );

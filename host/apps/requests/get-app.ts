@@ -3,6 +3,7 @@ import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { loadApp, toLocatedAppView } from "../app-records.ts";
 import { listAppFiles } from "../files/list-files.ts";
+import { detectAppFramework } from "../framework.ts";
 
 const log = createLogger("app_handlers");
 
@@ -13,6 +14,7 @@ export function registerGetApp(): void {
       log.error(`Error reading files for app ${appId}:`, error);
       return [];
     });
-    return { ...app, files, supabaseProjectName: null, vercelTeamSlug: null };
+    const frameworkType = await detectAppFramework(app.resolvedPath);
+    return { ...app, files, frameworkType, supabaseProjectName: null, vercelTeamSlug: null };
   });
 }

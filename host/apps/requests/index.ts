@@ -39,6 +39,7 @@ export function registerAppHandlers(services: AppServices): void {
   registerCreateApp(services);
   registerDeleteApp(services);
   registerDeleteApps(services);
+  registerEditAppFile(services);
   registerOpenAppFileExternally(services);
   registerRenameApp(services);
   registerResetAll(services);
@@ -46,7 +47,6 @@ export function registerAppHandlers(services: AppServices): void {
   registerAddToFavorite();
   registerCopyApp();
   registerCreateChatProject();
-  registerEditAppFile();
   registerGetApp();
   registerGetCurrentCommitHash();
   registerGetTemplates();

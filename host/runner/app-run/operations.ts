@@ -1,6 +1,10 @@
-import { errorMessage } from "#bridge/shared/errors.ts";
-import type { AppRunOperationOutcome } from "#bridge/shared/machines/app-run.ts";
-import type { DisposalScope } from "#host/machines/operation-records.ts";
+import { ErrorKind, errorMessage } from "#bridge/shared/errors.ts";
+import {
+  type AppRunOperationOutcome,
+  appRunWindowMachine,
+} from "#bridge/shared/machines/app-run.ts";
+import type { ActorMetadata } from "#host/machines/definition.ts";
+import type { DisposalScope, OperationOwner } from "#host/machines/operation-records.ts";
 import { OperationRegistry } from "#host/machines/operation-registry.ts";
 
 type CancelReason = Extract<AppRunOperationOutcome, { kind: "cancelled" }>["reason"];
@@ -29,5 +33,25 @@ export const appRunOperationRegistry = new OperationRegistry<AppRunOperationOutc
   }),
 });
 
-/** Names the machine as the owner of its operations. */
-export const appRunOperationHost = "main-remote-machine-host";
+/** The owner of the operations that a window, or host code, asks of an app's actor. */
+export function appRunOperationOwner(
+  appId: number,
+  actor: ActorMetadata,
+  windowSessionId: string,
+): OperationOwner {
+  return {
+    hostId: "main-remote-machine-host",
+    machineId: appRunWindowMachine.id,
+    keyId: String(appId),
+    actorInstanceId: actor.actorInstanceId,
+    actorRevision: actor.snapshotRevision,
+    windowSessionId,
+  };
+}
+
+/** The outcome of a request that the machine has ignored. Only a stop can come too late. */
+export const ignoredOutcome = (reason: string): AppRunOperationOutcome => ({
+  kind: "failed",
+  operation: "stop",
+  error: { message: `App run request was ignored: ${reason}`, kind: ErrorKind.Conflict },
+});

@@ -3,7 +3,10 @@ import type * as NodePty from "@lydell/node-pty";
 import { taskKillCommand } from "#host/base/processes.ts";
 import { type RunProgram, runProgram } from "#host/base/run-program.ts";
 
-export type Pty = Pick<NodePty.IPty, "pid" | "onData" | "onExit" | "write" | "resize" | "kill">;
+export type Pty = Pick<
+  NodePty.IPty,
+  "pid" | "onData" | "onExit" | "write" | "resize" | "pause" | "resume" | "kill"
+>;
 
 export interface PtyOptions {
   /** The terminal's type, as in TERM. */

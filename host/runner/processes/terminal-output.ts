@@ -14,6 +14,7 @@ export class AnsiEscapeStripper {
   #commandLength = 0;
 
   write(piece: string): string {
+    if (this.#state === "text" && !/[\x1b\x9b]/.test(piece)) return piece;
     let text = "";
     for (const character of piece) if (this.#isKept(character)) text += character;
     return text;

@@ -5,15 +5,11 @@ import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { parseEnvFile, serializeEnvFile } from "../../env-file.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import type { CloudSandboxSync } from "../../services.ts";
 import { workInFolder } from "../../work-in-folder.ts";
 import { envFileOf, explained } from "./env-file-of.ts";
 
-/** Takes changes of files to the cloud sandbox that an app runs in, if it runs in one. */
-export interface CloudSandboxSync {
-  scheduleCloudSandboxSync(change: { appId: number; changedPaths: string[] }): void;
-}
-
-export function registerSetAppEnvVars(sandboxes?: CloudSandboxSync): void {
+export function registerSetAppEnvVars(sandboxes: CloudSandboxSync): void {
   registerContractHandler(miscContracts.setAppEnvVars, (_event, { appId, envVars }) =>
     explained("Failed to set environment variables", async () => {
       for (const entry of envVars) {
@@ -28,7 +24,7 @@ export function registerSetAppEnvVars(sandboxes?: CloudSandboxSync): void {
         const target = await realpath(file).catch(() => file);
         await writeWholeFile(target, serializeEnvFile(envVars));
       });
-      sandboxes?.scheduleCloudSandboxSync({ appId, changedPaths: [".env.local"] });
+      sandboxes.scheduleCloudSandboxSync({ appId, changedPaths: [".env.local"] });
     }),
   );
 }

@@ -2,10 +2,10 @@ import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { copyEntry } from "../../files/transfer.ts";
 import { locateEntry } from "../../files/locate-entry.ts";
-import { changeProject } from "./project.ts";
+import type { ChangeProject } from "./project.ts";
 import { runBatch } from "./run-batch.ts";
 
-export function registerCopyPaths(): void {
+export function registerCopyPaths(changeProject: ChangeProject): void {
   registerContractHandler(fileManagerContracts.copyPaths, (_event, { appId, entries }) =>
     changeProject(appId, ({ folder, stage }) =>
       runBatch(

@@ -3,9 +3,9 @@ import { dirname } from "node:path";
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { locateEntry } from "../../files/locate-entry.ts";
-import { changeProject } from "./project.ts";
+import type { ChangeProject } from "./project.ts";
 
-export function registerCreateFile(): void {
+export function registerCreateFile(changeProject: ChangeProject): void {
   registerContractHandler(fileManagerContracts.createFile, (_event, { appId, path }) =>
     changeProject(appId, async ({ folder, stage }) => {
       const { relativePath, fullPath } = await locateEntry(folder, path);

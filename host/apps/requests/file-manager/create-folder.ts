@@ -2,9 +2,9 @@ import { mkdir } from "node:fs/promises";
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { locateEntry } from "../../files/locate-entry.ts";
-import { changeProject } from "./project.ts";
+import type { ChangeProject } from "./project.ts";
 
-export function registerCreateFolder(): void {
+export function registerCreateFolder(changeProject: ChangeProject): void {
   registerContractHandler(fileManagerContracts.createFolder, (_event, { appId, path }) =>
     changeProject(appId, async ({ folder }) => {
       await mkdir((await locateEntry(folder, path)).fullPath, { recursive: true });

@@ -2,11 +2,11 @@ import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { resolveExistingAppEntry } from "#host/base/safe-paths.ts";
 import { removeTree } from "../../folders/staging.ts";
-import { changeProject } from "./project.ts";
+import type { ChangeProject } from "./project.ts";
 import { runBatch } from "./run-batch.ts";
 
 /** Of a link, only the link itself is deleted. */
-export function registerDeletePaths(): void {
+export function registerDeletePaths(changeProject: ChangeProject): void {
   registerContractHandler(fileManagerContracts.deletePaths, (_event, { appId, paths }) =>
     changeProject(appId, ({ folder, stage }) =>
       runBatch(

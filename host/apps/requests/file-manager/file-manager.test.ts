@@ -7,7 +7,7 @@ import { temporaryProjects } from "../../test-support/test-projects.ts";
 import { registerFileManagerHandlers } from "./index.ts";
 
 const projects = temporaryProjects();
-registerFileManagerHandlers();
+registerFileManagerHandlers({ scheduleCloudSandboxSync: () => {} });
 const window = new TestWindow();
 const { importExternalFiles, createFile, createFolder, deletePaths, copyPaths, movePaths } =
   fileManagerContracts;

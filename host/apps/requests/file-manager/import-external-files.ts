@@ -5,11 +5,11 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 import { copyEntry } from "../../files/transfer.ts";
 import { locateEntry } from "../../files/locate-entry.ts";
-import { changeProject } from "./project.ts";
+import type { ChangeProject } from "./project.ts";
 import { runBatch } from "./run-batch.ts";
 
 /** Copies files and folders from anywhere on the disk into a project. */
-export function registerImportExternalFiles(): void {
+export function registerImportExternalFiles(changeProject: ChangeProject): void {
   registerContractHandler(fileManagerContracts.importExternalFiles, (_event, { appId, entries }) =>
     changeProject(appId, ({ folder, stage }) =>
       runBatch(

@@ -1,16 +1,19 @@
+import type { CloudSandboxSync } from "../../services.ts";
 import { registerCopyPaths } from "./copy-paths.ts";
 import { registerCreateFile } from "./create-file.ts";
 import { registerCreateFolder } from "./create-folder.ts";
 import { registerDeletePaths } from "./delete-paths.ts";
 import { registerImportExternalFiles } from "./import-external-files.ts";
 import { registerMovePaths } from "./move-paths.ts";
+import { createProjectChanger } from "./project.ts";
 
 /** Handles the requests by which a user manages the files of a project. */
-export function registerFileManagerHandlers(): void {
-  registerImportExternalFiles();
-  registerCreateFile();
-  registerCreateFolder();
-  registerDeletePaths();
-  registerCopyPaths();
-  registerMovePaths();
+export function registerFileManagerHandlers(sandboxes: CloudSandboxSync): void {
+  const changeProject = createProjectChanger(sandboxes);
+  registerImportExternalFiles(changeProject);
+  registerCreateFile(changeProject);
+  registerCreateFolder(changeProject);
+  registerDeletePaths(changeProject);
+  registerCopyPaths(changeProject);
+  registerMovePaths(changeProject);
 }

@@ -3,10 +3,10 @@ import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { resolveExistingAppEntry } from "#host/base/safe-paths.ts";
 import { moveEntry } from "../../files/transfer.ts";
 import { locateEntry } from "../../files/locate-entry.ts";
-import { changeProject } from "./project.ts";
+import type { ChangeProject } from "./project.ts";
 import { runBatch } from "./run-batch.ts";
 
-export function registerMovePaths(): void {
+export function registerMovePaths(changeProject: ChangeProject): void {
   registerContractHandler(fileManagerContracts.movePaths, (_event, { appId, entries }) =>
     changeProject(appId, ({ folder, stage }) =>
       runBatch(

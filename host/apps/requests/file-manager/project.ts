@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
 import { gitService } from "#host/git/index.ts";
+import type { CloudSandboxSync } from "../../services.ts";
 import { workInFolder } from "../../work-in-folder.ts";
 
 const log = createLogger("file_manager_handlers");
@@ -12,22 +13,32 @@ interface Project {
   stage(path: string): Promise<void>;
 }
 
-export function changeProject<T>(
+export type ChangeProject = <T>(
   appId: number,
   change: (project: Project) => Promise<T>,
-): Promise<T> {
-  return workInFolder(appId, "manage-files", (folder) => {
-    const hasRepository = existsSync(join(folder, ".git"));
-    return change({
-      folder,
-      async stage(path) {
-        if (!hasRepository) return;
-        try {
-          await gitService.stageFile({ path: folder, filepath: path });
-        } catch (error) {
-          log.warn(`Failed to git stage ${path}:`, error);
-        }
-      },
+) => Promise<T>;
+
+export function createProjectChanger(sandboxes: CloudSandboxSync): ChangeProject {
+  return (appId, change) =>
+    workInFolder(appId, "manage-files", async (folder) => {
+      const result = await change(projectIn(folder));
+      // Whole folders may have moved.
+      sandboxes.scheduleCloudSandboxSync({ appId, fullSync: true });
+      return result;
     });
-  });
+}
+
+function projectIn(folder: string): Project {
+  const hasRepository = existsSync(join(folder, ".git"));
+  return {
+    folder,
+    async stage(path) {
+      if (!hasRepository) return;
+      try {
+        await gitService.stageFile({ path: folder, filepath: path });
+      } catch (error) {
+        log.warn(`Failed to git stage ${path}:`, error);
+      }
+    },
+  };
 }

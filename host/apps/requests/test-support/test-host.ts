@@ -23,6 +23,7 @@ function idleServices(): Omit<AppServices, "shell" | "applicationVersion" | "res
       fence: () => ({ seal: done, commit: nothing, abort: nothing, release: nothing }),
       forget: nothing,
     },
+    sandboxes: { scheduleCloudSandboxSync: nothing },
     turns: {
       holdAppStreamStarts: () => nothing,
       holdAppUnavailable: () => nothing,

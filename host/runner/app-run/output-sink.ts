@@ -1,0 +1,82 @@
+import { type AppOutputEvent, miscEvents } from "#bridge/contracts/misc.ts";
+import { appOutputFanout } from "#bridge/host/payload-fanout.ts";
+import type { AppRunInvocationRef, AppRunUrl } from "#bridge/shared/machines/app-run.ts";
+import type { AppRunHostEvent } from "./state.ts";
+
+/** The sink adds the app and the invocation, so that no writer can speak for another run. */
+export type AppOutput = Omit<AppOutputEvent, "appId" | "invocationRef">;
+
+/** Takes all output of one invocation to the windows, and tells the machine what it means. */
+export class AppRunOutputSink {
+  readonly invocationRef: AppRunInvocationRef;
+  readonly #sendToMachine: (event: AppRunHostEvent) => void;
+  readonly #interest: { kind: "app-output"; appId: number };
+
+  constructor(invocationRef: AppRunInvocationRef, sendToMachine: (event: AppRunHostEvent) => void) {
+    this.invocationRef = invocationRef;
+    this.#sendToMachine = sendToMachine;
+    this.#interest = { kind: "app-output", appId: invocationRef.entityKey };
+  }
+
+  /** Delivers at once, ahead of what is queued. Only an exit goes behind that. */
+  send(output: AppOutput): void {
+    const event = this.#admit(output);
+    if (event.type === "app-exit") appOutputFanout.terminalFlush(this.#interest, event);
+    else appOutputFanout.sendImmediate(this.#interest, event, miscEvents.appOutput.channel);
+  }
+
+  /** Delivers with the next batch. */
+  enqueue(output: AppOutput): void {
+    appOutputFanout.enqueue(this.#interest, this.#admit(output));
+  }
+
+  flush(): void {
+    appOutputFanout.flushAll();
+  }
+
+  /**
+   * The machine gets the address itself, not by reading the line: an app that printed such a line
+   * could otherwise make the preview load any address.
+   */
+  announceProxyStarted(url: AppRunUrl): void {
+    this.#sendToMachine({ type: "PROXY_READY", invocationRef: this.invocationRef, url });
+    const message = `[velkrin-studio-proxy-server]started=[${url.appUrl}] original=[${url.originalUrl}] mode=[${url.mode}]`;
+    this.send({ type: "stdout", message });
+  }
+
+  #admit(output: AppOutput): AppOutputEvent {
+    const { invocationRef } = this;
+    const event = machineEventOf(output, invocationRef);
+    if (event) this.#sendToMachine(event);
+    return { ...output, appId: invocationRef.entityKey, invocationRef };
+  }
+}
+
+function machineEventOf(
+  { type, message, timestamp = Date.now(), ...details }: AppOutput,
+  invocationRef: AppRunInvocationRef,
+): AppRunHostEvent | null {
+  switch (type) {
+    case "app-exit":
+      return {
+        type: "PROCESS_EXITED",
+        invocationRef,
+        exitCode: details.exitCode ?? null,
+        timestamp,
+      };
+    case "agent-lifecycle-started": {
+      const operation = details.lifecycleOperation ?? "restart";
+      return { type: "EXTERNAL_RESTART_STARTED", invocationRef, operation, startedAt: timestamp };
+    }
+    case "agent-lifecycle-succeeded":
+      return { type: "PROCESS_SPAWNED", invocationRef };
+    case "agent-lifecycle-failed": {
+      const runtimeMayBeLive = details.lifecycleRuntimeMayBeLive === true;
+      return { type: "PROCESS_FAILED", invocationRef, error: { message }, runtimeMayBeLive };
+    }
+    default:
+      return message.includes("[vite]") && message.includes("hmr update")
+        ? { type: "HMR_DETECTED", invocationRef }
+        : null;
+  }
+}

@@ -1,0 +1,127 @@
+// Runs an app in a cloud sandbox: the proxy forwards to it, and its log is the app's output.
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
+import { createLogger } from "#host/base/logging.ts";
+import type { AppRunOutputSink } from "../app-run/output-sink.ts";
+import { approveDefaultPnpmBuilds, recordIgnoredBuilds } from "../pnpm/build-policy.ts";
+import { defaultPnpmDevCommand, pnpmInstallAndRebuildCommand } from "../pnpm/commands.ts";
+import { type IgnoredBuild, parseIgnoredBuildsFromOutput } from "../pnpm/ignored-builds.ts";
+import { ensurePreviewProxy } from "../servers/preview-proxy.ts";
+import {
+  type AppStart,
+  type CloudRun,
+  isCurrentRun,
+  runningApps,
+} from "../servers/running-apps.ts";
+import {
+  createCloudSandbox,
+  destroyCloudSandbox,
+  openCloudSandboxLogStream,
+  restartCloudSandbox,
+  uploadSandboxFiles,
+} from "./client.ts";
+import { describeCloudSandboxError } from "./errors.ts";
+import { readCloudSandboxSnapshot } from "./files.ts";
+import { registerActiveCloudSandbox } from "./sync.ts";
+
+const log = createLogger("app_runtime_service");
+
+const keptLogLength = 16_384;
+
+export async function startCloudApp(start: AppStart): Promise<void> {
+  const { appId, appPath, output } = start;
+  const { sandboxId, previewUrl, previewAuthToken } = await createFilledSandbox(start).catch(
+    (error: unknown) => {
+      throw new Error(describeCloudSandboxError(error), { cause: error });
+    },
+  );
+  const run: CloudRun = {
+    mode: "cloud",
+    appId,
+    appPath,
+    sandboxId,
+    output,
+    lastViewedAt: Date.now(),
+    syncErrorMessage: null,
+  };
+  runningApps.set(appId, run);
+  const onSyncStatus = (failure: string | null) => reportSyncStatus(run, failure);
+  registerActiveCloudSandbox({ appId, appPath, sandboxId, onSyncStatus });
+  await ensurePreviewProxy(run, previewUrl, previewAuthToken);
+  void streamCloudSandboxLogs(run);
+}
+
+export async function restartCloudAppInPlace(run: CloudRun, output: AppRunOutputSink) {
+  run.logStream?.abort();
+  run.output = output;
+  run.lastViewedAt = Date.now();
+  const { previewUrl, previewAuthToken } = await restartCloudSandbox(run.sandboxId);
+  await ensurePreviewProxy(run, previewUrl, previewAuthToken);
+  void streamCloudSandboxLogs(run);
+}
+
+async function createFilledSandbox({ appId, appPath, ...custom }: AppStart) {
+  const installCommand =
+    custom.installCommand?.trim() ||
+    pnpmInstallAndRebuildCommand((await approveDefaultPnpmBuilds(appPath)).promotedPackages);
+  const startCommand = custom.startCommand?.trim() || defaultPnpmDevCommand;
+  const created = await createCloudSandbox({ appId, appPath, installCommand, startCommand });
+  const { sandboxId } = created;
+  try {
+    const files = await readCloudSandboxSnapshot(appPath);
+    // The upload may name a newer address or token.
+    return { ...created, ...(await uploadSandboxFiles({ sandboxId, files, replaceAll: true })) };
+  } catch (error) {
+    await destroyCloudSandbox(sandboxId).catch((failure: unknown) =>
+      log.warn(
+        `Failed to clean up cloud sandbox ${sandboxId} after startup error for app ${appId}:`,
+        failure,
+      ),
+    );
+    throw error;
+  }
+}
+
+async function streamCloudSandboxLogs(run: CloudRun): Promise<void> {
+  run.logStream = new AbortController();
+  const { signal } = run.logStream;
+  let tail = "";
+  let hasRecordedBuilds = false;
+  try {
+    for await (const message of openCloudSandboxLogStream(run.sandboxId, signal)) {
+      if (signal.aborted || !isCurrentRun(run)) return;
+      run.output.send({ type: "stdout", message });
+      if (hasRecordedBuilds) continue;
+      tail = (tail + message).slice(-keptLogLength);
+      const ignoredBuilds = parseIgnoredBuildsFromOutput(tail);
+      hasRecordedBuilds = ignoredBuilds.length > 0;
+      if (hasRecordedBuilds) void recordBuildPolicy(run, ignoredBuilds);
+    }
+  } catch (error) {
+    if (!signal.aborted) run.output.send({ type: "stderr", message: errorMessage(error) });
+  }
+}
+
+async function recordBuildPolicy({ appId, appPath }: CloudRun, ignoredBuilds: IgnoredBuild[]) {
+  const resources = [readResourceClaim("app-path"), "repository" as const];
+  try {
+    await appOperationCoordinator.run(
+      { appId, operation: "record-cloud-pnpm-build-policy", resources },
+      () => recordIgnoredBuilds({ appPath, ignoredBuilds, source: "cloud-sandbox" }),
+    );
+  } catch (error) {
+    log.warn("Failed to record ignored pnpm builds from cloud sandbox logs:", error);
+  }
+}
+
+/** Tells the windows of each new failure once, and of the first success after one. */
+function reportSyncStatus(run: CloudRun, failure: string | null): void {
+  if (!isCurrentRun(run) || run.isStopping || failure === run.syncErrorMessage) return;
+  run.syncErrorMessage = failure;
+  const recovered = "Cloud sandbox sync recovered. Local changes are uploading again.";
+  run.output.send(
+    failure === null
+      ? { type: "sync-recovered", message: recovered }
+      : { type: "sync-error", message: failure },
+  );
+}

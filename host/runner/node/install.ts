@@ -1,0 +1,121 @@
+import { mkdir } from "node:fs/promises";
+import { join } from "node:path";
+import type { ManagedNodeInstallProgress } from "#bridge/contracts/system.ts";
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { type NodeArchive, pickNodeArchive } from "./archives.ts";
+import { download, sha256OfFile } from "./download.ts";
+import { ManagedNodeInstallError } from "./install-error.ts";
+import {
+  getManagedNodeRoot,
+  hasExecutable,
+  installedVersions,
+  managedNodeVersion,
+} from "./installation.ts";
+import { refreshNodeSearchPath } from "./search-path.ts";
+import { discard, installArchive } from "./unpack.ts";
+
+const log = createLogger("managed_node");
+
+type ProgressListener = (progress: ManagedNodeInstallProgress) => void;
+
+let running: {
+  controller: AbortController;
+  listeners: Set<ProgressListener>;
+  result: Promise<string>;
+} | null = null;
+
+/** Starts the install or joins the running one, and resolves the installed version. */
+export async function installManagedNode(
+  onProgress: ProgressListener,
+  archive: NodeArchive | null = pickNodeArchive(),
+): Promise<string> {
+  if (running?.controller.signal.aborted) {
+    await running.result.catch(() => {});
+    return installManagedNode(onProgress, archive);
+  }
+  if (!archive) {
+    const message = "VelkrinStudio-managed Node.js is currently available on Windows and macOS.";
+    throw new ManagedNodeInstallError(message, "unsupported");
+  }
+  running ??= beginInstall(archive);
+  running.listeners.add(onProgress);
+  return running.result;
+}
+
+export function cancelManagedNodeInstall(): void {
+  const message = "Managed Node.js install was cancelled.";
+  running?.controller.abort(new VelkrinStudioError(message, ErrorKind.UserCancelled));
+}
+
+/** Replaces a managed Node.js that an earlier version of the application has installed. */
+export function upgradeManagedNodeInBackground(): void {
+  if (hasExecutable(managedNodeVersion) || installedVersions().length === 0) return;
+  installManagedNode(() => {})
+    .then(refreshNodeSearchPath)
+    .catch((error: unknown) => log.warn("Failed to upgrade managed Node.js in background:", error));
+}
+
+function beginInstall(archive: NodeArchive) {
+  const controller = new AbortController();
+  const listeners = new Set<ProgressListener>();
+  const report: ProgressListener = (progress) => {
+    for (const listener of listeners) {
+      try {
+        listener(progress);
+      } catch (error) {
+        log.warn("Managed Node.js progress listener failed:", error);
+      }
+    }
+  };
+  const result = install(archive, controller.signal, report).finally(() => (running = null));
+  return { controller, listeners, result };
+}
+
+async function install(archive: NodeArchive, signal: AbortSignal, report: ProgressListener) {
+  const downloads = join(getManagedNodeRoot(), "tmp");
+  await mkdir(downloads, { recursive: true });
+  const file = join(downloads, archive.name);
+  try {
+    await downloadVerified(archive, file, signal, report);
+    report({ phase: "extracting", percent: 97 });
+    const onUnpacked = () => report({ phase: "installing", percent: 99 });
+    await installArchive(file, { version: archive.version, signal, onUnpacked });
+    report({ phase: "done", percent: 100 });
+    return archive.version;
+  } finally {
+    await discard(file, "Failed to remove managed Node.js archive:");
+  }
+}
+
+/** Goes on to the mirror when a download fails or is not the published archive. */
+async function downloadVerified(
+  { urls, sha256 }: NodeArchive,
+  file: string,
+  signal: AbortSignal,
+  report: ProgressListener,
+): Promise<void> {
+  let failure: unknown;
+  for (const url of urls) {
+    let reported = -1;
+    const onProgress = (share: number) => {
+      const percent = Math.round(share * 95);
+      if (percent !== reported) report({ phase: "downloading", percent });
+      reported = percent;
+    };
+    try {
+      onProgress(0);
+      await download(url, file, { signal, onProgress });
+      report({ phase: "verifying", percent: 96 });
+      if ((await sha256OfFile(file)) === sha256) return;
+      const message = "Downloaded Node.js did not match the expected checksum.";
+      failure = new ManagedNodeInstallError(message, "checksum");
+    } catch (cause) {
+      const message = `Could not download managed Node.js: ${errorMessage(cause)}`;
+      failure = new ManagedNodeInstallError(message, "network", { cause });
+    }
+    signal.throwIfAborted();
+    log.warn("Managed Node.js install candidate failed:", url, failure);
+  }
+  throw failure;
+}

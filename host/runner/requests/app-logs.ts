@@ -1,0 +1,8 @@
+import { miscContracts } from "#bridge/contracts/misc.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { appendAppLog, clearAppLogs } from "#host/apps/app-logs.ts";
+
+export function registerAppLogHandlers(): void {
+  registerContractHandler(miscContracts.addLog, (_event, entry) => appendAppLog(entry));
+  registerContractHandler(miscContracts.clearLogs, (_event, { appId }) => clearAppLogs(appId));
+}

@@ -1,0 +1,73 @@
+import { shouldWarnPnpmMinimumReleaseAge } from "#bridge/shared/settings-record.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { readSettings } from "#host/core/settings/index.ts";
+import { syncDefaultAllowBuilds } from "../pnpm/build-policy.ts";
+import { defaultPnpmDevCommand, pnpmInstallAndRebuildCommand } from "../pnpm/commands.ts";
+import { managedPnpmMajor, waitForManagedPnpmInstall } from "../pnpm/managed-pnpm.ts";
+import { needsPnpmMigration } from "../pnpm/migration.ts";
+import {
+  appUsesPnpm,
+  type PackageManagerId,
+  readPackageManagerSignals,
+} from "../pnpm/package-manager.ts";
+import { probePnpm } from "../pnpm/probes.ts";
+import { getAppPort } from "./ports.ts";
+import type { AppStart } from "./running-apps.ts";
+
+const log = createLogger("pnpm_migration");
+
+export interface DevCommand {
+  /** A line for the shell that installs the app's packages and starts its server. */
+  command: string;
+  /** None for the app's own commands. */
+  packageManager: PackageManagerId | null;
+}
+
+export async function resolveDevCommand(
+  start: AppStart,
+  mode: "host" | "docker",
+): Promise<DevCommand> {
+  const [install, serve] = [start.installCommand?.trim(), start.startCommand?.trim()];
+  if (install && serve) return { command: `${install} && ${serve}`, packageManager: null };
+
+  const port = getAppPort(start.appId);
+  if (mode === "host" && !(await canRunWithPnpm(start))) {
+    const command = `(npm install --legacy-peer-deps && npm run dev -- --port ${port})`;
+    return { command, packageManager: "npm" };
+  }
+  const { promotedPackages } = await syncDefaultAllowBuilds(start);
+  const command = `${pnpmInstallAndRebuildCommand(promotedPackages)} && ${defaultPnpmDevCommand} --port ${port}`;
+  return { command, packageManager: "pnpm" };
+}
+
+/** Also warns the user when the app wants pnpm and there is only an old one, or none. */
+async function canRunWithPnpm({ appPath, output }: AppStart): Promise<boolean> {
+  if (!appUsesPnpm(readPackageManagerSignals(appPath))) return false;
+  await waitForManagedPnpmInstall();
+  const { available, warningMessage: message } = await probePnpm();
+  if (message && shouldWarnPnpmMinimumReleaseAge(readSettings()))
+    output.send({ type: "package-manager-warning", warningKind: "release-age", message });
+  return available;
+}
+
+const appsToldOfMigration = new Set<number>();
+
+export async function warnIfPnpmMigrationNeeded({ appId, appPath, output }: AppStart) {
+  const isNeeded = await needsPnpmMigration(appPath).catch((error: unknown) =>
+    log.warn("Failed to check pnpm version migration status:", error),
+  );
+  if (!isNeeded) return;
+  const pnpm = `pnpm ${managedPnpmMajor()}`;
+  if (!appsToldOfMigration.has(appId)) {
+    appsToldOfMigration.add(appId);
+    output.send({
+      type: "stdout",
+      message: `This pnpm app needs a ${pnpm} migration (pre-9 lockfile or pnpm <= 8 pin). VelkrinStudio already runs ${pnpm}, so deploys, CI, and teammates' installs can drift without the matching project pin. Open App Details -> App Upgrades and apply "Migrate to ${pnpm}".`,
+    });
+  }
+  output.send({
+    type: "package-manager-warning",
+    warningKind: "pnpm-migration",
+    message: `This app pins an older pnpm that can't read the lockfile VelkrinStudio writes. Migrate to ${pnpm} so CI, deploys, and teammates can install it reliably.`,
+  });
+}

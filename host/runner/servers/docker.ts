@@ -1,0 +1,83 @@
+import { existsSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { runProgram } from "#host/base/run-program.ts";
+import { spawnBuffered } from "#host/base/spawn-buffered.ts";
+
+const log = createLogger("app_runtime_service");
+
+const dockerfileName = "Dockerfile.velkrinStudio";
+const dockerfile = "FROM node:22-alpine\n\n# Install pnpm\nRUN npm install -g pnpm\n";
+
+/** Also that of the app's image. */
+const containerName = (appId: number) => `velkrin-studio-app-${appId}`;
+const volumeName = (appId: number) => `velkrin-studio-pnpm-${appId}`;
+
+/** Null when Docker can't be run. Not ended with the host: a stop at quit must get through. */
+function docker(...args: string[]) {
+  return runProgram("docker", args, { timeoutMs: 60_000 }).catch(() => null);
+}
+
+/** Removes what is left of the app's former container, and builds its image. */
+export async function prepareContainer(
+  appId: number,
+  appPath: string,
+  signal: AbortSignal | undefined,
+): Promise<void> {
+  if ((await docker("--version"))?.code !== 0)
+    throw new Error(
+      "Docker is required but not available. Please install Docker Desktop and ensure it's running.",
+    );
+  await stopContainer(appId);
+  await docker("rm", containerName(appId));
+  await ensureDockerfile(appId, appPath);
+  const args = ["build", "-f", dockerfileName, "-t", containerName(appId), "."];
+  const build = await spawnBuffered({ command: "docker", args, cwd: appPath, signal }).catch(
+    (error: unknown) => {
+      throw new Error(`Docker build process error: ${errorMessage(error)}`, { cause: error });
+    },
+  );
+  if (build.code !== 0) throw new Error(`Docker build failed: ${build.stderr}`);
+}
+
+async function ensureDockerfile(appId: number, appPath: string): Promise<void> {
+  const path = join(appPath, dockerfileName);
+  try {
+    if (!existsSync(path)) await writeFile(path, dockerfile, { flag: "wx" });
+  } catch (error) {
+    log.error(`Failed to create Dockerfile for app ${appId}:`, error);
+    const message = `Failed to create Dockerfile: ${String(error)}`;
+    throw new VelkrinStudioError(message, ErrorKind.External, { cause: error });
+  }
+}
+
+export function dockerRunArgs(appId: number, appPath: string, port: number, command: string) {
+  const store = "/app/.pnpm-store";
+  return [
+    ["run", "--rm", "--name", containerName(appId)],
+    ["-p", `${port}:${port}`],
+    ["-v", `${appPath}:/app`],
+    ["-v", `${volumeName(appId)}:${store}`],
+    ["-e", `PNPM_STORE_PATH=${store}`],
+    ["-w", "/app"],
+    [containerName(appId), "sh", "-c", command],
+  ].flat();
+}
+
+export async function stopContainer(appId: number): Promise<void> {
+  await docker("stop", containerName(appId));
+}
+
+export async function stopContainersOnPort(port: number): Promise<void> {
+  const listing = await docker("ps", "--filter", `publish=${port}`, "-q");
+  const ids = listing?.output.match(/\S+/g) ?? [];
+  const stops = await Promise.all(ids.map((id) => docker("stop", id)));
+  if ([listing, ...stops].some((result) => result?.code !== 0))
+    log.warn(`Failed stopping Docker containers on port ${port}`);
+}
+
+export async function removeDockerVolumes(appId: number): Promise<void> {
+  await docker("volume", "rm", "-f", volumeName(appId));
+}

@@ -1,0 +1,108 @@
+import { randomUUID } from "node:crypto";
+import { Worker } from "node:worker_threads";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import {
+  proxyFailedPrefix,
+  proxyStartedPrefix,
+  type ProxyWorkerData,
+} from "#bridge/shared/preview-proxy.ts";
+import { withKeyedLock } from "#host/base/keyed-lock.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { pageScriptsFolder, workerFile } from "#host/core/worker-files.ts";
+import { getProxyFallbackPortStart, getProxyPort, proxyPortAttempts } from "./ports.ts";
+import { isCurrentRun, type PreviewProxy, type RunningApp } from "./running-apps.ts";
+
+const log = createLogger("start_proxy_server");
+
+/** An app's proxies take turns, so that each finds the port of the one before it free. */
+const inTurn = (run: RunningApp, work: () => Promise<void>) =>
+  withKeyedLock(`preview-proxy:${run.appId}`, work);
+
+/** Makes sure that the run's proxy forwards to `originalUrl`, and announces it once it listens. */
+export function ensurePreviewProxy(
+  run: RunningApp,
+  originalUrl: string,
+  authToken?: string,
+): Promise<void> {
+  return inTurn(run, async () => {
+    const { proxy } = run;
+    if (proxy?.originalUrl === originalUrl && proxy.authToken === authToken && !proxy.failure) {
+      announcePreviewProxy(run);
+      return;
+    }
+    await terminate(run);
+    if (isCurrentRun(run)) run.proxy = startProxy(run, originalUrl, authToken);
+  });
+}
+
+export function closePreviewProxy(run: RunningApp): Promise<void> {
+  return inTurn(run, () => terminate(run));
+}
+
+/** Tells the machine and the windows where the preview is, if it is ready. */
+export function announcePreviewProxy(run: RunningApp): void {
+  const { proxy, mode } = run;
+  if (proxy?.url && isCurrentRun(run))
+    run.output.announceProxyStarted({ appUrl: proxy.url, originalUrl: proxy.originalUrl, mode });
+}
+
+async function terminate(run: RunningApp): Promise<void> {
+  const { proxy } = run;
+  run.proxy = undefined;
+  await proxy?.worker.terminate();
+}
+
+function startProxy(run: RunningApp, originalUrl: string, authToken: string | undefined) {
+  const authBootstrapToken = randomUUID();
+  const worker = startPreviewProxyWorker(
+    {
+      targetOrigin: originalUrl,
+      port: getProxyPort(run.appId),
+      fallbackPortStart: getProxyFallbackPortStart(),
+      maxPortAttempts: proxyPortAttempts,
+      fixedHeaders: authToken ? { Authorization: `Bearer ${authToken}` } : {},
+      authBootstrapToken,
+      pageScriptsFolder,
+    },
+    {
+      onStarted(url) {
+        proxy.url = url;
+        if (run.proxy === proxy) announcePreviewProxy(run);
+      },
+      onError(error) {
+        proxy.failure = error;
+        log.error(`Failed to start proxy for app ${run.appId}:`, error);
+        const message = `[velkrin-studio-proxy-server] ${error.message}`;
+        run.output.send({ type: "stderr", message });
+      },
+    },
+  );
+  const proxy: PreviewProxy = { worker, originalUrl, authToken, authBootstrapToken };
+  return proxy;
+}
+
+export function startPreviewProxyWorker(
+  workerData: ProxyWorkerData,
+  { onStarted, onError }: { onStarted(url: string): void; onError(error: Error): void },
+): Worker {
+  const { targetOrigin, port, fallbackPortStart, maxPortAttempts } = workerData;
+  if (!/^https?:\/\//.test(targetOrigin)) {
+    const message = "startProxy: targetOrigin must be absolute http/https URL";
+    throw new VelkrinStudioError(message, ErrorKind.Validation);
+  }
+  log.info(`Starting proxy on port ${port}`);
+  return new Worker(workerFile("preview-proxy"), { workerData, execArgv: [] })
+    .on("message", (line: string) => {
+      log.info(`[proxy] ${line}`);
+      if (line.startsWith(proxyStartedPrefix)) onStarted(line.slice(proxyStartedPrefix.length));
+      if (!line.startsWith(proxyFailedPrefix)) return;
+      log.error(`[proxy] failed to bind: ${line}`);
+      const message = `Could not start the preview proxy: every port from ${port} to ${fallbackPortStart + maxPortAttempts - 2} is in use. Free up a port and restart the app.`;
+      onError(new VelkrinStudioError(message, ErrorKind.Conflict));
+    })
+    .on("error", (error: Error) => {
+      log.error("[proxy] error:", error);
+      onError(error);
+    })
+    .on("exit", (code) => log.info(`[proxy] exit ${code}`));
+}

@@ -1,0 +1,99 @@
+import type { Readable } from "node:stream";
+import { createLogger } from "#host/base/logging.ts";
+import { recordIgnoredBuilds } from "../pnpm/build-policy.ts";
+import { detectIgnoredBuilds } from "../pnpm/ignored-builds.ts";
+import { AnsiEscapeStripper } from "../processes/terminal-output.ts";
+import { getAppPort } from "./ports.ts";
+import { ensurePreviewProxy } from "./preview-proxy.ts";
+import type { AppStart, LocalRun } from "./running-apps.ts";
+
+const log = createLogger("app_runtime_service");
+
+const yesOrNoPrompt = /›\s*\(y\/n\)$/i;
+
+/** A server that prints more than this has to wait, or it would fill our memory and the window's. */
+const floodLimit = { characters: 256 * 1024, periodMs: 100 };
+
+const keptOutputLength = 65_536;
+
+/** Passes a server's output on and acts on it. Returns a function that reads the end of it. */
+export function attachAppProcessOutput(run: LocalRun, start: AppStart): () => string {
+  const { process: child } = run;
+  const name = `App ${run.appId} (PID: ${child.pid})`;
+  const findAddress = createAddressFinder();
+  const followAddress = createAddressFollower(run, start);
+  let tail = "";
+
+  readText(child.stdout, (message) => {
+    log.debug(`${name} stdout: ${message}`);
+    tail = (tail + message).slice(-keptOutputLength);
+    if (start.isNeon && message.includes("created or renamed from another")) {
+      child.stdin.write("\r\n");
+      log.info(`${name} wrote enter to stdin to automatically respond to drizzle push input`);
+    }
+    if (yesOrNoPrompt.test(message.trimEnd().slice(-100))) {
+      run.output.send({ type: "input-requested", message });
+      return;
+    }
+    run.output.enqueue({ type: "stdout", message });
+    const address = findAddress(message);
+    if (address) followAddress(address);
+  });
+  readText(child.stderr, (message) => {
+    // Not as an error: that would be printed in the terminal in which the host was started.
+    log.info(`${name} stderr: ${message}`);
+    tail = (tail + message).slice(-keptOutputLength);
+    run.output.enqueue({ type: "stderr", message });
+  });
+  return () => tail;
+}
+
+function readText(stream: Readable, onText: (text: string) => void): void {
+  const stripper = new AnsiEscapeStripper();
+  let period = { endsAt: 0, characters: 0 };
+  stream.setEncoding("utf8").on("data", (chunk: string) => {
+    const now = performance.now();
+    if (now >= period.endsAt) period = { endsAt: now + floodLimit.periodMs, characters: 0 };
+    period.characters += chunk.length;
+    if (period.characters > floodLimit.characters) {
+      stream.pause();
+      setTimeout(() => stream.resume(), period.endsAt - now);
+    }
+    const text = stripper.write(chunk);
+    if (text) onText(text);
+  });
+}
+
+/** Finds the first local address in each piece of a stream, also one that two pieces share. */
+export function createAddressFinder(): (text: string) => string | undefined {
+  // Something must follow the port, or the next piece could bring more of its digits.
+  const localAddress = /https?:\/\/(?:localhost|127\.0\.0\.1|\[::1\]):\d+(?:\/|(?=\D))/;
+  let unfinishedWord = "";
+  return (text) => {
+    const searched = unfinishedWord + text;
+    const [address] = localAddress.exec(searched) ?? [];
+    unfinishedWord = address ? "" : (/\S*$/.exec(searched.slice(-32))?.[0] ?? "");
+    return address;
+  };
+}
+
+/** Points the proxy at the addresses that the server prints. */
+function createAddressFollower(run: LocalRun, { appId, appPath, previewUrl }: AppStart) {
+  let isInstalled = false;
+  let ownAddress: string | undefined;
+  return (address: string) => {
+    if (!isInstalled) void recordBuildsOfInstall(appPath);
+    isInstalled = true;
+    // Once the server has named the port that we gave it, other addresses are just its log.
+    if (URL.parse(address)?.port === String(getAppPort(appId))) ownAddress ??= address;
+    if (ownAddress && ownAddress !== address) return;
+    ensurePreviewProxy(run, previewUrl ?? address).catch((error: unknown) =>
+      log.error(`Failed to start proxy for app ${appId}:`, error),
+    );
+  };
+}
+
+async function recordBuildsOfInstall(appPath: string): Promise<void> {
+  const ignoredBuilds = await detectIgnoredBuilds(appPath);
+  await recordIgnoredBuilds({ appPath, ignoredBuilds, source: "app-run" });
+}

@@ -1,0 +1,96 @@
+import type { ChildProcessWithoutNullStreams } from "node:child_process";
+import { setTimeout as wait } from "node:timers/promises";
+import type { Worker } from "node:worker_threads";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import type { AppRunUrl } from "#bridge/shared/machines/app-run.ts";
+import { readSettings } from "#host/core/settings/index.ts";
+import type { AppRunOutputSink } from "../app-run/output-sink.ts";
+
+export type AppRuntimeMode = AppRunUrl["mode"];
+
+export function readRuntimeMode(): AppRuntimeMode {
+  return readSettings().runtimeMode2 ?? "host";
+}
+
+/** What a start needs to know of the app. */
+export interface AppStart {
+  appId: number;
+  appPath: string;
+  output: AppRunOutputSink;
+  isNeon: boolean;
+  installCommand: string | null;
+  startCommand: string | null;
+  /** Where the app's server listens, for one that does not print its address. */
+  previewUrl: string | null;
+}
+
+export interface PreviewProxy {
+  worker: Worker;
+  originalUrl: string;
+  /** Sent to a cloud sandbox with every request. */
+  authToken: string | undefined;
+  /** New with every worker; the recorder and sign-in scripts in the page ask for it. */
+  authBootstrapToken: string;
+  /** Known once the proxy listens, which is when the preview is ready. */
+  url?: string;
+  failure?: Error;
+}
+
+interface Run {
+  readonly appId: number;
+  /** A later start that takes the server over replaces it with its own. */
+  output: AppRunOutputSink;
+  lastViewedAt: number;
+  proxy?: PreviewProxy | undefined;
+  isStopping?: boolean;
+  /** The recording of a test is restarting the app, and must not end with the old process. */
+  recordingOwnedRestart?: boolean;
+}
+
+export interface LocalRun extends Run {
+  readonly mode: "host" | "docker";
+  /** The shell that runs the command, or the `docker run` client. */
+  readonly process: ChildProcessWithoutNullStreams;
+  readonly closed: Promise<void>;
+}
+
+export interface CloudRun extends Run {
+  readonly mode: "cloud";
+  readonly appPath: string;
+  readonly sandboxId: string;
+  logStream?: AbortController;
+  syncErrorMessage: string | null;
+}
+
+export type RunningApp = LocalRun | CloudRun;
+
+/** The apps whose development server runs, by their id. */
+export const runningApps = new Map<number, RunningApp>();
+
+/** False for a run that has ended, whatever runs in its place. */
+export function isCurrentRun(run: RunningApp): boolean {
+  return runningApps.get(run.appId) === run;
+}
+
+export function getRunningAppProcessPids(): { appId: number; pid: number }[] {
+  return [...runningApps.values()].flatMap((run) =>
+    run.mode === "host" && run.process.pid ? { appId: run.appId, pid: run.process.pid } : [],
+  );
+}
+
+const readyPollMs = 20;
+
+export async function waitForAppPreviewReady(
+  appId: number,
+  { timeoutMs = 120_000, signal }: { timeoutMs?: number | undefined; signal?: AbortSignal } = {},
+): Promise<void> {
+  const failure = (message: string) => new VelkrinStudioError(message, ErrorKind.External);
+  for (const deadline = Date.now() + timeoutMs; Date.now() < deadline; await wait(readyPollMs)) {
+    signal?.throwIfAborted();
+    const run = runningApps.get(appId);
+    if (!run) throw failure("The app process exited before the preview became ready");
+    if (run.proxy?.failure) throw run.proxy.failure;
+    if (run.proxy?.url) return;
+  }
+  throw failure("Timed out waiting for the app preview to become ready");
+}

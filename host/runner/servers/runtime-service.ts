@@ -1,0 +1,189 @@
+import { randomUUID } from "node:crypto";
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { loadApp } from "#host/apps/app-records.ts";
+import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
+import { createLogger } from "#host/base/logging.ts";
+import type { AppOutput, AppRunOutputSink } from "../app-run/output-sink.ts";
+import type { RestartOptions } from "../app-run/state.ts";
+import { restartCloudAppInPlace } from "../cloud/run.ts";
+import { removeDockerVolumes } from "./docker.ts";
+import { freeAppPort } from "./free-port.ts";
+import { getAppPort } from "./ports.ts";
+import { announcePreviewProxy } from "./preview-proxy.ts";
+import { readRuntimeMode, runningApps, waitForAppPreviewReady } from "./running-apps.ts";
+import { removeNodeModules } from "./start-local.ts";
+import { appStartOf, startAppProcess } from "./start.ts";
+import { stopRunningApp } from "./stop.ts";
+
+const log = createLogger("app_runtime_service");
+
+interface StartRequest {
+  appId: number;
+  output: AppRunOutputSink;
+  /** How long the preview may take to become ready; two minutes by default. */
+  timeoutMs?: number | undefined;
+}
+
+export interface ExternalLifecycleRequest extends StartRequest {
+  operation: "restart" | "rebuild";
+  /** Counts only before the operation has begun. */
+  abortSignal?: AbortSignal | undefined;
+}
+
+const startClaims = [
+  readResourceClaim("app-path"),
+  readResourceClaim("repository"),
+  readResourceClaim("runtime-config"),
+  "runtime" as const,
+];
+
+/** Starts, restarts and stops the servers of apps, one operation of an app at a time. */
+export class AppRuntimeService {
+  /** The starts and restarts that run or wait for their turn. */
+  readonly #starts = new Set<{ appId: number; controller: AbortController }>();
+  /** The external operations whose end is still to be announced. */
+  readonly #claims = new Set<{ appId: number }>();
+
+  /** Resolves when the preview is ready. A server that runs already is taken over as it is. */
+  start({ appId, output, timeoutMs }: StartRequest): Promise<void> {
+    return this.#runStart(appId, "start", async (signal) => {
+      const running = runningApps.get(appId);
+      if (running) {
+        log.debug(`App ${appId} is already running.`);
+        // The machine would ignore an exit that came under the former invocation.
+        running.output = output;
+        announcePreviewProxy(running);
+        return;
+      }
+      const app = loadApp(appId);
+      log.debug(`Starting app ${appId} in path ${app.path}`);
+      try {
+        await freeAppPort(getAppPort(appId));
+        await startAppProcess(appStartOf(app, output), signal);
+        await waitForAppPreviewReady(appId, { timeoutMs, signal });
+      } catch (error) {
+        signal.throwIfAborted();
+        log.error(`Error running app ${appId}:`, error);
+        throw externalFailure(`Failed to run app ${appId}`, error);
+      }
+    });
+  }
+
+  restart(request: StartRequest & Partial<RestartOptions>): Promise<void> {
+    const { appId, output, timeoutMs } = request;
+    log.info(`Restarting app ${appId}`);
+    return this.#runStart(appId, "restart", async (signal) => {
+      const start = appStartOf(loadApp(appId), output);
+      const running = runningApps.get(appId);
+      const staysInSandbox = running?.mode === "cloud" && readRuntimeMode() === "cloud";
+      if (staysInSandbox && !request.recreateSandbox) {
+        await restartCloudAppInPlace(running, output);
+      } else {
+        await stopRunningApp(appId);
+        await freeAppPort(getAppPort(appId));
+        if (request.removeNodeModules) {
+          await removeNodeModules(start.appPath);
+          if (readRuntimeMode() === "docker") await removeDockerVolumes(appId);
+        }
+        await startAppProcess(start, signal);
+      }
+      await waitForAppPreviewReady(appId, { timeoutMs, signal });
+    });
+  }
+
+  stop(appId: number): Promise<void> {
+    log.info(`Attempting to stop app ${appId}. Current running apps: ${runningApps.size}`);
+    this.cancelStarts(appId);
+    const request = { appId, operation: "app-runtime:stop", resources: ["runtime" as const] };
+    return appOperationCoordinator.run(request, () =>
+      stopRunningApp(appId).catch((error: unknown) => {
+        log.error(`Error stopping app ${appId}:`, error);
+        throw externalFailure(`Failed to stop app ${appId}`, error);
+      }),
+    );
+  }
+
+  /**
+   * A start holds the app's lock until its server is ready, which a stuck one never is. Whoever
+   * wants the server gone anyway need not wait for that.
+   */
+  cancelStarts(appId: number | "all"): void {
+    const reason = new VelkrinStudioError("The app's start was cancelled", ErrorKind.UserCancelled);
+    for (const start of this.#starts)
+      if (appId === "all" || start.appId === appId) start.controller.abort(reason);
+  }
+
+  waitForReady(appId: number, options?: { timeoutMs?: number }): Promise<void> {
+    return waitForAppPreviewReady(appId, options);
+  }
+
+  isRunning(appId: number): boolean {
+    return runningApps.has(appId);
+  }
+
+  /** A restart that no window has asked for. Its output tells the machine how it goes. */
+  async executeExternalLifecycle(request: ExternalLifecycleRequest): Promise<void> {
+    const { appId, operation, output } = request;
+    if (request.abortSignal?.aborted) {
+      const message = "The app lifecycle operation was cancelled before it started";
+      throw new VelkrinStudioError(message, ErrorKind.UserCancelled);
+    }
+    const claim = { appId, lifecycleRequestId: randomUUID() };
+    const announce = (event: AppOutput) => {
+      if (!this.#claims.has(claim)) return;
+      const { lifecycleRequestId } = claim;
+      output.send({ ...event, lifecycleRequestId, lifecycleOperation: operation });
+    };
+    const isRebuild = operation === "rebuild";
+    this.#claims.add(claim);
+    try {
+      const message = isRebuild ? "Rebuilding app" : "Restarting app";
+      announce({ type: "agent-lifecycle-started", message, timestamp: Date.now() });
+      await this.restart({ ...request, removeNodeModules: isRebuild, recreateSandbox: isRebuild });
+      announce({ type: "agent-lifecycle-succeeded", message: `App ${operation} succeeded` });
+    } catch (error) {
+      announce({
+        type: "agent-lifecycle-failed",
+        message: errorMessage(error),
+        lifecycleRuntimeMayBeLive: this.isRunning(appId),
+      });
+      throw error;
+    } finally {
+      this.#claims.delete(claim);
+    }
+  }
+
+  /** The app is gone: the external operations on it end without a word. */
+  cleanup(appId: number): void {
+    for (const claim of this.#claims) if (claim.appId === appId) this.#claims.delete(claim);
+  }
+
+  async #runStart(
+    appId: number,
+    operation: "start" | "restart",
+    work: (signal: AbortSignal) => Promise<void>,
+  ): Promise<void> {
+    const start = { appId, controller: new AbortController() };
+    const { signal } = start.controller;
+    const request = { appId, operation: `app-runtime:${operation}`, resources: startClaims };
+    this.#starts.add(start);
+    try {
+      await appOperationCoordinator.run(request, async () => {
+        signal.throwIfAborted();
+        try {
+          await work(signal);
+        } finally {
+          if (signal.aborted) await stopRunningApp(appId);
+        }
+      });
+    } finally {
+      this.#starts.delete(start);
+    }
+  }
+}
+
+function externalFailure(what: string, cause: unknown): VelkrinStudioError {
+  return new VelkrinStudioError(`${what}: ${errorMessage(cause)}`, ErrorKind.External, { cause });
+}
+
+export const appRuntimeService = new AppRuntimeService();

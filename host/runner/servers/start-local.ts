@@ -1,0 +1,110 @@
+import type { ChildProcessWithoutNullStreams } from "node:child_process";
+import { once } from "node:events";
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import { createLogger } from "#host/base/logging.ts";
+import { startProcess } from "#host/base/processes.ts";
+import { userEnvironment } from "#host/base/user-environment.ts";
+import { selfHealIgnoredBuilds } from "../pnpm/self-heal.ts";
+import { managedPnpmEnv } from "../processes/managed-tools.ts";
+import { type DevCommand, resolveDevCommand } from "./dev-command.ts";
+import { dockerRunArgs, prepareContainer } from "./docker.ts";
+import { getAppPort } from "./ports.ts";
+import { closePreviewProxy, ensurePreviewProxy } from "./preview-proxy.ts";
+import { attachAppProcessOutput } from "./process-output.ts";
+import { type AppStart, isCurrentRun, type LocalRun, runningApps } from "./running-apps.ts";
+import { endRun } from "./stop.ts";
+
+const log = createLogger("app_runtime_service");
+
+/** Starts an app's server on this machine or in a container. Resolves once its process runs. */
+export async function startLocalApp(
+  start: AppStart,
+  mode: LocalRun["mode"],
+  signal?: AbortSignal,
+): Promise<void> {
+  if (mode === "docker") await prepareContainer(start.appId, start.appPath, signal);
+  const command = await resolveDevCommand(start, mode);
+  signal?.throwIfAborted();
+  const previewUrl = (mode === "host" && start.previewUrl?.trim()) || null;
+  // Our own pnpm command does not fail on undecided builds.
+  const mayHeal = command.packageManager === null;
+  await launch({ ...start, previewUrl }, mode, command, mayHeal);
+}
+
+async function launch(start: AppStart, mode: LocalRun["mode"], dev: DevCommand, mayHeal: boolean) {
+  const { appId, appPath, output, previewUrl } = start;
+  const child = spawnServer(start, mode, dev);
+  if (child.pid === undefined) throw await spawnFailure(child, start, mode);
+
+  const closed = Promise.withResolvers<void>();
+  const lastViewedAt = Date.now();
+  const run: LocalRun = {
+    appId,
+    mode,
+    process: child,
+    closed: closed.promise,
+    output,
+    lastViewedAt,
+  };
+  runningApps.set(appId, run);
+  const readOutput = attachAppProcessOutput(run, start);
+
+  const isWanted = () => isCurrentRun(run) && !run.isStopping;
+  const healAndLaunchAgain = async () => {
+    if (!isWanted() || !(await selfHealIgnoredBuilds({ appPath, error: readOutput() }))) return;
+    if (mode === "host") await removeNodeModules(appPath);
+    await closePreviewProxy(run);
+    if (!isWanted()) return;
+    run.output.send({
+      type: "stdout",
+      message:
+        "pnpm blocked dependency build scripts. VelkrinStudio recorded the decision in pnpm-workspace.yaml and is reinstalling...",
+    });
+    await launch({ ...start, output: run.output }, mode, dev, false);
+  };
+  const onClose = async (exitCode: number | null, signal: string | null) => {
+    log.info(
+      `App ${appId} (PID: ${child.pid}) process closed with code ${exitCode}, signal ${signal}.`,
+    );
+    run.output.flush();
+    if (mayHeal && exitCode !== 0 && isWanted()) {
+      await healAndLaunchAgain().catch((error: unknown) =>
+        log.warn(`Failed to self-heal pnpm ignored builds for app ${appId}:`, error),
+      );
+    }
+    await endRun(run, { exitCode, signal });
+  };
+  child.on("error", ({ message }) =>
+    log.error(`Error in app ${appId} (PID: ${child.pid}) process: ${message}`),
+  );
+  child.on("close", (exitCode, signal) => void onClose(exitCode, signal).finally(closed.resolve));
+
+  if (previewUrl) await ensurePreviewProxy(run, previewUrl);
+}
+
+function spawnServer({ appId, appPath }: AppStart, mode: LocalRun["mode"], dev: DevCommand) {
+  if (mode === "docker")
+    return startProcess("docker", dockerRunArgs(appId, appPath, getAppPort(appId), dev.command));
+  const env = dev.packageManager === "pnpm" ? managedPnpmEnv() : userEnvironment();
+  return startProcess(dev.command, [], { shell: true, cwd: appPath, env });
+}
+
+async function spawnFailure(
+  child: ChildProcessWithoutNullStreams,
+  { appId, appPath }: AppStart,
+  mode: LocalRun["mode"],
+): Promise<Error> {
+  const [cause] = (await once(child, "error")) as [Record<string, unknown>];
+  const details = ["message", "code", "errno", "syscall", "path", "spawnargs"]
+    .filter((field) => cause[field] !== undefined)
+    .map((field) => `${field}=${JSON.stringify(cause[field])}`)
+    .join(", ");
+  const failure = `Failed to spawn ${mode === "host" ? "process" : "Docker container"} for app ${appId}.`;
+  log.error(`${failure} CWD="${appPath}", ${details}`);
+  return new Error(`${failure}\nDetails: ${details}`, { cause });
+}
+
+export function removeNodeModules(appPath: string): Promise<void> {
+  return rm(join(appPath, "node_modules"), { recursive: true, force: true, maxRetries: 3 });
+}

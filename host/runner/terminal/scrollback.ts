@@ -1,0 +1,36 @@
+import { isUtf8Continuation } from "#host/base/tail-output-buffer.ts";
+
+const maxBytes = 2 * 1024 * 1024;
+const maxLines = 10_000;
+
+/** The end of a terminal's output, for a window that attaches later. */
+export class Scrollback {
+  #text = "";
+
+  append(piece: string): void {
+    this.#text += piece;
+    // Trimming reads the whole text, so it waits until there is much to drop.
+    if (this.#text.length > 2 * maxBytes) this.#text = trimScrollback(this.#text);
+  }
+
+  toString(): string {
+    return (this.#text = trimScrollback(this.#text));
+  }
+}
+
+function trimScrollback(text: string): string {
+  const lines = text.slice(startOfLastLines(text)).slice(-maxBytes - 1);
+  if (Buffer.byteLength(lines) <= maxBytes) return lines;
+  const bytes = Buffer.from(lines).subarray(-maxBytes);
+  const firstCharacter = bytes.findIndex((byte) => !isUtf8Continuation(byte));
+  return bytes.toString("utf8", firstCharacter);
+}
+
+function startOfLastLines(text: string): number {
+  let lineEnd = text.length;
+  for (let lines = 0; lines < maxLines; lines++) {
+    lineEnd = lineEnd > 0 ? text.lastIndexOf("\n", lineEnd - 1) : -1;
+    if (lineEnd < 0) return 0;
+  }
+  return lineEnd + 1;
+}

@@ -1,0 +1,180 @@
+import { randomUUID } from "node:crypto";
+import {
+  terminalDataChannelPrefix,
+  type TerminalDataEvent,
+  terminalExitChannelPrefix,
+  type TerminalOpenResult,
+} from "#bridge/contracts/terminal.ts";
+import { safeSend } from "#bridge/host/broadcast.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/base/logging.ts";
+import type { WindowEndpoint } from "#host/desktop/types.ts";
+import { killPtyProcess, type Pty } from "../processes/pty.ts";
+import { Scrollback } from "./scrollback.ts";
+
+const log = createLogger("pty_session_manager");
+
+const flushDelayMs = 8;
+
+/** A shell that prints more than this for one flush waits for the next. */
+const maxPendingLength = 128 * 1024;
+
+/** How long a shell that has exited stays readable while no window shows it. */
+const reapDelayMs = 10 * 60_000;
+
+type Exit = NonNullable<TerminalOpenResult["exited"]>;
+
+export interface SessionDetails {
+  appId: number;
+  appName: string;
+  shell: string;
+  cwd: string;
+}
+
+interface Subscriber {
+  window: WindowEndpoint;
+  /** The first offset that the window has not been given. */
+  nextOutputOffset: number;
+  /** How many opens of the window have not been closed. */
+  attachmentCount: number;
+}
+
+export const notRunning = () =>
+  new VelkrinStudioError("Terminal session is not running", ErrorKind.Precondition);
+
+/** One shell and the windows that show it. Offsets count the UTF-16 units of all its output. */
+export class PtySession {
+  readonly sessionId = randomUUID();
+  readonly details: SessionDetails;
+  lastUsedAt = performance.now();
+  readonly #pty: Pty;
+  readonly #subscriptions: { dispose(): void }[];
+  readonly #onAbandoned: () => void;
+  /** By the window's id. */
+  readonly #subscribers = new Map<number, Subscriber>();
+  readonly #scrollback = new Scrollback();
+  #pendingOutput = "";
+  #outputEndOffset = 0;
+  #exited: Exit | null = null;
+  #flushTimer: NodeJS.Timeout | undefined;
+  #reapTimer: NodeJS.Timeout | undefined;
+
+  /** `onAbandoned` is called when the shell has exited and nobody has looked for a while. */
+  constructor(details: SessionDetails, pty: Pty, onAbandoned: () => void) {
+    this.details = details;
+    this.#pty = pty;
+    this.#onAbandoned = onAbandoned;
+    this.#subscriptions = [
+      pty.onData((piece) => this.#receive(piece)),
+      pty.onExit(({ exitCode, signal }) => {
+        this.#markExited({ exitCode, signal: signal || null }, { notify: true });
+        this.#scheduleReap();
+      }),
+    ];
+  }
+
+  get isLive(): boolean {
+    return this.#exited === null;
+  }
+
+  /** From now on the window receives the output. */
+  attach(window: WindowEndpoint): Omit<TerminalOpenResult, "created"> {
+    this.lastUsedAt = performance.now();
+    const known = this.#subscribers.get(window.id);
+    const nextOutputOffset = this.#outputEndOffset;
+    if (known) known.attachmentCount++;
+    else this.#subscribers.set(window.id, { window, nextOutputOffset, attachmentCount: 1 });
+    const { appName, shell, cwd } = this.details;
+    const scrollback = this.#scrollback.toString();
+    const exited = this.#exited && { exited: this.#exited };
+    return { sessionId: this.sessionId, appName, shell, cwd, scrollback, ...exited };
+  }
+
+  /** The shell runs on. */
+  detach(window: WindowEndpoint): void {
+    const subscriber = this.#subscribers.get(window.id);
+    if (subscriber && --subscriber.attachmentCount === 0) this.#subscribers.delete(window.id);
+    if (this.#exited) this.#scheduleReap();
+  }
+
+  isAttached(window: WindowEndpoint): boolean {
+    return this.#subscribers.has(window.id);
+  }
+
+  write(data: string): void {
+    if (this.#exited) throw notRunning();
+    this.lastUsedAt = performance.now();
+    this.#pty.write(data);
+  }
+
+  resize(cols: number, rows: number): void {
+    if (this.#exited) return;
+    this.lastUsedAt = performance.now();
+    this.#pty.resize(cols, rows);
+  }
+
+  /** What this returns is never sent to the window again, even if it is still pending. */
+  serialize(window: WindowEndpoint): { scrollback: string; scrollbackEndOffset: number } {
+    const subscriber = this.#subscribers.get(window.id);
+    if (subscriber) subscriber.nextOutputOffset = this.#outputEndOffset;
+    return { scrollback: this.#scrollback.toString(), scrollbackEndOffset: this.#outputEndOffset };
+  }
+
+  dispose(options: { notify: boolean }): void {
+    clearTimeout(this.#reapTimer);
+    if (this.#exited) return;
+    this.#markExited({ exitCode: null, signal: null }, options);
+    try {
+      killPtyProcess(this.#pty);
+    } catch (error) {
+      log.warn("Failed to terminate PTY:", error);
+    }
+  }
+
+  #receive(piece: string): void {
+    this.#scrollback.append(piece);
+    this.#outputEndOffset += piece.length;
+    this.#pendingOutput += piece;
+    if (this.#pendingOutput.length > maxPendingLength) this.#pty.pause();
+    this.#flushTimer ??= setTimeout(() => this.#flushOutput(), flushDelayMs);
+  }
+
+  #flushOutput(): void {
+    clearTimeout(this.#flushTimer);
+    this.#flushTimer = undefined;
+    const [text, endOffset, { sessionId }] = [this.#pendingOutput, this.#outputEndOffset, this];
+    this.#pendingOutput = "";
+    if (text.length > maxPendingLength) this.#pty.resume();
+    for (const subscriber of this.#liveSubscribers()) {
+      const startOffset = Math.max(subscriber.nextOutputOffset, endOffset - text.length);
+      subscriber.nextOutputOffset = endOffset;
+      if (startOffset === endOffset) continue;
+      const chunk = text.slice(startOffset - endOffset);
+      const event: TerminalDataEvent = { sessionId, chunk, startOffset, endOffset };
+      safeSend(subscriber.window, terminalDataChannelPrefix + sessionId, event);
+    }
+  }
+
+  #markExited(exit: Exit, { notify }: { notify: boolean }): void {
+    this.#flushOutput();
+    this.#exited = exit;
+    for (const subscription of this.#subscriptions) subscription.dispose();
+    const { sessionId } = this;
+    for (const { window } of notify ? this.#liveSubscribers() : [])
+      safeSend(window, terminalExitChannelPrefix + sessionId, { sessionId, ...exit });
+  }
+
+  #scheduleReap(): void {
+    clearTimeout(this.#reapTimer);
+    this.#reapTimer = setTimeout(() => {
+      if (this.#liveSubscribers().length > 0) this.#scheduleReap();
+      else this.#onAbandoned();
+    }, reapDelayMs).unref();
+  }
+
+  #liveSubscribers(): Subscriber[] {
+    for (const [id, { window }] of this.#subscribers)
+      if (window.isDestroyed()) this.#subscribers.delete(id);
+    return [...this.#subscribers.values()];
+  }
+}

@@ -1,0 +1,23 @@
+import { existsSync } from "node:fs";
+import { readLoginShellEnv } from "#host/base/login-shell.ts";
+import { userEnvironment } from "#host/base/user-environment.ts";
+import { searchPathReady } from "../node/search-path.ts";
+
+export const terminalType = "xterm-256color";
+
+export interface TerminalShell {
+  shell: string;
+  args: string[];
+  env: NodeJS.ProcessEnv;
+}
+
+/** The user's login shell, with the environment that their profile sets now. */
+export async function findTerminalShell(): Promise<TerminalShell> {
+  await searchPathReady();
+  const [own, login] = [userEnvironment(), await readLoginShellEnv()];
+  const env = { ...own, ...login, TERM: terminalType, COLORTERM: "truecolor" };
+  if (process.platform === "win32")
+    return { shell: process.env.COMSPEC || "cmd.exe", args: [], env };
+  const shell = own.SHELL || login.SHELL || (existsSync("/bin/zsh") ? "/bin/zsh" : "/bin/bash");
+  return { shell, args: ["-l"], env };
+}

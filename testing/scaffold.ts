@@ -1,0 +1,89 @@
+// The scaffold's packages and the managed pnpm, installed once for all tests.
+import { createHash } from "node:crypto";
+import { existsSync, readFileSync } from "node:fs";
+import { cp, mkdir, mkdtemp, rename, rm, symlink, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { globSync } from "tinyglobby";
+import { spawnBuffered } from "#host/base/spawn-buffered.ts";
+import { userEnvironment } from "#host/base/user-environment.ts";
+import { builtInAllowBuildsList } from "#host/runner/pnpm/allow-builds-list.ts";
+import { defaultPnpmInstallCommand } from "#host/runner/pnpm/commands.ts";
+import { pnpmPackageFor } from "#host/runner/pnpm/managed-pnpm.ts";
+import { applyAllowBuildsList } from "#host/runner/pnpm/workspace-edits.ts";
+
+const root = join(import.meta.dirname, "..");
+const scaffold = join(root, "scaffold");
+const cache = join(root, ".cache");
+
+/** Taken before a test host moves HOME: the machine's own settings say where the registry is. */
+const machineEnv = userEnvironment();
+
+/** With these, pnpm finds every package of the scaffold on the disk. Newer versions read the second. */
+export const sharedStoreEnv = {
+  NPM_CONFIG_STORE_DIR: join(cache, "pnpm-store"),
+  pnpm_config_store_dir: join(cache, "pnpm-store"),
+};
+
+let installed: Promise<string> | undefined;
+
+/** Resolves a folder that holds "app" and "pnpm". Only the first call on a machine takes long. */
+export function installScaffold(): Promise<string> {
+  return (installed ??= install());
+}
+
+/** Gives a copy of the scaffold its packages in about a second. It needs `sharedStoreEnv`. */
+export async function giveInstalledPackages(appFolder: string): Promise<void> {
+  const from = join(await installScaffold(), "app", "node_modules");
+  const to = join(appFolder, "node_modules");
+  // Hard links, as pnpm makes them: it replaces files and never writes into them.
+  const { code } = await spawnBuffered({ command: "cp", args: ["-al", from, to] });
+  if (code !== 0) await cp(from, to, { recursive: true, verbatimSymlinks: true });
+}
+
+/** Spares a host the download of its managed pnpm. */
+export async function giveManagedPnpm(userData: string): Promise<void> {
+  await mkdir(join(userData, "managed-tools"), { recursive: true });
+  await symlink(join(await installScaffold(), "pnpm"), join(userData, "managed-tools", "pnpm"));
+}
+
+async function install(): Promise<string> {
+  const nodeVersion = await run("node --version", root);
+  const hash = createHash("sha256").update(nodeVersion);
+  for (const file of globSync(["package.json", "pnpm-*", "vendor/*"], { cwd: scaffold }).toSorted())
+    hash.update(readFileSync(join(scaffold, file)));
+  const folder = join(cache, `scaffold-${hash.digest("hex").slice(0, 12)}`);
+  if (existsSync(folder)) return folder;
+
+  await mkdir(cache, { recursive: true });
+  const staging = await mkdtemp(`${folder}-`);
+  try {
+    const app = join(staging, "app");
+    await run(`npm install --prefix pnpm ${pnpmPackageFor(nodeVersion)}`, staging);
+    await cp(scaffold, app, { recursive: true });
+    await allowBuilds(join(app, "pnpm-workspace.yaml"));
+    await run(`../pnpm/node_modules/.bin/${defaultPnpmInstallCommand}`, app);
+    // Another process may have been faster.
+    if (!existsSync(folder)) await rename(staging, folder);
+    return folder;
+  } finally {
+    await rm(staging, { recursive: true, force: true });
+  }
+}
+
+/** As a start does it; with other settings pnpm would install again. */
+async function allowBuilds(file: string): Promise<void> {
+  const { content } = applyAllowBuildsList(readFileSync(file, "utf8"), builtInAllowBuildsList());
+  await writeFile(file, content);
+}
+
+async function run(command: string, cwd: string): Promise<string> {
+  const env = { ...machineEnv, ...sharedStoreEnv };
+  const { code, stdout, stderr } = await spawnBuffered({ command, cwd, env });
+  if (code !== 0) throw new Error(`"${command}" failed.\n${stdout}\n${stderr}`);
+  return stdout.trim();
+}
+
+/** For Vitest's `globalSetup`: no journey's time limit has to cover the first install. */
+export async function setup(): Promise<void> {
+  await installScaffold();
+}
