@@ -4,6 +4,7 @@ import { useEffect, useState } from "react";
 import type { WindowBootstrap } from "#bridge/contracts/window-infrastructure.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
+import { getUserInputRequestStore } from "#ui/shared/user-input/request-store.ts";
 import { allChatsQuery } from "#ui/shell/chat-tabs/session.ts";
 import { wireWindowInfrastructure } from "#ui/shell/infrastructure/wire.ts";
 import { appRouter } from "./routes/router.tsx";
@@ -50,6 +51,10 @@ export function AppRoot() {
       onNavigated: (listener) => appRouter.subscribe("onResolved", listener),
     });
   }, [isBootstrapped, store, entityDisposal, chatStreams]);
+  useEffect(
+    () => (isBootstrapped ? getUserInputRequestStore({ store }).start() : undefined),
+    [isBootstrapped, store],
+  );
 
   return isBootstrapped ? <RouterProvider router={appRouter} /> : null;
 }

@@ -1,5 +1,7 @@
 import { useStore } from "jotai";
 import { type ReactNode, useEffect } from "react";
+import { useChatEventNotifications } from "#ui/composer/notifications/use-chat-event-notifications.ts";
+import { usePlannerReminders } from "#ui/composer/notifications/use-planner-reminders.ts";
 import { Toaster } from "#ui/kit/toast.tsx";
 import { TooltipProvider } from "#ui/kit/tooltip.tsx";
 import { usePreviewServices } from "#ui/preview/use-preview-services.ts";
@@ -35,6 +37,8 @@ export function RootLayout({ children }: { children: ReactNode }) {
   useForgetPickedComponents();
   usePlanEvents();
   useIntegrationRequestNotifications();
+  useChatEventNotifications();
+  usePlannerReminders();
   useAppBlueprintEvents();
   useZoomShortcuts();
   useReopenTabShortcut();

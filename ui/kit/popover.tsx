@@ -8,6 +8,8 @@ interface PopoverProps {
   title?: ReactNode;
   side?: "top" | "right" | "bottom" | "left";
   align?: "start" | "center" | "end";
+  /** For facts that need no click. */
+  openOnHover?: boolean;
   open?: boolean;
   onOpenChange?: (open: boolean) => void;
   className?: string;
@@ -20,6 +22,7 @@ export function Popover({
   title,
   side = "bottom",
   align = "start",
+  openOnHover,
   open,
   onOpenChange,
   className,
@@ -27,7 +30,7 @@ export function Popover({
 }: PopoverProps) {
   return (
     <BasePopover.Root open={open} onOpenChange={(next) => onOpenChange?.(next)}>
-      <BasePopover.Trigger render={trigger} />
+      <BasePopover.Trigger render={trigger} openOnHover={openOnHover} />
       <BasePopover.Portal>
         <BasePopover.Positioner
           side={side}

@@ -6,4 +6,9 @@ export const buildSettings = {
   newIssueUrl: setting(import.meta.env.VITE_MORVINT_NEW_ISSUE_URL),
   /** Ten lowercase letters and digits. */
   analyticsProject: setting(import.meta.env.VITE_MORVINT_ANALYTICS_PROJECT),
+  /** The website that has a page for each npm package. */
+  packageRegistrySite:
+    setting(import.meta.env.VITE_MORVINT_PACKAGE_SITE_URL) ?? "https://www.npmjs.com",
+  /** Where the speech models are downloaded from. */
+  modelHubUrl: setting(import.meta.env.VITE_MORVINT_MODEL_HUB_URL) ?? "https://huggingface.co",
 };

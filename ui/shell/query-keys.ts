@@ -33,6 +33,7 @@ export const queryKeys = {
       ["chats", "search", appId, query] as const,
   },
   tasks: { list: ["tasks"] },
+  agentTasks: { forChat: ({ chatId }: Chat) => ["agentTasks", chatId] as const },
   planner: {
     all: ["planner"],
     list: ({ appId }: Partial<App>) => ["planner", "list", appId ?? "all"] as const,

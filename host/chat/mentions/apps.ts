@@ -20,11 +20,16 @@ export interface MentionedAppCodebase {
 /** The names that the prompt's "@app:" mentions stand for. Full stops may follow a name. */
 export function findMentionedAppNames(prompt: string, names: readonly string[]): string[] {
   const longestFirst = names.filter(Boolean).toSorted((a, b) => b.length - a.length);
-  return [...prompt.matchAll(/@app:([\w.-]+)/g)].flatMap(([, token = ""]) => {
-    const isNamed = (name: string) =>
-      token.toLowerCase().startsWith(name.toLowerCase()) && /^\.*$/.test(token.slice(name.length));
-    return longestFirst.find(isNamed) ?? [];
-  });
+  // A name may hold blanks and any other character, so the known names tell where it ends.
+  return prompt
+    .split("@app:")
+    .slice(1)
+    .flatMap((rest) => {
+      const isNamed = (name: string) =>
+        rest.slice(0, name.length).toLowerCase() === name.toLowerCase() &&
+        !/^\.*[\w-]/.test(rest.slice(name.length));
+      return longestFirst.find(isNamed) ?? [];
+    });
 }
 
 /** For build mode. An app whose codebase cannot be read is left out. */

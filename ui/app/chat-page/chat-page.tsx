@@ -1,4 +1,6 @@
 import { useSearch } from "@tanstack/react-router";
+import { ChatInputContainer } from "#ui/composer/chat/chat-input-container.tsx";
+import { NotificationTipBanner } from "#ui/shared/notifications/notification-tip-banner.tsx";
 import { ChatPanel } from "#ui/transcript/chat-panel.tsx";
 import { AppPreview } from "./app-preview.tsx";
 import { ChatHeader } from "./chat-header.tsx";
@@ -17,7 +19,14 @@ export function ChatPage() {
           chatId={chatId}
           header={<ChatHeader />}
 
-          composer={null}
+          composer={
+            chatId !== null && (
+              <>
+                <NotificationTipBanner />
+                <ChatInputContainer chatId={chatId} />
+              </>
+            )
+          }
 
           terminal={undefined}
         />

@@ -8,6 +8,7 @@ import {
   redirect,
 } from "@tanstack/react-router";
 import { z } from "zod";
+import { HomePage } from "#ui/composer/home/home-page.tsx";
 import { RootProviders } from "../root-providers.tsx";
 import { SettingsSectionId } from "#ui/shell/sidebar/settings/setting-ids.ts";
 import { activeSettingsSectionAtom } from "#ui/shell/state/settings-page.ts";
@@ -26,11 +27,6 @@ const rootRoute = createRootRoute({
 const optionalNumber = z.number().optional();
 const inRoot = { getParentRoute: () => rootRoute };
 
-const TemplatesPage = lazyRouteComponent(
-  () => import("#ui/navigation/templates/templates-page.tsx"),
-  "TemplatesPage",
-);
-
 // Pages that need much code of their own are loaded by `lazyRouteComponent`.
 const routes = [
   createRoute({
@@ -40,10 +36,16 @@ const routes = [
     beforeLoad: ({ search: { appId } }) => {
       if (appId) throw redirect({ to: "/app-details", search: { appId }, replace: true });
     },
-    // Until there is a home screen, templates are where a new app begins.
-    component: TemplatesPage,
+    component: HomePage,
   }),
-  createRoute({ ...inRoot, path: "/templates", component: TemplatesPage }),
+  createRoute({
+    ...inRoot,
+    path: "/templates",
+    component: lazyRouteComponent(
+      () => import("#ui/navigation/templates/templates-page.tsx"),
+      "TemplatesPage",
+    ),
+  }),
   createRoute({
     ...inRoot,
     path: "/plugins",

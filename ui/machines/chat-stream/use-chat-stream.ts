@@ -10,6 +10,8 @@ import { isChatStreamActive } from "./manager.ts";
 import { useChatStreamManager } from "./provider.ts";
 import { useChatStreamState } from "./state-hooks.ts";
 
+export type ChatStreamControls = ReturnType<typeof useChatStream>;
+
 /** A prompt that waits for its turn. */
 export interface QueuedMessage extends Omit<
   QueuedChatTurn,
@@ -20,7 +22,7 @@ export interface QueuedMessage extends Omit<
 }
 
 type QueuedMessageEdit = Partial<
-  Pick<QueuedMessage, "prompt" | "attachments" | "selectedComponents">
+  Pick<ChatSubmitRequest, "prompt" | "attachments" | "selectedComponents">
 >;
 
 /**
@@ -41,10 +43,17 @@ export function useChatStream({ hasChatId = true } = {}) {
     else manager.submit(request);
     return !refusal;
   };
-  const changeQueue = async (change: ChatQueueChange): Promise<void> => {
-    if (chatId === null) return;
-    // The user decided on what this view shows.
-    await manager.dispatchQueueEvent(chatId, change, state?.queueRevision).catch(showError);
+  /** Resolves to whether the host made the change; a failure shows as a toast. */
+  const changeQueue = async (change: ChatQueueChange): Promise<boolean> => {
+    if (chatId === null) return false;
+    try {
+      // The user decided on what this view shows.
+      await manager.dispatchQueueEvent(chatId, change, state?.queueRevision);
+      return true;
+    } catch (error) {
+      showError(error);
+      return false;
+    }
   };
   const resumeQueue = () => changeQueue({ type: "RESUME_QUEUE" });
 
@@ -75,21 +84,22 @@ export function useChatStream({ hasChatId = true } = {}) {
     /** Whether the prompt was taken. */
     queueMessage: (item: Omit<ChatSubmitRequest, "chatId">): boolean =>
       chatId !== null && submit({ ...item, chatId }),
-    async updateQueuedMessage(itemId: string, changes: QueuedMessageEdit): Promise<void> {
+    async updateQueuedMessage(itemId: string, changes: QueuedMessageEdit): Promise<boolean> {
       const item = queuedMessages.find((one) => one.id === itemId);
-      if (!item) return;
+      if (!item) return false;
       const { attachments, prompt, selectedComponents } = { ...item, ...changes };
       const refusal = refusalOf({ attachments, prompt });
       if (refusal) {
         showError(refusal);
-        return;
+        return false;
       }
       try {
         const encoded = attachments && (await encodeAttachments(attachments));
         const edit = { itemId, prompt, attachments: encoded, selectedComponents };
-        await changeQueue({ type: "EDIT_QUEUE_ENTRY", ...edit });
+        return await changeQueue({ type: "EDIT_QUEUE_ENTRY", ...edit });
       } catch (error) {
         showError(error);
+        return false;
       }
     },
     removeQueuedMessage: (itemId: string) => changeQueue({ type: "REMOVE_QUEUE_ENTRY", itemId }),
@@ -105,7 +115,7 @@ export function useChatStream({ hasChatId = true } = {}) {
 }
 
 /** Why the host would not take the prompt. */
-function refusalOf({
+export function refusalOf({
   attachments = [],
   prompt,
 }: Pick<ChatSubmitRequest, "attachments" | "prompt">): string | null {

@@ -9,7 +9,7 @@ import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
 import { useApps } from "#ui/shell/data/use-apps.ts";
 import { countApps } from "../dialogs/count-apps.ts";
-import { useOpenings } from "../dialogs/use-openings.ts";
+import { useOpenings } from "#ui/kit/use-openings.ts";
 
 interface DeleteAppsDialogProps {
   open: boolean;

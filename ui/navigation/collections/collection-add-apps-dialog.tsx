@@ -7,7 +7,7 @@ import { Dialog } from "#ui/kit/dialog.tsx";
 import { SearchField } from "#ui/kit/search-field.tsx";
 import { countApps } from "../dialogs/count-apps.ts";
 import { matchesName } from "../dialogs/matches-name.ts";
-import { useOpenings } from "../dialogs/use-openings.ts";
+import { useOpenings } from "#ui/kit/use-openings.ts";
 import { collectionNameByAppId, useAppCollections } from "./use-app-collections.ts";
 import { useCollectionDialog } from "./use-collection-dialog.ts";
 

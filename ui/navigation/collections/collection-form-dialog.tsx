@@ -6,7 +6,7 @@ import { Dialog } from "#ui/kit/dialog.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
-import { useOpenings } from "../dialogs/use-openings.ts";
+import { useOpenings } from "#ui/kit/use-openings.ts";
 import { CollectionApps } from "./collection-apps.tsx";
 import { collectionNameByAppId, useAppCollections } from "./use-app-collections.ts";
 import { useCollectionDialog } from "./use-collection-dialog.ts";

@@ -11,7 +11,7 @@ import { useAppCollections } from "../collections/use-app-collections.ts";
 import { useCollectionDialog } from "../collections/use-collection-dialog.ts";
 import { countApps } from "./count-apps.ts";
 import { matchesName } from "./matches-name.ts";
-import { useOpenings } from "./use-openings.ts";
+import { useOpenings } from "#ui/kit/use-openings.ts";
 
 interface AddAppsToCollectionDialogProps {
   open: boolean;

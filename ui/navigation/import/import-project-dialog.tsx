@@ -6,7 +6,7 @@ import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { ChosenFolder } from "../dialogs/chosen-folder.tsx";
 import { OptionButton } from "#ui/kit/option-button.tsx";
-import { useOpenings } from "../dialogs/use-openings.ts";
+import { useOpenings } from "#ui/kit/use-openings.ts";
 import type { ProjectKind } from "../new-project/new-project-dialog.tsx";
 import { useChatProject } from "../new-project/use-chat-project.ts";
 import { ImportAppDialog } from "./import-app-dialog.tsx";

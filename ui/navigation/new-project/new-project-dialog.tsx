@@ -7,7 +7,7 @@ import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { ChosenFolder } from "../dialogs/chosen-folder.tsx";
 import { OptionButton } from "#ui/kit/option-button.tsx";
-import { useOpenings } from "../dialogs/use-openings.ts";
+import { useOpenings } from "#ui/kit/use-openings.ts";
 import { useChatProject } from "./use-chat-project.ts";
 
 export type ProjectKind = "code" | "chat";

@@ -1,16 +1,15 @@
-import { useQueryClient } from "@tanstack/react-query";
 import { useStore } from "jotai";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
+import { useCreateChat } from "#ui/shell/data/use-create-chat.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
 
 /** Continues the selected chat in a new one that starts from its summary. Never rejects. */
 export function useSummarizeToNewChat(): { handleSummarize: () => Promise<void> } {
   const store = useStore();
-  const queryClient = useQueryClient();
+  const createChat = useCreateChat();
   const { selectChat } = useSelectChat();
   const { streamMessage } = useChatStream({ hasChatId: false });
 
@@ -23,11 +22,10 @@ export function useSummarizeToNewChat(): { handleSummarize: () => Promise<void> 
     }
     try {
       const { chatMode } = await ipcClient.chat.getChat(oldChatId);
-      const chatId = await ipcClient.chat.createChat({
+      const chatId = await createChat({
         appId,
         initialChatMode: chatMode ?? undefined,
       });
-      await queryClient.invalidateQueries({ queryKey: queryKeys.chats.all });
       selectChat({ chatId, appId });
       // The host recognises this prompt and answers with the summary.
       streamMessage({ chatId, prompt: `Summarize from chat-id=${oldChatId}` });

@@ -9,7 +9,6 @@ import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
 import { useApps } from "#ui/shell/data/use-apps.ts";
 import { queryKeys } from "#ui/shell/query-keys.ts";
 import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { chatDraftInputsAtom } from "#ui/shell/state/chats.ts";
 import {
   composerAttachmentsAtom,
   homeChatInputValueAtom,
@@ -19,9 +18,9 @@ import { isPreviewOpenAtom } from "#ui/shell/state/panels.ts";
 import { getTelemetry } from "#ui/shell/telemetry/telemetry.ts";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { restoreWhenRefused } from "../drafts.ts";
 import { explicitMode, type FirstPromptPorts } from "./effect-runner.ts";
 import { createNeonProjectForTemplate } from "./neon-template.ts";
-import type { FirstPromptPayload } from "./records.ts";
 import { useOpenPreviewIfNodeSetupRequired } from "./use-open-preview-if-node-setup-required.ts";
 
 const SETTLE_DELAY_MS = 2000;
@@ -43,14 +42,6 @@ export function useFirstPromptPorts(setDialogOpen: (open: boolean) => void): Fir
   const { selectChat } = useSelectChat();
   const { streamMessage } = useChatStream({ hasChatId: false });
   const openPreviewIfNodeSetupRequired = useOpenPreviewIfNodeSetupRequired();
-
-  /** The home composer has been emptied, so a refused prompt goes into the composer of its chat. */
-  const keepAsDraft = (chatId: number, { prompt, attachments }: FirstPromptPayload) => {
-    store.set(chatDraftInputsAtom, (drafts) =>
-      drafts.get(chatId) ? drafts : new Map(drafts).set(chatId, prompt),
-    );
-    store.set(composerAttachmentsAtom, (current) => (current.length > 0 ? current : attachments));
-  };
 
   return {
     async createApp(firstPromptCreationOperationId, initialChatMode) {
@@ -79,17 +70,14 @@ export function useFirstPromptPorts(setDialogOpen: (open: boolean) => void): Fir
       return opened;
     },
     submitPrompt({ chatId, payload }) {
-      let isAccepted = false;
       streamMessage({
         chatId,
         prompt: payload.prompt,
         attachments: payload.attachments,
         requestedChatMode: explicitMode(payload),
         includePlannerTasks: payload.includePlannerTasks,
-        onAccepted: () => (isAccepted = true),
-        onSettled: ({ success }) => {
-          if (!success && !isAccepted) keepAsDraft(chatId, payload);
-        },
+        // The home composer has been emptied, so a refused prompt goes into the composer of its chat.
+        ...restoreWhenRefused(store, chatId, { ...payload, text: payload.prompt }),
       });
       getTelemetry().capture("home:chat-submit");
       getTelemetry().capture("chat:home_submit");

@@ -1,0 +1,55 @@
+import { FileText, X } from "lucide-react";
+import { useCallback } from "react";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { Tooltip } from "#ui/kit/tooltip.tsx";
+import type { ChatAttachment } from "#ui/shell/state/composer.ts";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { Chip, ChipList } from "../chip.tsx";
+import { attachmentTypes } from "./attachment-types.tsx";
+
+interface AttachmentChipsProps {
+  attachments: readonly ChatAttachment[];
+  onRemove: (index: number) => void;
+}
+
+export function AttachmentChips({ attachments, onRemove }: AttachmentChipsProps) {
+  const { t } = useTranslator("chat");
+  if (attachments.length === 0) return null;
+  return (
+    <ChipList aria-label="Attachments" className="px-3 pt-2">
+      {attachments.map(({ file, type }, index) => (
+        <Chip key={index} title={`${file.name} (${(file.size / 1024).toFixed(1)}KB)`}>
+          {attachmentTypes[type].icon}
+          {file.type.startsWith("image/") ? (
+            <AttachmentThumbnail file={file} />
+          ) : (
+            <FileText className="text-2" />
+          )}
+          <span className="max-w-[120px] truncate">{file.name}</span>
+          <IconButton size="xs" label={t("removeAttachment")} onClick={() => onRemove(index)}>
+            <X />
+          </IconButton>
+        </Chip>
+      ))}
+    </ChipList>
+  );
+}
+
+function AttachmentThumbnail({ file }: { file: File }) {
+  const showFile = useCallback(
+    (image: HTMLImageElement) => {
+      const url = URL.createObjectURL(file);
+      image.src = url;
+      return () => URL.revokeObjectURL(url);
+    },
+    [file],
+  );
+  const preview = (
+    <img ref={showFile} alt="" className="my-1 max-h-[200px] max-w-menu object-contain" />
+  );
+  return (
+    <Tooltip side="top" text={preview}>
+      <img ref={showFile} alt={file.name} className="size-12 rounded-1 object-cover" />
+    </Tooltip>
+  );
+}

@@ -1,0 +1,79 @@
+import { useAtom, useStore } from "jotai";
+import { type DragEvent, useState } from "react";
+import { validateAttachmentLimits } from "#ui/shell/data/attachment-limits.ts";
+import { type ChatAttachment, composerAttachmentsAtom } from "#ui/shell/state/composer.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+
+export type AttachmentType = ChatAttachment["type"];
+export type Attachments = ReturnType<typeof useAttachments>;
+
+/** The window's attachments, and the ways in which one composer adds to them. */
+export function useAttachments() {
+  const store = useStore();
+  const [attachments, setAttachments] = useAtom(composerAttachmentsAtom);
+  /** Dropped or pasted, and waiting for the user to choose their type. */
+  const [pendingFiles, setPendingFiles] = useState<readonly File[] | null>(null);
+  const [isDraggingOver, setDraggingOver] = useState(false);
+
+  const fitLimits = (files: readonly File[]): boolean => {
+    const attached = store.get(composerAttachmentsAtom).map(({ file }) => file);
+    const limits = validateAttachmentLimits([...attached, ...files]);
+    if (!limits.ok) showError(limits.message);
+    return limits.ok;
+  };
+
+  const addAttachments = (files: readonly File[], type: AttachmentType = "chat-context") => {
+    if (!fitLimits(files)) return false;
+    setAttachments((list) => [...list, ...files.map((file) => ({ file, type }))]);
+    return true;
+  };
+
+  const offer = (files: readonly File[]) => {
+    if (!pendingFiles && files.length > 0 && fitLimits(files)) setPendingFiles(files);
+  };
+
+  return {
+    attachments,
+    pendingFiles,
+    isDraggingOver,
+    addAttachments,
+    removeAttachment: (index: number) => setAttachments((list) => list.toSpliced(index, 1)),
+    confirmPendingFiles(type: AttachmentType) {
+      if (pendingFiles && addAttachments(pendingFiles, type)) setPendingFiles(null);
+    },
+    cancelPendingFiles: () => setPendingFiles(null),
+
+    // Dragged text is left to the editor.
+    handleDragOver(event: DragEvent) {
+      if (!carriesFiles(event)) return;
+      event.preventDefault();
+      setDraggingOver(!pendingFiles);
+    },
+    handleDragLeave: () => setDraggingOver(false),
+    handleDrop(event: DragEvent) {
+      setDraggingOver(false);
+      if (!carriesFiles(event)) return;
+      event.preventDefault();
+      offer([...event.dataTransfer.files]);
+    },
+    handlePaste(event: ClipboardEvent) {
+      const files = [...(event.clipboardData?.files ?? [])];
+      const images = files.filter(({ type }) => type.startsWith("image/"));
+      if (images.length === 0) return;
+      event.preventDefault();
+      offer(namePastedImages(images));
+    },
+  };
+}
+
+const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes("Files");
+
+/** The clipboard calls every image "image.png". */
+function namePastedImages(images: readonly File[]): File[] {
+  const stamp = new Date().toISOString().replaceAll(/[:.]/g, "-");
+  return images.map((image, index) => {
+    const number = images.length > 1 ? `-${index + 1}` : "";
+    const ending = image.type.split("/")[1] || "png";
+    return new File([image], `pasted-image-${stamp}${number}.${ending}`, { type: image.type });
+  });
+}

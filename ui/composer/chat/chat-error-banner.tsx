@@ -1,0 +1,41 @@
+import { ExternalLink, MessageSquarePlus } from "lucide-react";
+import { Banner } from "#ui/kit/banner.tsx";
+import { Button } from "#ui/kit/button.tsx";
+import { Tooltip } from "#ui/kit/tooltip.tsx";
+import { openExternalUrl } from "#ui/shared/open-external-url.ts";
+import { helpServices } from "#ui/shell/help/help-services.ts";
+
+interface ChatErrorBannerProps {
+  error: string;
+  onDismiss: () => void;
+  onStartNewChat: () => void;
+}
+
+export function ChatErrorBanner({ error, onDismiss, onStartNewChat }: ChatErrorBannerProps) {
+  // Some providers append every fallback that they tried.
+  const [message] = error.split("Fallbacks=[{");
+  const { documentation } = helpServices;
+  return (
+    <div data-testid="chat-error-box">
+      <Banner variant="danger" onClose={onDismiss}>
+        <p className="max-h-xs overflow-y-auto whitespace-pre-wrap">{message}</p>
+        <div className="mt-2 flex flex-wrap gap-2">
+          <Tooltip side="top" text="Starting a new chat can fix some issues">
+            <Button size="sm" onClick={onStartNewChat}>
+              Start new chat <MessageSquarePlus />
+            </Button>
+          </Tooltip>
+          {documentation && (
+            <Button
+              size="sm"
+              variant="ghost"
+              onClick={() => openExternalUrl(`${documentation}/faq`)}
+            >
+              Read docs <ExternalLink />
+            </Button>
+          )}
+        </div>
+      </Banner>
+    </div>
+  );
+}

@@ -1,0 +1,169 @@
+import { useAtomValue, useStore } from "jotai";
+import { Phone } from "lucide-react";
+import { useEffect, useEffectEvent, useState } from "react";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import {
+  type ChatStreamControls,
+  useChatStream,
+} from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { readDraft, writeDraftText } from "#ui/shared/drafts.ts";
+import { GenerateImageDialog } from "#ui/shared/image-generation/generate-image-dialog.tsx";
+import { useChatConsents } from "#ui/shared/user-input/use-user-input.ts";
+import { useChatModeSelection } from "#ui/shell/data/use-chat-mode-selection.ts";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useAttachments } from "../attachments/use-attachments.ts";
+import { ComposerFrame } from "../composer-frame.tsx";
+import { GeneratedImagesStrip } from "../images/generated-images-strip.tsx";
+import { useProposal } from "../proposals/use-proposal.ts";
+import { ContextLimitBanner } from "../tokens/context-limit-banner.tsx";
+import { showTokenBarAtom, TokenBar } from "../tokens/token-bar.tsx";
+import { ComposerPlusMenu } from "../toolbar/composer-plus-menu.tsx";
+import { ComposerToolbar } from "../toolbar/composer-toolbar.tsx";
+import { DictationButton, useDictation } from "../voice/dictation.tsx";
+import { useVoiceCall } from "../voice/use-voice-call.ts";
+import { VoiceCallBanner } from "../voice/voice-call-banner.tsx";
+import { ChatInputRow } from "./chat-input-row.tsx";
+import { ChatNotices } from "./chat-notices.tsx";
+import { ChatStrips } from "./chat-strips.tsx";
+import { useQueueEditing } from "./use-queue-editing.ts";
+import { useSubmitChatMessage } from "./use-submit-chat-message.ts";
+
+/** The composer at the foot of a chat. The Tasks toggle stays as it is when the chat changes. */
+export function ChatInputContainer({ chatId }: { chatId: number }) {
+  const [includePlannerTasks, setIncludePlannerTasks] = useState(false);
+  return (
+    <ChatComposer
+      key={chatId}
+      chatId={chatId}
+      includePlannerTasks={includePlannerTasks}
+      onIncludePlannerTasksChange={setIncludePlannerTasks}
+    />
+  );
+}
+
+interface ChatComposerProps {
+  chatId: number;
+  includePlannerTasks: boolean;
+  onIncludePlannerTasksChange: (isIncluded: boolean) => void;
+}
+
+function ChatComposer(props: ChatComposerProps) {
+  const { chatId, includePlannerTasks } = props;
+  const { t } = useTranslator("chat");
+  const store = useStore();
+  const appId = useAtomValue(selectedAppIdAtom);
+  const showTokenBar = useAtomValue(showTokenBarAtom);
+  const [isImageDialogOpen, setImageDialogOpen] = useState(false);
+  const { effectiveMode: mode, settings } = useChatModeSelection(chatId);
+  const hasConsent = useChatConsents(chatId).length > 0;
+  const isSendBlocked = useProposal(chatId).awaitsDecision && (mode === "build" || mode === "plan");
+
+  const stream = useChatStream();
+  const { isStreaming } = stream;
+  useResumeEmptyQueue(stream);
+  const files = useAttachments();
+  const editing = useQueueEditing(chatId, stream);
+  const { submitChatMessage, isPlanSwitchPending } = useSubmitChatMessage({
+    chatId,
+    stream,
+    editing,
+    includePlannerTasks,
+  });
+  const dictation = useDictation((update) =>
+    writeDraftText(store, chatId, update(readDraft(store, chatId).text)),
+  );
+  const call = useVoiceCall({ chatId, isStreaming, onTurn: (text) => submitChatMessage({ text }) });
+  if (!settings) return null;
+
+  const submit = () => {
+    if (files.pendingFiles) return;
+    void dictation.recorder.stop();
+    void submitChatMessage();
+  };
+  const cancel = () => {
+    editing.end({ keepChanges: true });
+    stream.cancelStream();
+    // The prompts that wait were written for an answer that is now cut off.
+    if (stream.queuedMessages.length > 0 && !stream.isPaused) void stream.pauseQueue();
+  };
+  const isBusy =
+    isStreaming ||
+    hasConsent ||
+    isPlanSwitchPending ||
+    dictation.status !== "idle" ||
+    files.pendingFiles !== null ||
+    editing.editedId !== undefined;
+
+  return (
+    <>
+      <ChatNotices chatId={chatId} error={stream.error} />
+      <div data-testid="chat-input-container">
+        {!isStreaming && <ContextLimitBanner chatId={chatId} />}
+        <ComposerFrame
+          files={files}
+          strips={
+            <>
+              <ChatStrips chatId={chatId} mode={mode} stream={stream} editing={editing} />
+              {call.isActive && (
+                <VoiceCallBanner {...call} onEnd={call.endCall} onInterrupt={call.interrupt} />
+              )}
+            </>
+          }
+        >
+          <GeneratedImagesStrip onGenerateImage={() => setImageDialogOpen(true)} />
+          <ChatInputRow
+            chatId={chatId}
+            files={files}
+            isStreaming={isStreaming}
+            isSendBlocked={isSendBlocked}
+            disabled={call.isActive}
+            onSubmit={submit}
+            onCancel={cancel}
+          >
+            <DictationButton {...dictation} disabled={call.isActive} />
+            {!call.isActive && (
+              <IconButton
+                label={t("voiceCall.start")}
+                tooltipSide="top"
+                disabled={isBusy}
+                onClick={call.startCall}
+              >
+                <Phone />
+              </IconButton>
+            )}
+          </ChatInputRow>
+          <ComposerToolbar
+            {...props}
+            className="pl-1.5"
+            plusMenu={
+              <ComposerPlusMenu
+                appId={appId}
+                hasTokenBar
+                onFileSelect={files.addAttachments}
+                onGenerateImage={() => setImageDialogOpen(true)}
+              />
+            }
+          />
+          {showTokenBar && <TokenBar chatId={chatId} />}
+        </ComposerFrame>
+      </div>
+      <GenerateImageDialog
+        source="chat"
+        defaultAppId={appId}
+        open={isImageDialogOpen}
+        onOpenChange={setImageDialogOpen}
+      />
+    </>
+  );
+}
+
+/** A pause lasts only while prompts wait; otherwise the next queued one would never be sent. */
+function useResumeEmptyQueue(stream: ChatStreamControls): void {
+  const isPausedForNothing =
+    stream.isPaused && stream.queuedMessages.length === 0 && !stream.isCancellationSettling;
+  const resume = useEffectEvent(() => void stream.clearPauseOnly());
+  useEffect(() => {
+    if (isPausedForNothing) resume();
+  }, [isPausedForNothing]);
+}

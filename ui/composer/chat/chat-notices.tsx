@@ -1,0 +1,52 @@
+import { useNavigate } from "@tanstack/react-router";
+import { useAtomValue } from "jotai";
+import { useState } from "react";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
+import { useCreateChat } from "#ui/shell/data/use-create-chat.ts";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useProposal } from "../proposals/use-proposal.ts";
+import { ChatErrorBanner } from "./chat-error-banner.tsx";
+
+/** What went wrong in a chat, above its composer. */
+export function ChatNotices({ chatId, error }: { chatId: number; error: string | null }) {
+  const { t } = useTranslator("chat");
+  const proposal = useProposal(chatId);
+  const startNewChat = useStartNewChat();
+  const [dismissed, setDismissed] = useState<string | null>(null);
+  // The next turn may fail with the same words.
+  if (dismissed !== null && dismissed !== error) setDismissed(null);
+  return (
+    <>
+      {error && error !== dismissed && (
+        <ChatErrorBanner
+          error={error}
+          onDismiss={() => setDismissed(error)}
+          onStartNewChat={() => void startNewChat()}
+        />
+      )}
+      {proposal.error && (
+        <p className="text-small text-danger">
+          {t("errorLoadingProposal", { message: proposal.error.message })}
+        </p>
+      )}
+    </>
+  );
+}
+
+function useStartNewChat(): () => Promise<void> {
+  const appId = useAtomValue(selectedAppIdAtom);
+  const createChat = useCreateChat();
+  const navigate = useNavigate();
+  const { selectChat } = useSelectChat();
+  return async () => {
+    if (appId === null) return navigate({ to: "/" });
+    try {
+      return selectChat({ chatId: await createChat({ appId }), appId });
+    } catch (error) {
+      return showError(`Failed to create new chat: ${errorMessage(error)}`);
+    }
+  };
+}

@@ -1,0 +1,106 @@
+import { useAtomValue } from "jotai";
+import { Pencil } from "lucide-react";
+import type { ConsentDecision } from "#bridge/contracts/user-input.ts";
+import type { ChatMode } from "#bridge/shared/settings-record.ts";
+import { Button } from "#ui/kit/button.tsx";
+import type { ChatStreamControls } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { useChatConsents, useUserInputRequestStore } from "#ui/shared/user-input/use-user-input.ts";
+import { chatTodosAtom } from "#ui/shell/state/chats.ts";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { CodeProposalCard } from "../proposals/code-proposal-card.tsx";
+import { useProposal } from "../proposals/use-proposal.ts";
+import { AgentSubtasks } from "../strips/agent-subtasks.tsx";
+import { QuestionnairePanel } from "../strips/questionnaire-panel.tsx";
+import { QueuedMessagesPanel } from "../strips/queued-messages-panel.tsx";
+import { ReferencedAppChips } from "../strips/referenced-app-chips.tsx";
+import { SelectedComponentsStrip } from "../strips/selected-components-strip.tsx";
+import { TodoListPanel } from "../strips/todo-list-panel.tsx";
+import { ToolConsentBanner } from "../strips/tool-consent-banner.tsx";
+import { VisualEditingSaveBar } from "../strips/visual-editing-save-bar.tsx";
+import type { QueueEditing } from "./use-queue-editing.ts";
+
+interface ChatStripsProps {
+  chatId: number;
+  mode: ChatMode;
+  stream: ChatStreamControls;
+  editing: QueueEditing;
+}
+
+/** What has to be answered or seen before the next prompt goes out, from top to bottom. */
+export function ChatStrips({ chatId, mode, stream, editing }: ChatStripsProps) {
+  const requests = useUserInputRequestStore();
+  const todos = useAtomValue(chatTodosAtom).get(chatId);
+  const consents = useChatConsents(chatId);
+  const [consent] = consents;
+
+  const decide = (decision: ConsentDecision) => {
+    if (consent)
+      void requests.respond(consent.requestId, { kind: `${consent.kind}-consent`, decision });
+  };
+
+  return (
+    <>
+      <AgentSubtasks chatId={chatId} isStreaming={stream.isStreaming} />
+      <QuestionnairePanel chatId={chatId} />
+      {todos && <TodoListPanel todos={todos} />}
+      {consent && (
+        <ToolConsentBanner
+          key={consent.requestId}
+          consent={consent}
+          queueTotal={consents.length}
+          onDecision={decide}
+          onClose={() => decide("decline")}
+        />
+      )}
+      <Queue stream={stream} editing={editing} />
+      {!consent && (mode === "build" || mode === "plan") && <Proposal chatId={chatId} />}
+      <VisualEditingSaveBar />
+      <SelectedComponentsStrip />
+      {mode !== "build" && <ReferencedAppChips chatId={chatId} isStreaming={stream.isStreaming} />}
+    </>
+  );
+}
+
+function Queue({ stream, editing }: Pick<ChatStripsProps, "stream" | "editing">) {
+  const discardEdit = () => editing.end({ keepChanges: false });
+  return (
+    <>
+      <QueuedMessagesPanel
+        messages={stream.queuedMessages}
+        editedId={editing.editedId}
+        isStreaming={stream.isStreaming}
+        hasError={stream.error !== null}
+        isPaused={stream.isPaused}
+        onPauseQueue={() => void stream.pauseQueue()}
+        onResumeQueue={() => void stream.resumeQueue()}
+        onEdit={(message) => void editing.start(message)}
+        onMove={(from, to) => void stream.reorderQueuedMessages(from, to)}
+        onDelete={(id) => {
+          if (id === editing.editedId) discardEdit();
+          void stream.removeQueuedMessage(id);
+        }}
+      />
+      {editing.editedId !== undefined && (
+        <div className="flex h-form items-center gap-2 bg-sunken pr-2 pl-3 text-small icon-14">
+          <Pencil className="text-accent" />
+          <span className="flex-1 font-medium">Editing queued message</span>
+          <Button size="sm" variant="ghost" onClick={discardEdit}>
+            Cancel
+          </Button>
+        </div>
+      )}
+    </>
+  );
+}
+
+function Proposal({ chatId }: { chatId: number }) {
+  const { t } = useTranslator("chat");
+  const { proposalResult } = useProposal(chatId);
+  if (!proposalResult) return null;
+  const { proposal, messageId } = proposalResult;
+  if (proposal.type === "code-proposal")
+    return (
+      <CodeProposalCard key={messageId} proposal={proposal} chatId={chatId} messageId={messageId} />
+    );
+  return proposal.type === "tip-proposal" && <p className="px-3 py-1.5">{t("tipProposal")}</p>;
+}

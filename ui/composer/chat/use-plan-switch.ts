@@ -1,0 +1,30 @@
+import { atom, useAtom, useStore } from "jotai";
+import { useEffect, useRef } from "react";
+import type { ChatMode } from "#bridge/shared/settings-record.ts";
+import { chatMessagesAtom } from "#ui/shell/state/chats.ts";
+import { withMember, withoutMember } from "#ui/shell/state/collections.ts";
+
+const chatsSwitchedToPlanAtom = atom<ReadonlySet<number>>(new Set<number>());
+
+/**
+ * Notices that a running conversation was switched to plan mode: its next prompt starts a new chat.
+ * `mode` is null while the chat loads.
+ */
+export function usePlanSwitch(chatId: number, mode: ChatMode | null) {
+  const store = useStore();
+  const [switched, setSwitched] = useAtom(chatsSwitchedToPlanAtom);
+  const lastMode = useRef<ChatMode>(null);
+
+  useEffect(() => {
+    const isSwitch = lastMode.current !== null && lastMode.current !== "plan" && mode === "plan";
+    lastMode.current = mode;
+    if (isSwitch && store.get(chatMessagesAtom).get(chatId)?.length)
+      setSwitched((chats) => withMember(chats, chatId));
+  }, [chatId, mode, store, setSwitched]);
+
+  return {
+    isPending: mode === "plan" && switched.has(chatId),
+    setPending: (isPending: boolean) =>
+      setSwitched((chats) => (isPending ? withMember : withoutMember)(chats, chatId)),
+  };
+}

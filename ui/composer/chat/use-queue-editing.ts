@@ -1,0 +1,73 @@
+import { useStore } from "jotai";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
+import type {
+  ChatStreamControls,
+  QueuedMessage,
+} from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { type Draft, readDraft, restoreDraft, writeDraft } from "#ui/shared/drafts.ts";
+import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { usePreviewSelection } from "./use-preview-selection.ts";
+
+interface QueueEdit {
+  item: QueuedMessage;
+  /** What stood in the composer before; it comes back when the edit ends. */
+  setAside: Draft;
+}
+
+export type QueueEditing = ReturnType<typeof useQueueEditing>;
+
+/** Takes a queued prompt into the composer and writes it back. Leaving the chat ends the edit. */
+export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
+  const store = useStore();
+  const selection = usePreviewSelection();
+  const edit = useRef<QueueEdit>(null);
+  const isSaving = useRef(false);
+  const [editedId, setEditedId] = useState<string>();
+
+  /** Unless the user chose to discard them, changes that were not saved stay in the composer. */
+  const end = ({ keepChanges }: { keepChanges: boolean }) => {
+    if (!edit.current) return;
+    const { item, setAside } = edit.current;
+    edit.current = null;
+    setEditedId(undefined);
+    if (keepChanges && readDraft(store, chatId).text !== item.prompt) {
+      restoreDraft(store, chatId, setAside);
+      return;
+    }
+    if (store.get(selectedChatIdAtom) === chatId) selection.clearAndStopPicking();
+    writeDraft(store, chatId, setAside);
+    if (setAside.selectedComponents?.length) selection.showInPreview();
+  };
+
+  /** Resolves to whether the host took the changes; otherwise the edit goes on. */
+  const save = async ({ text, ...rest }: Draft): Promise<boolean> => {
+    if (!edit.current || isSaving.current) return false;
+    isSaving.current = true;
+    const isSaved = await stream.updateQueuedMessage(edit.current.item.id, {
+      prompt: text,
+      ...rest,
+    });
+    isSaving.current = false;
+    if (isSaved) end({ keepChanges: false });
+    return isSaved;
+  };
+
+  const start = async (item: QueuedMessage) => {
+    if (edit.current?.item.id === item.id) return;
+    if (edit.current && !(await save(readDraft(store, chatId)))) return;
+    edit.current = { item, setAside: readDraft(store, chatId) };
+    setEditedId(item.id);
+    const { prompt: text, attachments = [], selectedComponents } = item;
+    writeDraft(store, chatId, { text, attachments, selectedComponents });
+    selection.showInPreview();
+  };
+
+  const interrupt = useEffectEvent(() => end({ keepChanges: true }));
+  const isGone = editedId !== undefined && !stream.queuedMessages.some(({ id }) => id === editedId);
+  useEffect(() => {
+    if (isGone) interrupt();
+  }, [isGone]);
+  useEffect(() => () => interrupt(), []);
+
+  return { editedId, start, save, end };
+}

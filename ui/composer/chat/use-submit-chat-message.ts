@@ -1,0 +1,146 @@
+import { useAtomValue, useStore } from "jotai";
+import { useRef } from "react";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import type { ChatMode } from "#bridge/shared/settings-record.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import type { ChatSubmitRequest } from "#ui/machines/chat-stream/chat-stream.ts";
+import { type ChatStreamControls, refusalOf } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import {
+  type Draft,
+  emptyDraft,
+  readDraft,
+  restoreDraft,
+  restoreWhenRefused,
+  writeDraft,
+} from "#ui/shared/drafts.ts";
+import { useOpenPreviewIfNodeSetupRequired } from "#ui/shared/first-prompt/use-open-preview-if-node-setup-required.ts";
+import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
+import { useChatModeSelection } from "#ui/shell/data/use-chat-mode-selection.ts";
+import { useCreateChat } from "#ui/shell/data/use-create-chat.ts";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { getTelemetry } from "#ui/shell/telemetry/telemetry.ts";
+import { showError, showInfo } from "#ui/shell/toasts/toasts.tsx";
+import { encodingOf } from "../editor/mention-encoding.ts";
+import { useComposerImages } from "../images/use-composer-images.ts";
+import { usePlanSwitch } from "./use-plan-switch.ts";
+import { usePreviewSelection } from "./use-preview-selection.ts";
+import type { QueueEditing } from "./use-queue-editing.ts";
+
+interface SubmitOptions {
+  chatId: number;
+  stream: ChatStreamControls;
+  editing: QueueEditing;
+  includePlannerTasks: boolean;
+}
+
+/** Sends what stands in the composer, and puts it back when it could not be sent. */
+export function useSubmitChatMessage({
+  chatId,
+  stream,
+  editing,
+  includePlannerTasks,
+}: SubmitOptions) {
+  const store = useStore();
+  const createChat = useCreateChat();
+  const appId = useAtomValue(selectedAppIdAtom);
+  const { selectChat } = useSelectChat();
+  const { isLoading, selectedMode, storedChatMode } = useChatModeSelection(chatId);
+  const planSwitch = usePlanSwitch(chatId, isLoading ? null : selectedMode);
+  const selection = usePreviewSelection();
+  const images = useComposerImages();
+  const openPreviewIfNodeSetupRequired = useOpenPreviewIfNodeSetupRequired();
+  /** Ends when every earlier prompt has been handed on, so that none overtakes a slow classifier. */
+  const earlierSends = useRef<Promise<unknown>>(Promise.resolve());
+
+  const requestOf = (target: number, draft: Draft): ChatSubmitRequest => ({
+    chatId: target,
+    prompt: draft.text,
+    attachments: draft.attachments,
+    selectedComponents: draft.selectedComponents,
+    redo: false,
+    includePlannerTasks,
+    ...restoreWhenRefused(store, target, draft),
+  });
+
+  const startTurn = (request: ChatSubmitRequest) => {
+    void openPreviewIfNodeSetupRequired(appId);
+    stream.streamMessage(request);
+    getTelemetry().capture("chat:submit");
+  };
+
+  const sendToNewPlanChat = async (draft: Draft, inApp: number) => {
+    planSwitch.setPending(false);
+    try {
+      const planChatId = await createChat({ appId: inApp, initialChatMode: "plan" });
+      selectChat({ chatId: planChatId, appId: inApp });
+      showInfo("We've switched you to a new chat for a clean context");
+      const request = requestOf(planChatId, { ...draft, selectedComponents: undefined });
+      startTurn({ ...request, requestedChatMode: "plan" });
+    } catch (error) {
+      planSwitch.setPending(true);
+      restoreDraft(store, chatId, draft);
+      showError(errorMessage(error));
+    }
+  };
+
+  const sendToThisChat = async (draft: Draft) => {
+    const request = requestOf(chatId, draft);
+    if (stream.isStreaming) stream.queueMessage(request);
+    else {
+      const mode = isLoading ? null : (storedChatMode ?? (await classifyPromptMode(draft.text)));
+      startTurn({ ...request, requestedChatMode: mode });
+    }
+  };
+
+  /** A spoken text goes out by itself, and leaves the composer as it is. */
+  const submitChatMessage = async (spoken?: { text: string }): Promise<void> => {
+    const unsentImages = spoken ? [] : images.unsent();
+    const written = spoken ? { ...emptyDraft, ...spoken } : readDraft(store, chatId);
+    const mentions = unsentImages.map(({ fileName: value }) =>
+      encodingOf({ type: "media", value }),
+    );
+    const text = [written.text, ...mentions].filter((part) => part.trim() !== "").join(" ");
+    const draft = { ...written, text };
+    if (text === "" && draft.attachments.length === 0) return;
+
+    const refusal = refusalOf({ prompt: text, attachments: draft.attachments });
+    if (refusal) {
+      showError(refusal);
+      return;
+    }
+    const markImagesSent = () => images.dismiss(unsentImages.map(({ jobId }) => jobId));
+    if (editing.editedId !== undefined) {
+      if (await editing.save(draft)) markImagesSent();
+      return;
+    }
+
+    // Everything is taken before the first wait, so that a second Enter finds nothing to send.
+    markImagesSent();
+    if (!spoken) {
+      writeDraft(store, chatId, emptyDraft);
+      selection.clearAndStopPicking();
+    }
+    earlierSends.current = earlierSends.current.then(() =>
+      planSwitch.isPending && appId !== null
+        ? sendToNewPlanChat(draft, appId)
+        : sendToThisChat(draft),
+    );
+    await earlierSends.current;
+  };
+
+  return { submitChatMessage, isPlanSwitchPending: planSwitch.isPending };
+}
+
+const classifierTimeoutMs = 1500;
+
+/** Null leaves the choice to the host. */
+async function classifyPromptMode(prompt: string): Promise<ChatMode | null> {
+  if (prompt.trim() === "") return null;
+  const { promise, resolve } = Promise.withResolvers<ChatMode | null>();
+  const timer = setTimeout(() => resolve(null), classifierTimeoutMs);
+  ipcClient.chat.classifyMode({ prompt }).then(
+    ({ mode }) => resolve(mode),
+    () => resolve(null),
+  );
+  return promise.finally(() => clearTimeout(timer));
+}

@@ -1,0 +1,55 @@
+import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+
+export type ContextList = "contextPaths" | "smartContextAutoIncludes" | "excludePaths";
+
+export interface PatternChange {
+  list: ContextList;
+  change: (patterns: string[]) => string[];
+}
+
+/** The patterns that decide which of an app's files the model is shown. */
+export function useContextPaths(appId: number) {
+  const queryClient = useQueryClient();
+  const query = {
+    queryKey: queryKeys.contextPaths.byApp({ appId }),
+    queryFn: () => ipcClient.context.getContextPaths({ appId }),
+  };
+  const { data: lists } = useQuery(query);
+
+  // A write replaces all three lists, so writes run one after the other, each on what is stored.
+  const update = useMutation({
+    scope: { id: "context-paths" },
+    mutationFn: async ({ list, change }: PatternChange) => {
+      const stored = await queryClient.fetchQuery(query);
+      const entriesOf = (name: ContextList) => {
+        const patterns = stored[name].map(({ globPath }) => globPath);
+        return (name === list ? change(patterns) : patterns).map((globPath) => ({ globPath }));
+      };
+      await ipcClient.context.setContextPaths({
+        appId,
+        chatContext: {
+          contextPaths: entriesOf("contextPaths"),
+          smartContextAutoIncludes: entriesOf("smartContextAutoIncludes"),
+          excludePaths: entriesOf("excludePaths"),
+        },
+      });
+    },
+    onSuccess: () => {
+      void queryClient.invalidateQueries({ queryKey: queryKeys.tokenCount.all });
+      return queryClient.invalidateQueries({ queryKey: query.queryKey });
+    },
+    onError: (error) => showError(errorMessage(error)),
+  });
+
+  /** Resolves to whether the change was stored. */
+  const changePatterns = (change: PatternChange) =>
+    update.mutateAsync(change).then(
+      () => true,
+      () => false,
+    );
+  return { lists, changePatterns };
+}

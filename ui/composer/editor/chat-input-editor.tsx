@@ -1,0 +1,152 @@
+import { LexicalComposer } from "@lexical/react/LexicalComposer";
+import { useLexicalComposerContext } from "@lexical/react/LexicalComposerContext";
+import { ContentEditable } from "@lexical/react/LexicalContentEditable";
+import { LexicalErrorBoundary } from "@lexical/react/LexicalErrorBoundary";
+import { HistoryPlugin } from "@lexical/react/LexicalHistoryPlugin";
+import { PlainTextPlugin } from "@lexical/react/LexicalPlainTextPlugin";
+import {
+  COMMAND_PRIORITY_HIGH,
+  DROP_COMMAND,
+  KEY_DOWN_COMMAND,
+  mergeRegister,
+  PASTE_COMMAND,
+} from "lexical";
+import { type ReactNode, useEffect, useEffectEvent, useId } from "react";
+import { cn } from "#ui/kit/cn.ts";
+import { MentionMenu, mentionOptionId } from "./mention-menu.tsx";
+import { MentionNode } from "./mention-node.ts";
+import { useEncodedText } from "./use-encoded-text.ts";
+import { useSuggestions } from "./use-suggestions.ts";
+
+interface ChatInputEditorProps {
+  /** With its mentions encoded. */
+  value: string;
+  onChange: (value: string) => void;
+  onSubmit: () => void;
+  /** Takes the paste from the editor by preventing its default. */
+  onPaste: (event: ClipboardEvent) => void;
+  excludeCurrentApp?: boolean;
+  placeholder?: string;
+  /** Shown after the placeholder, and not read out. */
+  placeholderSuffix?: ReactNode;
+  disabled?: boolean;
+  /** Enter does not submit. */
+  disableSendButton?: boolean;
+  /** Earlier prompts, newest first. */
+  messageHistory?: readonly string[];
+  /** Of the editable area. */
+  className?: string;
+}
+
+const editorConfig = {
+  namespace: "ChatInput",
+  nodes: [MentionNode],
+  onError: (error: Error) => console.error(error),
+};
+
+/** The text field of both composers, with mentions and the recall of earlier prompts. */
+export function ChatInputEditor(props: ChatInputEditorProps) {
+  return (
+    <LexicalComposer initialConfig={editorConfig}>
+      <Editor {...props} />
+      <HistoryPlugin />
+    </LexicalComposer>
+  );
+}
+
+const noHistory: readonly string[] = [];
+
+function Editor({
+  value,
+  onChange,
+  onSubmit,
+  onPaste,
+  excludeCurrentApp = false,
+  placeholder = "Ask Morvint Studio to build...",
+  placeholderSuffix,
+  disabled = false,
+  disableSendButton = false,
+  messageHistory = noHistory,
+  className,
+}: ChatInputEditorProps) {
+  const [editor] = useLexicalComposerContext();
+  const menuId = useId();
+  const menu = useSuggestions(editor, { value, excludeCurrentApp, messageHistory });
+  useEncodedText(editor, { value, onChange, ...menu.sources });
+
+  const handleKey = useEffectEvent((event: KeyboardEvent) => {
+    // While an input method composes a word, the keys are its own.
+    if (event.isComposing) return true;
+    if (!menu.handleKey(event)) {
+      if (event.key !== "Enter" || event.shiftKey || disableSendButton) return false;
+      // After the editor's own update, so that the last typed character is part of the text.
+      queueMicrotask(onSubmit);
+    }
+    event.preventDefault();
+    return true;
+  });
+  const handlePaste = useEffectEvent((event: Event) => {
+    if (event instanceof ClipboardEvent) onPaste(event);
+    return event.defaultPrevented;
+  });
+  useEffect(
+    () =>
+      mergeRegister(
+        editor.registerCommand(KEY_DOWN_COMMAND, (key) => handleKey(key), COMMAND_PRIORITY_HIGH),
+        editor.registerCommand(PASTE_COMMAND, (paste) => handlePaste(paste), COMMAND_PRIORITY_HIGH),
+        // Dropped files are left to the composer around the editor.
+        editor.registerCommand(
+          DROP_COMMAND,
+          ({ dataTransfer }) => Boolean(dataTransfer?.files.length),
+          COMMAND_PRIORITY_HIGH,
+        ),
+      ),
+    [editor],
+  );
+
+  useEffect(() => {
+    editor.setEditable(!disabled);
+    if (!disabled) editor.focus();
+  }, [editor, disabled]);
+
+  const isMenuOpen = menu.items.length > 0;
+  return (
+    <div className="relative min-w-0 flex-1 text-read [anchor-name:--editor] [anchor-scope:--editor]">
+      <PlainTextPlugin
+        ErrorBoundary={LexicalErrorBoundary}
+        contentEditable={
+          <ContentEditable
+            data-composer-editor
+            aria-label="Message"
+            aria-autocomplete="list"
+            aria-controls={isMenuOpen ? menuId : undefined}
+            aria-activedescendant={
+              isMenuOpen ? mentionOptionId(menuId, menu.highlighted) : undefined
+            }
+            aria-placeholder={placeholder}
+            placeholder={
+              <div className="pointer-events-none absolute inset-x-0 top-0.5 truncate pt-px text-3 select-none">
+                {placeholder}
+                {placeholderSuffix}
+              </div>
+            }
+            onBlur={menu.close}
+            className={cn(
+              "max-h-[200px] min-h-control overflow-y-auto pt-[3px] wrap-anywhere outline-none",
+              className,
+            )}
+          />
+        }
+      />
+      {isMenuOpen && (
+        <MentionMenu
+          id={menuId}
+          items={menu.items}
+          highlighted={menu.highlighted}
+          onHighlight={menu.highlight}
+          onChoose={menu.choose}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,66 @@
+import { useAtomValue } from "jotai";
+import { useMemo } from "react";
+import { useMediaLibrary } from "#ui/shared/library/use-media-library.ts";
+import { usePrompts } from "#ui/shared/library/use-prompts.ts";
+import { useSkills } from "#ui/shared/library/use-skills.ts";
+import { useApp, useApps } from "#ui/shell/data/use-apps.ts";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import type { MentionNames, MentionTarget } from "./mention-encoding.ts";
+
+/** One entry of a mention menu. */
+export type MentionItem = MentionTarget | { type: "skill" | "history"; value: string };
+
+/** What "@" and "/" offer. Skills are read from disk, so only once they are wanted. */
+export function useMentionSources({ wantsSkills }: { wantsSkills: boolean }) {
+  const appId = useAtomValue(selectedAppIdAtom);
+  const { app } = useApp(appId);
+  const { apps } = useApps();
+  const { prompts } = usePrompts();
+  const { skills } = useSkills({ enabled: wantsSkills });
+  const { mediaApps } = useMediaLibrary({ enabled: appId !== null });
+
+  const targets = useMemo((): MentionTarget[] => {
+    const media = mediaApps.find((entry) => entry.appId === appId)?.files ?? [];
+    return [
+      ...media.map(({ fileName }) => ({ type: "media", value: fileName }) as const),
+      ...apps.map(({ name }) => ({ type: "app", value: name }) as const),
+      ...prompts.map(({ id, title }) => ({ type: "prompt", value: title, id }) as const),
+      ...(app?.files ?? []).map((path) => ({ type: "file", value: path }) as const),
+    ];
+  }, [mediaApps, appId, apps, prompts, app?.files]);
+
+  const shortcuts = useMemo(
+    (): MentionItem[] =>
+      [...skills.map(({ name }) => name), ...prompts.flatMap(({ slug }) => slug || [])].map(
+        (value) => ({ type: "skill", value }),
+      ),
+    [skills, prompts],
+  );
+
+  const names = useMemo(
+    (): MentionNames => ({
+      promptTitles: new Map(prompts.map(({ id, title }) => [id, title])),
+      appNames: apps.map(({ name }) => name),
+    }),
+    [prompts, apps],
+  );
+
+  return { targets, shortcuts, names, currentAppName: app?.name };
+}
+
+const maxEntries = 10;
+
+/** The first entries that contain the query, in any letter case. */
+export function matchingItems(
+  items: readonly MentionItem[],
+  query: string,
+  isOffered: (item: MentionItem) => boolean = () => true,
+): MentionItem[] {
+  const wanted = query.toLowerCase();
+  const found: MentionItem[] = [];
+  for (const item of items) {
+    if (item.value.toLowerCase().includes(wanted) && isOffered(item)) found.push(item);
+    if (found.length === maxEntries) break;
+  }
+  return found;
+}

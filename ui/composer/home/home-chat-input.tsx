@@ -1,0 +1,79 @@
+import { useAtom, useAtomValue, useSetAtom } from "jotai";
+import type { ReactNode } from "react";
+import { homeChatInputValueAtom, homeSelectedAppAtom } from "#ui/shell/state/composer.ts";
+import { type Attachments, useAttachments } from "../attachments/use-attachments.ts";
+import { ComposerFrame } from "../composer-frame.tsx";
+import { ChatInputEditor } from "../editor/chat-input-editor.tsx";
+import { useTypewriterPlaceholder } from "../editor/use-typewriter-placeholder.ts";
+import { SendButton } from "../send-button.tsx";
+import { ComposerPlusMenu } from "../toolbar/composer-plus-menu.tsx";
+import { ComposerToolbar } from "../toolbar/composer-toolbar.tsx";
+import { DictationButton, useDictation } from "../voice/dictation.tsx";
+import { HomeActionTypeSelector, HomeAppSelector } from "./home-selectors.tsx";
+
+interface HomeChatInputProps {
+  onSubmit: () => void;
+  disabled: boolean;
+  includePlannerTasks: boolean;
+  onIncludePlannerTasksChange: (isIncluded: boolean) => void;
+}
+
+export function HomeChatInput({ onSubmit, disabled, ...tasks }: HomeChatInputProps) {
+  const files = useAttachments();
+  const dictation = useDictation(useSetAtom(homeChatInputValueAtom));
+  const submit = () => {
+    if (disabled || files.pendingFiles) return;
+    void dictation.recorder.stop();
+    onSubmit();
+  };
+  return (
+    <ComposerFrame data-testid="home-chat-input-container" files={files} disabled={disabled}>
+      <InputRow files={files} disabled={disabled} onSubmit={submit}>
+        <DictationButton {...dictation} disabled={disabled} />
+      </InputRow>
+      <ComposerToolbar
+        {...tasks}
+        chatId={null}
+        className="gap-1 pl-2.5"
+        plusMenu={<ComposerPlusMenu onFileSelect={files.addAttachments} />}
+      >
+        <HomeActionTypeSelector />
+        <HomeAppSelector />
+      </ComposerToolbar>
+    </ComposerFrame>
+  );
+}
+
+interface InputRowProps extends Pick<HomeChatInputProps, "onSubmit" | "disabled"> {
+  files: Attachments;
+  children: ReactNode;
+}
+
+/** The only part of the composer that renders on a keystroke. */
+function InputRow({ files, disabled, onSubmit, children }: InputRowProps) {
+  const [text, setText] = useAtom(homeChatInputValueAtom);
+  const app = useAtomValue(homeSelectedAppAtom);
+  const hasContent = text.trim() !== "" || files.attachments.length > 0;
+  return (
+    <div className="flex items-end gap-1 py-2 pr-2 pl-4">
+      <ChatInputEditor
+        value={text}
+        onChange={setText}
+        onSubmit={onSubmit}
+        onPaste={files.handlePaste}
+        disabled={disabled}
+        placeholder={app ? `Send a message to ${app.name}...` : "Ask Morvint Studio to build "}
+        placeholderSuffix={!app && <TypedExamples />}
+        className="min-h-[92px]"
+      />
+      {children}
+      <SendButton disabled={disabled || !hasContent} onClick={onSubmit} />
+    </div>
+  );
+}
+
+const examples = ["an ecommerce store...", "an information page...", "a landing page..."];
+
+function TypedExamples() {
+  return useTypewriterPlaceholder(examples);
+}

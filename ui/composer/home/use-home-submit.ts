@@ -1,0 +1,102 @@
+import { useStore } from "jotai";
+import { useRef, useState } from "react";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { restoreWhenRefused } from "#ui/shared/drafts.ts";
+import { type FirstPromptPayload, hasContent } from "#ui/shared/first-prompt/records.ts";
+import { useFirstPromptSend } from "#ui/shared/first-prompt/use-first-prompt.ts";
+import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
+import { useApps } from "#ui/shell/data/use-apps.ts";
+import { useChatModeSelection } from "#ui/shell/data/use-chat-mode-selection.ts";
+import { useCreateChat } from "#ui/shell/data/use-create-chat.ts";
+import {
+  composerAttachmentsAtom,
+  hasManuallySelectedChatModeAtom,
+  homeActionTypeAtom,
+  homeChatInputValueAtom,
+  homeSelectedAppAtom,
+} from "#ui/shell/state/composer.ts";
+import { getTelemetry } from "#ui/shell/telemetry/telemetry.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+
+/** What the home screen does with the prompt in its composer. */
+export function useHomeSubmit(includePlannerTasks: boolean) {
+  const store = useStore();
+  const createChat = useCreateChat();
+  const { apps, refreshApps } = useApps();
+  const { selectedMode } = useChatModeSelection();
+  const { selectChat } = useSelectChat();
+  const { streamMessage } = useChatStream({ hasChatId: false });
+  const sendToFlow = useFirstPromptSend();
+  const [isCreatingProject, setCreatingProject] = useState(false);
+  // The state comes too late for a second Enter in the same frame.
+  const isBusy = useRef(false);
+
+  const readPayload = (): FirstPromptPayload => {
+    const isQuestion = selectedMode === "ask";
+    // A question needs no app of its own.
+    const app =
+      store.get(homeSelectedAppAtom) ??
+      (isQuestion ? apps.find((one) => one.isDefaultChatProject) : undefined);
+    return {
+      prompt: store.get(homeChatInputValueAtom).trim(),
+      attachments: store.get(composerAttachmentsAtom),
+      selectedApp: app && { id: app.id, name: app.name },
+      chatMode: selectedMode,
+      isChatModeExplicit: isQuestion || store.get(hasManuallySelectedChatModeAtom),
+      includePlannerTasks,
+    };
+  };
+
+  const openChatProject = async ({ prompt, attachments }: FirstPromptPayload, sends: boolean) => {
+    const name = chatProjectNameFromPrompt(prompt);
+    const { appId } = await ipcClient.app.createChatProject({ name });
+    const chatId = await createChat({ appId });
+    await refreshApps();
+    store.set(homeChatInputValueAtom, "");
+    store.set(composerAttachmentsAtom, []);
+    selectChat({ chatId, appId });
+    if (!sends) return;
+    const recovery = restoreWhenRefused(store, chatId, { text: prompt, attachments });
+    streamMessage({ chatId, prompt, attachments, includePlannerTasks, ...recovery });
+  };
+
+  const submitHomePrompt = async (): Promise<void> => {
+    const payload = readPayload();
+    if (!hasContent(payload) || isBusy.current) return;
+    const action = store.get(homeActionTypeAtom);
+    if (action === "chat") {
+      sendToFlow({ type: "SUBMIT", payload });
+      return;
+    }
+    isBusy.current = true;
+    setCreatingProject(true);
+    try {
+      await openChatProject(payload, action === "research");
+    } catch (error) {
+      const kind = action === "research" ? "research" : "chat";
+      showError(errorMessage(error) || `Failed to create ${kind} project`);
+    } finally {
+      isBusy.current = false;
+      setCreatingProject(false);
+    }
+  };
+
+  /** Opens the provider setup; the prompt is sent as soon as a provider is there. */
+  const armForSetup = () => {
+    getTelemetry().capture("home:setup-pill:click");
+    sendToFlow({ type: "ARM_FOR_SETUP", payload: readPayload() });
+  };
+
+  return { submitHomePrompt, armForSetup, isCreatingProject };
+}
+
+const maxNameLength = 60;
+
+/** The prompt's first sentence. */
+export function chatProjectNameFromPrompt(prompt: string): string {
+  const text = prompt.replaceAll(/\s+/g, " ").trim();
+  const name = text.split(/[.!?]/, 1)[0]?.trim() || text || "Untitled";
+  return name.length > maxNameLength ? `${name.slice(0, maxNameLength - 3).toWellFormed()}…` : name;
+}

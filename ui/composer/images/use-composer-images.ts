@@ -1,0 +1,41 @@
+import { atom, useAtomValue, useStore } from "jotai";
+import type { ImageGenerationJob } from "#bridge/shared/machines/image-generation.ts";
+import { useImageGenerationJobs } from "#ui/shared/image-generation/use-image-generation.ts";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+
+/** Jobs that the user dismissed, cancelled or retried, and images that went with a message. */
+const dismissedImageJobIdsAtom = atom<ReadonlySet<string>>(new Set<string>());
+
+const shownStatuses = new Set(["pending", "success", "error"]);
+
+/** The images that were asked for in the chat composer, for the selected app. */
+export function useComposerImages() {
+  const store = useStore();
+  const allJobs = useImageGenerationJobs();
+  const appId = useAtomValue(selectedAppIdAtom);
+
+  const jobsWithout = (dismissed: ReadonlySet<string>): ImageGenerationJob[] =>
+    allJobs.filter(
+      ({ id, source, status, targetAppId, lateAfterCancel }) =>
+        source === "chat" &&
+        shownStatuses.has(status) &&
+        !lateAfterCancel &&
+        (appId === null || targetAppId === appId) &&
+        !dismissed.has(id),
+    );
+
+  return {
+    jobs: jobsWithout(useAtomValue(dismissedImageJobIdsAtom)),
+    /** The finished images that go with the next message, as of this moment. */
+    unsent: () =>
+      jobsWithout(store.get(dismissedImageJobIdsAtom)).flatMap(({ id, result }) =>
+        result ? { jobId: id, fileName: result.fileName } : [],
+      ),
+    dismiss(jobIds: readonly string[]) {
+      if (jobIds.length === 0) return;
+      // Jobs that the host has forgotten need no mark any more.
+      const isKnown = (jobId: string) => allJobs.some(({ id }) => id === jobId);
+      store.set(dismissedImageJobIdsAtom, (ids) => new Set([...ids, ...jobIds].filter(isKnown)));
+    },
+  };
+}

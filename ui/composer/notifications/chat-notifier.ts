@@ -1,0 +1,180 @@
+import type { QueryClient } from "@tanstack/react-query";
+import type { UserInputRequest } from "#bridge/contracts/user-input.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import type { FinishedChatStream } from "#ui/machines/chat-stream/manager.ts";
+import {
+  hasNotifications,
+  notificationPermission,
+  requestNotificationPermission,
+  showNotification,
+} from "#ui/shared/notifications/desktop-notifications.ts";
+import type { UserInputRequests } from "#ui/shared/user-input/entries.ts";
+import { userSettingsQuery } from "#ui/shell/services/use-settings.ts";
+import { resolveAppName, truncateAtWord } from "#ui/shell/text.ts";
+import { showWarning } from "#ui/shell/toasts/toasts.tsx";
+import { getChatMetadata } from "./get-chat-metadata.ts";
+
+type Topic = "approval" | "completion";
+
+interface Shown {
+  topic: Topic;
+  chatId: number;
+  notification: Notification;
+}
+
+const completionShownMs = 10_000;
+const maxCompletionLength = 60;
+const howToEnable =
+  "Enable notifications for Velkrin Studio in your operating system's notification settings";
+
+/** Tells the user, on the desktop, about chats that they are not looking at. */
+export class ChatNotifier {
+  readonly #queryClient: QueryClient;
+  readonly #getRoutedChatId: () => number | undefined;
+  /** By tag. */
+  readonly #shown = new Map<string, Shown>();
+  /** The tags of the requests that wait for the user and have been dealt with. */
+  #waiting: ReadonlySet<string> = new Set();
+  // The user is asked, and warned, once for each topic in a window's life.
+  readonly #asked = new Set<Topic>();
+  readonly #warned = new Set<Topic>();
+
+  constructor(queryClient: QueryClient, getRoutedChatId: () => number | undefined) {
+    this.#queryClient = queryClient;
+    this.#getRoutedChatId = getRoutedChatId;
+  }
+
+  /** Notifies of the requests that are new, and withdraws the notifications of settled ones. */
+  followRequests(requests: UserInputRequests): void {
+    const approvals = [...requests.values()].flatMap((entry) =>
+      // A reviewer may still approve a racing request, and then the user is not needed.
+      entry.status === "awaiting" && entry.classifier !== "racing"
+        ? (approvalOf(entry.descriptor) ?? [])
+        : [],
+    );
+    const before = this.#waiting;
+    this.#waiting = new Set(approvals.map(({ tag }) => tag));
+    for (const tag of before) if (!this.#waiting.has(tag)) this.#close(tag);
+    for (const approval of approvals)
+      if (!before.has(approval.tag)) this.#notifyApproval(approval).catch(console.error);
+  }
+
+  async notifyFinishedTurn({ chatId, outcome, chatSummary }: FinishedChatStream): Promise<void> {
+    const isWanted = () => this.#isUserElsewhere(chatId);
+    if (outcome !== "completed" || !isWanted() || !hasNotifications()) return;
+    const permission = await this.#permission("completion");
+    if (permission === "denied")
+      this.#warnOnce("completion", `${howToEnable} to receive chat completion alerts.`);
+    if (permission !== "granted") return;
+    const { title, chatTitle } = await this.#describe(chatId);
+    if (!isWanted()) return;
+    const text = chatSummary || chatTitle || "Chat response completed";
+    const tag = `velkrin-studio-chat-complete-${chatId}`;
+    const body = truncateAtWord(text, maxCompletionLength);
+    const notification = this.#show("completion", chatId, title, { tag, body });
+    if (notification) setTimeout(() => notification.close(), completionShownMs);
+  }
+
+  /** The user is back: only approvals of other chats still need a notification. */
+  handleWindowFocus(): void {
+    for (const [tag, { topic, chatId }] of this.#shown)
+      if (topic === "completion" || chatId === this.#getRoutedChatId()) this.#close(tag);
+  }
+
+  async #notifyApproval({ chatId, tag, toolName, source }: Approval): Promise<void> {
+    const isWanted = () => this.#waiting.has(tag) && this.#isUserElsewhere(chatId);
+    if (!isWanted()) return;
+    const permission = await this.#permission("approval");
+    if (!this.#waiting.has(tag)) return;
+    if (permission !== "granted") {
+      const from = source ? ` from "${source}"` : "";
+      this.#warnOnce("approval", `"${toolName}"${from} needs your approval. ${howToEnable}.`);
+      return;
+    }
+    const { title } = await this.#describe(chatId);
+    const body = `"${toolName}" wants to run. Click to review and approve.`;
+    if (isWanted()) this.#show("approval", chatId, title, { tag, body, requireInteraction: true });
+  }
+
+  /** Also false while notifications are turned off. */
+  #isUserElsewhere(chatId: number): boolean {
+    const settings = this.#queryClient.getQueryData(userSettingsQuery.queryKey);
+    const isLooking =
+      this.#getRoutedChatId() === chatId &&
+      document.visibilityState === "visible" &&
+      document.hasFocus();
+    return settings?.enableChatEventNotifications === true && !isLooking;
+  }
+
+  async #permission(topic: Topic): Promise<NotificationPermission> {
+    if (this.#asked.has(topic)) return notificationPermission();
+    this.#asked.add(topic);
+    return requestNotificationPermission();
+  }
+
+  #warnOnce(topic: Topic, message: string): void {
+    if (!this.#warned.has(topic)) showWarning(message);
+    this.#warned.add(topic);
+  }
+
+  async #describe(chatId: number) {
+    const chat = await getChatMetadata(chatId, this.#queryClient);
+    const title = chat ? await resolveAppName(chat.appId, this.#queryClient) : "Velkrin Studio";
+    return { title, chatTitle: chat?.title };
+  }
+
+  #show(
+    topic: Topic,
+    chatId: number,
+    title: string,
+    options: NotificationOptions & { tag: string },
+  ) {
+    const { tag } = options;
+    this.#close(tag);
+    const notification = showNotification(title, options);
+    if (!notification) return null;
+    this.#shown.set(tag, { topic, chatId, notification });
+    notification.addEventListener("close", () => {
+      if (this.#shown.get(tag)?.notification === notification) this.#shown.delete(tag);
+    });
+    notification.addEventListener("click", () => {
+      ipcClient.windowInfrastructure
+        .focusChat({ chatId })
+        .catch(() => showWarning("Could not open this chat. It may have been deleted."));
+      notification.close();
+    });
+    return notification;
+  }
+
+  #close(tag: string): void {
+    this.#shown.get(tag)?.notification.close();
+    this.#shown.delete(tag);
+  }
+}
+
+interface Approval {
+  chatId: number;
+  tag: string;
+  toolName: string;
+  source?: string;
+}
+
+/** Null for the kinds that have their own notification, or none. */
+function approvalOf(request: UserInputRequest): Approval | null {
+  const { chatId, requestId } = request;
+  const about = (kind: string) => ({ chatId, tag: `velkrin-studio-${kind}-${requestId}` });
+  switch (request.kind) {
+    case "agent-consent":
+      return { ...about(request.kind), toolName: request.toolName };
+    case "mcp-consent": {
+      const source = request.serverName || "an MCP server";
+      return { ...about(request.kind), toolName: request.toolName, source };
+    }
+    case "questionnaire": {
+      const source = `${request.questions.length} questions`;
+      return { ...about("plan-questionnaire"), toolName: "Planning Questions", source };
+    }
+    default:
+      return null;
+  }
+}

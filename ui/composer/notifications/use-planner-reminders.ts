@@ -1,0 +1,50 @@
+import { useQuery } from "@tanstack/react-query";
+import { useEffect } from "react";
+import type { PlannerTask } from "#bridge/contracts/planner.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import {
+  notificationPermission,
+  showNotification,
+} from "#ui/shared/notifications/desktop-notifications.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+
+const minuteMs = 60_000;
+const thresholds = [
+  { key: "hour", beforeMs: 60 * minuteMs, label: "due in one hour" },
+  { key: "five", beforeMs: 5 * minuteMs, label: "due in five minutes" },
+];
+/** How long after a threshold its reminder is still shown. */
+const graceMs = 90_000;
+const pollIntervalMs = 30_000;
+
+/** Reminds of planner tasks that fall due soon. Once in a window. */
+export function usePlannerReminders(): void {
+  const { data: tasks, dataUpdatedAt } = useQuery({
+    queryKey: queryKeys.planner.list({}),
+    queryFn: () => ipcClient.planner.listTasks({}),
+    refetchInterval: pollIntervalMs,
+    // A reminder matters most while the window is out of sight.
+    refetchIntervalInBackground: true,
+  });
+  useEffect(() => {
+    if (tasks) remindOfDueTasks(tasks, dataUpdatedAt);
+  }, [tasks, dataUpdatedAt]);
+}
+
+export function remindOfDueTasks(
+  tasks: readonly Pick<PlannerTask, "id" | "title" | "status" | "dueAt">[],
+  now: number,
+): void {
+  if (notificationPermission() !== "granted") return;
+  for (const { id, title, status, dueAt } of tasks) {
+    if (!dueAt || status === "done") continue;
+    for (const { key, beforeMs, label } of thresholds) {
+      const lateMs = beforeMs - (dueAt.getTime() - now);
+      const tag = `planner-reminder:${id}:${dueAt.toISOString()}:${key}`;
+      // All windows share the local storage, so only one of them reminds.
+      if (lateMs < 0 || lateMs > graceMs || localStorage.getItem(tag)) continue;
+      showNotification(title, { body: `Planner task ${label}.`, tag });
+      localStorage.setItem(tag, "sent");
+    }
+  }
+}

@@ -1,0 +1,96 @@
+import { Check, X } from "lucide-react";
+import { useState } from "react";
+import type { CodeProposal } from "#bridge/contracts/proposal.ts";
+import { Badge } from "#ui/kit/badge.tsx";
+import { Button } from "#ui/kit/button.tsx";
+import { Chevron } from "#ui/kit/chevron.tsx";
+import { cn } from "#ui/kit/cn.ts";
+import { Collapse } from "#ui/kit/collapse.tsx";
+import { AutoApproveSwitch } from "#ui/shared/proposals/auto-approve-switch.tsx";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { askingStrip } from "../strips/strip.tsx";
+import { ProposalDetails } from "./proposal-details.tsx";
+import { useProposalDecision } from "./use-proposal.ts";
+
+interface CodeProposalCardProps {
+  proposal: CodeProposal;
+  chatId: number;
+  messageId: number;
+}
+
+const closedTitleLength = 60;
+
+/** The changes of an answer that wait for approval. */
+export function CodeProposalCard({ proposal, ...answer }: CodeProposalCardProps) {
+  const { t } = useTranslator("chat");
+  const [isOpen, setOpen] = useState(false);
+  const { approveProposal, rejectProposal, isApproving, isRejecting, isApprovable } =
+    useProposalDecision(answer);
+  return (
+    <section aria-label="Proposed changes" className={askingStrip}>
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        className="flex w-full items-start gap-2 px-3 py-2 text-left -outline-offset-2"
+        onClick={() => setOpen(!isOpen)}
+      >
+        <Chevron open={isOpen} className="mt-0.5" />
+        <span className="min-w-0 flex-1">
+          <span className={cn("block font-semibold wrap-anywhere", !isOpen && "truncate")}>
+            {isOpen ? proposal.title : `${proposal.title.slice(0, closedTitleLength)}...`}
+          </span>
+          <span className="block text-small text-2">
+            {summarizeChanges(proposal) || t("noChanges")}
+          </span>
+        </span>
+        {proposal.securityRisks.length > 0 && (
+          <Badge variant="danger">{t("securityRisksFound")}</Badge>
+        )}
+      </button>
+      <Collapse open={isOpen} className="px-3 pb-2">
+        <ProposalDetails proposal={proposal} />
+      </Collapse>
+      <div className="flex flex-wrap items-center gap-2 px-3 pb-3">
+        <Button
+          size="sm"
+          variant="ask"
+          data-testid="approve-proposal-button"
+          busy={isApproving}
+          disabled={!isApprovable}
+          onClick={approveProposal}
+        >
+          {!isApproving && <Check />}
+          {t("approve")}
+        </Button>
+        <Button
+          size="sm"
+          data-testid="reject-proposal-button"
+          busy={isRejecting}
+          disabled={!isApprovable}
+          onClick={rejectProposal}
+        >
+          {!isRejecting && <X />}
+          {t("reject")}
+        </Button>
+        <span className="ml-auto text-small leading-chip text-2">
+          <AutoApproveSwitch />
+        </span>
+      </div>
+    </section>
+  );
+}
+
+/** Such as "2 SQL queries | 1 package | 3 files"; empty without changes. */
+function summarizeChanges({ sqlQueries, filesChanged, packagesAdded }: CodeProposal): string {
+  const serverFunctions = filesChanged.filter((file) => file.isServerFunction).length;
+  const counts = [
+    [sqlQueries.length, "SQL query", "SQL queries"],
+    [serverFunctions, "Server Function", "Server Functions"],
+    [packagesAdded.length, "package", "packages"],
+    [filesChanged.length - serverFunctions, "file", "files"],
+  ] as const;
+  return counts
+    .filter(([count]) => count > 0)
+    .map(([count, one, many]) => `${count} ${count === 1 ? one : many}`)
+    .join(" | ");
+}

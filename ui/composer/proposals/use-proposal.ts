@@ -1,0 +1,92 @@
+import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
+import { useStore } from "jotai";
+import type { ChatMessage } from "#bridge/contracts/chat.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { takeStoredMessages } from "#ui/machines/chat-stream/messages.ts";
+import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { chatQuery } from "#ui/shell/data/chat-cache.ts";
+import { useChatMessagesSelector } from "#ui/shell/data/use-chat-messages.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { isPreviewOpenAtom } from "#ui/shell/state/panels.ts";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { getTelemetry } from "#ui/shell/telemetry/telemetry.ts";
+import { showExternalFilesCommitNotice } from "#ui/shell/toasts/external-files-notice.ts";
+import { showWarning } from "#ui/shell/toasts/toasts.tsx";
+
+/** What the chat's last answer proposes. */
+export function useProposal(chatId: number) {
+  const { data: proposalResult = null, error } = useQuery({
+    queryKey: queryKeys.proposals.detail({ chatId }),
+    queryFn: () => ipcClient.proposal.getProposal({ chatId }),
+    meta: { showErrorToast: true },
+  });
+  const undecidedAnswerId = useChatMessagesSelector(chatId, undecidedLastAnswerId);
+  const awaitsDecision =
+    proposalResult?.proposal.type === "code-proposal" &&
+    proposalResult.messageId === undecidedAnswerId;
+  return { proposalResult, error, awaitsDecision };
+}
+
+function undecidedLastAnswerId(messages: readonly ChatMessage[] | undefined): number | null {
+  const last = messages?.at(-1);
+  return last?.role === "assistant" && !last.approvalState ? last.id : null;
+}
+
+/** Approves or rejects a proposal. A failure shows in the chat's error banner. */
+export function useProposalDecision(proposal: { chatId: number; messageId: number }) {
+  const { chatId } = proposal;
+  const store = useStore();
+  const queryClient = useQueryClient();
+  const { settings } = useSettings();
+  const { isStreaming, setError } = useChatStream();
+
+  const refresh = async () => {
+    const [chat] = await Promise.all([
+      queryClient.fetchQuery({ ...chatQuery(chatId), staleTime: 0 }).catch(() => null),
+      queryClient.invalidateQueries({ queryKey: queryKeys.proposals.detail({ chatId }) }),
+    ]);
+    if (chat) takeStoredMessages(store, chatId, chat.messages);
+  };
+  const reportFailure = (verb: string) => (error: Error) => {
+    console.error(`Error ${verb} proposal:`, error);
+    setError(errorMessage(error) || `An error occurred while ${verb}`);
+  };
+
+  const approval = useMutation({
+    mutationFn: async () => {
+      getTelemetry().capture("chat:approve");
+      const result = await ipcClient.proposal.approveProposal(proposal);
+      const { extraFiles: files, extraFilesError, warningMessages = [] } = result;
+      if (files?.length) showExternalFilesCommitNotice({ files, error: extraFilesError });
+      for (const message of warningMessages) showWarning(message);
+      if (!result.success) setError(result.error || "An error occurred while approving");
+    },
+    onError: reportFailure("approving"),
+    onSettled: () => {
+      if (settings?.autoExpandPreviewPanel) store.set(isPreviewOpenAtom, true);
+      const appId = store.get(selectedAppIdAtom);
+      if (appId !== null)
+        for (const key of [queryKeys.versions.list, queryKeys.apps.detail])
+          void queryClient.invalidateQueries({ queryKey: key({ appId }) });
+      return refresh();
+    },
+  });
+  const rejection = useMutation({
+    mutationFn: () => {
+      getTelemetry().capture("chat:reject");
+      return ipcClient.proposal.rejectProposal(proposal);
+    },
+    onError: reportFailure("rejecting"),
+    onSettled: refresh,
+  });
+
+  return {
+    approveProposal: () => approval.mutate(),
+    rejectProposal: () => rejection.mutate(),
+    isApproving: approval.isPending,
+    isRejecting: rejection.isPending,
+    isApprovable: !isStreaming && !approval.isPending && !rejection.isPending,
+  };
+}

@@ -1,0 +1,205 @@
+import { ArrowLeft, ArrowRight, MessageCircleQuestion, Send, X } from "lucide-react";
+import { type KeyboardEvent, useState } from "react";
+import type { UserInputQuestion } from "#bridge/contracts/user-input.ts";
+import { Button } from "#ui/kit/button.tsx";
+import { Checkbox } from "#ui/kit/checkbox.tsx";
+import { cn } from "#ui/kit/cn.ts";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { RadioGroup } from "#ui/kit/radio-group.tsx";
+import { Spinner } from "#ui/kit/spinner.tsx";
+import { TextField } from "#ui/kit/text-field.tsx";
+import {
+  type PendingQuestionnaire,
+  usePendingQuestionnaires,
+  useUserInputRequestStore,
+} from "#ui/shared/user-input/use-user-input.ts";
+import {
+  answerText,
+  type DraftAnswer,
+  initialAnswer,
+  offeredOptions,
+} from "./questionnaire-answers.ts";
+import { askingStrip, StripToggle } from "./strip.tsx";
+
+/** Puts the agent's questions to the user one at a time, and sends all answers at once. */
+export function QuestionnairePanel({ chatId }: { chatId: number }) {
+  const questionnaire = usePendingQuestionnaires().get(chatId);
+  return questionnaire && <Questionnaire key={questionnaire.requestId} {...questionnaire} />;
+}
+
+function Questionnaire({ requestId, questions, isResponding }: PendingQuestionnaire) {
+  const requests = useUserInputRequestStore();
+  const [index, setIndex] = useState(0);
+  const [isExpanded, setExpanded] = useState(true);
+  const [drafts, setDrafts] = useState<ReadonlyMap<string, DraftAnswer>>(new Map());
+  const question = questions[index];
+  if (!question) return null;
+
+  const draftOf = (one: UserInputQuestion) => drafts.get(one.id) ?? initialAnswer(one);
+  const isRequired = question.required !== false;
+  const isLast = index === questions.length - 1;
+  const canAdvance = !isRequired || answerText(draftOf(question)) !== "";
+
+  const respond = (answers: Record<string, string> | null) =>
+    void requests.respond(requestId, { kind: "questionnaire", answers });
+  const advance = () => {
+    if (!canAdvance) return;
+    if (!isLast) setIndex(index + 1);
+    else
+      respond(
+        Object.fromEntries(
+          questions.map((one) => [one.id, answerText(draftOf(one)) || "(no answer)"]),
+        ),
+      );
+  };
+
+  return (
+    <section aria-label="Questions" aria-busy={isResponding} className={askingStrip}>
+      <header className="flex items-center pr-2">
+        <StripToggle
+          open={isExpanded}
+          onToggle={setExpanded}
+          aria-label={
+            isExpanded ? "Collapse questionnaire" : `Expand questionnaire: ${question.question}`
+          }
+          className="h-bar pr-1 text-ui hover:bg-transparent"
+          trailing={
+            <span className="flex items-center gap-2 text-small text-2">
+              {isResponding && (
+                <>
+                  <Spinner /> <span>Submitting...</span>
+                </>
+              )}
+              {index + 1} of {questions.length}
+            </span>
+          }
+        >
+          <MessageCircleQuestion className="text-accent icon-16" />
+          <span className="truncate font-semibold">
+            {isExpanded ? "Questions" : question.question}
+          </span>
+          {!isExpanded && (
+            <span className="text-small text-2">
+              ({index + 1}/{questions.length})
+            </span>
+          )}
+        </StripToggle>
+        <IconButton
+          size="sm"
+          label="Dismiss questionnaire"
+          disabled={isResponding}
+          onClick={() => respond(null)}
+        >
+          <X />
+        </IconButton>
+      </header>
+      {isExpanded && (
+        <fieldset
+          disabled={isResponding}
+          inert={isResponding}
+          className={cn("flex min-w-0 flex-col gap-2 px-3 pb-3", isResponding && "opacity-60")}
+        >
+          <legend className="mb-2 font-medium wrap-anywhere">
+            {question.question}
+            {isRequired && <span className="text-danger"> *</span>}
+          </legend>
+          <AnswerFields
+            key={question.id}
+            question={question}
+            draft={draftOf(question)}
+            onChange={(draft) => setDrafts(new Map(drafts).set(question.id, draft))}
+            onEnter={advance}
+          />
+          <footer className="mt-1 flex justify-between">
+            <Button size="sm" disabled={index === 0} onClick={() => setIndex(index - 1)}>
+              <ArrowLeft /> Back
+            </Button>
+            <Button size="sm" variant="ask" disabled={!canAdvance} onClick={advance}>
+              {isLast ? "Submit" : "Next"} {isLast ? <Send /> : <ArrowRight />}
+            </Button>
+          </footer>
+        </fieldset>
+      )}
+    </section>
+  );
+}
+
+interface AnswerFieldsProps {
+  question: UserInputQuestion;
+  draft: DraftAnswer;
+  onChange: (draft: DraftAnswer) => void;
+  onEnter: () => void;
+}
+
+/** The radio value of the "Other..." row; the options go by their position. */
+const other = -1;
+
+function AnswerFields({ question, draft, onChange, onEnter }: AnswerFieldsProps) {
+  const options = offeredOptions(question);
+  const isRadio = question.type === "radio";
+  const field = {
+    value: draft.text,
+    onValueChange: (text: string) => onChange({ options: isRadio ? [] : draft.options, text }),
+    onKeyDown: (event: KeyboardEvent) => {
+      if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+      event.preventDefault();
+      onEnter();
+    },
+  };
+
+  if (options.length === 0)
+    return (
+      <TextField
+        autoFocus
+        aria-label={question.question}
+        placeholder={question.placeholder ?? "Type your answer..."}
+        {...field}
+      />
+    );
+
+  if (isRadio)
+    return (
+      <div className="relative pb-1">
+        <RadioGroup
+          aria-label={question.question}
+          value={options.findIndex((option) => draft.options.includes(option))}
+          onValueChange={(position) =>
+            onChange(
+              position === other
+                ? { ...draft, options: [] }
+                : { options: options.slice(position, position + 1), text: "" },
+            )
+          }
+          options={[
+            ...options.map((label, value) => ({ value, label })),
+            { value: other, label: <span className="sr-only">Other</span> },
+          ]}
+          className="[&>:last-child]:mt-1"
+        />
+        <TextField
+          placeholder="Other..."
+          className="absolute right-0 bottom-0 left-6 w-auto"
+          onFocus={() => onChange({ ...draft, options: [] })}
+          {...field}
+        />
+      </div>
+    );
+
+  const tick = (option: string, isTicked: boolean) => {
+    const others = draft.options.filter((one) => one !== option);
+    onChange({ ...draft, options: isTicked ? [...others, option] : others });
+  };
+  return (
+    <>
+      {options.map((option) => (
+        <Checkbox
+          key={option}
+          label={option}
+          checked={draft.options.includes(option)}
+          onCheckedChange={(isTicked) => tick(option, isTicked)}
+        />
+      ))}
+      <TextField placeholder="Other..." {...field} />
+    </>
+  );
+}

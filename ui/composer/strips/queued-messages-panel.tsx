@@ -1,0 +1,158 @@
+import {
+  ArrowDown,
+  ArrowUp,
+  ListOrdered,
+  Paperclip,
+  Pause,
+  Pencil,
+  Play,
+  Trash2,
+} from "lucide-react";
+import { useState } from "react";
+import { Badge } from "#ui/kit/badge.tsx";
+import { cn } from "#ui/kit/cn.ts";
+import { Collapse } from "#ui/kit/collapse.tsx";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import type { QueuedMessage } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { StripToggle } from "./strip.tsx";
+
+interface RowActions {
+  onEdit: (message: QueuedMessage) => void;
+  onDelete: (id: string) => void;
+  onMove: (fromIndex: number, toIndex: number) => void;
+}
+
+interface QueuedMessagesPanelProps extends RowActions {
+  messages: readonly QueuedMessage[];
+  /** The one that stands in the editor. */
+  editedId?: string;
+  isStreaming: boolean;
+  hasError: boolean;
+  isPaused: boolean;
+  onPauseQueue: () => void;
+  onResumeQueue: () => void;
+}
+
+/** The prompts that wait for the running turn. */
+export function QueuedMessagesPanel({
+  messages,
+  editedId,
+  isStreaming,
+  hasError,
+  isPaused,
+  onPauseQueue,
+  onResumeQueue,
+  ...actions
+}: QueuedMessagesPanelProps) {
+  const [isExpanded, setExpanded] = useState(true);
+  if (messages.length === 0) return null;
+  const status = hasError
+    ? "will send after a successful response"
+    : isStreaming
+      ? "will send after current response"
+      : "ready to send";
+  return (
+    <section aria-label="Queued messages" className={cn(isPaused && "bg-warn-wash")}>
+      <header data-testid="queue-header" className="flex items-center pr-2">
+        <StripToggle
+          open={isExpanded}
+          onToggle={setExpanded}
+          title={isExpanded ? "Collapse" : "Expand"}
+          className="pr-1 hover:bg-transparent"
+        >
+          <ListOrdered className="text-2" />
+          <span className="shrink-0 font-medium">{messages.length} Queued</span>{" "}
+          {isPaused ? (
+            <Badge hue="amber">Paused</Badge>
+          ) : (
+            <span className="-ml-1 truncate text-3">- {status}</span>
+          )}
+        </StripToggle>
+        <IconButton
+          size="sm"
+          label={isPaused ? "Resume queue" : "Pause queue"}
+          className={cn(isPaused && "text-warn")}
+          onClick={isPaused ? onResumeQueue : onPauseQueue}
+        >
+          {isPaused ? <Play /> : <Pause />}
+        </IconButton>
+      </header>
+      <Collapse open={isExpanded}>
+        <ol className="max-h-xs overflow-y-auto px-1 pb-1">
+          {messages.map((message, index) => (
+            <QueuedMessageRow
+              key={message.id}
+              message={message}
+              index={index}
+              total={messages.length}
+              isEdited={message.id === editedId}
+              {...actions}
+            />
+          ))}
+        </ol>
+      </Collapse>
+    </section>
+  );
+}
+
+interface QueuedMessageRowProps extends RowActions {
+  message: QueuedMessage;
+  index: number;
+  total: number;
+  isEdited: boolean;
+}
+
+/** More than fits on a line; a prompt may be very long. */
+const maxShownLength = 300;
+
+function QueuedMessageRow({ message, index, total, isEdited, ...actions }: QueuedMessageRowProps) {
+  const { id, prompt, attachments, editable, removable } = message;
+  return (
+    <li
+      className={cn(
+        "group flex h-control items-center gap-2 rounded-2 pr-1 pl-2 text-small icon-14 hover:bg-hover",
+        isEdited && "index-mark bg-select",
+      )}
+    >
+      <span className="truncate">{prompt.slice(0, maxShownLength)}</span>
+      {Boolean(attachments?.length) && (
+        <Paperclip role="img" aria-label="Has attachments" className="text-3" />
+      )}
+      <span className="ml-auto flex opacity-0 group-focus-within:opacity-100 group-hover:opacity-100">
+        {editable && (
+          <>
+            <IconButton size="sm" label="Edit" onClick={() => actions.onEdit(message)}>
+              <Pencil />
+            </IconButton>
+            <IconButton
+              size="sm"
+              label="Move up"
+              disabled={index === 0}
+              onClick={() => actions.onMove(index, index - 1)}
+            >
+              <ArrowUp />
+            </IconButton>
+            <IconButton
+              size="sm"
+              label="Move down"
+              disabled={index === total - 1}
+              onClick={() => actions.onMove(index, index + 1)}
+            >
+              <ArrowDown />
+            </IconButton>
+          </>
+        )}
+        {removable && (
+          <IconButton
+            size="sm"
+            label={editable ? "Delete" : "Reject and delete"}
+            className="text-danger hover:text-danger"
+            onClick={() => actions.onDelete(id)}
+          >
+            <Trash2 />
+          </IconButton>
+        )}
+      </span>
+    </li>
+  );
+}

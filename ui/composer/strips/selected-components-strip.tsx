@@ -1,0 +1,53 @@
+import { useAtomValue } from "jotai";
+import { SquareDashedMousePointer, X } from "lucide-react";
+import { Button } from "#ui/kit/button.tsx";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { Tooltip } from "#ui/kit/tooltip.tsx";
+import { selectedComponentsAtom } from "#ui/shell/state/panels.ts";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { usePreviewSelection } from "../chat/use-preview-selection.ts";
+
+/** The components that were picked in the preview and go with the next prompt. */
+export function SelectedComponentsStrip() {
+  const { t } = useTranslator("chat");
+  const components = useAtomValue(selectedComponentsAtom);
+  const selection = usePreviewSelection();
+  if (components.length === 0) return null;
+  return (
+    <section
+      data-testid="selected-component-display"
+      className="max-h-[180px] overflow-y-auto py-1 pr-2 pl-3 text-small"
+    >
+      <header className="flex items-center justify-between">
+        <h3 className="font-medium text-2">Selected Components ({components.length})</h3>
+        <Tooltip side="top" text="Clear all selected components">
+          <Button size="sm" variant="ghost" onClick={selection.clear}>
+            Clear all
+          </Button>
+        </Tooltip>
+      </header>
+      <ul>
+        {components.map(({ name, relativePath, lineNumber }, index) => (
+          <li key={index} className="flex items-center gap-2 py-0.5 icon-14">
+            <SquareDashedMousePointer className="text-accent" />
+            <span className="min-w-0 flex-1 *:block *:truncate">
+              <span title={name} className="font-medium">
+                {name}
+              </span>
+              <code title={`${relativePath}:${lineNumber}`} className="text-micro text-3">
+                {relativePath}:{lineNumber}
+              </code>
+            </span>
+            <IconButton
+              size="sm"
+              label={t("deselectComponent")}
+              onClick={() => selection.deselect(index)}
+            >
+              <X />
+            </IconButton>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}

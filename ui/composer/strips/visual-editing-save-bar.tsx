@@ -1,0 +1,91 @@
+import { useMutation } from "@tanstack/react-query";
+import { useAtomValue, useStore } from "jotai";
+import { Paintbrush } from "lucide-react";
+import { useRef } from "react";
+import type { VisualEditingChange } from "#bridge/contracts/visual-editing.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Button } from "#ui/kit/button.tsx";
+import { useRunApp } from "#ui/shared/app-run/use-run-app.ts";
+import { postToPreviewPage, usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
+import {
+  discardVisualEditsAtom,
+  pendingVisualEditsAtom,
+  previewIframeElementAtom,
+} from "#ui/shared/preview/state.ts";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { usePreviewSelection } from "../chat/use-preview-selection.ts";
+
+/** Saves what the visual editor changed to the app's source files, or discards it. */
+export function VisualEditingSaveBar() {
+  const edits = useAtomValue(pendingVisualEditsAtom);
+  const appId = useAtomValue(selectedAppIdAtom);
+  return edits.size > 0 && appId !== null && <SaveBar appId={appId} edits={[...edits.values()]} />;
+}
+
+function SaveBar({ appId, edits }: { appId: number; edits: VisualEditingChange[] }) {
+  const store = useStore();
+  const selection = usePreviewSelection();
+  const { refreshAppIframe } = useRunApp();
+  const withCurrentText = useCurrentText();
+
+  const reset = () => {
+    selection.clearAndStopPicking();
+    store.set(discardVisualEditsAtom);
+    refreshAppIframe();
+  };
+  const save = useMutation({
+    mutationFn: async () => {
+      const changes = await Promise.all(edits.map(withCurrentText));
+      await ipcClient.visualEditing.applyChanges({ appId, changes });
+    },
+    onSuccess: () => {
+      showSuccess("Visual changes saved to source files");
+      reset();
+    },
+    onError: (error) => showError(`Failed to save changes: ${errorMessage(error)}`),
+  });
+
+  return (
+    <div className="flex flex-wrap items-center gap-2 py-1.5 pr-2 pl-3 text-small icon-14">
+      <Paintbrush className="text-2" />
+      <span className="flex-1">
+        <b className="font-semibold">{edits.length}</b> component{edits.length > 1 && "s"} modified
+      </span>
+      <Button size="sm" variant="ink" busy={save.isPending} onClick={() => save.mutate()}>
+        {save.isPending ? "Saving..." : "Save Changes"}
+      </Button>
+      <Button size="sm" disabled={save.isPending} onClick={reset}>
+        Discard
+      </Button>
+    </div>
+  );
+}
+
+/** A page that hangs or reloads never answers. */
+const answerTimeoutMs = 2000;
+
+/** Returns a function that brings an edited text up to date with what the page shows. */
+function useCurrentText() {
+  const store = useStore();
+  const waiting = useRef(new Map<string, (text: string | null) => void>());
+  usePreviewPageMessages({
+    "velkrin-studio-text-content-response": ({ componentId, text, isEditing }) =>
+      waiting.current.get(componentId)?.(isEditing ? text : null),
+  });
+
+  return async (edit: VisualEditingChange): Promise<VisualEditingChange> => {
+    const frame = store.get(previewIframeElementAtom);
+    // The page's text must not replace the content of a component that was only restyled.
+    if (!frame || edit.textContent === undefined) return edit;
+    const { componentId } = edit;
+    const answer = Promise.withResolvers<string | null>();
+    const timer = setTimeout(() => answer.resolve(null), answerTimeoutMs);
+    waiting.current.set(componentId, answer.resolve);
+    postToPreviewPage(frame, { type: "get-velkrin-studio-text-content", data: { componentId } });
+    const text = await answer.promise;
+    clearTimeout(timer);
+    return { ...edit, textContent: text ?? edit.textContent };
+  };
+}

@@ -1,0 +1,54 @@
+import { ListChecks } from "lucide-react";
+import type { ReactNode } from "react";
+import { cn } from "#ui/kit/cn.ts";
+import { Dot } from "#ui/kit/dot.tsx";
+import { ModelPicker } from "#ui/shared/models/model-picker.tsx";
+import { useChatModeToggleShortcut } from "#ui/shell/services/use-chat-mode-toggle-shortcut.ts";
+import { ChatModeSelector } from "./chat-mode-selector.tsx";
+import { ToolbarButton } from "./toolbar-button.tsx";
+
+interface ComposerToolbarProps {
+  chatId: number | null;
+  includePlannerTasks: boolean;
+  onIncludePlannerTasksChange: (isIncluded: boolean) => void;
+  /** At the right end. */
+  plusMenu: ReactNode;
+  className?: string;
+  /** Further controls. */
+  children?: ReactNode;
+}
+
+/** The bottom row of both composers. */
+export function ComposerToolbar({
+  chatId,
+  includePlannerTasks: isOn,
+  onIncludePlannerTasksChange,
+  plusMenu,
+  className,
+  children,
+}: ComposerToolbarProps) {
+  useChatModeToggleShortcut();
+  return (
+    <div className={cn("@container flex items-center gap-0.5 pr-2 pb-2", className)}>
+      <ChatModeSelector chatId={chatId} />
+      <ModelPicker className="px-1.5" />
+      <ToolbarButton
+        aria-pressed={isOn}
+        aria-label={`Planner task access ${isOn ? "enabled" : "disabled"}`}
+        tooltip={
+          isOn
+            ? "This message can read tasks assigned to the current project"
+            : "Turn on to share this project's planner tasks with the chat"
+        }
+        onClick={() => onIncludePlannerTasksChange(!isOn)}
+      >
+        <ListChecks />
+        <span className="@max-md:hidden">Tasks</span>
+        <Dot variant={isOn ? "accent" : "plain"} />
+        <span className="@max-md:hidden">{isOn ? "On" : "Off"}</span>
+      </ToolbarButton>
+      {children}
+      <span className="ml-auto flex">{plusMenu}</span>
+    </div>
+  );
+}

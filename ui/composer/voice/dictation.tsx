@@ -1,0 +1,61 @@
+import { CircleStop, Mic } from "lucide-react";
+import { useEffect, useState } from "react";
+import { cn } from "#ui/kit/cn.ts";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { Spinner } from "#ui/kit/spinner.tsx";
+import { useStoreSnapshot } from "#ui/shell/services/store-hooks.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { VoiceRecorder } from "./voice-recorder.ts";
+
+/** Changes the text of a composer. The one of the first render is kept. */
+type TextUpdater = (update: (text: string) => string) => void;
+
+export type Dictation = ReturnType<typeof useDictation>;
+
+/** Appends what the user dictates to the text of a composer. */
+export function useDictation(updateText: TextUpdater) {
+  const [recorder] = useState(
+    () =>
+      new VoiceRecorder({
+        onTranscription(words) {
+          if (words) updateText((text) => (text.trim() ? `${text} ${words}` : words));
+        },
+        onError: showError,
+      }),
+  );
+  useEffect(
+    () => () => {
+      // What is already being transcribed still reaches the text, which outlives the view.
+      if (recorder.status.getSnapshot() !== "transcribing") recorder.cancel();
+    },
+    [recorder],
+  );
+  return { recorder, status: useStoreSnapshot(recorder.status) };
+}
+
+export function DictationButton({
+  recorder,
+  status,
+  disabled,
+}: Dictation & { disabled?: boolean }) {
+  const [isEnabled, setEnabled] = useState(false);
+  const { label, icon } = {
+    idle: { label: isEnabled ? "Voice to text" : "Enable voice to text", icon: <Mic /> },
+    recording: { label: "Stop recording", icon: <CircleStop /> },
+    transcribing: { label: "Transcribing...", icon: <Spinner /> },
+  }[status];
+  return (
+    <IconButton
+      label={label}
+      tooltipSide="top"
+      disabled={disabled || status === "transcribing"}
+      className={cn(status === "recording" && "bg-danger-wash text-danger hover:text-danger")}
+      onClick={() => {
+        setEnabled(true);
+        void (status === "recording" ? recorder.stop() : recorder.start());
+      }}
+    >
+      {icon}
+    </IconButton>
+  );
+}

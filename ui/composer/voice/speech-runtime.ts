@@ -1,0 +1,69 @@
+import { buildSettings } from "#ui/shell/build-settings.ts";
+
+export type SpeechJob =
+  | { type: "load-recognizer" | "load-synthesizer" }
+  | { type: "transcribe"; samples: Float32Array; language?: string }
+  | { type: "synthesize"; text: string };
+
+export interface SpeechRequest {
+  id: number;
+  job: SpeechJob;
+  /** Ends with a slash. */
+  modelHub: string;
+}
+
+export type SpeechAnswer = { id: number } & ({ result: unknown } | { error: string });
+
+/** The on-device speech models. Their worker starts on first use and stays. */
+export class SpeechRuntime {
+  readonly #modelHub: string;
+  readonly #waiting = new Map<number, PromiseWithResolvers<unknown>>();
+  #worker: Worker | null = null;
+  #lastId = 0;
+
+  constructor(modelHub: string) {
+    this.#modelHub = modelHub.replace(/\/*$/, "/");
+  }
+
+  /** Takes mono samples at 16 kHz. */
+  transcribe(samples: Float32Array, language?: string): Promise<string> {
+    return this.#run({ type: "transcribe", samples, language }) as Promise<string>;
+  }
+
+  synthesize(text: string): Promise<Blob> {
+    return this.#run({ type: "synthesize", text }) as Promise<Blob>;
+  }
+
+  /** Starts to load a model. A failure shows when the model is used. */
+  warmUp(model: "recognizer" | "synthesizer"): void {
+    this.#run({ type: `load-${model}` }).catch(() => {});
+  }
+
+  #run(job: SpeechJob): Promise<unknown> {
+    const request: SpeechRequest = { id: ++this.#lastId, job, modelHub: this.#modelHub };
+    const outcome = Promise.withResolvers();
+    this.#waiting.set(request.id, outcome);
+    this.#worker ??= this.#startWorker();
+    this.#worker.postMessage(request, []);
+    return outcome.promise;
+  }
+
+  #startWorker(): Worker {
+    const worker = new Worker(new URL("./speech-worker.ts", import.meta.url), { type: "module" });
+    worker.addEventListener("message", ({ data }: MessageEvent<SpeechAnswer>) => {
+      const outcome = this.#waiting.get(data.id);
+      this.#waiting.delete(data.id);
+      if ("error" in data) outcome?.reject(new Error(data.error));
+      else outcome?.resolve(data.result);
+    });
+    worker.addEventListener("error", ({ message }) => {
+      worker.terminate();
+      this.#worker = null;
+      for (const { reject } of this.#waiting.values()) reject(new Error(message));
+      this.#waiting.clear();
+    });
+    return worker;
+  }
+}
+
+export const speechRuntime = new SpeechRuntime(buildSettings.modelHubUrl);

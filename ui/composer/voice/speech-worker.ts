@@ -1,0 +1,67 @@
+// Runs the speech models beside the page, so that typing goes on while they work.
+import { env, pipeline } from "@huggingface/transformers";
+import mjs from "onnxruntime-web/ort-wasm-simd-threaded.asyncify.mjs?url";
+import wasm from "onnxruntime-web/ort-wasm-simd-threaded.asyncify.wasm?url";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import type { SpeechAnswer, SpeechJob, SpeechRequest } from "./speech-runtime.ts";
+
+const recognitionModel = "onnx-community/whisper-base";
+const synthesisModel = "onnx-community/Supertonic-TTS-ONNX";
+
+env.allowLocalModels = false;
+env.useBrowserCache = true;
+env.useWasmCache = true;
+// The runtime's own code is bundled; only model data comes from the network.
+if (env.backends.onnx.wasm) env.backends.onnx.wasm.wasmPaths = { wasm, mjs };
+
+/** Loads on first use and keeps the result; after a failure the next use tries again. */
+function loadOnce<Model>(what: string, load: () => Promise<Model>): () => Promise<Model> {
+  let loading: Promise<Model> | null = null;
+  return () =>
+    (loading ??= load().catch((cause: unknown) => {
+      loading = null;
+      throw new Error(`Could not load the ${what} from ${env.remoteHost}: ${errorMessage(cause)}`, {
+        cause,
+      });
+    }));
+}
+
+const loadSpeechRecognizer = loadOnce("speech recognition model", () =>
+  pipeline("automatic-speech-recognition", recognitionModel, { dtype: "fp32" }),
+);
+
+const loadSpeechSynthesizer = loadOnce("speech synthesis model", () =>
+  pipeline("text-to-speech", synthesisModel, { dtype: "fp32" }),
+);
+
+const loadVoice = loadOnce("voice", async () => {
+  const response = await fetch(`${env.remoteHost}${synthesisModel}/resolve/main/voices/F1.bin`);
+  if (!response.ok) throw new Error(`HTTP ${response.status}`);
+  return new Float32Array(await response.arrayBuffer());
+});
+
+async function run(job: SpeechJob): Promise<string | Blob | null> {
+  if (job.type === "transcribe") {
+    const recognize = await loadSpeechRecognizer();
+    const { text } = await recognize(job.samples, { task: "transcribe", language: job.language });
+    return text;
+  }
+  if (job.type === "synthesize") {
+    const [synthesize, voice] = await Promise.all([loadSpeechSynthesizer(), loadVoice()]);
+    const options = { speaker_embeddings: voice, num_inference_steps: 5, speed: 1.04 };
+    return (await synthesize(job.text, options)).toBlob();
+  }
+  await (job.type === "load-recognizer" ? loadSpeechRecognizer() : loadSpeechSynthesizer());
+  return null;
+}
+
+// oxlint-disable-next-line unicorn/require-post-message-target-origin
+const answer = (message: SpeechAnswer) => postMessage(message);
+
+addEventListener("message", ({ data: { id, job, modelHub } }: MessageEvent<SpeechRequest>) => {
+  env.remoteHost = modelHub;
+  run(job).then(
+    (result) => answer({ id, result }),
+    (error: unknown) => answer({ id, error: errorMessage(error) }),
+  );
+});

@@ -1,0 +1,47 @@
+import { speechRuntime } from "./speech-runtime.ts";
+
+const languages = new Map([
+  ["en", "english"],
+  ["es", "spanish"],
+  ["pt", "portuguese"],
+  ["ko", "korean"],
+  ["zh", "chinese"],
+  ["fr", "french"],
+  ["de", "german"],
+  ["it", "italian"],
+  ["ja", "japanese"],
+  ["ru", "russian"],
+]);
+
+/** What the recognizer writes where it hears no words. */
+const nonSpeech =
+  /\[(?:blank_audio|silence|music|noise)\]|\((?:blank audio|silence|music|noise)\)/gi;
+
+/** Resolves to the words of a recording, in the system's language; empty when it has none. */
+export async function transcribeRecording(recording: Blob): Promise<string> {
+  const samples = await decodeAudioTo16kMono(recording);
+  const [subtag = ""] = navigator.language.toLowerCase().split("-");
+  const text = await speechRuntime.transcribe(samples, languages.get(subtag));
+  return text.replaceAll(nonSpeech, "").trim();
+}
+
+const sampleRate = 16_000;
+
+async function decodeAudioTo16kMono(recording: Blob): Promise<Float32Array> {
+  const bytes = await recording.arrayBuffer().catch(failWith("Unable to read the recorded audio."));
+  // Decoding resamples to the rate of the context.
+  const audio = await new OfflineAudioContext({ length: 1, sampleRate })
+    .decodeAudioData(bytes)
+    .catch(failWith("Unable to decode the recorded audio."));
+  const channels = Array.from({ length: audio.numberOfChannels }, (_, index) =>
+    audio.getChannelData(index),
+  );
+  return new Float32Array(audio.length).map(
+    (_, index) =>
+      channels.reduce((sum, channel) => sum + (channel[index] ?? 0), 0) / channels.length,
+  );
+}
+
+const failWith = (message: string) => (cause: unknown) => {
+  throw new Error(message, { cause });
+};

@@ -1,0 +1,45 @@
+import { useStore } from "jotai";
+import { useEffect, useEffectEvent, useState } from "react";
+import { lastAssistantMessage } from "#ui/shared/messages/speech.ts";
+import { useStoreSnapshot } from "#ui/shell/services/store-hooks.ts";
+import { chatMessagesAtom } from "#ui/shell/state/chats.ts";
+import type { WindowStateStore } from "#ui/shell/state/store.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { VoiceCall } from "./voice-call.ts";
+
+interface VoiceCallOptions {
+  chatId: number;
+  isStreaming: boolean;
+  onTurn: (text: string) => Promise<void>;
+}
+
+const lastAnswerOf = (store: WindowStateStore, chatId: number) =>
+  lastAssistantMessage(store.get(chatMessagesAtom).get(chatId) ?? []);
+
+/** The voice call of a chat. It ends with the view. */
+export function useVoiceCall({ chatId, isStreaming, onTurn }: VoiceCallOptions) {
+  const store = useStore();
+  const [call] = useState(() => new VoiceCall());
+  const state = useStoreSnapshot(call.state);
+  const sendTurn = useEffectEvent(onTurn);
+  useEffect(() => call.connect({ onTurn: (text) => sendTurn(text), onError: showError }), [call]);
+
+  const awaitsAnswer = state.status === "thinking" && !isStreaming;
+  useEffect(() => {
+    if (!awaitsAnswer) return undefined;
+    const offerAnswer = () => {
+      const answer = lastAnswerOf(store, chatId);
+      if (answer) call.receive(answer);
+    };
+    offerAnswer();
+    return store.sub(chatMessagesAtom, offerAnswer);
+  }, [awaitsAnswer, call, store, chatId]);
+
+  return {
+    ...state,
+    isActive: state.status !== "idle",
+    startCall: () => call.start(lastAnswerOf(store, chatId)?.id),
+    endCall: () => call.end(),
+    interrupt: () => call.interrupt(),
+  };
+}

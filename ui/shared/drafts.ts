@@ -1,0 +1,71 @@
+import { atom, useAtomValue } from "jotai";
+import { useMemo } from "react";
+import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import type { ChatSubmitRequest } from "#ui/machines/chat-stream/chat-stream.ts";
+import { chatDraftInputsAtom } from "#ui/shell/state/chats.ts";
+import { withEntry } from "#ui/shell/state/collections.ts";
+import { type ChatAttachment, composerAttachmentsAtom } from "#ui/shell/state/composer.ts";
+import { selectedComponentsAtom } from "#ui/shell/state/panels.ts";
+import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import type { WindowStateStore } from "#ui/shell/state/store.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+
+/** What stands in a chat's composer. */
+export interface Draft {
+  text: string;
+  attachments: readonly ChatAttachment[];
+  selectedComponents?: SelectedComponent[];
+}
+
+export const emptyDraft: Draft = { text: "", attachments: [] };
+
+export function useDraftText(chatId: number): string {
+  return useAtomValue(
+    useMemo(() => atom((get) => get(chatDraftInputsAtom).get(chatId) ?? ""), [chatId]),
+  );
+}
+
+export function writeDraftText(store: WindowStateStore, chatId: number, text: string): void {
+  store.set(chatDraftInputsAtom, (drafts) => withEntry(drafts, chatId, text));
+}
+
+export function readDraft(store: WindowStateStore, chatId: number): Draft {
+  return {
+    text: store.get(chatDraftInputsAtom).get(chatId) ?? "",
+    attachments: store.get(composerAttachmentsAtom),
+    selectedComponents: store.get(selectedComponentsAtom),
+  };
+}
+
+export function writeDraft(store: WindowStateStore, chatId: number, draft: Draft): void {
+  writeDraftText(store, chatId, draft.text);
+  store.set(composerAttachmentsAtom, draft.attachments);
+  // The selection belongs to the chat that is shown.
+  if (store.get(selectedChatIdAtom) === chatId)
+    store.set(selectedComponentsAtom, draft.selectedComponents ?? []);
+}
+
+/** Puts a draft back in front of whatever the user has written since. */
+export function restoreDraft(store: WindowStateStore, chatId: number, draft: Draft): void {
+  const current = readDraft(store, chatId);
+  writeDraft(store, chatId, {
+    text: [draft.text, current.text].filter((text) => text.trim() !== "").join("\n\n"),
+    attachments: [...draft.attachments, ...current.attachments],
+    selectedComponents: current.selectedComponents?.length
+      ? current.selectedComponents
+      : draft.selectedComponents,
+  });
+}
+
+/** The callbacks of a submission that put its draft back unless the host stored or queued it. */
+export function restoreWhenRefused(store: WindowStateStore, chatId: number, draft: Draft) {
+  let isStored = false;
+  return {
+    onAccepted: () => (isStored = true),
+    onAcceptanceError: (error) => showError(errorMessage(error)),
+    onSettled: ({ success, queued }) => {
+      if (!success && !queued && !isStored) restoreDraft(store, chatId, draft);
+    },
+  } satisfies Partial<ChatSubmitRequest>;
+}

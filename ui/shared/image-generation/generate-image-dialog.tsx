@@ -1,0 +1,115 @@
+import { useRef, useState } from "react";
+import { Button } from "#ui/kit/button.tsx";
+import { Dialog } from "#ui/kit/dialog.tsx";
+import { Field } from "#ui/kit/field.tsx";
+import { TextArea } from "#ui/kit/text-area.tsx";
+import { TileChoice } from "#ui/kit/tile-choice.tsx";
+import { useOpenings } from "#ui/kit/use-openings.ts";
+import { useApps } from "#ui/shell/data/use-apps.ts";
+import { ImageModelPicker } from "./image-model-picker.tsx";
+import { imageStyles } from "./image-styles.tsx";
+import { TargetAppSelector } from "./target-app-selector.tsx";
+import { type ImageRequest, useImageGeneration } from "./use-image-generation.ts";
+
+interface GenerateImageDialogProps {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  defaultAppId?: number | null;
+  source?: ImageRequest["source"];
+}
+
+/** Starts a job that generates an image into an app's media folder. */
+export function GenerateImageDialog(props: GenerateImageDialogProps) {
+  return <Form key={useOpenings(props.open)} {...props} />;
+}
+
+function Form({ open, onOpenChange, defaultAppId, source }: GenerateImageDialogProps) {
+  const { apps } = useApps();
+  const { start } = useImageGeneration();
+  const [typedPrompt, setPrompt] = useState("");
+  const [themeMode, setThemeMode] = useState<ImageRequest["themeMode"]>("plain");
+  const [chosenAppId, setChosenAppId] = useState(defaultAppId);
+  const [isStarting, setStarting] = useState(false);
+  const promptField = useRef<HTMLTextAreaElement>(null);
+  const wasClosed = useRef(false);
+
+  const prompt = typedPrompt.trim();
+  const app = apps.length === 1 ? apps[0] : apps.find(({ id }) => id === chosenAppId);
+  const close = () => {
+    wasClosed.current = true;
+    onOpenChange(false);
+  };
+
+  const generate = async () => {
+    if (!app) return;
+    setStarting(true);
+    const target = { targetAppId: app.id, targetAppName: app.name };
+    const jobId = await start({ prompt, themeMode, source, ...target });
+    setStarting(false);
+    // A late answer must not close the dialog that the user has opened since.
+    if (jobId && !wasClosed.current) close();
+  };
+
+  return (
+    <Dialog
+      size="lg"
+      open={open}
+      onOpenChange={close}
+      initialFocus={promptField}
+      title="Generate Image"
+      description="Describe the image you want to generate and choose a visual style."
+      footer={
+        <>
+          <span className="mr-auto self-center text-small text-3">
+            {missingHint(prompt !== "", app !== undefined)}
+          </span>
+          <Button onClick={close}>Cancel</Button>
+          <Button
+            variant="ink"
+            busy={isStarting}
+            disabled={!prompt || !app}
+            onClick={() => void generate()}
+          >
+            {isStarting ? "Starting..." : "Generate"}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-4">
+        <section className="rounded-2 border px-3 pt-2 pb-3">
+          <h3 className="mb-1 font-medium">Image model</h3>
+          <ImageModelPicker />
+        </section>
+        <Field label="Prompt">
+          <TextArea
+            ref={promptField}
+            rows={5}
+            className="max-h-sm"
+            placeholder="Describe the image you want to create..."
+            value={typedPrompt}
+            onChange={({ target }) => setPrompt(target.value)}
+          />
+        </Field>
+        <TileChoice
+          label="Style"
+          options={imageStyles}
+          value={themeMode}
+          onValueChange={setThemeMode}
+        />
+        <div className="flex flex-col gap-1">
+          <span className="font-medium">Save to App</span>
+          <TargetAppSelector
+            apps={apps}
+            selectedAppId={app?.id ?? null}
+            onSelect={setChosenAppId}
+          />
+        </div>
+      </div>
+    </Dialog>
+  );
+}
+
+function missingHint(hasPrompt: boolean, hasApp: boolean): string | null {
+  if (hasApp) return hasPrompt ? null : "Enter a prompt to generate";
+  return hasPrompt ? "Select an app to save to" : "Enter a prompt and select an app";
+}

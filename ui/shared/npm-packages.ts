@@ -1,0 +1,7 @@
+import { buildSettings } from "#ui/shell/build-settings.ts";
+
+/** The page of a package, whatever version the spec asks for. */
+export function npmPackagePageUrl(spec: string): string {
+  const name = /^(?:@[^/]*\/?)?[^@]*/.exec(spec)?.[0];
+  return `${buildSettings.packageRegistrySite}/package/${name}`;
+}

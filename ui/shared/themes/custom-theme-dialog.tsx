@@ -1,0 +1,88 @@
+import { PenLine, Sparkles } from "lucide-react";
+import { useState } from "react";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { Dialog } from "#ui/kit/dialog.tsx";
+import { Tab, TabList, TabPanel, Tabs } from "#ui/kit/tabs.tsx";
+import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { AiThemeGenerator } from "./ai-theme-generator.tsx";
+import {
+  type ThemeDraft,
+  type ThemeFormProps,
+  ThemeNameFields,
+  ThemePromptField,
+} from "./theme-fields.tsx";
+import { useCreateCustomTheme } from "./use-themes.ts";
+
+interface CustomThemeDialogProps {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  onThemeCreated?: (id: number) => void;
+}
+
+const emptyDraft: ThemeDraft = { name: "", description: "", prompt: "" };
+const emptyDrafts = { ai: emptyDraft, manual: emptyDraft };
+type Way = keyof typeof emptyDrafts;
+
+/** Creates a custom theme. What was typed stays for the next opening until it is saved. */
+export function CustomThemeDialog({ open, onOpenChange, onThemeCreated }: CustomThemeDialogProps) {
+  const [way, setWay] = useState<Way>("ai");
+  const [drafts, setDrafts] = useState(emptyDrafts);
+  const creation = useCreateCustomTheme();
+
+  const save = async ({ name, description, prompt }: ThemeDraft) => {
+    try {
+      const { id } = await creation.mutateAsync({
+        name: name.trim(),
+        description: description.trim() || undefined,
+        prompt: prompt.trim(),
+      });
+      showSuccess("Custom theme created successfully");
+      onThemeCreated?.(id);
+      setDrafts(emptyDrafts);
+      setWay("ai");
+      onOpenChange(false);
+    } catch (error) {
+      showError(`Failed to create theme: ${errorMessage(error) || "Unknown error"}`);
+    }
+  };
+
+  const formOf = (name: Way): ThemeFormProps => ({
+    draft: drafts[name],
+    onChange: (changes) => setDrafts((all) => ({ ...all, [name]: { ...all[name], ...changes } })),
+    onSave: () => void save(drafts[name]),
+    isSaving: creation.isPending,
+  });
+
+  return (
+    <Dialog
+      size="lg"
+      open={open}
+      onOpenChange={onOpenChange}
+      title="Create Custom Theme"
+      description="Create a custom theme using manual configuration or AI-powered generation."
+    >
+      <Tabs value={way} onValueChange={setWay}>
+        <TabList className="mb-4">
+          <Tab value="ai" icon={<Sparkles />}>
+            AI-Powered Generator
+          </Tab>
+          <Tab value="manual" icon={<PenLine />}>
+            Manual Configuration
+          </Tab>
+        </TabList>
+        {/* It keeps its uploads while the other tab is shown. */}
+        <TabPanel value="ai" keepMounted>
+          <AiThemeGenerator {...formOf("ai")} />
+        </TabPanel>
+        <TabPanel value="manual" className="flex flex-col gap-4">
+          <ThemeNameFields {...formOf("manual")} placeholder="My Custom Theme" />
+          <ThemePromptField
+            {...formOf("manual")}
+            label="Theme Prompt"
+            placeholder="Enter your theme system prompt..."
+          />
+        </TabPanel>
+      </Tabs>
+    </Dialog>
+  );
+}

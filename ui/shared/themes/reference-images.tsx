@@ -1,0 +1,69 @@
+import { Upload, X } from "lucide-react";
+import { useRef } from "react";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { Spinner } from "#ui/kit/spinner.tsx";
+import { maxThemeImages, type useReferenceImages } from "./use-reference-images.ts";
+
+export function ReferenceImages({
+  images,
+  isUploading,
+  upload,
+  remove,
+}: ReturnType<typeof useReferenceImages>) {
+  const input = useRef<HTMLInputElement>(null);
+  return (
+    <div className="flex flex-col gap-1">
+      <span className="font-medium">Reference Images</span>
+      <button
+        type="button"
+        disabled={isUploading}
+        className="flex flex-col items-center rounded-2 border border-dashed border-line-field p-3 transition-colors hover:bg-hover disabled:opacity-60"
+        onClick={() => input.current?.click()}
+      >
+        <span className="flex items-center gap-1.5 font-medium icon-14">
+          {isUploading ? <Spinner /> : <Upload />}
+          {isUploading ? "Uploading..." : "Click to upload images"}
+        </span>
+        <span className="text-small text-2">Upload UI screenshots to inspire your theme</span>
+      </button>
+      <input
+        ref={input}
+        type="file"
+        hidden
+        multiple
+        accept="image/*"
+        data-testid="theme-image-input"
+        onChange={({ currentTarget }) => {
+          void upload([...(currentTarget.files ?? [])]);
+          currentTarget.value = "";
+        }}
+      />
+      <span className="text-small text-3">
+        {images.length} / {maxThemeImages} images
+        {images.length === maxThemeImages && (
+          <span className="text-danger"> • Maximum reached</span>
+        )}
+      </span>
+      <ul className="flex gap-2 empty:hidden">
+        {images.map((image, index) => (
+          <li key={image.preview} className="group relative">
+            <img
+              src={image.preview}
+              alt={`Upload ${index + 1}`}
+              className="size-[64px] rounded-2 border object-cover"
+            />
+            <IconButton
+              size="xs"
+              variant="ink"
+              label={`Remove upload ${index + 1}`}
+              className="absolute top-0.5 right-0.5 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
+              onClick={() => void remove(image)}
+            >
+              <X />
+            </IconButton>
+          </li>
+        ))}
+      </ul>
+    </div>
+  );
+}
