@@ -21,6 +21,10 @@ export {
   gitLog,
   type GitLogEntry,
 } from "./history.ts";
+export { readGitLog, showGitCommit } from "./inspection/commits.ts";
+export { readGitDiff } from "./inspection/diff.ts";
+export { restoreGitFile, showGitFile } from "./inspection/historical-files.ts";
+export { readGitStatus } from "./inspection/status.ts";
 export { lineDiffStats } from "./line-stats.ts";
 export {
   gitCheckout,

@@ -1,0 +1,31 @@
+const redacted = "[redacted]";
+
+const key = String.raw`[ \t]*(?:export[ \t]+)?[\w.-]+(?:[ \t]*=[ \t]*|:[ \t]+)`;
+const quotedValue = ["'", '"', "`"].map((q) => String.raw`${q}(?:\\${q}|[^${q}])*${q}`).join("|");
+const bareValue = String.raw`[^#\r\n]*[^#\s]`;
+const comment = String.raw`[ \t]*(?:#[^\r\n]*)?`;
+/** An assignment, which may span several lines, or else one whole line. */
+const statement = new RegExp(
+  String.raw`(${key})(${quotedValue}|${bareValue})?(${comment})(?![^\r\n])|[^\r\n]+`,
+  "g",
+);
+
+/** Whether a file name is `.env`, `.env.<suffix>` or `.envrc`. */
+export function isDotenvName(name: string): boolean {
+  return /^\.env(rc|\..+)?$/i.test(name);
+}
+
+export function isDotenvPath(path: string): boolean {
+  const segments = path.replace(/^attachments:/, "").split(/[\\/]/);
+  return isDotenvName(segments.at(-1) ?? "");
+}
+
+/** Keeps keys, comments and line breaks. A line that is neither may be part of a secret too. */
+export function redactDotenvValues(text: string): string {
+  return text.replace(statement, (whole, head?: string, value?: string, tail?: string) => {
+    if (head === undefined) return /^\s*(#|$)/.test(whole) ? whole : redacted;
+    if (value === undefined || /^(''|""|``)$/.test(value)) return whole;
+    const lineBreaks = value.match(/\r\n|\r|\n/g) ?? [];
+    return head + redacted + lineBreaks.map((lineBreak) => lineBreak + redacted).join("") + tail;
+  });
+}

@@ -1,0 +1,113 @@
+import { isUtf8 } from "node:buffer";
+import { chmod, lstat, mkdir, mkdtemp, rename, rm, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { isDotenvPath, redactDotenvValues } from "#host/base/dotenv.ts";
+import { resolveModifiablePath } from "#host/base/safe-paths.ts";
+import { toGitPath } from "../arguments.ts";
+import { type BoundedGitOutput, boundOutput } from "./bounded-output.ts";
+import { checkPath, inspect, invalid, resolveRevision, splitRecords } from "./inspect.ts";
+
+const maxFileBytes = 20 * 1024 * 1024;
+const permissionsByMode: Record<string, number> = { "100644": 0o644, "100755": 0o755 };
+
+interface FileAtRevision {
+  path: string;
+  revision: string;
+  filePath: string;
+}
+
+interface TreeEntry {
+  commit: string;
+  mode: string;
+  type: string;
+  oid: string;
+  file: string;
+}
+
+/** Lines count from 1. The values of a dotenv file are redacted. */
+export async function showGitFile({
+  startLine = 1,
+  endLineInclusive = Infinity,
+  ...wanted
+}: FileAtRevision & { startLine?: number; endLineInclusive?: number }): Promise<BoundedGitOutput> {
+  const entry = await findEntry(wanted);
+  const { file } = entry;
+  if (entry.type !== "blob") throw invalid(`Historical Git path is not a file: ${file}`);
+  const bytes = await readBlob(wanted.path, entry, "read");
+  if (bytes.includes(0)) throw invalid(`Cannot display binary file from Git history: ${file}`);
+  if (!isUtf8(bytes)) throw invalid(`Cannot display non-UTF-8 file from Git history: ${file}`);
+
+  const text = isDotenvPath(file) ? redactDotenvValues(bytes.toString()) : bytes.toString();
+  const lines = text.match(/[^\r\n]*(?:\r\n|\r|\n)|[^\r\n]+/g) ?? [];
+  const selected = lines.slice(Math.max(startLine, 1) - 1, Math.max(endLineInclusive, 0)).join("");
+  const endsEarly = endLineInclusive < lines.length;
+  return boundOutput(endsEarly ? selected.replace(/(\r\n|\r|\n)$/, "") : selected);
+}
+
+/** Puts an earlier version of a file into the working tree; neither stages nor commits it. */
+export async function restoreGitFile(
+  wanted: FileAtRevision,
+): Promise<{ oid: string; mode: string; path: string }> {
+  const entry = await findEntry(wanted);
+  const { file, mode } = entry;
+  const permissions = permissionsByMode[mode];
+  if (permissions === undefined) throw invalid(`Only regular files can be restored: ${file}`);
+  const bytes = await readBlob(wanted.path, entry, "restore");
+
+  const place = { appPath: wanted.path, relativePath: file, followFinalSymlink: false };
+  const target = join(wanted.path, await resolveModifiablePath(place));
+  const existing = await lstat(target).catch(() => null);
+  if (existing?.isDirectory()) throw invalid(`Cannot restore a file over a directory: ${file}`);
+
+  await mkdir(dirname(target), { recursive: true });
+  const folder = await mkdtemp(join(dirname(target), ".velkrin-studio-git-restore-"));
+  try {
+    const written = join(folder, "file");
+    await writeFile(written, bytes);
+    await chmod(written, permissions);
+    await rename(written, target);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+  return { oid: entry.commit, mode, path: file };
+}
+
+async function findEntry({ path: repo, revision, filePath }: FileAtRevision): Promise<TreeEntry> {
+  const commit = await resolveRevision(repo, revision);
+  const file = checkPath(repo, filePath);
+  const args = ["ls-tree", "-z", "--end-of-options", commit, "--", file];
+  const [record] = splitRecords(await inspect(repo, args, "Failed to inspect historical Git path"));
+  if (record === undefined) {
+    const message = `File does not exist at commit ${commit}: ${file}`;
+    throw new VelkrinStudioError(message, ErrorKind.NotFound);
+  }
+  const [, mode = "", type = "", oid = "", found = ""] = /^(\d+) (\w+) (\w+)\t(.*)$/s.exec(record) ?? [];
+  if (toGitPath(found) !== file)
+    throw invalid(`Historical Git path is not an exact file match: ${file}`);
+  return { commit, mode, type, oid, file };
+}
+
+async function readBlob(
+  repo: string,
+  { oid, file }: TreeEntry,
+  purpose: "read" | "restore",
+): Promise<Buffer> {
+  const sizeRun = await inspect(repo, ["cat-file", "-s", oid], "Failed to inspect historical file size");
+  const size = sizeRun.stdout.trim();
+  if (!/^\d+$/.test(size)) {
+    const message = `Git returned an invalid size for historical file: ${file}`;
+    throw new VelkrinStudioError(message, ErrorKind.External);
+  }
+  if (Number(size) > maxFileBytes) {
+    throw invalid(
+      `Historical file is too large to ${purpose} safely: ${file} (${size} bytes; ${maxFileBytes} byte limit)`,
+    );
+  }
+  const failure = `Failed to read ${purpose === "read" ? "historical Git file" : file}`;
+  const { stdout } = await inspect(repo, ["cat-file", "blob", oid], failure, {
+    encoding: "latin1",
+    maxBuffer: maxFileBytes + 1024,
+  });
+  return Buffer.from(stdout, "latin1");
+}

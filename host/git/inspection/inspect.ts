@@ -1,0 +1,56 @@
+import { relative } from "node:path";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { safeJoin } from "#host/base/safe-paths.ts";
+import { toGitPath } from "../arguments.ts";
+import { detailOf, runGitReadOnly } from "../run.ts";
+
+type RunOptions = Parameters<typeof runGitReadOnly>[2];
+
+export const invalid = (message: string) => new VelkrinStudioError(message, ErrorKind.Validation);
+
+/** Runs a read-only command for its output; `failure` names what failed. */
+export async function inspect(repo: string, args: string[], failure: string, options?: RunOptions) {
+  const result = await runGitReadOnly(args, repo, options);
+  if (result.exitCode === 0) return result;
+  const detail = detailOf(result) || "Unknown Git error";
+  throw new VelkrinStudioError(`${failure}: ${detail}`, ErrorKind.Conflict);
+}
+
+/** The complete records of an output that is separated by NUL characters. */
+export function splitRecords({ stdout, truncated }: { stdout: string; truncated: boolean }) {
+  const records = stdout.split("\0");
+  if (truncated || records.at(-1) === "") records.pop();
+  return records;
+}
+
+/** Returns the hash of the commit that a revision from outside names. */
+export async function resolveRevision(repo: string, revision: string): Promise<string> {
+  if (!isPlainLine(revision, 256) || revision.startsWith("-") || revision.includes(".."))
+    throw invalid(`Invalid Git revision: ${JSON.stringify(revision)}`);
+  const args = ["rev-parse", "--verify", "--end-of-options", `${revision}^{commit}`];
+  const { exitCode, stdout } = await runGitReadOnly(args, repo);
+  if (exitCode !== 0)
+    throw new VelkrinStudioError(`Git revision not found: ${revision}`, ErrorKind.NotFound);
+  const hash = stdout.trim();
+  if (/^[0-9a-f]{40,64}$/i.test(hash)) return hash;
+  const message = `Git returned an invalid commit ID for revision: ${revision}`;
+  throw new VelkrinStudioError(message, ErrorKind.External);
+}
+
+/** Returns a path from outside as git names it. */
+export function checkPath(repo: string, path: string): string {
+  if (!isPlainLine(path, 4096) || path.split(/[\\/]/).includes(".."))
+    throw invalid(`Invalid Git path: ${JSON.stringify(path)}`);
+  const inside = toGitPath(relative(repo, safeJoin(repo, path)));
+  if (inside === "") throw invalid("A file or directory path inside the app is required");
+  return inside;
+}
+
+/** Undefined stands for the whole tree. */
+export function checkOptionalPath(repo: string, path: string | undefined): string | undefined {
+  return !path || path === "." ? undefined : checkPath(repo, path);
+}
+
+function isPlainLine(text: string, maxLength: number): boolean {
+  return text !== "" && text.length <= maxLength && !/[\r\n]/.test(text) && !text.includes("\0");
+}
