@@ -21,6 +21,8 @@ export interface BufferedProcessOptions {
   /** How much of the end of each stream is kept. */
   maxOutputBytes?: number;
   shell?: boolean;
+  /** A program that reads its input gets the end of it at once, instead of waiting forever. */
+  closeStdin?: boolean;
   captureOutputOnSuccess?: boolean;
   onStdout?: OutputListener;
   onStderr?: OutputListener;
@@ -92,6 +94,7 @@ export async function spawnBuffered(
   } catch (error) {
     throw failureOf(error);
   }
+  if (options.closeStdin) child.stdin.end();
 
   const { promise, resolve, reject } = Promise.withResolvers<BufferedProcessResult>();
   child.on("error", (error) => reject(failureOf(error)));

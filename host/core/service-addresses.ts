@@ -7,6 +7,7 @@ const variables = {
   nodeDownloads: "MORVINT_NODE_DOWNLOADS_URL",
   nodeMirror: "MORVINT_NODE_MIRROR_URL",
   updates: "MORVINT_UPDATES_URL",
+  webSearch: "MORVINT_WEB_SEARCH_URL",
   website: "MORVINT_WEBSITE_URL",
 } as const;
 

@@ -4,6 +4,8 @@ import { applicationFolder } from "./project-files.ts";
 /** The programs that run beside the host, as a thread or a process. The build bundles each. */
 export const workerEntries = {
   "preview-proxy": "worker/preview-proxy/index.ts",
+  sandbox: "host/agent/sandbox/worker.ts",
+  "code-explorer": "host/agent/code-explorer/worker/main.ts",
 } as const;
 
 export const builtWorkersFolder = join(applicationFolder, "dist", "worker");

@@ -1,9 +1,8 @@
 // Stand-ins for the services of subsystems that do not exist yet. Each is deleted by the change
 // that connects the real one.
-import type { TypeChecks } from "#host/apps/requests/check-problems.ts";
+import type { AgentServices } from "#host/agent/services.ts";
 import type { AppCloud, AppWorker } from "#host/apps/services.ts";
 import type { ChatCloud } from "#host/chat/cloud.ts";
-import type { AgentTools } from "#host/chat/stream/agent-tools.ts";
 import type { AccountLinks } from "#host/core/deep-links.ts";
 import { notBuiltYet } from "#host/core/not-built-yet.ts";
 import type { UserSettingsServices } from "#host/core/requests/user-settings.ts";
@@ -46,19 +45,19 @@ export const accountLinks: AccountLinks = {
 
 // Office
 
+export const mediaGenerators: AgentServices["media"] = null;
+
 export const imageJobs = idleWorker("image-generation");
 
-// Agent
+// MCP
 
-export const agentTools: AgentTools = {
-  buildTurnTools: () => ({}),
-  isCodeExplorerReady: () => false,
-};
+export const mcpClients: AgentServices["mcp"] = null;
 
-export const typeChecks: TypeChecks = {
-  runTypeCheck: refuse("Checking an app for problems"),
-  typeCheckFailureKind: () => undefined,
-  typeCheckUnavailableMessage: () => "",
+// Missions
+
+export const missionGate: AgentServices["missions"] = {
+  blockedCategory: () => undefined,
+  requestApproval: refuse("Approving a mission's action"),
 };
 
 // Browser extension

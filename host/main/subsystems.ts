@@ -1,5 +1,6 @@
 import type { ActivitySnapshot } from "#bridge/shared/performance-snapshot.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
+import { createAgentSubsystem } from "#host/agent/subsystem.ts";
 import { createAppsSubsystem } from "#host/apps/subsystem.ts";
 import { createLogger } from "#host/base/logging.ts";
 import {
@@ -43,8 +44,16 @@ export function createSubsystems(shell: () => Shell) {
 
   const office = createOfficeSubsystem();
 
+  const agent = createAgentSubsystem({
+    tools: [],
+    cloud: notBuilt.chatCloud,
+    missions: notBuilt.missionGate,
+    mcp: notBuilt.mcpClients,
+    media: notBuilt.mediaGenerators,
+  });
+
   const chat = createChatSubsystem({
-    agent: notBuilt.agentTools,
+    agent: agent.agentTools,
     cloud: notBuilt.chatCloud,
   });
 
@@ -64,7 +73,7 @@ export function createSubsystems(shell: () => Shell) {
     toolchain: runner.toolchain,
     cloud: notBuilt.cloud,
     turns: appTurns,
-    typeChecks: notBuilt.typeChecks,
+    typeChecks: agent.typeChecks,
     workers: [notBuilt.versionPreviews, notBuilt.gitHubOperations, notBuilt.imageJobs],
   });
 
@@ -82,7 +91,7 @@ export function createSubsystems(shell: () => Shell) {
   });
 
   return {
-    ...combine([core, apps, runner, models, office, chat, versions, gitHub]),
+    ...combine([core, apps, runner, models, office, chat, agent, versions, gitHub]),
     accountLinks: notBuilt.accountLinks,
     /** What the host is busy with, for the performance monitor. */
     activity: (): ActivitySnapshot => ({

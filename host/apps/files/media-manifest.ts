@@ -1,6 +1,7 @@
 import { mkdir, readFile, stat } from "node:fs/promises";
 import { basename, join, posix, resolve } from "node:path";
 import { z } from "zod";
+import { parseJson } from "#bridge/shared/json.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
@@ -49,14 +50,6 @@ export async function readMediaManifest(path: string): Promise<MediaManifestEntr
   const list = parseJson(text);
   if (!Array.isArray(list)) return [];
   return list.flatMap((item) => entrySchema.safeParse(item).data ?? []);
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
 }
 
 async function readAppManifest(appFolder: string): Promise<MediaManifestEntry[]> {
@@ -140,6 +133,15 @@ export async function resolveAttachment(
   const entry = (await readAppManifest(appFolder)).find(({ logicalName }) => logicalName === name);
   const filePath = entry && (await findStoredFile(appFolder, entry));
   return filePath ? { ...entry, filePath } : null;
+}
+
+export const toAttachmentRef = (logicalName: string) => `attachments:${logicalName}`;
+
+/** The entries whose files still exist, in the order of the manifest. */
+export async function listStoredAttachments(appFolder: string): Promise<MediaManifestEntry[]> {
+  const entries = await readAppManifest(appFolder);
+  const files = await Promise.all(entries.map((entry) => findStoredFile(appFolder, entry)));
+  return entries.filter((_, index) => files[index]);
 }
 
 async function findStoredFile(

@@ -1,4 +1,4 @@
-import { truncateUtf8Bytes } from "#host/base/utf8.ts";
+import { truncateToUtf8Bytes } from "#bridge/shared/utf8.ts";
 
 const truncationNote =
   "\n\n[Output truncated at 64 KiB. Narrow the request with a path, line range, or smaller commit count.]";
@@ -13,7 +13,7 @@ export interface BoundedGitOutput {
 export function boundOutput(text: string, wasTruncated = false): BoundedGitOutput {
   const hadNote = text.endsWith(truncationNote);
   const whole = hadNote ? text.slice(0, -truncationNote.length) : text;
-  const kept = truncateUtf8Bytes(whole, maxTextBytes);
+  const kept = truncateToUtf8Bytes(whole, maxTextBytes, "");
   const truncated = wasTruncated || hadNote || kept.length < whole.length;
   return { content: truncated ? kept + truncationNote : kept, truncated };
 }

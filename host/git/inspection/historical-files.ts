@@ -82,7 +82,8 @@ async function findEntry({ path: repo, revision, filePath }: FileAtRevision): Pr
     const message = `File does not exist at commit ${commit}: ${file}`;
     throw new VelkrinStudioError(message, ErrorKind.NotFound);
   }
-  const [, mode = "", type = "", oid = "", found = ""] = /^(\d+) (\w+) (\w+)\t(.*)$/s.exec(record) ?? [];
+  const [, mode = "", type = "", oid = "", found = ""] =
+    /^(\d+) (\w+) (\w+)\t(.*)$/s.exec(record) ?? [];
   if (toGitPath(found) !== file)
     throw invalid(`Historical Git path is not an exact file match: ${file}`);
   return { commit, mode, type, oid, file };
@@ -93,7 +94,11 @@ async function readBlob(
   { oid, file }: TreeEntry,
   purpose: "read" | "restore",
 ): Promise<Buffer> {
-  const sizeRun = await inspect(repo, ["cat-file", "-s", oid], "Failed to inspect historical file size");
+  const sizeRun = await inspect(
+    repo,
+    ["cat-file", "-s", oid],
+    "Failed to inspect historical file size",
+  );
   const size = sizeRun.stdout.trim();
   if (!/^\d+$/.test(size)) {
     const message = `Git returned an invalid size for historical file: ${file}`;

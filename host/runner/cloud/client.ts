@@ -1,5 +1,6 @@
 import { posix } from "node:path";
 import { z } from "zod";
+import { parseJson } from "#bridge/shared/json.ts";
 import { cloudSandboxShareLinkSchema, cloudSandboxStatusSchema } from "#bridge/contracts/app.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { buildMode } from "#host/base/build-mode.ts";
@@ -153,11 +154,3 @@ async function readEnveloped<T>(response: Response, schema: z.ZodType<T>, what: 
 
 const invalidResponse = (what: string, reason: string) =>
   new Error(`Invalid ${what} response from cloud sandbox API: ${reason}`);
-
-function parseJson(json: string): unknown {
-  try {
-    return JSON.parse(json);
-  } catch {
-    return undefined;
-  }
-}

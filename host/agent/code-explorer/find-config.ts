@@ -1,0 +1,42 @@
+import { existsSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import { findTsconfig, findTypeScriptPackage } from "../find-typescript.ts";
+
+const mainPackage = /\b(web|dashboard|frontend|front|client|app)\b/i;
+const sidePackage = /\b(docs?|examples?|storybook|playground|e2e|tests?)\b/i;
+
+/** Looks only at the file system, so that every turn can ask. */
+export function isCodeExplorerReady(appPath: string): boolean {
+  return findTypeScriptPackage(appPath) !== undefined && findProjectConfig(appPath) !== undefined;
+}
+
+/** The app's own configuration or, in a workspace, that of the package most likely to be the app. */
+export function findProjectConfig(appPath: string): string | undefined {
+  for (const folder of candidateFolders(appPath)) {
+    const config = findTsconfig(folder);
+    if (config) return config;
+  }
+  return undefined;
+}
+
+function* candidateFolders(appPath: string): Generator<string> {
+  yield appPath;
+  yield* subfolders(join(appPath, "apps"));
+  yield* subfolders(join(appPath, "packages"));
+  yield* subfolders(appPath).filter((folder) => existsSync(join(folder, "package.json")));
+}
+
+function subfolders(parent: string): string[] {
+  const score = (name: string) =>
+    (sidePackage.test(name) ? 20 : 0) - (mainPackage.test(name) ? 10 : 0);
+  try {
+    return readdirSync(parent, { withFileTypes: true })
+      .filter((entry) => entry.isDirectory())
+      .map(({ name }) => name)
+      .filter((name) => !name.startsWith(".") && name !== "node_modules")
+      .toSorted((a, b) => score(a) - score(b) || a.localeCompare(b))
+      .map((name) => join(parent, name));
+  } catch {
+    return [];
+  }
+}

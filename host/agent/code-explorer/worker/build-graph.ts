@@ -1,0 +1,143 @@
+import { relative } from "node:path";
+import type TS from "typescript6";
+import { isWithin } from "#host/base/safe-paths.ts";
+import type { Compiler } from "./compiler.ts";
+import type { GraphNode, GraphNodeKind, SymbolGraph } from "./symbol-graph.ts";
+
+interface AppFile {
+  source: TS.SourceFile;
+  checker: TS.TypeChecker;
+  path: string;
+}
+
+export function buildSymbolGraph(
+  ts: Compiler,
+  appPath: string,
+  programs: TS.Program[],
+): SymbolGraph {
+  // Programs may share a file, which counts once.
+  const files = new Map<string, AppFile>();
+  for (const program of programs) {
+    const checker = program.getTypeChecker();
+    for (const source of program.getSourceFiles()) {
+      const path = relative(appPath, source.fileName).replaceAll("\\", "/");
+      if (isWithin(appPath, source.fileName) && isAppSource(path))
+        files.set(source.fileName, { source, checker, path });
+    }
+  }
+  const builder = new GraphBuilder(ts);
+  for (const file of files.values()) builder.collectDeclarations(file);
+  for (const file of files.values()) builder.collectReferenceEdges(file);
+  return { fileNames: new Set(files.keys()), symbols: builder.symbols };
+}
+
+function isAppSource(path: string): boolean {
+  return (
+    /\.([jt]sx?|[mc][jt]s)$/.test(path) &&
+    !/\.d\.[mc]?ts$|(^|\/)(node_modules|\.velkrinStudio)\//.test(path)
+  );
+}
+
+function connect(a: GraphNode, b: GraphNode | undefined): void {
+  if (!b || a === b) return;
+  a.neighbors.add(b);
+  b.neighbors.add(a);
+}
+
+class GraphBuilder {
+  readonly symbols: GraphNode[] = [];
+  readonly #ts: Compiler;
+  readonly #kinds: Map<TS.SyntaxKind, GraphNodeKind>;
+  /** By file name and offset, since each program has syntax trees of its own. */
+  readonly #positions = new Map<string, Map<number, GraphNode>>();
+
+  constructor(ts: Compiler) {
+    const { SyntaxKind } = ts;
+    this.#ts = ts;
+    this.#kinds = new Map([
+      [SyntaxKind.ClassDeclaration, "class"],
+      [SyntaxKind.InterfaceDeclaration, "interface"],
+      [SyntaxKind.FunctionDeclaration, "function"],
+      [SyntaxKind.MethodDeclaration, "method"],
+      [SyntaxKind.MethodSignature, "method"],
+      [SyntaxKind.VariableDeclaration, "variable"],
+      [SyntaxKind.PropertyDeclaration, "property"],
+      [SyntaxKind.PropertySignature, "property"],
+      [SyntaxKind.TypeAliasDeclaration, "type"],
+      [SyntaxKind.EnumDeclaration, "enum"],
+    ]);
+  }
+
+  collectDeclarations(file: AppFile): void {
+    const { source, path } = file;
+    const positions = new Map<number, GraphNode>();
+    this.#positions.set(source.fileName, positions);
+    const visit = (node: TS.Node, enclosing: GraphNode) => {
+      const declared = this.#describe(node, file);
+      if (declared) {
+        this.symbols.push(declared);
+        positions.set(node.getStart(source), declared);
+        connect(enclosing, declared);
+      }
+      this.#ts.forEachChild(node, (child) => visit(child, declared ?? enclosing));
+    };
+    visit(source, { kind: "file", name: path, qualifiedName: path, ...placeOf(source, file) });
+  }
+
+  collectReferenceEdges({ source, checker }: AppFile): void {
+    const positions = this.#positions.get(source.fileName);
+    const visit = (node: TS.Node, outerOwner: GraphNode | undefined) => {
+      const owner =
+        (this.#kinds.has(node.kind) && positions?.get(node.getStart(source))) || outerOwner;
+      // Calls, `extends` and `implements` all name their target by an identifier.
+      if (owner && this.#isReference(node)) connect(owner, this.#declarationOf(node, checker));
+      this.#ts.forEachChild(node, (child) => visit(child, owner));
+    };
+    visit(source, undefined);
+  }
+
+  #describe(node: TS.Node, file: AppFile): GraphNode | undefined {
+    const kind = this.#kinds.get(node.kind);
+    const nameNode = kind && (node as TS.NamedDeclaration).name;
+    if (!kind || !nameNode) return undefined;
+    const symbol = file.checker.getSymbolAtLocation(nameNode);
+    // The symbol of a default export is named "default", which nobody searches for.
+    const isNamed = symbol && symbol.name !== "default";
+    const name = isNamed ? symbol.name : nameNode.getText(file.source);
+    if (name === "" || name === "__function") return undefined;
+    const qualifiedName = isNamed
+      ? file.checker.getFullyQualifiedName(symbol).replace(/^".*"\./, "")
+      : name;
+    return { kind, name, qualifiedName, ...placeOf(node, file) };
+  }
+
+  #isReference(node: TS.Node): boolean {
+    if (!this.#ts.isIdentifier(node)) return false;
+    const parent = node.parent as TS.NamedDeclaration;
+    if (this.#kinds.has(parent.kind) && parent.name === node) return false;
+    return (
+      node.text.length > 1 || (this.#ts.isCallExpression(parent) && parent.expression === node)
+    );
+  }
+
+  #declarationOf(node: TS.Node, checker: TS.TypeChecker): GraphNode | undefined {
+    const found = checker.getSymbolAtLocation(node);
+    const symbol =
+      found && found.flags & this.#ts.SymbolFlags.Alias ? checker.getAliasedSymbol(found) : found;
+    for (const declaration of symbol?.declarations ?? []) {
+      const positions = this.#positions.get(declaration.getSourceFile().fileName);
+      if (positions) return positions.get(declaration.getStart());
+    }
+    return undefined;
+  }
+}
+
+function placeOf(node: TS.Node, { source, path }: AppFile) {
+  const lineAt = (offset: number) => source.getLineAndCharacterOfPosition(offset).line + 1;
+  return {
+    filePath: path,
+    startLine: lineAt(node.getStart(source)),
+    endLine: lineAt(node.end),
+    neighbors: new Set<GraphNode>(),
+  };
+}

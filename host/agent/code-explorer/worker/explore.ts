@@ -1,0 +1,50 @@
+import { basename, relative } from "node:path";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import type { CodeExplorerInput, CodeExplorerResult } from "../protocol.ts";
+import { type CompilerResolution, resolveCodeExplorerCompiler } from "./compiler.ts";
+import { type BuiltCodeIndex, getOrBuildCodeIndex } from "./index-cache.ts";
+import { searchCodeIndex } from "./search.ts";
+
+const shownDiagnostics = 3;
+
+const compilersByApp = new Map<string, CompilerResolution>();
+
+export function processCodeExplorer(input: CodeExplorerInput): CodeExplorerResult {
+  let compiler = compilersByApp.get(input.appPath);
+  try {
+    compiler ??= resolveCodeExplorerCompiler(input.appPath);
+    compilersByApp.set(input.appPath, compiler);
+    const built = getOrBuildCodeIndex(compiler.module, input);
+    const report = searchCodeIndex(built, input);
+    if (compiler.source === "bundled-ts6")
+      report.notes.unshift(...fallbackCompilerNotes(compiler.version, built, input.appPath));
+    return { success: true, data: report };
+  } catch (error) {
+    const fallback =
+      compiler?.source === "bundled-ts6"
+        ? ` (Code Explorer used bundled TypeScript ${compiler.version} because the local compiler API was incompatible)`
+        : "";
+    return { success: false, error: errorMessage(error) + fallback };
+  }
+}
+
+function fallbackCompilerNotes(
+  version: string,
+  { configDiagnostics }: BuiltCodeIndex,
+  appPath: string,
+): string[] {
+  const warning = `Warning: Code Explorer used bundled TypeScript ${version} because the app-local compiler API was incompatible. Results are best-effort.`;
+  const count = configDiagnostics.length;
+  if (count === 0) return [warning];
+  const shown = configDiagnostics
+    .slice(0, shownDiagnostics)
+    .map(({ tsconfigPath, code, message }) => {
+      const path = relative(appPath, tsconfigPath) || basename(tsconfigPath);
+      return `${path} TS${code}: ${message.replaceAll("\n", " ").slice(0, 240)}`;
+    });
+  if (count > shownDiagnostics) shown.push(`and ${count - shownDiagnostics} more`);
+  return [
+    warning,
+    `Warning: Bundled TypeScript ${version} continued after ${count} project configuration diagnostic${count === 1 ? "" : "s"}: ${shown.join("; ")}. Some configuration was ignored, so results may be incomplete.`,
+  ];
+}

@@ -1,0 +1,42 @@
+import { expect, test } from "vitest";
+import { parseFileSymbols } from "./parse-symbols.ts";
+
+test.each([
+  [
+    "a function and what it calls",
+    "\nexport default function App({ a }) {\n  if (a) z(App(), b.c ());\n}",
+    ["function App 2-4 c,z"],
+  ],
+  [
+    "a method, only inside a block",
+    "render() {\n}\nclass A {\n  render(): Node {\n    if (x) {}\n  }\n}",
+    ["class A 3-7 render", "method render 4-6 "],
+  ],
+  [
+    "arrow functions",
+    "const one = (x) => f(x);\nlet two: F = async y => {\n  g();\n};\nconst three = 3;",
+    ["variable one 1-1 f", "variable two 2-4 g"],
+  ],
+  [
+    "types",
+    "type Id = string;\ninterface B {\n}\nenum C { X }",
+    ["type Id 1-1 ", "interface B 2-3 ", "enum C 4-4 "],
+  ],
+  [
+    "nothing in comments and strings",
+    "// function a() {\n/* class B { */ x = 'function c() { \\' }';\nfunction d() {}",
+    ["function d 3-3 "],
+  ],
+  [
+    "what follows a template literal",
+    "function a() {\n  return `} ${b({ c: `x` })} {`;\n}\nfunction d() {}",
+    ["function a 1-3 b", "function d 4-4 "],
+  ],
+  ["an unfinished file", "function a() {\n  b(`", ["function a 1-2 b"]],
+])("finds %s", (_what, source, expected) => {
+  const symbols = parseFileSymbols(source).map(
+    ({ kind, name, startLine, endLine, dependencies }) =>
+      `${kind} ${name} ${startLine}-${endLine} ${dependencies.join()}`,
+  );
+  expect(symbols).toEqual(expected);
+});

@@ -1,0 +1,84 @@
+import { hash } from "node:crypto";
+import { lstat, readdir, readFile } from "node:fs/promises";
+import { basename, join, posix, resolve } from "node:path";
+import { withKeyedLock } from "#host/base/keyed-lock.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { getUserDataPath } from "#host/core/folders.ts";
+import { projectTreeSkippedFolders } from "../project-folders.ts";
+import { parseFileSymbols } from "./parse-symbols.ts";
+import { type SymbolRow, SymbolStore } from "./symbol-store.ts";
+
+const log = createLogger("code_index");
+
+const scriptFile = /\.(tsx?|jsx?|[mc]js)$/;
+/** Larger scripts are generated, and parsing one would hold up the host. */
+const maxFileBytes = 1024 * 1024;
+
+const storesByPath = new Map<string, SymbolStore>();
+
+/** Builds the app's index first if that was never done. */
+export function searchCodeSymbols(
+  appPath: string,
+  query: string,
+  limit = 20,
+): Promise<SymbolRow[]> {
+  return withIndex(appPath, async (store) => {
+    if (!store.coversWholeApp) {
+      await indexEntry(store, appPath, "");
+      store.markWholeAppCovered();
+    }
+    return store.search(query, limit);
+  });
+}
+
+/**
+ * Brings the index up to date for files or folders that were written, moved or deleted. Never
+ * fails: the change itself has succeeded.
+ */
+export async function reindexFileSymbols(appPath: string, ...paths: string[]): Promise<void> {
+  try {
+    await withIndex(appPath, async (store) => {
+      for (const path of paths) await indexEntry(store, appPath, path);
+    });
+  } catch (error) {
+    log.warn("Failed to update the code index:", error);
+  }
+}
+
+export function closeCodeSymbolIndexes(): void {
+  for (const store of storesByPath.values()) store.close();
+  storesByPath.clear();
+}
+
+function withIndex<T>(appPath: string, work: (store: SymbolStore) => Promise<T>): Promise<T> {
+  const path = join(
+    getUserDataPath(),
+    "code-index-cache",
+    `${hash("sha256", resolve(appPath))}.db`,
+  );
+  return withKeyedLock(path, () => {
+    const store = storesByPath.get(path) ?? new SymbolStore(path);
+    storesByPath.set(path, store);
+    return work(store);
+  });
+}
+
+/** File by file, so that the host serves requests in between. Links are not followed. */
+async function indexEntry(store: SymbolStore, appPath: string, path: string): Promise<void> {
+  const fullPath = join(appPath, path);
+  // The app folder itself may be a link.
+  const entry = await lstat(path ? fullPath : `${appPath}/.`).catch(() => null);
+  if (!entry) {
+    store.forget(path);
+  } else if (entry.isDirectory()) {
+    if (projectTreeSkippedFolders.has(basename(path))) return;
+    for (const child of await readdir(fullPath, { withFileTypes: true }).catch(() => [])) {
+      if (child.isDirectory() || scriptFile.test(child.name))
+        await indexEntry(store, appPath, posix.join(path, child.name));
+    }
+  } else {
+    const isParsed = entry.isFile() && entry.size <= maxFileBytes && scriptFile.test(path);
+    const text = isParsed ? await readFile(fullPath, "utf8").catch(() => "") : "";
+    store.replaceFile(path, parseFileSymbols(text));
+  }
+}

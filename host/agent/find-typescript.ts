@@ -1,0 +1,38 @@
+import { existsSync, readFileSync, realpathSync } from "node:fs";
+import { dirname, join, resolve } from "node:path";
+import { z } from "zod";
+
+/** In the order of preference: the second often only refers to the first. */
+export const tsconfigNames = ["tsconfig.app.json", "tsconfig.json"];
+
+const text = z.string().optional().catch(undefined);
+const packageSchema = z.object({
+  version: text,
+  main: text,
+  bin: z.object({ tsc: text }).catch({}),
+});
+
+/** The real path of the `package.json` of the TypeScript that Node would give the app. */
+export function findTypeScriptPackage(appPath: string): string | undefined {
+  for (let folder = resolve(appPath); ; folder = dirname(folder)) {
+    const path = join(folder, "node_modules", "typescript", "package.json");
+    if (existsSync(path)) return realpathSync(path);
+    if (dirname(folder) === folder) return undefined;
+  }
+}
+
+export function readTypeScriptPackage(packageJsonPath: string) {
+  const { version, main, bin } = packageSchema.parse(
+    JSON.parse(readFileSync(packageJsonPath, "utf8")),
+  );
+  const folder = dirname(packageJsonPath);
+  return {
+    version: version ?? "unknown",
+    compilerPath: resolve(folder, main ?? "lib/typescript.js"),
+    cliPath: bin.tsc && resolve(folder, bin.tsc),
+  };
+}
+
+export function findTsconfig(folder: string): string | undefined {
+  return tsconfigNames.map((name) => join(folder, name)).find((path) => existsSync(path));
+}

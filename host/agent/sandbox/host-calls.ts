@@ -1,0 +1,117 @@
+import { open, readdir, stat } from "node:fs/promises";
+import { posix } from "node:path";
+import { z } from "zod";
+import { readFileWithinLimit } from "#host/apps/files/bounded-reader.ts";
+import { listStoredAttachments, toAttachmentRef } from "#host/apps/files/media-manifest.ts";
+import { redactDotenvValues } from "#host/base/dotenv.ts";
+import {
+  invalid,
+  isSandboxProtectedPath,
+  resolveGuestFile,
+  resolveGuestFolder,
+} from "./guest-paths.ts";
+import type { SandboxHostCallNotice } from "./protocol.ts";
+
+const maxReadBytes = 20 * 1024 * 1024;
+const textFile = /\.(css|csv|html|[mc]?js|json|jsx|log|md|sql|svg|text|tsx?|txt|xml|ya?ml)$/i;
+
+const byteCount = (name: string) => {
+  const error = `read_file ${name} must be a non-negative integer.`;
+  return z.int({ error }).nonnegative({ error }).optional();
+};
+const readOptionsSchema = z.object(
+  {
+    encoding: z
+      .enum(["utf8", "base64"], { error: "read_file encoding must be 'utf8' or 'base64'." })
+      .default("utf8"),
+    start: byteCount("start"),
+    length: byteCount("length"),
+  },
+  { error: "read_file options must be an object." },
+);
+
+export type HostCalls = Record<string, (...args: unknown[]) => Promise<unknown>>;
+
+/** The only ways out of the interpreter: reading the app's files and the chat's attachments. */
+export function createSandboxHostCalls(
+  appPath: string,
+  onHostCall: (notice: SandboxHostCallNotice) => void,
+): HostCalls {
+  return {
+    async read_file(path, options) {
+      if (typeof path !== "string") throw invalid("read_file path must be a string.");
+      onHostCall({ name: "read_file", path });
+      return readGuestFile(appPath, path, options);
+    },
+    async list_files(path) {
+      if (path !== undefined && typeof path !== "string")
+        throw invalid("list_files directory must be a string.");
+      onHostCall({ name: "list_files", path });
+      return listGuestFolder(appPath, path ?? ".");
+    },
+    async file_stats(path) {
+      if (typeof path !== "string") throw invalid("file_stats path must be a string.");
+      onHostCall({ name: "file_stats", path });
+      const { realPath, isDotenv, size, mtime } = await statGuestFile(appPath, path);
+      return { size, isText: isDotenv || textFile.test(realPath), mtime: mtime.toISOString() };
+    },
+  };
+}
+
+async function statGuestFile(appPath: string, path: string) {
+  const file = await resolveGuestFile(appPath, path);
+  const stats = await stat(file.realPath);
+  if (!stats.isFile()) throw invalid(`Path is not a file: ${path}`);
+  return { ...file, size: stats.size, mtime: stats.mtime };
+}
+
+async function readGuestFile(appPath: string, path: string, options: unknown): Promise<string> {
+  const { data, error } = readOptionsSchema.safeParse(options ?? {});
+  if (error) throw invalid(error.issues[0]?.message ?? error.message);
+  const { encoding, start = 0, length } = data;
+  const { realPath, isDotenv, size } = await statGuestFile(appPath, path);
+  if (length !== undefined && length > maxReadBytes) {
+    throw invalid(
+      `read_file length ${length} exceeds the ${maxReadBytes} byte limit. Read the file in chunks with start and length instead.`,
+    );
+  }
+
+  const countOf = (total: number) => {
+    const count = Math.max(0, Math.min(length ?? Infinity, total - start));
+    if (count <= maxReadBytes) return count;
+    const [bytes, measure] = isDotenv ? ["sanitized bytes", "source size"] : ["bytes", "size"];
+    throw invalid(
+      `read_file would read ${count} ${bytes} from ${path}, exceeding the ${maxReadBytes} byte limit. Use file_stats to get the ${measure}, then read bounded chunks with start and length.`,
+    );
+  };
+
+  // Redacted as a whole: a range that begins inside a value could not be told from a key.
+  if (isDotenv) {
+    const file = { rootPath: appPath, filePath: realPath, displayPath: path };
+    const text = await readFileWithinLimit({ ...file, maxBytes: maxReadBytes });
+    const bytes = Buffer.from(redactDotenvValues(text));
+    return bytes.toString(encoding, start, start + countOf(bytes.length));
+  }
+
+  const buffer = Buffer.alloc(countOf(size));
+  const handle = await open(realPath);
+  try {
+    const { bytesRead } = await handle.read(buffer, 0, buffer.length, start);
+    return buffer.toString(encoding, 0, bytesRead);
+  } finally {
+    await handle.close();
+  }
+}
+
+async function listGuestFolder(appPath: string, path: string): Promise<string[]> {
+  if (/^attachments:?$/.test(path)) {
+    const attachments = await listStoredAttachments(appPath);
+    return attachments.map(({ logicalName }) => toAttachmentRef(logicalName));
+  }
+  const { realPath, inApp } = await resolveGuestFolder(appPath, path);
+  const entries = await readdir(realPath, { withFileTypes: true });
+  return entries
+    .filter(({ name }) => !isSandboxProtectedPath(name))
+    .map((entry) => posix.join(inApp, entry.name) + (entry.isDirectory() ? "/" : ""))
+    .toSorted();
+}

@@ -1,0 +1,94 @@
+import { hash } from "node:crypto";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { saveMediaFile } from "#host/apps/files/save-media-file.ts";
+import { truncateToUtf8Bytes } from "#bridge/shared/utf8.ts";
+import { VmBudgetClock } from "./budget-clock.ts";
+import { createSandboxHostCalls, type HostCalls } from "./host-calls.ts";
+import { loadSandboxInterpreter } from "./interpreter.ts";
+import {
+  maxWallClockMs,
+  type SandboxProgress,
+  type SandboxRunResult,
+  type SandboxWorkerData,
+  vmTimeoutError,
+  wallClockError,
+} from "./protocol.ts";
+
+const maxOutputBytes = 256 * 1024;
+const maxSavedBytes = 10 * 1024 * 1024;
+
+type Report = (progress: SandboxProgress) => void;
+
+/** Runs a script on the calling thread, which it blocks while the script computes. */
+export async function runSandboxScriptInVm(
+  request: SandboxWorkerData,
+  report: Report,
+): Promise<SandboxRunResult> {
+  const { appPath, script, timeoutMs } = request;
+  const deadline = performance.now() + maxWallClockMs;
+  const timeout = Promise.withResolvers<never>();
+  const clock = new VmBudgetClock(timeoutMs, () => timeout.reject(vmTimeoutError(timeoutMs)));
+  const isOverdue = () => performance.now() >= deadline;
+
+  const hostCalls = createSandboxHostCalls(appPath, (hostCall) =>
+    report({ type: "hostCall", hostCall }),
+  );
+  const interpret = await loadSandboxInterpreter(
+    wrapHostCallsWithBudget(hostCalls, clock, report),
+    () => clock.isSpent || isOverdue(),
+  );
+
+  const wallClock = setTimeout(
+    () => timeout.reject(wallClockError(maxWallClockMs)),
+    maxWallClockMs,
+  );
+  clock.start();
+  report({ type: "vmBudgetStart" });
+  let output: string;
+  try {
+    output = await Promise.race([interpret(script), timeout.promise]);
+  } catch (error) {
+    if (isOverdue()) throw wallClockError(maxWallClockMs);
+    throw clock.isSpent ? vmTimeoutError(timeoutMs) : error;
+  } finally {
+    clearTimeout(wallClock);
+    clock.stop();
+  }
+
+  const value = truncateToUtf8Bytes(output, maxOutputBytes, "");
+  const result = { value, truncated: value.length < output.length, executionMs: clock.elapsedMs };
+  if (!result.truncated || request.persistFullOutput === false) return result;
+  return { ...result, fullOutputPath: await persistSandboxOutput(appPath, output) };
+}
+
+function wrapHostCallsWithBudget(
+  calls: HostCalls,
+  clock: VmBudgetClock,
+  report: Report,
+): HostCalls {
+  const wrap =
+    (call: HostCalls[string]) =>
+    async (...args: unknown[]) => {
+      clock.pause();
+      report({ type: "vmBudgetPause" });
+      try {
+        if (!clock.isSpent) return await call(...args);
+        const message = "Sandbox script timed out before host call execution.";
+        throw new VelkrinStudioError(message, ErrorKind.External);
+      } finally {
+        report({ type: "vmBudgetResume" });
+        clock.resume();
+      }
+    };
+  return Object.fromEntries(Object.entries(calls).map(([name, call]) => [name, wrap(call)]));
+}
+
+async function persistSandboxOutput(appPath: string, output: string): Promise<string> {
+  const name = `script-output-${hash("sha256", output).slice(0, 16)}.txt`;
+  const { fullPath } = await saveMediaFile(
+    appPath,
+    name,
+    truncateToUtf8Bytes(output, maxSavedBytes, ""),
+  );
+  return fullPath;
+}

@@ -1,0 +1,37 @@
+import type { JSONSchema7 } from "ai";
+import type { ModelSelection, UserSettings } from "#bridge/shared/settings-record.ts";
+import type { ChatCloud } from "#host/chat/cloud.ts";
+import type { MissionGate } from "./tool-set/mission-gate.ts";
+import type { AgentTool, ToolExecutor } from "./tool-set/tool.ts";
+
+/** What `host/main` supplies. While a service is null, its tools are not offered to the model. */
+export interface AgentServices {
+  /** The tools of the subsystems above the agent. */
+  tools: readonly AgentTool[];
+  cloud: Pick<ChatCloud, "deploySupabaseFunction">;
+  missions: MissionGate;
+  mcp: McpClients | null;
+  media: MediaGenerators | null;
+}
+
+export interface McpTool {
+  description?: string;
+  inputSchema: JSONSchema7;
+  execute: ToolExecutor;
+}
+
+export interface McpClients {
+  /** By the names that the server gives them. Connects to the server first if need be. */
+  listTools(serverId: number): Promise<Record<string, McpTool> | undefined>;
+}
+
+type Generate<Result> = (
+  model: ModelSelection,
+  settings: UserSettings,
+  prompt: string,
+) => Promise<Result>;
+
+export interface MediaGenerators {
+  generateImageWithModel: Generate<{ base64: string }>;
+  generateVideoWithModel: Generate<{ base64: string; mediaType: string }>;
+}

@@ -1,0 +1,78 @@
+import { isStepCount, type StepResult, streamText } from "ai";
+import { lengthOnlyTextOutput } from "#host/models/text-stream.ts";
+import type { AgentToolSet } from "../tool-set/tool.ts";
+import {
+  joinTexts,
+  maxKeptActions,
+  previewOf,
+  type SubAgentAction,
+  type Subtask,
+  type SubtaskResult,
+} from "./subtask.ts";
+
+const listedActions = 8;
+
+/** Calls the model with its tools until it answers in words or has used its steps. */
+export async function runBuiltInLoop(
+  subtask: Subtask,
+  tools: AgentToolSet,
+): Promise<SubtaskResult> {
+  const { abortSignal, maxSteps } = subtask;
+  const result = streamText({
+    ...subtask.callSettings,
+    model: subtask.model,
+    instructions: subtask.systemPrompt,
+    messages: [{ role: "user", content: subtask.prompt }],
+    tools,
+    stopWhen: isStepCount(maxSteps),
+    maxRetries: 1,
+    abortSignal,
+    output: lengthOnlyTextOutput(),
+    // The stream carries the error too; the default would print it with the request's body.
+    onError: () => {},
+  });
+  for await (const part of result.stream) if (part.type === "error") throw part.error;
+  abortSignal.throwIfAborted();
+
+  const steps = await result.steps;
+  const actions = steps.flatMap(actionsOf);
+  const text = steps.at(-1)?.text.trim() || joinTexts(steps.map((step) => step.text));
+  return {
+    ...(text
+      ? { status: "complete", text, notes: "Subtask completed successfully." }
+      : describeUnfinished(actions, maxSteps)),
+    inputTokens: steps.reduce((sum, { usage }) => sum + (usage.inputTokens ?? 0), 0),
+    outputTokens: steps.reduce((sum, { usage }) => sum + (usage.outputTokens ?? 0), 0),
+    actionsTaken: actions.slice(-maxKeptActions),
+  };
+}
+
+function actionsOf({ toolCalls, toolResults }: StepResult<AgentToolSet>): SubAgentAction[] {
+  return toolCalls.map(({ toolCallId, toolName, input }) => {
+    const result = toolResults.find((other) => other.toolCallId === toolCallId);
+    return { tool: toolName, input, outputPreview: result && previewOf(result.output) };
+  });
+}
+
+function describeUnfinished(
+  actions: SubAgentAction[],
+  maxSteps: number,
+): Pick<SubtaskResult, "status" | "text" | "notes"> {
+  if (actions.length === 0)
+    return {
+      status: "partial",
+      text: "No outputs.",
+      notes: "Sub-agent terminated without taking action.",
+    };
+  const lines = actions
+    .slice(-listedActions)
+    .map(
+      ({ tool, input, outputPreview }, index) =>
+        `${index + 1}. ${tool}(${previewOf(input, 120)}) -> ${outputPreview || "completed"}`,
+    );
+  return {
+    status: "partial",
+    text: `Sub-agent reached step limit (${maxSteps}) before writing a final summary. Completed tool actions:\n${lines.join("\n")}`,
+    notes: `Sub-agent reached its step limit (${maxSteps} steps). Tools used: ${actions.map(({ tool }) => tool).join(", ")}.`,
+  };
+}

@@ -1,0 +1,116 @@
+import { jsonSchema } from "ai";
+import { and, eq } from "drizzle-orm";
+import { createLogger } from "#host/base/logging.ts";
+import { userInputService } from "#host/chat/user-input/index.ts";
+import { db, type McpServerRow, mcpToolConsents } from "#host/core/database/index.ts";
+import { listEnabledMcpServers, mcpToolName } from "../mcp-servers.ts";
+import type { McpClients, McpTool } from "../services.ts";
+import {
+  type AgentToolCallRecord,
+  countEqualCalls,
+  maxEqualCalls,
+} from "../tool-set/call-wrapper.ts";
+import { type MissionGate, passMissionGate } from "../tool-set/mission-gate.ts";
+import type { LocalAgentToolOptions } from "../tool-set/options.ts";
+import { truncateToolOutput } from "../tool-set/output.ts";
+import type { AgentToolSet, ToolExecutor } from "../tool-set/tool.ts";
+import { type SubAgentRole, subAgentRoleBudgets, subAgentTextCap } from "./roles.ts";
+
+const log = createLogger("agent-orchestrator");
+
+/** The sub-agent run that the tools are for. */
+export interface McpRun {
+  role: SubAgentRole;
+  options: LocalAgentToolOptions;
+  missions: MissionGate;
+}
+
+/** The tools of the named, enabled servers. A server that fails is left out. */
+export async function loadSubAgentMcpTools(
+  clients: McpClients,
+  serverNames: string[],
+  run: McpRun,
+): Promise<AgentToolSet> {
+  const wanted = new Set(serverNames.map((name) => name.toLowerCase()));
+  const history: AgentToolCallRecord[] = [];
+  const tools: AgentToolSet = {};
+  for (const server of listEnabledMcpServers()) {
+    if (!wanted.has(server.name.toLowerCase())) continue;
+    try {
+      for (const [name, tool] of Object.entries((await clients.listTools(server.id)) ?? {})) {
+        tools[mcpToolName(server.name, name)] = {
+          description: tool.description ?? "",
+          inputSchema: jsonSchema(tool.inputSchema),
+          execute: guardSubAgentMcpToolCall({ server, name, tool }, run, history),
+        };
+      }
+    } catch (error) {
+      log.warn(`Failed to fetch MCP tools for server ${server.name}`, error);
+    }
+  }
+  return tools;
+}
+
+interface ServedTool {
+  server: McpServerRow;
+  /** As the server names it. */
+  name: string;
+  tool: McpTool;
+}
+
+function guardSubAgentMcpToolCall(
+  served: ServedTool,
+  { role, options, missions }: McpRun,
+  history: AgentToolCallRecord[],
+): ToolExecutor {
+  const { server, name, tool } = served;
+  const joinedName = mcpToolName(server.name, name);
+  return async (input, callOptions) => {
+    const call = { name: joinedName, args: JSON.stringify(input) };
+    const count = countEqualCalls(history, call);
+    if (count >= maxEqualCalls)
+      return `WARNING: you have already called ${name} with these exact arguments ${count} times. Stop repeating and either try a different action or report your current state.`;
+    history.push(call);
+
+    const refusal =
+      (await passMissionGate(missions, options, {
+        names: [name, joinedName],
+        input,
+        defaultBot: role,
+      })) ?? (await checkConsent(served, input, options.chatId, callOptions.abortSignal));
+    if (refusal) return refusal;
+    const cap = subAgentTextCap(subAgentRoleBudgets[role].contextBudget);
+    return truncateToolOutput(await tool.execute(input, callOptions), cap, false);
+  };
+}
+
+/** Returns a refusal, or null when the user lets the call run. */
+async function checkConsent(
+  { server, name, tool }: ServedTool,
+  input: unknown,
+  chatId: number,
+  signal: AbortSignal | undefined,
+): Promise<string | null> {
+  const stored = db
+    .select()
+    .from(mcpToolConsents)
+    .where(and(eq(mcpToolConsents.serverId, server.id), eq(mcpToolConsents.toolName, name)))
+    .get();
+  if (stored?.consent === "always") return null;
+  if (stored?.consent === "denied")
+    return `${name} is not allowed by the user's MCP consent settings.`;
+
+  const requestId = userInputService.request({
+    kind: "mcp-consent",
+    chatId,
+    serverId: server.id,
+    serverName: server.name,
+    toolName: name,
+    toolDescription: tool.description,
+    inputPreview: JSON.stringify(input, null, 2),
+    classifier: "none",
+  });
+  const answer = await userInputService.park(requestId, signal);
+  const isAccepted = answer?.kind === "mcp-consent" && answer.decision !== "decline";
+  return isAccepted ? null : `The user declined the call of ${name}; it was not run.`;
+}

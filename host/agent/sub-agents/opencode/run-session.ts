@@ -1,0 +1,118 @@
+import { wrapLanguageModel } from "ai";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import type { Subtask, SubtaskResult } from "../subtask.ts";
+import type { OpenCodeEvent, OpenCodePermissionQuestion, OpenCodeRuntime } from "./module.ts";
+import { buildOpenCodePermissions, type OpenCodeScope } from "./permissions.ts";
+import { SessionLog } from "./session-log.ts";
+import { getOpenCodeRuntime } from "./shared-runtime.ts";
+
+const eventTypes: OpenCodeEvent["type"][] = [
+  "session.text.delta",
+  "session.text.ended",
+  "session.tool.input.started",
+  "session.tool.called",
+  "session.tool.success",
+  "session.tool.failed",
+  "session.step.ended",
+  "session.execution.succeeded",
+  "session.execution.failed",
+  "session.execution.interrupted",
+  "permission.asked",
+];
+
+export class OpenCodeRuntimeError extends Error {
+  override readonly name = "OpenCodeRuntimeError";
+  /** Nothing has happened yet, so the built-in loop may run the subtask instead. */
+  readonly safeToFallback: boolean;
+
+  constructor(message: string, safeToFallback: boolean) {
+    super(message);
+    this.safeToFallback = safeToFallback;
+  }
+}
+
+export interface OpenCodeSubtask extends Subtask, OpenCodeScope {
+  requestConsent(question: OpenCodePermissionQuestion): Promise<boolean>;
+}
+
+const ignore = () => {};
+
+/** Runs a subtask as one session. Fails only with an `OpenCodeRuntimeError`. */
+export async function runOpenCodeSubtask(subtask: OpenCodeSubtask): Promise<SubtaskResult> {
+  const { abortSignal, maxSteps } = subtask;
+  const { runtime, models } = await getOpenCodeRuntime().catch((error: unknown) => {
+    throw new OpenCodeRuntimeError(`OpenCode host failed to start: ${errorMessage(error)}`, true);
+  });
+  const model = wrapLanguageModel({
+    model: subtask.model,
+    middleware: { transformParams: async ({ params }) => ({ ...params, ...subtask.callSettings }) },
+  });
+
+  const log = new SessionLog();
+  try {
+    await models.withSlot(model, abortSignal, async (slot) => {
+      const { id: sessionID } = await runtime.createSession({
+        agent: "build",
+        model: slot,
+        location: { directory: subtask.workspacePath },
+        permissions: buildOpenCodePermissions(subtask),
+        metadata: { owner: "morvint", runtime: "opencode" },
+      });
+      try {
+        await execute(runtime, sessionID, subtask, log);
+      } finally {
+        await runtime.removeSession({ sessionID }).catch(ignore);
+      }
+    });
+    if (log.failure !== undefined) throw new Error(`OpenCode execution failed: ${log.failure}`);
+    if (log.steps >= maxSteps) return log.toResult(maxSteps);
+    abortSignal.throwIfAborted();
+    return log.toResult(undefined);
+  } catch (error) {
+    if (abortSignal.aborted)
+      throw new OpenCodeRuntimeError("OpenCode execution was aborted", false);
+    throw new OpenCodeRuntimeError(errorMessage(error), !log.hasConsequences);
+  }
+}
+
+async function execute(
+  runtime: OpenCodeRuntime,
+  sessionID: string,
+  subtask: OpenCodeSubtask,
+  log: SessionLog,
+): Promise<void> {
+  const { abortSignal } = subtask;
+  abortSignal.throwIfAborted();
+  const events = runtime.subscribe(eventTypes)[Symbol.asyncIterator]();
+  // Asking opens the subscription; without it the prompt's first events would be lost.
+  let next = events.next();
+  const interrupt = () => runtime.interrupt({ sessionID }).catch(ignore);
+  const onAbort = () => void interrupt();
+  try {
+    const text = `${subtask.systemPrompt}\n\n--- ASSIGNED SUBTASK ---\n${subtask.prompt}`;
+    await runtime.prompt({ sessionID, text });
+    // Only now is there an execution to interrupt.
+    if (abortSignal.aborted) onAbort();
+    abortSignal.addEventListener("abort", onAbort);
+
+    for (; ; next = events.next()) {
+      const { done, value: event } = await next;
+      if (done) throw new Error("OpenCode ended its events before the execution");
+      if (event.data.sessionID !== sessionID) continue;
+      log.record(event);
+      if (event.type.startsWith("session.execution.")) return;
+      if (event.type === "session.step.ended" && log.steps >= subtask.maxSteps) await interrupt();
+      if (event.type === "permission.asked") {
+        const isAllowed = await subtask.requestConsent(event.data);
+        if (!isAllowed) log.hasConsequences = true;
+        const decision = isAllowed ? "once" : "reject";
+        await runtime.replyToPermission({ sessionID, requestID: event.data.id, decision });
+      }
+    }
+  } finally {
+    abortSignal.removeEventListener("abort", onAbort);
+    // Not awaited: closing waits behind a request for an event that may never come.
+    next.catch(ignore);
+    events.return?.().catch(ignore);
+  }
+}

@@ -1,0 +1,162 @@
+import type { ModelSelection } from "#bridge/shared/settings-record.ts";
+import { createLogger } from "#host/base/logging.ts";
+import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
+import { getModelClient, type ModelClient } from "#host/models/clients/model-client.ts";
+import { getModelTemperature, resolveMaxOutputTokens } from "#host/models/limits.ts";
+import type { McpClients } from "../services.ts";
+import { buildLocalAgentTools, type Toolbox } from "../tool-set/build-tools.ts";
+import type { LocalAgentToolOptions } from "../tool-set/options.ts";
+import type { AgentToolSet } from "../tool-set/tool.ts";
+import { runBuiltInLoop } from "./built-in-loop.ts";
+import { loadSubAgentMcpTools } from "./mcp-tools.ts";
+import { shouldUseOpenCodeRuntime } from "./opencode/eligibility.ts";
+import { OpenCodeRuntimeError, runOpenCodeSubtask } from "./opencode/run-session.ts";
+import { buildSubAgentSystemPrompt, buildSubtaskPrompt } from "./prompts.ts";
+import type { SubAgentRequest } from "./request.ts";
+import {
+  isEditingSubAgentRole,
+  subAgentModelTier,
+  type SubAgentRole,
+  subAgentRoleBudgets,
+} from "./roles.ts";
+import type { Subtask, SubtaskResult } from "./subtask.ts";
+import { readActionsOfTask } from "./task-records.ts";
+
+const log = createLogger("agent-orchestrator");
+
+export interface SubAgentRuntimeContext {
+  turn: TurnToolContext;
+  toolbox: Toolbox;
+  mcp: McpClients | null;
+}
+
+/** A request with what was decided about it before it runs. */
+export interface SubAgentTask extends SubAgentRequest {
+  taskId: string;
+  role: SubAgentRole;
+  maxSteps: number;
+  model: ModelSelection;
+}
+
+/** On the external runtime where that is possible, otherwise on the built-in loop. */
+export async function runSubtask(
+  context: SubAgentRuntimeContext,
+  task: SubAgentTask,
+): Promise<SubtaskResult> {
+  const { turn } = context;
+  const tools = await buildTools(context, task);
+  const subtask = await prepareSubtask(turn, task, "create_document" in tools);
+  const external =
+    shouldUseOpenCodeRuntime(subtask.model, task) && (await tryOpenCode(turn, task, subtask));
+  return external || runBuiltInLoop(subtask, tools);
+}
+
+async function buildTools(
+  { turn, toolbox, mcp }: SubAgentRuntimeContext,
+  task: SubAgentTask,
+): Promise<AgentToolSet> {
+  const { taskId, role, allowedFiles = null, toolAllowlist = null, missionSlug, botName } = task;
+  const { appPath, appId, chatId, chatMode, sender, onFilesChanged, requestToolConsent } = turn;
+  const options: LocalAgentToolOptions = {
+    appPath,
+    appId,
+    chatId,
+    chatMode,
+    sender,
+    onFilesChanged,
+    requestToolConsent,
+    agentToolConsents: turn.settings.agentToolConsents,
+    prompt: `${task.description}\n${task.context ?? ""}`,
+    agentTaskContext: {
+      taskId,
+      agentRole: role,
+      allowedFiles,
+      toolAllowlist,
+      missionSlug,
+      botName,
+    },
+  };
+  const tools = buildLocalAgentTools(toolbox, options);
+  if (!mcp || !task.mcpServers?.length) return tools;
+  const run = { role, options, missions: toolbox.missions };
+  return { ...tools, ...(await loadSubAgentMcpTools(mcp, task.mcpServers, run)) };
+}
+
+async function prepareSubtask(
+  turn: TurnToolContext,
+  task: SubAgentTask,
+  hasOfficeTools: boolean,
+): Promise<Subtask> {
+  const { role, maxSteps, resumeFromTaskId } = task;
+  const { contextBudget, outputBudget } = subAgentRoleBudgets[role];
+  const economyMode = turn.settings.economyMode ?? false;
+  const client = await resolveModelClient(turn, task);
+  const modelLimit = await resolveMaxOutputTokens(task.model, economyMode);
+  const earlierActions = resumeFromTaskId ? readActionsOfTask(resumeFromTaskId) : [];
+  return {
+    model: client.model,
+    systemPrompt: buildSubAgentSystemPrompt({
+      role,
+      appPath: turn.appPath,
+      economyMode,
+      hasOfficeTools,
+    }),
+    prompt: buildSubtaskPrompt(task, contextBudget, earlierActions),
+    maxSteps,
+    callSettings: {
+      maxOutputTokens: Math.min(outputBudget, modelLimit ?? Infinity),
+      temperature: await getModelTemperature(task.model),
+      providerOptions: client.supportsCacheControl
+        ? { anthropic: { cacheControl: { type: "ephemeral" } } }
+        : undefined,
+    },
+    abortSignal: turn.abortSignal,
+  };
+}
+
+async function resolveModelClient(
+  { settings, selectedModel, modelClient }: TurnToolContext,
+  { model, role }: SubAgentTask,
+): Promise<ModelClient> {
+  if (model.provider !== selectedModel.provider || model.name !== selectedModel.name) {
+    try {
+      return (await getModelClient(model, settings)).modelClient;
+    } catch (error) {
+      const tier = subAgentModelTier(role);
+      log.warn(
+        `Failed to resolve ${tier} model for role ${role}; falling back to the primary model`,
+        error,
+      );
+    }
+  }
+  return modelClient;
+}
+
+/** Undefined when the runtime failed before it had done anything. */
+async function tryOpenCode(
+  turn: TurnToolContext,
+  { role, allowedFiles }: SubAgentTask,
+  subtask: Subtask,
+): Promise<SubtaskResult | undefined> {
+  try {
+    return await runOpenCodeSubtask({
+      ...subtask,
+      role,
+      allowedFiles,
+      workspacePath: turn.appPath,
+      requestConsent: ({ action, resources, message }) =>
+        turn.requestToolConsent({
+          toolName: `opencode:${action}`,
+          toolDescription: message ?? `Allow OpenCode to perform ${action}`,
+          inputPreview: resources.join("\n"),
+        }),
+    });
+  } catch (error) {
+    if (!(error instanceof OpenCodeRuntimeError && error.safeToFallback)) throw error;
+    log.warn("OpenCode failed before executing a tool; using the legacy runtime", error);
+    return undefined;
+  } finally {
+    // Its tools are its own, and report no changes to us.
+    if (isEditingSubAgentRole(role)) turn.onFilesChanged();
+  }
+}

@@ -1,0 +1,46 @@
+import type { LanguageModelV4, SharedV4ProviderOptions } from "@ai-sdk/provider";
+
+export const maxKeptActions = 20;
+
+/** What a sub-agent's loop is given, whichever runtime carries it out. */
+export interface Subtask {
+  model: LanguageModelV4;
+  systemPrompt: string;
+  prompt: string;
+  maxSteps: number;
+  callSettings: {
+    maxOutputTokens: number;
+    temperature?: number;
+    providerOptions?: SharedV4ProviderOptions;
+  };
+  abortSignal: AbortSignal;
+}
+
+export interface SubAgentAction {
+  tool: string;
+  input: unknown;
+  outputPreview?: string;
+}
+
+export interface SubtaskResult {
+  status: "complete" | "partial";
+  text: string;
+  notes: string;
+  inputTokens: number;
+  outputTokens: number;
+  actionsTaken: SubAgentAction[];
+}
+
+/** A value on one short line. */
+export function previewOf(value: unknown, maxLength = 350): string {
+  const text = typeof value === "string" ? value : (JSON.stringify(value) ?? "");
+  const line = text.replace(/\s+/g, " ").trim();
+  return line.length > maxLength ? `${line.slice(0, maxLength).toWellFormed()}…` : line;
+}
+
+export function joinTexts(texts: string[]): string {
+  return texts
+    .map((text) => text.trim())
+    .filter(Boolean)
+    .join("\n\n");
+}

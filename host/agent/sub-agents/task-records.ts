@@ -1,0 +1,107 @@
+import { asc, desc, eq, sql } from "drizzle-orm";
+import { z } from "zod";
+import type { AgentTaskSummary } from "#bridge/contracts/agent-task.ts";
+import {
+  agentArtifacts,
+  agentEvents,
+  type AgentTaskRow,
+  agentTasks,
+  db,
+} from "#host/core/database/index.ts";
+
+type NewTask = Omit<typeof agentTasks.$inferInsert, "dependencies" | "status">;
+
+const orNull = <T>(schema: z.ZodType<T>) => schema.nullable().catch(null);
+/** An artifact of any age may lack any field. */
+const artifactSchema = z.object({
+  model: orNull(z.string()),
+  inputTokens: orNull(z.number()),
+  outputTokens: orNull(z.number()),
+  costUsd: orNull(z.number()),
+  status: orNull(z.string()),
+  notes: orNull(z.string()),
+  cached: orNull(z.boolean()),
+  actionsTaken: z.array(z.unknown()).catch([]),
+});
+const readArtifact = (result: unknown) =>
+  artifactSchema.safeParse(result).data ?? artifactSchema.parse({});
+
+export function recordTaskStart(task: NewTask, event: object): void {
+  db.transaction((tx) => {
+    tx.insert(agentTasks)
+      .values({ ...task, dependencies: [], status: "running" })
+      .run();
+    tx.insert(agentEvents).values({ taskId: task.id, eventType: "started", payload: event }).run();
+  });
+}
+
+export function recordTaskEnd(
+  taskId: string,
+  status: Extract<AgentTaskRow["status"], "completed" | "partial" | "blocked">,
+  { artifact, event }: { artifact: object; event: object },
+): void {
+  const eventType = status === "blocked" ? "failed" : status;
+  db.transaction((tx) => {
+    tx.update(agentTasks)
+      .set({ status, updatedAt: new Date() })
+      .where(eq(agentTasks.id, taskId))
+      .run();
+    tx.insert(agentArtifacts).values({ taskId, result: artifact }).run();
+    tx.insert(agentEvents).values({ taskId, eventType, payload: event }).run();
+  });
+}
+
+/** For the start of the host: a window would poll forever for a run that ended with the last one. */
+export function failInterruptedTasks(): void {
+  db.update(agentTasks)
+    .set({ status: "failed", updatedAt: new Date() })
+    .where(eq(agentTasks.status, "running"))
+    .run();
+}
+
+export function readActionsOfTask(taskId: string): unknown[] {
+  const newest = db
+    .select()
+    .from(agentArtifacts)
+    .where(eq(agentArtifacts.taskId, taskId))
+    .orderBy(desc(agentArtifacts.id))
+    .get();
+  return readArtifact(newest?.result).actionsTaken;
+}
+
+/** Newest first. */
+export function listTasksOfChat(chatId: number): AgentTaskSummary[] {
+  const ofChat = eq(agentTasks.chatId, chatId);
+  const tasks = db
+    .select()
+    .from(agentTasks)
+    .where(ofChat)
+    .orderBy(desc(agentTasks.createdAt), desc(sql`rowid`))
+    .all();
+  const artifacts = db
+    .select({ taskId: agentArtifacts.taskId, result: agentArtifacts.result })
+    .from(agentArtifacts)
+    .innerJoin(agentTasks, eq(agentTasks.id, agentArtifacts.taskId))
+    .where(ofChat)
+    .orderBy(asc(agentArtifacts.id))
+    .all();
+  const newestByTask = new Map(artifacts.map(({ taskId, result }) => [taskId, result]));
+  return tasks.map(({ id, role, description, status, dependencies, createdAt, updatedAt }) => {
+    const {
+      status: resultStatus,
+      actionsTaken: _,
+      ...figures
+    } = readArtifact(newestByTask.get(id));
+    return {
+      id,
+      role,
+      description,
+      status,
+      dependencies,
+      ...figures,
+      resultStatus,
+      createdAt,
+      updatedAt,
+    };
+  });
+}

@@ -1,0 +1,49 @@
+import { subAgentRoleBudgets, subAgentTextCap } from "../sub-agents/roles.ts";
+import { createCallWrapper } from "./call-wrapper.ts";
+import { createExecutor } from "./executor.ts";
+import { objectToolSchema } from "./input.ts";
+import type { MissionGate } from "./mission-gate.ts";
+import type { LocalAgentToolOptions } from "./options.ts";
+import { isToolOffered } from "./tool-filter.ts";
+import { agentToolOrder } from "./tool-order.ts";
+import type { AgentTool, AgentToolSet } from "./tool.ts";
+
+const mainTurnContextBudget = 8000;
+
+/** What tool sets are chosen from. */
+export interface Toolbox {
+  tools: readonly AgentTool[];
+  missions: MissionGate;
+}
+
+/** The tools of one turn or one sub-agent run. */
+export function buildLocalAgentTools(
+  { tools, missions }: Toolbox,
+  options: LocalAgentToolOptions,
+): AgentToolSet {
+  const role = options.agentTaskContext?.agentRole;
+  const contextBudget = role ? subAgentRoleBudgets[role].contextBudget : mainTurnContextBudget;
+  const wrap = createCallWrapper(options, missions, subAgentTextCap(contextBudget));
+
+  const offered = tools
+    .filter(({ name }) => isToolOffered(name, options))
+    .toSorted((a, b) => rankOf(a) - rankOf(b));
+  return Object.fromEntries(
+    offered.map((tool) => {
+      const execute = createExecutor(tool, options);
+      const definition = {
+        description: tool.description,
+        inputSchema: objectToolSchema(tool.input),
+        // An answer in ask mode may rest on whole files, so nothing is capped there.
+        execute: options.chatMode === "ask" ? execute : wrap(tool.name, execute),
+      };
+      return [tool.name, definition];
+    }),
+  );
+}
+
+/** Tools outside the catalog come last. */
+function rankOf({ name }: AgentTool): number {
+  const rank = agentToolOrder.indexOf(name);
+  return rank === -1 ? agentToolOrder.length : rank;
+}

@@ -1,0 +1,47 @@
+import { type MissionGate, passMissionGate } from "./mission-gate.ts";
+import type { LocalAgentToolOptions } from "./options.ts";
+import { truncateToolOutput } from "./output.ts";
+import { writeLikeAgentTools } from "./tool-groups.ts";
+import type { ToolExecutor } from "./tool.ts";
+
+const rememberedCalls = 10;
+export const maxEqualCalls = 3;
+
+export interface AgentToolCallRecord {
+  name: string;
+  /** The input as JSON. */
+  args: string;
+}
+
+export function countEqualCalls(history: AgentToolCallRecord[], call: AgentToolCallRecord): number {
+  return history.filter(({ name, args }) => name === call.name && args === call.args).length;
+}
+
+/** The wrapper of one tool set: stops loops, asks for mission approvals and caps each result. */
+export function createCallWrapper(
+  options: LocalAgentToolOptions,
+  missions: MissionGate,
+  cap: number,
+) {
+  let callHistory: AgentToolCallRecord[] = [];
+
+  return function wrapAgentToolCall(name: string, execute: ToolExecutor): ToolExecutor {
+    return async (input, callOptions) => {
+      // Recorded before the first wait, so that the calls of one step see each other.
+      const call = { name, args: JSON.stringify(input) };
+      if (countEqualCalls(callHistory.slice(-rememberedCalls), call) >= maxEqualCalls)
+        return `ERROR: You have repeatedly called ${name} with the exact same arguments and it is failing or not progressing. The system has blocked this call to prevent an infinite loop. You MUST stop repeating this action and try a completely different approach.`;
+      callHistory.push(call);
+
+      const gated = { names: [name], input, defaultBot: "Mission worker" };
+      const refusal = await passMissionGate(missions, options, gated);
+      if (refusal) return refusal;
+
+      const result = await execute(input, callOptions);
+      // Reading a file again after a change is no repetition.
+      if (writeLikeAgentTools.has(name))
+        callHistory = callHistory.filter((earlier) => writeLikeAgentTools.has(earlier.name));
+      return truncateToolOutput(result, cap);
+    };
+  };
+}

@@ -1,0 +1,27 @@
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { checkAllowedFiles, runAgentToolGuard } from "./guard.ts";
+import { parseToolInput, withoutNulls } from "./input.ts";
+import type { LocalAgentToolOptions } from "./options.ts";
+import { stringifyToolOutput } from "./output.ts";
+import type { AgentTool, ToolExecutor } from "./tool.ts";
+
+/** Never throws: the model reads each refusal and failure as a text, and can change course. */
+export function createExecutor(tool: AgentTool, options: LocalAgentToolOptions): ToolExecutor {
+  return async (sent, { abortSignal }) => {
+    const refusal = tool.skipsGuard ? null : runAgentToolGuard(tool.name, options);
+    if (refusal) return refusal;
+    const unchecked = withoutNulls(sent) ?? {};
+    try {
+      const input = parseToolInput(tool.input, unchecked);
+      for (const path of tool.scopedPaths?.(input) ?? []) {
+        const outOfScope = checkAllowedFiles(options, path);
+        if (outOfScope) return outOfScope;
+      }
+      // The call may have waited for an approval while the turn was cancelled.
+      abortSignal?.throwIfAborted();
+      return stringifyToolOutput(await tool.run(input, { ...options, abortSignal }));
+    } catch (error) {
+      return `${tool.failure(unchecked)}: ${errorMessage(error)}`;
+    }
+  };
+}

@@ -1,0 +1,35 @@
+import { type JSONSchema7, jsonSchema, type Schema } from "ai";
+import { z } from "zod";
+
+/**
+ * Describes an input to the model. The model client does not validate by it: an input that it
+ * refused would not reach the loop stop, and its message would be of little use to the model.
+ */
+export function objectToolSchema(input: z.ZodType): Schema {
+  const { $schema: _, ...described } = z.toJSONSchema(input, { io: "input", target: "draft-7" });
+  return jsonSchema({ required: [], ...described } as JSONSchema7);
+}
+
+/** Models send null for fields that they mean to leave out. */
+export function withoutNulls(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(withoutNulls);
+  if (typeof value !== "object" || value === null) return value;
+  const entries = Object.entries(value).filter(([, field]) => field !== null);
+  return Object.fromEntries(entries.map(([key, field]) => [key, withoutNulls(field)]));
+}
+
+/** Throws an error that tells the model what to send instead. */
+export function parseToolInput<Input>(schema: z.ZodType<Input>, input: unknown): Input {
+  const result = schema.safeParse(input, { error: describeIssue });
+  if (result.success) return result.data;
+  throw new Error([...new Set(result.error.issues.map(({ message }) => message))].join(" "));
+}
+
+function describeIssue(issue: z.core.$ZodRawIssue): string {
+  const field = issue.path?.join(".") || "The input";
+  if (issue.input === undefined) return `${field} is required.`;
+  if (issue.code === "invalid_type") return `${field} must be of type ${issue.expected}.`;
+  if (issue.code === "invalid_value") return `${field} must be one of: ${issue.values.join(", ")}.`;
+  if (issue.code === "too_small") return `${field} must not be empty.`;
+  return `${field} is not valid.`;
+}

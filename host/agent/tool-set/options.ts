@@ -1,0 +1,43 @@
+import type { AgentToolConsent } from "#bridge/shared/settings/choices.ts";
+import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
+import type { SubAgentRole } from "../sub-agents/roles.ts";
+import type { SubAgentRequest } from "../sub-agents/request.ts";
+import type { TaskGraph } from "../sub-agents/task-graph.ts";
+
+type Place = Pick<TurnToolContext, "appPath" | "appId" | "chatId" | "chatMode" | "sender">;
+/** A sub-agent lacks the first two. */
+type Conversation = Pick<
+  TurnToolContext,
+  "onTodosUpdate" | "requestQuestionnaire" | "requestToolConsent"
+>;
+
+/** What one tool set is built from: that of a turn, or that of a sub-agent run. */
+export interface LocalAgentToolOptions extends Place, Partial<Conversation> {
+  /** As they were when the turn began. */
+  agentToolConsents: Partial<Record<string, AgentToolConsent>> | undefined;
+  /** A sub-agent gets office and media tools only when its prompt asks for such work. */
+  prompt: string;
+  onFilesChanged(): void;
+  budget?: AgentToolBudget;
+  /** Absent in the main turn. */
+  agentTaskContext?: AgentTaskContext;
+  spawnSubAgent?(request: SubAgentRequest): Promise<string>;
+  planTaskGraph?(graph: TaskGraph): Promise<string>;
+}
+
+export interface AgentTaskContext {
+  taskId: string;
+  agentRole: SubAgentRole;
+  /** Files and folders of the project; null allows all. */
+  allowedFiles: string[] | null;
+  toolAllowlist: string[] | null;
+  /** The mission whose ledger owns the work. */
+  missionSlug?: string;
+  /** Shown in the mission's approval requests. */
+  botName?: string;
+}
+
+export interface AgentToolBudget {
+  toolCalls: number;
+  maxToolCalls: number;
+}

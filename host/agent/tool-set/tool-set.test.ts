@@ -1,0 +1,203 @@
+import { describe, expect, test, vi } from "vitest";
+import { z } from "zod";
+import { agentToolCatalog } from "./catalog.ts";
+import { buildLocalAgentTools } from "./build-tools.ts";
+import type { MissionGate } from "./mission-gate.ts";
+import type { AgentTaskContext, LocalAgentToolOptions } from "./options.ts";
+import { truncateToolOutput } from "./output.ts";
+import { agentToolOrder } from "./tool-order.ts";
+import { defineTool } from "./tool.ts";
+
+const openGate: MissionGate = {
+  blockedCategory: () => undefined,
+  requestApproval: async () => ({ approved: true }),
+};
+
+/** A tool for each name of the catalog, which returns what it is told to. */
+const echoTools = agentToolCatalog.map(({ name }) =>
+  defineTool({
+    name,
+    description: name,
+    input: z.looseObject({ path: z.string().optional(), reply: z.string().optional() }),
+    scopedPaths: ({ path }) => (path === undefined ? [] : [path]),
+    failure: () => "Error echoing",
+    run: ({ reply = "ran" }) => reply,
+  }),
+);
+
+function build(options: Partial<LocalAgentToolOptions> = {}, missions = openGate) {
+  const tools = buildLocalAgentTools(
+    { tools: echoTools, missions },
+    {
+      appPath: "/app",
+      appId: 1,
+      chatId: 1,
+      chatMode: "local-agent",
+      sender: undefined,
+      agentToolConsents: {},
+      prompt: "",
+      onFilesChanged() {},
+      ...options,
+    },
+  );
+  return {
+    names: Object.keys(tools),
+    tools,
+    call: (name: string, input: unknown = {}) => tools[name]!.execute(input, {}),
+  };
+}
+
+const subAgent = (task: Partial<AgentTaskContext>, prompt = "") => ({
+  prompt,
+  agentTaskContext: {
+    taskId: "t1",
+    agentRole: "executor" as const,
+    allowedFiles: null,
+    toolAllowlist: null,
+    ...task,
+  },
+});
+
+describe("the choice of tools", () => {
+  test("the model's order covers the catalog, and the main turn lacks the heavy tools", () => {
+    expect(agentToolOrder.toSorted()).toEqual(agentToolCatalog.map(({ name }) => name).toSorted());
+    const { names } = build();
+    expect(names).toHaveLength(50);
+    expect(names).toEqual(agentToolOrder.filter((name) => names.includes(name)));
+    expect(names).not.toContain("web_fetch");
+    expect(build({ chatMode: "plan" }).names).toEqual(names);
+  });
+
+  test("ask mode has the tools that are allowed by default, whatever the consents, and no wrapper", async () => {
+    const { names, call } = build({ chatMode: "ask", agentToolConsents: { write_file: "always" } });
+    expect(names).toHaveLength(31);
+    expect(names).not.toContain("write_file");
+    const reply = "x".repeat(20_000);
+    for (let round = 0; round < 5; round++) expect(await call("read_file", { reply })).toBe(reply);
+  });
+
+  test.each([
+    ["explorer", "", 15, "explore_code", "git_show_file"],
+    ["verifier", "", 9, "execute_sandbox_script", "write_file"],
+    ["executor", "Make three slides with images", 37, "web_fetch", "spawn_subagent"],
+    ["debugger", "Fix this Slide", 46, "create_document", "generate_image"],
+    ["executor", "an icon", 39, "generate_video", "edit_document"],
+  ] as const)(
+    "a %s asked %j gets %i tools, with %s and without %s",
+    (agentRole, prompt, count, has, lacks) => {
+      const { names } = build(subAgent({ agentRole }, prompt));
+      expect(names).toHaveLength(count);
+      expect(names).toContain(has);
+      expect(names).not.toContain(lacks);
+    },
+  );
+
+  test("an allow-list replaces the role's filter, unless it is empty", () => {
+    const toolAllowlist = ["spawn_subagent", "write_file"];
+    expect(build(subAgent({ agentRole: "explorer", toolAllowlist })).names).toEqual([
+      "write_file",
+      "spawn_subagent",
+    ]);
+    expect(build(subAgent({ agentRole: "explorer", toolAllowlist: [] })).names).toHaveLength(15);
+  });
+});
+
+describe("a call", () => {
+  test("is refused by the consent 'never' and by a used-up budget", async () => {
+    const { call } = build({
+      agentToolConsents: { grep: "never", read_file: "ask" },
+      budget: { toolCalls: 0, maxToolCalls: 1 },
+    });
+    expect(await call("grep")).toBe("grep is disabled by the user's consent settings.");
+    expect(await call("read_file")).toBe("ran");
+    expect(await call("list_files")).toMatch(/^Tool-call budget exceeded \(1 calls\)/);
+  });
+
+  test.each([
+    [{ path: 3 }, "Error echoing: path must be of type string."],
+    ["text", "Error echoing: The input must be of type object."],
+    [{ path: null }, "ran"],
+    [null, "ran"],
+  ])("with the input %j returns %j", async (input, result) => {
+    expect(await build().call("read_file", input)).toBe(result);
+  });
+
+  test.each([
+    ["src", true],
+    ["src\\b.ts", true],
+    ["srcx/a.ts", false],
+    ["./src/a.ts", false],
+    ["src/../.env", false],
+    ["src\\..\\.env", false],
+  ])("with the path %s is within the scope src/: %s", async (path, isAllowed) => {
+    expect(await build(subAgent({ allowedFiles: ["src/"] })).call("read_file", { path })).toBe(
+      isAllowed ? "ran" : `Task t1 is not permitted to access ${path} (outside its allowed_files).`,
+    );
+  });
+
+  test("is blocked when it is the fourth of its kind, also within one step", async () => {
+    const { call } = build();
+    const results = await Promise.all([1, 2, 3, 4].map(() => call("grep")));
+    expect(results).toEqual([
+      "ran",
+      "ran",
+      "ran",
+      expect.stringMatching(/^ERROR: You have repeatedly called grep/),
+    ]);
+    for (let other = 0; other < 8; other++) await call("grep", { other });
+    expect(await call("grep")).toBe("ran");
+  });
+
+  test("that writes makes the loop stop forget the reads, but not the writes", async () => {
+    const { call } = build();
+    for (let round = 0; round < 3; round++) {
+      for (const name of ["read_file", "read_file", "write_file"])
+        expect(await call(name)).toBe("ran");
+    }
+    expect(await call("write_file")).toMatch(/^ERROR/);
+  });
+
+  test("returns the head and the tail of a long result, by the cap of its role", async () => {
+    const reply = "a".repeat(10_000) + "z".repeat(10_000);
+    expect(await build().call("grep", { reply })).toBe(
+      `${"a".repeat(5600)}\n\n[… 12000 chars omitted …]\n\n${"z".repeat(2400)}`,
+    );
+    expect(await build(subAgent({})).call("grep", { reply })).toContain("[… 4000 chars omitted …]");
+  });
+
+  test("of a mission waits for the approval, which sees a command with its arguments", async () => {
+    const requestApproval = vi.fn<MissionGate["requestApproval"]>(async () => ({
+      approved: false,
+    }));
+    const blockedCategory = ({ args }: { args: unknown }) =>
+      JSON.stringify(args).includes("git push") ? "git_push" : undefined;
+    const gate = { blockedCategory, requestApproval };
+    const push = { command: "git", args: ["push"] };
+
+    expect(await build(subAgent({}), gate).call("execute_command", push)).toBe("ran");
+    const { call } = build(subAgent({ missionSlug: "launch" }), gate);
+    expect(await call("execute_command", { command: "git", args: ["status"] })).toBe("ran");
+    expect(await call("execute_command", push)).toBe("BLOCKED: The user rejected this action.");
+    expect(requestApproval).toHaveBeenCalledExactlyOnceWith(
+      expect.objectContaining({
+        requestingBot: "executor",
+        summary: "Mission worker requested git_push.",
+      }),
+    );
+  });
+});
+
+test("the cap cuts each text of a content list, and leaves no half character", () => {
+  const image = { type: "image", data: "x".repeat(50) };
+  expect(
+    truncateToolOutput(
+      { isError: false, content: [{ type: "text", text: "abcdef" }, image] },
+      4,
+      false,
+    ),
+  ).toEqual({
+    isError: false,
+    content: [{ type: "text", text: "abcd\n\n[… 2 chars omitted …]" }, image],
+  });
+  expect(String(truncateToolOutput("😀".repeat(20), 10)).isWellFormed()).toBe(true);
+});

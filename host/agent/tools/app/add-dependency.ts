@@ -1,0 +1,30 @@
+import { z } from "zod";
+import { executeAddDependency } from "#host/runner/dependencies/add-dependency.ts";
+import { ExecuteAddDependencyError } from "#host/runner/dependencies/install-error.ts";
+import { defineTool } from "../../tool-set/tool.ts";
+import { changeFiles } from "../files/change-files.ts";
+
+export const addDependencyTool = defineTool({
+  name: "add_dependency",
+  description: "Add one or more npm packages to the project's dependencies.",
+  input: z.object({
+    packages: z.array(z.string()).min(1),
+    dev: z.boolean().describe("Install as devDependencies.").optional(),
+  }),
+  failure: () => "Error adding dependency",
+  run: (input, call) =>
+    changeFiles(call, async () => {
+      try {
+        const { installResults, warningMessages } = await executeAddDependency({
+          ...input,
+          appPath: call.appPath,
+        });
+        const result = [installResults, ...warningMessages].filter(Boolean).join("\n");
+        return { paths: ["package.json"], needsFullSync: true, result };
+      } catch (error) {
+        if (!(error instanceof ExecuteAddDependencyError)) throw error;
+        // Its message only names the command; what the package manager said is in the details.
+        throw new Error(error.displayDetails, { cause: error });
+      }
+    }),
+});

@@ -1,0 +1,95 @@
+import { z } from "zod";
+import { clamp } from "#bridge/shared/clamp.ts";
+import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
+import { type BufferedProcessResult, spawnBuffered } from "#host/base/spawn-buffered.ts";
+import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
+import { resolveSpawnCommand } from "#host/runner/processes/spawn-command.ts";
+import { defineTool, type ToolCall } from "../../tool-set/tool.ts";
+import { announceFileChanges } from "../files/change-files.ts";
+
+const name = "execute_command";
+const argsError = { error: "args must be an array of strings." };
+
+/** As the user sees it when asked. */
+interface Command {
+  command: string;
+  args: string[];
+  workingDirectory: string;
+  timeoutSeconds: number;
+}
+
+export const executeCommandTool = defineTool({
+  name,
+  description:
+    "Run a local executable in the project after user approval. Use this for shell scripts, SSH, SCP, deployment commands, and other terminal work instead of asking the user to run it. Arguments are passed exactly as an array without a local shell; when shell syntax is required, invoke the shell explicitly (for example, bash with -lc).",
+  input: z.object({
+    command: z.string().trim().min(1).describe("Executable name or absolute path."),
+    args: z
+      .array(z.string(argsError), argsError)
+      .describe("Arguments passed exactly to the executable.")
+      .optional(),
+    timeout_seconds: z
+      .number()
+      .describe("Timeout in seconds (default 300, maximum 1800).")
+      .optional(),
+  }),
+  failure: () => "Error running command",
+  async run({ command, args = [], timeout_seconds = 300 }, call) {
+    const timeoutSeconds = clamp(timeout_seconds, 1, 1800);
+    const wanted = { command, args, workingDirectory: call.appPath, timeoutSeconds };
+    // Asked before anything is claimed: the user may take minutes.
+    const refusal = await askForApproval(wanted, call);
+    if (refusal) return refusal;
+    const result = await runCommand(wanted, call);
+    announceFileChanges(call);
+    return [describeEnd(result), result.stdout.trim(), result.stderr.trim()]
+      .filter(Boolean)
+      .join("\n");
+  },
+});
+
+async function askForApproval(command: Command, call: ToolCall): Promise<string | null> {
+  if (call.agentToolConsents?.[name] === "always") return null;
+  if (!call.requestToolConsent) return "Command was not run because user approval is unavailable.";
+  const isApproved = await call.requestToolConsent({
+    toolName: name,
+    toolDescription:
+      "Run a command on this computer. SSH and deployment commands may change remote systems.",
+    inputPreview: JSON.stringify(command, null, 2),
+    abortSignal: call.abortSignal,
+  });
+  return isApproved ? null : "Command was declined and was not run.";
+}
+
+function runCommand(command: Command, { appId, abortSignal }: ToolCall) {
+  return appOperationCoordinator.run(
+    {
+      appId,
+      operation: "run-agent-command",
+      resources: [
+        readResourceClaim("app-path"),
+        "repository",
+        "provider",
+        "runtime",
+        "runtime-config",
+        "test-files",
+      ],
+      refuseWhenRecording: "run a command",
+    },
+    () =>
+      spawnBuffered({
+        ...resolveSpawnCommand(command.command, command.args),
+        cwd: command.workingDirectory,
+        // The user's, with the pnpm that the app was installed with.
+        env: managedPnpmEnv(),
+        closeStdin: true,
+        signal: abortSignal,
+        timeoutMs: command.timeoutSeconds * 1000,
+      }),
+  );
+}
+
+function describeEnd({ aborted, timedOut, code }: BufferedProcessResult): string {
+  if (aborted) return "Command was cancelled.";
+  return timedOut ? "Command timed out." : `Command exited with code ${code ?? "unknown"}.`;
+}

@@ -1,0 +1,12 @@
+import { z } from "zod";
+import { runSandboxScript } from "../../sandbox/run-script.ts";
+import { defineTool } from "../../tool-set/tool.ts";
+
+export const executeSandboxScriptTool = defineTool({
+  name: "execute_sandbox_script",
+  description: "Run JS snippet in isolated sandbox. No shell/filesystem access.",
+  input: z.object({ script: z.string().describe("The script source to run.") }),
+  failure: () => "Error running sandbox script",
+  run: async ({ script }, { appPath, abortSignal }) =>
+    (await runSandboxScript({ appPath, script, abortSignal })).value,
+});

@@ -1,0 +1,18 @@
+import { z } from "zod";
+import { agentEvents, agentTodoSchema } from "#bridge/contracts/agent.ts";
+import { safeSend } from "#bridge/host/broadcast.ts";
+import { defineTool } from "../../tool-set/tool.ts";
+
+export const updateTodosTool = defineTool({
+  name: "update_todos",
+  description:
+    "Update the agent's task checklist for this chat. Each todo item must have id (string), content (string), and status ('pending' | 'in_progress' | 'completed').",
+  input: z.object({ todos: z.array(agentTodoSchema) }),
+  failure: () => "Error updating todos",
+  run({ todos }, { chatId, sender, onTodosUpdate }) {
+    onTodosUpdate?.(todos);
+    safeSend(sender, agentEvents.todosUpdate.channel, { chatId, todos });
+    const completed = todos.filter(({ status }) => status === "completed").length;
+    return `Updated todos (${completed}/${todos.length} completed, ${todos.length - completed} remaining).`;
+  },
+});

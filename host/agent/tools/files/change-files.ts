@@ -1,0 +1,41 @@
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
+import { withKeyedLock } from "#host/base/keyed-lock.ts";
+import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
+import { reindexFileSymbols } from "../../code-index/symbol-index.ts";
+import type { ToolCall } from "../../tool-set/tool.ts";
+
+export interface FileChange {
+  /** Relative to the app: what was written, moved or deleted. */
+  paths: string[];
+  /** More may have changed than the paths name, as below a folder. */
+  needsFullSync?: boolean;
+  /** For the model. */
+  result: string;
+}
+
+/**
+ * Runs a change of the app's files and announces it. The calls of one model step start together;
+ * they run in their order, or one of two edits of a file would be lost.
+ */
+export function changeFiles(call: ToolCall, change: () => Promise<FileChange>): Promise<string> {
+  const { appPath, appId } = call;
+  return withKeyedLock(`agent-files:${appPath}`, async () => {
+    const { paths, needsFullSync, result } = await change();
+    if (paths.length === 0) return result;
+    await reindexFileSymbols(appPath, ...paths);
+    scheduleCloudSandboxSync({ appId, changedPaths: paths, fullSync: needsFullSync });
+    announceFileChanges(call);
+    return result;
+  });
+}
+
+export function announceFileChanges({ appId, sender, onFilesChanged }: ToolCall): void {
+  publishInvalidations(
+    [
+      { family: "app", appId },
+      { family: "uncommitted-files", appId },
+    ],
+    sender,
+  );
+  onFilesChanged();
+}

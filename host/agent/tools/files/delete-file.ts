@@ -1,0 +1,19 @@
+import { rm } from "node:fs/promises";
+import { z } from "zod";
+import { locateRemovable } from "#host/chat/applier/locate.ts";
+import { defineTool } from "../../tool-set/tool.ts";
+import { changeFiles } from "./change-files.ts";
+
+export const deleteFileTool = defineTool({
+  name: "delete_file",
+  description: "Delete a file or directory from the project.",
+  input: z.object({ file_path: z.string().describe("Path relative to the project root.") }),
+  scopedPaths: ({ file_path }) => [file_path],
+  failure: ({ file_path = "file" }) => `Error deleting ${file_path}`,
+  run: ({ file_path }, call) =>
+    changeFiles(call, async () => {
+      const { relativePath, fullPath } = await locateRemovable(call.appPath, file_path);
+      await rm(fullPath, { recursive: true, force: true });
+      return { paths: [relativePath], needsFullSync: true, result: `Deleted ${relativePath}.` };
+    }),
+});

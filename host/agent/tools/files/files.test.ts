@@ -1,0 +1,208 @@
+import { existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { join, relative } from "node:path";
+import { describe, expect, test } from "vitest";
+import { startTestHost, writeFiles } from "#testing/host.ts";
+import { startTestTurn } from "../../test-support/test-turn.ts";
+
+const host = startTestHost();
+
+function open(files: Record<string, string>) {
+  const app = host.addApp(files);
+  return {
+    app,
+    ...startTestTurn(host, app),
+    read: (path: string) => readFileSync(join(app.folder, path), "utf8"),
+  };
+}
+
+test("list_files shows four levels, folders first, without hidden and generated entries", async () => {
+  const paths = [
+    "Banana.ts",
+    "apple.ts",
+    ".env",
+    "build",
+    "node_modules/x/i.js",
+    "src/dist/o.js",
+    "src/b/c/d/e/deep.ts",
+    "src/App.tsx",
+  ];
+  const { app, call } = open(Object.fromEntries(paths.map((path) => [path, ""])));
+  symlinkSync("src", join(app.folder, "link"));
+  expect(await call("list_files")).toBe(
+    "src/\n  b/\n    c/\n      d/\n  App.tsx\napple.ts\nBanana.ts\nbuild\nlink",
+  );
+  expect(await call("list_files", { path: "nope" })).toBe("No such directory: nope");
+  expect(await call("list_files", { path: "apple.ts" })).toBe("(empty directory)");
+});
+
+test("files are written, edited, copied, renamed and deleted, and nothing is committed", async () => {
+  const { app, call, read, onFilesChanged } = open({ "old/a.txt": "a" });
+  expect(
+    await call("write_file", { file_path: "./src/é.ts", content: "one\ntwo é\nthree\n" }),
+  ).toBe("Wrote src/é.ts (17 bytes).");
+  expect(
+    await call("search_replace", { file_path: "src/é.ts", search: "one", replace: "$& 1" }),
+  ).toBe("Applied edit to src/é.ts.");
+  expect(
+    await call("read_file", { file_path: "src/é.ts", end_line_one_indexed_inclusive: 2 }),
+  ).toBe("$& 1\ntwo é");
+  expect(await call("copy_file", { from: "src/é.ts", to: "b.ts" })).toBe(
+    "Copied src/é.ts to b.ts.",
+  );
+  expect(await call("rename_file", { from: "b.ts", to: "lib/c.ts" })).toBe(
+    "Renamed b.ts to lib/c.ts.",
+  );
+  expect(await call("delete_file", { file_path: "old" })).toBe("Deleted old.");
+
+  expect(read("lib/c.ts")).toBe("$& 1\ntwo é\nthree\n");
+  expect(readdirSync(app.folder).toSorted()).toEqual([".git", "lib", "src"]);
+  expect(onFilesChanged).toHaveBeenCalledTimes(5);
+  expect(app.git("rev-list", "--count", "HEAD")).toBe("1");
+});
+
+describe("search_replace", () => {
+  test("applies all edits of one step to the same file", async () => {
+    const { call, read } = open({ "a.txt": "a b c" });
+    await Promise.all(
+      ["a", "b", "c"].map((search) =>
+        call("search_replace", { file_path: "a.txt", search, replace: search.toUpperCase() }),
+      ),
+    );
+    expect(read("a.txt")).toBe("A B C");
+  });
+
+  test("takes a search text with a Markdown underline as it is", async () => {
+    const { call, read } = open({ "a.md": "Title\n=======\ntext\n" });
+    await call("search_replace", {
+      file_path: "a.md",
+      search: "Title\n=======\n",
+      replace: "# Title\n",
+    });
+    expect(read("a.md")).toBe("# Title\ntext\n");
+  });
+
+  test("leaves the file alone when the text is ambiguous", async () => {
+    const { call, read, onFilesChanged } = open({ "a.txt": "x x" });
+    expect(await call("search_replace", { file_path: "a.txt", search: "x", replace: "y" })).toMatch(
+      /^search_replace failed: Block 1: Search text matches 2 locations/,
+    );
+    expect(read("a.txt")).toBe("x x");
+    expect(onFilesChanged).not.toHaveBeenCalled();
+  });
+});
+
+test("hostile calls return a text, and read or change nothing outside the app", async () => {
+  const { app, call } = open({ "a.txt": "-rf here", "big.txt": "line\n".repeat(200_000) });
+  const outside = join(host.home, "outside");
+  writeFiles(outside, { "secret.ts": "export function TOP_SECRET() {}", "main.log": "TOP_SECRET" });
+  app.write({ "out/secret.ts": "committed" });
+  app.git("add", "--all");
+  app.git("commit", "-m", "A folder that becomes a link");
+  app.git("rm", "-r", "out");
+  for (const name of ["out", "logs"]) symlinkSync(outside, join(app.folder, name));
+  symlinkSync(join(outside, "new.txt"), join(app.folder, "dangling"));
+  writeFileSync(join(app.folder, "logo.png"), Buffer.from([0x89, 0x50, 0, 0xff]));
+  const secret = join(outside, "secret.ts");
+
+  const cases: [tool: string, input: unknown, result: RegExp][] = [
+    [
+      "read_file",
+      { file_path: relative(app.folder, secret) },
+      /^Error reading .*: Cannot read files outside the app/,
+    ],
+    ["read_file", { file_path: secret }, /File does not exist/],
+    ["read_file", { file_path: "out/secret.ts" }, /outside the app/],
+    ["read_file", { file_path: "logo.png" }, /binary file/],
+    ["read_file", { file_path: "big.txt" }, /chars omitted …\][^]*\[Output truncated at 256 KiB/],
+    ["read_file", {}, /^Error reading file: file_path is required\.$/],
+    ["read_guide", { path: "out/secret.ts" }, /^Error reading guide: Cannot read files outside/],
+    ["read_logs", {}, /^No recent runtime logs found/],
+    ["list_files", { path: "out" }, /^Error listing files: Cannot list files outside/],
+    ["list_files", { path: outside }, /Unsafe path/],
+    ["grep", { query: "-rf" }, /"path": "a.txt"/],
+    ["grep", { query: "top_secret" }, /^No matches/],
+    ["code_search", { query: "top_secret" }, /^No symbols matched/],
+    [
+      "write_file",
+      { file_path: "out/new.txt", content: "x" },
+      /Cannot modify files outside the app/,
+    ],
+    ["write_file", { file_path: "dangling", content: "x" }, /through symlink/],
+    ["write_file", { file_path: secret, content: "x" }, /Unsafe path/],
+    ["write_file", { file_path: "", content: "x" }, /app root/],
+    ["write_file", { file_path: ".git/hooks/pre-commit", content: "x" }, /git's own files/],
+    [
+      "write_file",
+      { file_path: "b.txt", content: { a: 1 } },
+      /^Error writing b.txt: content must be of type string\.$/,
+    ],
+    ["search_replace", { file_path: "logo.png", search: "P", replace: "Q" }, /binary file/],
+    ["delete_file", { file_path: "." }, /Refusing to delete project root/],
+    ["delete_file", { file_path: ".git" }, /git's own files/],
+    ["delete_file", { file_path: "out/secret.ts" }, /outside the app/],
+    ["rename_file", { from: "a.txt", to: "out/a.txt" }, /outside the app/],
+    ["rename_file", { from: "out/secret.ts", to: "b.txt" }, /outside the app/],
+    ["copy_file", { from: "out/secret.ts", to: "b.txt" }, /^Error copying/],
+    ["git_restore_file", { revision: "HEAD", file_path: "out/secret.ts" }, /outside the app/],
+    ["git_log", { revision: "--output=/tmp/x" }, /Invalid Git revision/],
+    ["add_dependency", { packages: ["--global"] }, /^Error adding dependency/],
+    ["delete_file", { file_path: "out" }, /^Deleted out\.$/],
+  ];
+  for (const [tool, input, expected] of cases) {
+    const result = await call(tool, input);
+    expect(result, `${tool} ${JSON.stringify(input)}`).toMatch(expected);
+    expect(result).not.toContain("TOP_SECRET");
+  }
+  expect(readdirSync(outside)).toEqual(["main.log", "secret.ts"]);
+  expect(readFileSync(secret, "utf8")).toContain("TOP_SECRET");
+  expect(existsSync(join(app.folder, "b.txt"))).toBe(false);
+});
+
+test("code_search covers the whole app, also after an earlier write, and follows each change", async () => {
+  const { call, callForJson } = open({
+    "src/users/card.tsx": "export function UserCard({ id }) {\n  return load(id);\n}\n",
+    "dist/user.js": "function user() {}",
+  });
+  let searches = 0;
+  const find = async () => {
+    const hits = (await callForJson("code_search", {
+      query: "user",
+      searches: searches++,
+    })) as Record<string, string>[];
+    return hits.map(({ file, symbol, lines }) => `${file} ${symbol} ${lines}`);
+  };
+
+  await call("write_file", { file_path: "a.ts", content: "\nconst user = () => 1;\n" });
+  expect(await find()).toEqual(["a.ts user 2-2", "src/users/card.tsx UserCard 1-3"]);
+  await call("search_replace", {
+    file_path: "a.ts",
+    search: "const",
+    replace: "// moved down\nconst",
+  });
+  await call("rename_file", { from: "src/users", to: "src/people" });
+  expect(await find()).toEqual(["a.ts user 3-3", "src/people/card.tsx UserCard 1-3"]);
+  await call("delete_file", { file_path: "src" });
+  expect(await find()).toEqual(["a.ts user 3-3"]);
+  await call("git_restore_file", { revision: "HEAD", file_path: "src/users/card.tsx" });
+  expect(await callForJson("code_search", { query: "UserCard" })).toEqual([
+    {
+      file: "src/users/card.tsx",
+      symbol: "UserCard",
+      kind: "function",
+      lines: "1-3",
+      signature: "export function UserCard({ id }) {",
+      dependencies: ["load"],
+    },
+  ]);
+});
+
+test("read_guide finds the project's guides, and serves a built-in one whole", async () => {
+  const { call } = open({ "README.md": "Hello", "AI_RULES.md": "Rules" });
+  expect(await call("read_guide")).toBe("# AI_RULES.md\nRules\n\n---\n\n# README.md\nHello");
+  expect(await call("read_guide", { path: "docs/x.md" })).toBe('Guide file "docs/x.md" not found.');
+  for (const guide of ["add-authentication", "add-email-verification", "add-password-reset"]) {
+    const text = await call("read_guide", { guide });
+    expect(text.length).toBeGreaterThan(1000);
+    expect(text).not.toContain("chars omitted");
+  }
+});

@@ -1,0 +1,15 @@
+import { z } from "zod";
+import { ripgrepSearch } from "#host/apps/text-search.ts";
+import { defineTool } from "../../tool-set/tool.ts";
+
+export const grepTool = defineTool({
+  name: "grep",
+  description:
+    "Search project files for exact text pattern (case-insensitive). Returns paths and snippets.",
+  input: z.object({ query: z.string().min(1).describe("The exact text to search for.") }),
+  failure: () => "Error searching",
+  async run({ query }, { appPath }) {
+    const hits = await ripgrepSearch({ appPath, query });
+    return hits.length > 0 ? hits : `No matches for "${query}".`;
+  },
+});

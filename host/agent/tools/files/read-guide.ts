@@ -1,0 +1,52 @@
+import { z } from "zod";
+import { ErrorKind, isVelkrinStudioError } from "#bridge/shared/errors.ts";
+import { readFileLines } from "#host/apps/files/bounded-reader.ts";
+import { safeJoin } from "#host/base/safe-paths.ts";
+import { GUIDE_NAMES, readGuide } from "#host/chat/prompts/guides.ts";
+import { checkAllowedFiles } from "../../tool-set/guard.ts";
+import { defineTool, type ToolCall } from "../../tool-set/tool.ts";
+
+const projectGuides = ["AI_RULES.md", "AGENTS.md", "CLAUDE.md", "README.md", "CONTRIBUTING.md"];
+const maxLength = 16_384;
+
+export const readGuideTool = defineTool({
+  name: "read_guide",
+  description:
+    "Read a project guide or documentation file (e.g. AI_RULES.md, AGENTS.md, README.md). Omit path to auto-discover project guides.",
+  input: z.object({
+    path: z.string().describe("Optional relative path to a guide/documentation file.").optional(),
+    guide: z
+      .enum(GUIDE_NAMES)
+      .describe("A built-in guide to read instead of a project file.")
+      .optional(),
+  }),
+  failure: () => "Error reading guide",
+  async run({ path, guide }, call) {
+    if (guide) return readGuide(guide, call.appPath);
+    const parts = await Promise.all(
+      (path ? [path] : projectGuides).map((name) => readProjectGuide(name, call)),
+    );
+    const missing = path
+      ? `Guide file "${path}" not found.`
+      : "No project guide files (AI_RULES.md, AGENTS.md, README.md) found in the project root.";
+    return parts.filter(Boolean).join("\n\n---\n\n") || missing;
+  },
+});
+
+async function readProjectGuide(name: string, call: ToolCall): Promise<string | undefined> {
+  if (checkAllowedFiles(call, name)) return undefined;
+  const file = {
+    rootPath: call.appPath,
+    filePath: safeJoin(call.appPath, name),
+    displayPath: name,
+  };
+  try {
+    return `# ${name}\n${(await readFileLines(file)).content.slice(0, maxLength)}`;
+  } catch (error) {
+    const isNoGuide =
+      isVelkrinStudioError(error) &&
+      (error.kind === ErrorKind.NotFound || error.kind === ErrorKind.Validation);
+    if (isNoGuide) return undefined;
+    throw error;
+  }
+}

@@ -1,0 +1,26 @@
+import { mkdir, rename } from "node:fs/promises";
+import { dirname } from "node:path";
+import { z } from "zod";
+import { locateFile, locateRemovable } from "#host/chat/applier/locate.ts";
+import { defineTool } from "../../tool-set/tool.ts";
+import { changeFiles } from "./change-files.ts";
+
+export const renameFileTool = defineTool({
+  name: "rename_file",
+  description: "Rename or move a file within the project.",
+  input: z.object({
+    from: z.string().describe("Current path relative to the project root."),
+    to: z.string().describe("New path relative to the project root."),
+  }),
+  scopedPaths: ({ from, to }) => [from, to],
+  failure: ({ from = "file" }) => `Error renaming ${from}`,
+  run: (input, call) =>
+    changeFiles(call, async () => {
+      const from = await locateRemovable(call.appPath, input.from);
+      const to = await locateFile(call.appPath, input.to);
+      await mkdir(dirname(to.fullPath), { recursive: true });
+      await rename(from.fullPath, to.fullPath);
+      const paths = [from.relativePath, to.relativePath];
+      return { paths, needsFullSync: true, result: `Renamed ${paths.join(" to ")}.` };
+    }),
+});

@@ -1,0 +1,37 @@
+import { z } from "zod";
+import { applySearchReplaceBlock } from "#bridge/shared/response-tags/search-replace.ts";
+import { readFileWithinLimit } from "#host/apps/files/bounded-reader.ts";
+import { locateFile } from "#host/chat/applier/locate.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { defineTool } from "../../tool-set/tool.ts";
+import { changeFiles } from "./change-files.ts";
+
+const maxBytes = 20 * 1024 * 1024;
+
+export const searchReplaceTool = defineTool({
+  name: "search_replace",
+  description:
+    "Replace exact text in a file (line-based). Requires 100% exact match of original text.",
+  input: z.object({
+    file_path: z.string().describe("File path relative to the project root."),
+    search: z.string(),
+    replace: z.string().describe("The replacement text."),
+  }),
+  scopedPaths: ({ file_path }) => [file_path],
+  failure: ({ file_path = "file" }) => `Error editing ${file_path}`,
+  run: ({ file_path, search, replace }, call) =>
+    changeFiles(call, async () => {
+      const { relativePath, fullPath } = await locateFile(call.appPath, file_path);
+      // The strict reader refuses a binary file, which writing it back as text would corrupt.
+      const file = { rootPath: call.appPath, filePath: fullPath, displayPath: file_path };
+      const edit = applySearchReplaceBlock(
+        await readFileWithinLimit({ ...file, maxBytes }),
+        search,
+        replace,
+      );
+      if (!edit.success)
+        return { paths: [], result: `search_replace failed: Block 1: ${edit.error}` };
+      await writeWholeFile(fullPath, edit.content);
+      return { paths: [relativePath], result: `Applied edit to ${relativePath}.` };
+    }),
+});

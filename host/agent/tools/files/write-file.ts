@@ -1,0 +1,28 @@
+import { mkdir } from "node:fs/promises";
+import { dirname } from "node:path";
+import { z } from "zod";
+import { locateFile } from "#host/chat/applier/locate.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { defineTool } from "../../tool-set/tool.ts";
+import { changeFiles } from "./change-files.ts";
+
+export const writeFileTool = defineTool({
+  name: "write_file",
+  description: "Overwrite or create file. Prefer search_replace for targeted edits.",
+  input: z.object({
+    file_path: z.string().describe("File path relative to the project root."),
+    content: z.string().describe("The full new contents of the file."),
+  }),
+  scopedPaths: ({ file_path }) => [file_path],
+  failure: ({ file_path = "file" }) => `Error writing ${file_path}`,
+  run: ({ file_path, content }, call) =>
+    changeFiles(call, async () => {
+      const { relativePath, fullPath } = await locateFile(call.appPath, file_path);
+      await mkdir(dirname(fullPath), { recursive: true });
+      await writeWholeFile(fullPath, content);
+      return {
+        paths: [relativePath],
+        result: `Wrote ${relativePath} (${Buffer.byteLength(content)} bytes).`,
+      };
+    }),
+});

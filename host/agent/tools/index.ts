@@ -1,0 +1,92 @@
+import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
+import type { AgentServices } from "../services.ts";
+import type { AgentTool } from "../tool-set/tool.ts";
+import { addDependencyTool } from "./app/add-dependency.ts";
+import { executeCommandTool } from "./app/execute-command.ts";
+import { executeSandboxScriptTool } from "./app/execute-sandbox-script.ts";
+import { addIntegrationTool, enableNitroTool } from "./app/placeholders.ts";
+import { readLogsTool } from "./app/read-logs.ts";
+import { rebuildAppTool, restartAppTool } from "./app/restart-app.ts";
+import { runTypeChecksTool } from "./app/run-type-checks.ts";
+import { exploreChatHistoryTool, readChatTool, searchChatsTool } from "./chat/history.ts";
+import { planningQuestionnaireTool } from "./chat/planning-questionnaire.ts";
+import { setChatSummaryTool } from "./chat/set-chat-summary.ts";
+import { updateTodosTool } from "./chat/update-todos.ts";
+import { codeSearchTool } from "./files/code-search.ts";
+import { createCopyFileTool } from "./files/copy-file.ts";
+import { deleteFileTool } from "./files/delete-file.ts";
+import { exploreCodeTool } from "./files/explore-code.ts";
+import {
+  gitDiffTool,
+  gitLogTool,
+  gitRestoreFileTool,
+  gitShowCommitTool,
+  gitShowFileTool,
+  gitStatusTool,
+} from "./files/git.ts";
+import { grepTool } from "./files/grep.ts";
+import { listFilesTool } from "./files/list-files.ts";
+import { readFileTool } from "./files/read-file.ts";
+import { readGuideTool } from "./files/read-guide.ts";
+import { renameFileTool } from "./files/rename-file.ts";
+import { searchReplaceTool } from "./files/search-replace.ts";
+import { writeFileTool } from "./files/write-file.ts";
+import { createListMcpServersTool } from "./list-mcp-servers.ts";
+import { createMediaTools } from "./media.ts";
+import { planTaskGraphTool } from "./plan-task-graph.ts";
+import { spawnSubagentTool } from "./spawn-subagent.ts";
+import { createExitPlanTool, createWritePlanTool } from "./turn/plan.ts";
+import { createWriteAppBlueprintTool } from "./turn/write-app-blueprint.ts";
+import { webCrawlTool, webFetchTool, webSearchTool } from "./web.ts";
+
+/** Every tool of the catalog that has what it needs. The order here has no meaning. */
+export function listCatalogTools({ tools, cloud, mcp, media }: AgentServices): AgentTool[] {
+  return [
+    listFilesTool,
+    readFileTool,
+    grepTool,
+    codeSearchTool,
+    exploreCodeTool,
+    writeFileTool,
+    searchReplaceTool,
+    deleteFileTool,
+    renameFileTool,
+    createCopyFileTool(cloud),
+    addDependencyTool,
+    runTypeChecksTool,
+    restartAppTool,
+    rebuildAppTool,
+    executeSandboxScriptTool,
+    executeCommandTool,
+    gitStatusTool,
+    gitDiffTool,
+    gitLogTool,
+    gitShowCommitTool,
+    gitShowFileTool,
+    gitRestoreFileTool,
+    setChatSummaryTool,
+    updateTodosTool,
+    webSearchTool,
+    webFetchTool,
+    webCrawlTool,
+    addIntegrationTool,
+    enableNitroTool,
+    planningQuestionnaireTool,
+    planTaskGraphTool,
+    spawnSubagentTool,
+    readChatTool,
+    searchChatsTool,
+    exploreChatHistoryTool,
+    readGuideTool,
+    readLogsTool,
+    ...(mcp ? [createListMcpServersTool(mcp)] : []),
+    ...(media ? createMediaTools(media) : []),
+    ...tools,
+  ];
+}
+
+/** The tools that steer the turn itself. They are outside the catalog, and no sub-agent gets them. */
+export function listTurnOnlyTools(turn: TurnToolContext): AgentTool[] {
+  if (turn.chatMode === "plan") return [createWritePlanTool(turn), createExitPlanTool(turn)];
+  return turn.needsAppBlueprint ? [createWriteAppBlueprintTool(turn)] : [];
+}

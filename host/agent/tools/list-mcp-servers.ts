@@ -1,0 +1,33 @@
+import { z } from "zod";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { listEnabledMcpServers } from "../mcp-servers.ts";
+import type { McpClients } from "../services.ts";
+import { defineTool } from "../tool-set/tool.ts";
+
+export const createListMcpServersTool = (clients: McpClients) =>
+  defineTool({
+    name: "list_mcp_servers",
+    description:
+      "List available 3rd-party MCP servers for sub-agents. Check this before spawning if a task is outside built-in capabilities.",
+    input: z.object({}),
+    failure: () => "Error listing MCP servers",
+    async run() {
+      const servers = listEnabledMcpServers();
+      if (servers.length === 0) return "No MCP servers are currently enabled.";
+      const lines = servers.map(
+        async ({ id, name }) => `- "${name}": ${await statusOf(clients, id)}`,
+      );
+      return ["Available MCP Servers:", ...(await Promise.all(lines))].join("\n");
+    },
+  });
+
+async function statusOf(clients: McpClients, serverId: number): Promise<string> {
+  try {
+    const tools = await clients.listTools(serverId);
+    if (!tools) return "Status: Unknown / No tools";
+    const names = Object.keys(tools);
+    return names.length > 0 ? `Tools: ${names.join(", ")}` : "No tools";
+  } catch (error) {
+    return `Status: Offline (${errorMessage(error)})`;
+  }
+}

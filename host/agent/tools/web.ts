@@ -1,0 +1,86 @@
+import { z } from "zod";
+import { serviceAddress } from "#host/core/service-addresses.ts";
+import { defineTool, type ToolCall } from "../tool-set/tool.ts";
+
+const defaultSearchAddress = "https://html.duckduckgo.com";
+const timeoutMs = 30_000;
+const maxResults = 8;
+/** In characters. A page is read further than is returned, since most of it is markup. */
+const limits = { fetched: 65_536, crawled: 32_768, page: 2_000_000 };
+
+const resultAnchor =
+  /<a\s[^<>]*?class="[^"]*result__a[^"]*"[^<>]*?href="([^"]*)"[^<>]*>(.*?)<\/a>/gis;
+const tag = /<[^<>]*>/g;
+
+export const webSearchTool = defineTool({
+  name: "web_search",
+  description: "Search the web for documentation, API references, or current information.",
+  input: z.object({ query: z.string().describe("Search query.") }),
+  failure: ({ query = "" }) => `Error searching the web for "${query}"`,
+  async run({ query }, call) {
+    const url = `${serviceAddress("webSearch") ?? defaultSearchAddress}/html/?q=${encodeURIComponent(query)}`;
+    const page = await fetchText(url, limits.page, call, {
+      "User-Agent": "Mozilla/5.0 (compatible; VelkrinStudio/1.0)",
+    });
+    const results = Array.from(page.matchAll(resultAnchor), ([, href = "", markup = ""]) => ({
+      href: href.replaceAll("&amp;", "&"),
+      title: markup.replace(tag, "").trim(),
+    }));
+    const lines = results
+      .filter(({ href, title }) => href && title)
+      .map(({ href, title }) => `- ${title}: ${href}`);
+    return lines.slice(0, maxResults).join("\n") || `No search results found for "${query}".`;
+  },
+});
+
+export const webFetchTool = defineTool({
+  name: "web_fetch",
+  description: "Fetch the contents of a URL and return its text.",
+  input: z.object({ url: z.string().describe("The URL to fetch.") }),
+  failure: ({ url = "URL" }) => `Error fetching ${url}`,
+  run: async ({ url }, call) => cut(await fetchText(url, limits.fetched, call), limits.fetched),
+});
+
+export const webCrawlTool = defineTool({
+  name: "web_crawl",
+  description:
+    "Crawl a URL and extract its readable text content (stripping scripts, styles, and HTML tags).",
+  input: z.object({ url: z.string().describe("The URL to crawl.") }),
+  failure: ({ url = "URL" }) => `Error crawling ${url}`,
+  async run({ url }, call) {
+    const text = (await fetchText(url, limits.page, call))
+      // The page may have been cut inside a script.
+      .replace(/<(script|style)\b.*?(<\/\1\s*>|$)/gis, " ")
+      .replace(tag, " ")
+      .replace(/\s+/g, " ")
+      .trim();
+    return cut(text, limits.crawled);
+  },
+});
+
+/** Whatever the status. Stops reading beyond `maxLength`: an answer may never end. */
+async function fetchText(
+  url: string,
+  maxLength: number,
+  { abortSignal }: ToolCall,
+  headers?: Record<string, string>,
+): Promise<string> {
+  const timeout = AbortSignal.timeout(timeoutMs);
+  const signal = abortSignal ? AbortSignal.any([abortSignal, timeout]) : timeout;
+  const { body } = await fetch(url, { headers, signal }).catch((error: unknown) => {
+    // Its own message is always "fetch failed".
+    throw error instanceof Error && error.cause instanceof Error && error.cause.message
+      ? error.cause
+      : error;
+  });
+  let text = "";
+  for await (const piece of body?.pipeThrough(new TextDecoderStream()) ?? []) {
+    text += piece;
+    if (text.length > maxLength) break;
+  }
+  return text;
+}
+
+function cut(text: string, maxLength: number): string {
+  return text.length > maxLength ? `${text.slice(0, maxLength)}\n[truncated]` : text;
+}

@@ -1,0 +1,31 @@
+import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
+import type { AgentServices } from "./services.ts";
+import { subAgentResultCache } from "./sub-agents/result-cache.ts";
+import { createSubAgentRuntime } from "./sub-agents/runtime.ts";
+import { buildLocalAgentTools } from "./tool-set/build-tools.ts";
+import type { AgentToolSet } from "./tool-set/tool.ts";
+import { listCatalogTools, listTurnOnlyTools } from "./tools/index.ts";
+
+/** The tools of a chat turn's main agent, with the sub-agents that it may spawn. */
+export function buildTurnTools(services: AgentServices, context: TurnToolContext): AgentToolSet {
+  const forgetSubAgentResults = () => subAgentResultCache.invalidateApp(context.appId);
+  // Anything may have happened to the app since the last turn.
+  forgetSubAgentResults();
+  const turn: TurnToolContext = {
+    ...context,
+    onFilesChanged() {
+      forgetSubAgentResults();
+      context.onFilesChanged();
+    },
+  };
+
+  const toolbox = { tools: listCatalogTools(services), missions: services.missions };
+  return buildLocalAgentTools(
+    { ...toolbox, tools: [...toolbox.tools, ...listTurnOnlyTools(turn)] },
+    {
+      ...turn,
+      ...createSubAgentRuntime({ turn, toolbox, mcp: services.mcp }),
+      agentToolConsents: turn.settings.agentToolConsents,
+    },
+  );
+}

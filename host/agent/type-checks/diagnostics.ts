@@ -1,0 +1,88 @@
+import { readFile } from "node:fs/promises";
+import { posix, win32 } from "node:path";
+import type { ProblemReport } from "#bridge/contracts/misc.ts";
+
+type TypeCheckProblem = ProblemReport["problems"][number];
+
+export interface Diagnostic extends Omit<TypeCheckProblem, "snippet"> {
+  absolutePath: string;
+  isInApp: boolean;
+}
+
+const diagnosticLine = /^(?:(.+)\((\d+),(\d+)\): )?error TS(\d+):\s*(.*)$/;
+const summaryLine = /^(Found \d+ errors?|Errors\s+Files$)/;
+const windowsPath = /^([a-z]:[\\/]|\\\\)/i;
+
+/** Reads the compiler's plain output. A diagnostic without a file is put on the configuration. */
+export function parseTypeScriptDiagnostics(output: string, appPath: string, configPath: string) {
+  const diagnostics: Diagnostic[] = [];
+  const skipped: string[] = [];
+  let open: Diagnostic | undefined;
+  for (const text of output.split(/\r?\n/).filter((line) => line.trim())) {
+    if (open && /^\s/.test(text)) {
+      open.message += `\n${text.trimEnd()}`;
+      continue;
+    }
+    const [, file = configPath, line = 1, column = 1, code, message = ""] =
+      diagnosticLine.exec(text) ?? [];
+    open = code
+      ? {
+          ...locate(file, appPath),
+          line: Number(line),
+          column: Number(column),
+          message,
+          code: Number(code),
+        }
+      : undefined;
+    if (open) diagnostics.push(open);
+    else if (!summaryLine.test(text)) skipped.push(text);
+  }
+  if (diagnostics.length > 0) return { diagnostics, skipped };
+  throw new Error(
+    skipped.length > 0
+      ? `Unrecognized TypeScript diagnostic output: ${skipped[0]}`
+      : "TypeScript exited with no parseable file diagnostics",
+  );
+}
+
+function locate(file: string, appPath: string) {
+  const paths = windowsPath.test(file) || windowsPath.test(appPath) ? win32 : posix;
+  const absolutePath = paths.resolve(appPath, file);
+  const inApp = paths.relative(appPath, absolutePath);
+  const isInApp = inApp.split(paths.sep)[0] !== ".." && !paths.isAbsolute(inApp);
+  return { file: (isInApp ? inApp : absolutePath).replaceAll("\\", "/"), absolutePath, isInApp };
+}
+
+/** With a broken configuration, the compiler may not have looked at the code at all. */
+export function isConfigProblem({ file }: Diagnostic): boolean {
+  return /(^|\/)tsconfig(\.[^/]+)?\.json$/i.test(file);
+}
+
+export async function attachProblemSnippets(
+  diagnostics: Diagnostic[],
+): Promise<TypeCheckProblem[]> {
+  const linesByPath = new Map<string, string[]>();
+  const problems: TypeCheckProblem[] = [];
+  for (const { absolutePath, isInApp, ...problem } of diagnostics) {
+    if (isInApp && !linesByPath.has(absolutePath))
+      linesByPath.set(absolutePath, await readLines(absolutePath));
+    problems.push({
+      ...problem,
+      snippet: snippetAt(linesByPath.get(absolutePath) ?? [], problem.line),
+    });
+  }
+  return problems;
+}
+
+function readLines(path: string): Promise<string[]> {
+  return readFile(path, "utf8").then(
+    (text) => text.split(/\r?\n/),
+    () => [],
+  );
+}
+
+function snippetAt(lines: string[], line: number): string {
+  if (lines[line - 1] === undefined) return "";
+  const marked = `${lines[line - 1]} // <-- TypeScript compiler error here`;
+  return [lines[line - 2], marked, lines[line]].join("\n").trim();
+}

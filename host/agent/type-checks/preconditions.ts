@@ -1,0 +1,82 @@
+import { existsSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { z } from "zod";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { parseJson } from "#bridge/shared/json.ts";
+import type { TypeCheckFailureKind } from "#host/apps/requests/check-problems.ts";
+import {
+  findTsconfig,
+  findTypeScriptPackage,
+  readTypeScriptPackage,
+  tsconfigNames,
+} from "../find-typescript.ts";
+
+/** The project lacks what a type check needs. */
+export class TypeCheckPreconditionError extends VelkrinStudioError {
+  readonly typeCheckKind: TypeCheckFailureKind;
+
+  constructor(message: string, typeCheckKind: TypeCheckFailureKind) {
+    super(message, ErrorKind.Precondition);
+    this.name = "TypeCheckPreconditionError";
+    this.typeCheckKind = typeCheckKind;
+  }
+}
+
+const notFound = (message: string) =>
+  new TypeCheckPreconditionError(message, "typescript-not-found");
+
+/** The script of the app's own command-line compiler. */
+export function resolveTypeScriptCli(appPath: string): string {
+  const packagePath = findTypeScriptPackage(appPath);
+  if (!packagePath)
+    throw notFound(`Failed to load TypeScript from ${appPath}: package is not installed`);
+  let cliPath: string | undefined;
+  try {
+    ({ cliPath } = readTypeScriptPackage(packagePath));
+  } catch {
+    throw notFound(`Failed to read TypeScript package metadata at ${packagePath}`);
+  }
+  if (!cliPath) throw notFound(`No local TypeScript CLI declared in ${packagePath}`);
+  if (!existsSync(cliPath)) throw notFound(`No local TypeScript CLI found at ${cliPath}`);
+  return cliPath;
+}
+
+export function findTypeCheckConfig(appPath: string): string {
+  const path = findTsconfig(appPath);
+  if (path) return path;
+  throw new TypeCheckPreconditionError(
+    `No TypeScript configuration file found in ${appPath}. Expected one of: ${tsconfigNames.join(", ")}`,
+    "tsconfig-not-found",
+  );
+}
+
+export function typeCheckFailureKind(error: unknown): TypeCheckFailureKind | undefined {
+  return error instanceof TypeCheckPreconditionError ? error.typeCheckKind : undefined;
+}
+
+/** Why no check could run, and what to do about it. */
+export async function typeCheckUnavailableMessage({
+  kind,
+  appPath,
+}: {
+  kind: TypeCheckFailureKind;
+  appPath: string;
+}): Promise<string> {
+  if (kind === "tsconfig-not-found")
+    return "Type checking could not run: TypeScript is installed but no tsconfig was found (expected `tsconfig.app.json` or `tsconfig.json`). You can create a suitable tsconfig for this project and retry.";
+  return (await packageListsTypeScript(appPath))
+    ? "Type checking could not run: TypeScript is listed in package.json but is not installed (node_modules is missing or incomplete). Install dependencies, then retry."
+    : "Type checking is unavailable: this project does not use TypeScript (no `typescript` entry in package.json). Add TypeScript to enable type checking.";
+}
+
+const withTypeScript = z.object({ typescript: z.string() });
+const listingSchema = z.union([
+  z.object({ dependencies: withTypeScript }),
+  z.object({ devDependencies: withTypeScript }),
+]);
+
+async function packageListsTypeScript(appPath: string): Promise<boolean> {
+  const text = await readFile(join(appPath, "package.json"), "utf8").catch(() => "");
+  return listingSchema.safeParse(parseJson(text)).success;
+}

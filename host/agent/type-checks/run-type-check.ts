@@ -1,0 +1,120 @@
+import { hash } from "node:crypto";
+import { mkdir, realpath, stat } from "node:fs/promises";
+import { join } from "node:path";
+import type { ProblemReport } from "#bridge/contracts/misc.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { prependPathEntry } from "#host/base/search-path.ts";
+import { type BufferedProcessResult, spawnBuffered } from "#host/base/spawn-buffered.ts";
+import { getTypeScriptCachePath } from "#host/core/folders.ts";
+import { exclusiveWorkerSlot } from "#host/runner/processes/exclusive-worker-slot.ts";
+import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
+import {
+  attachProblemSnippets,
+  isConfigProblem,
+  parseTypeScriptDiagnostics,
+} from "./diagnostics.ts";
+import { findTypeCheckConfig, resolveTypeScriptCli } from "./preconditions.ts";
+
+const log = createLogger("tsc");
+
+const timeoutMs = 300_000;
+const maxOutputBytes = 4 * 1024 * 1024;
+/** A project's configuration may switch these on, and their output would bury the diagnostics. */
+const quietArgs = [
+  "--pretty",
+  "--diagnostics",
+  "--extendedDiagnostics",
+  "--listFiles",
+  "--listEmittedFiles",
+  "--explainFiles",
+  "--traceResolution",
+].flatMap((option) => [option, "false"]);
+
+/** By the real path of a compiler and the time of its last change. */
+const versions = new Map<string, string>();
+
+interface Project {
+  appPath: string;
+  signal?: AbortSignal;
+}
+
+/** Checks an app with its own compiler. Writes nothing into the app. */
+export function runTypeCheck(project: Project): Promise<ProblemReport> {
+  return exclusiveWorkerSlot.runExclusive("tsc", () => check(project));
+}
+
+async function check(project: Project): Promise<ProblemReport> {
+  const { appPath } = project;
+  const cliPath = resolveTypeScriptCli(appPath);
+  const configPath = findTypeCheckConfig(appPath);
+  const version = await typeScriptCliVersion(project, cliPath);
+  const cacheFolder = getTypeScriptCachePath();
+  const cacheName = hash("sha256", [appPath, configPath, version].join("\0"));
+  await mkdir(cacheFolder, { recursive: true });
+
+  log.info(`Starting TypeScript ${version} CLI check for ${appPath}`);
+  const run = await runTypeScriptCli(project, [
+    cliPath,
+    ...quietArgs,
+    "--noEmit",
+    "--incremental",
+    "--tsBuildInfoFile",
+    join(cacheFolder, `${cacheName}.tsbuildinfo`),
+    "--project",
+    configPath,
+  ]);
+  assertFinished(run);
+  if (run.code === 0) return { problems: [], outcome: "passed" };
+
+  const output = `${run.stdout}\n${run.stderr}`;
+  const { diagnostics, skipped } = parseTypeScriptDiagnostics(output, appPath, configPath);
+  if (skipped.length > 0) {
+    log.warn(
+      `Ignored ${skipped.length} unrecognized line(s) after parsing TypeScript diagnostics:`,
+      skipped.slice(0, 3).map((line) => line.slice(0, 300)),
+    );
+  }
+  return {
+    problems: await attachProblemSnippets(diagnostics),
+    outcome: diagnostics.some(isConfigProblem) ? "incomplete" : "errors",
+  };
+}
+
+function assertFinished(run: BufferedProcessResult): void {
+  if (run.timedOut) throw new Error(`Type check timed out after ${timeoutMs / 1000}s`);
+  if (run.aborted || run.signal)
+    throw new Error(`Type check process terminated${run.signal ? ` with ${run.signal}` : ""}`);
+  if (run.stdoutTruncated || run.stderrTruncated)
+    throw new Error(`TypeScript diagnostic output exceeded ${maxOutputBytes} bytes`);
+  if (run.code === null) throw new Error("TypeScript process exited without a status code");
+}
+
+async function typeScriptCliVersion(project: Project, cliPath: string): Promise<string> {
+  const key = `${await realpath(cliPath)}:${(await stat(cliPath)).mtimeMs}`;
+  const known = versions.get(key);
+  if (known) return known;
+
+  const { code, stdout, stderr } = await runTypeScriptCli(project, [cliPath, "--version"]);
+  if (code !== 0) {
+    const detail = stderr.trim() || stdout.trim() || `exit code ${code}`;
+    throw new Error(`Failed to determine local TypeScript version: ${detail}`);
+  }
+  const version = /^Version (.+)$/.exec(stdout.trim())?.[1];
+  if (!version)
+    throw new Error(`Unexpected output from local TypeScript --version: ${stdout.trim()}`);
+  versions.set(key, version);
+  return version;
+}
+
+function runTypeScriptCli({ appPath, signal }: Project, args: string[]) {
+  return spawnBuffered({
+    command: "node",
+    args,
+    cwd: appPath,
+    env: prependPathEntry(managedPnpmEnv(), join(appPath, "node_modules", ".bin")),
+    signal,
+    timeoutMs,
+    maxOutputBytes,
+    waitForCloseAfterForceKill: true,
+  });
+}

@@ -1,0 +1,144 @@
+import {
+  chmodSync,
+  mkdirSync,
+  readdirSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import {
+  readGitDiff,
+  readGitLog,
+  readGitStatus,
+  restoreGitFile,
+  showGitCommit,
+  showGitFile,
+} from "../index.ts";
+import { temporaryRepository } from "../test-support/test-repository.ts";
+import { boundOutput } from "./bounded-output.ts";
+
+const repo = temporaryRepository({
+  "a b.txt": "1\n2\n3\n4\n5\n",
+  ".env.local": "A=secret\n",
+  "src/app.ts": "old\n",
+});
+const at = (filePath: string, revision = "HEAD") => ({ path: repo.path, revision, filePath });
+
+test("the status sorts paths into lists, and leaves out the application's own files", async () => {
+  repo.git("mv", "a b.txt", "c d.txt");
+  repo.write({ "src/app.ts": "new\n", "z.txt": "", ".velkrinStudio/plan.md": "" });
+  expect(await readGitStatus(repo)).toEqual({
+    branch: "main",
+    head: repo.git("rev-parse", "HEAD"),
+    detached: false,
+    conflicted: [],
+    staged: ["c d.txt"],
+    unstaged: ["src/app.ts"],
+    untracked: ["z.txt"],
+    truncated: false,
+  });
+
+  repo.git("checkout", "--quiet", "--detach");
+  repo.write(Object.fromEntries(Array.from({ length: 600 }, (_, index) => [`n/${index}`, ""])));
+  const status = await readGitStatus(repo);
+  expect(status).toMatchObject({
+    branch: null,
+    detached: true,
+    staged: ["c d.txt"],
+    truncated: true,
+  });
+  expect(status.untracked).toHaveLength(498);
+});
+
+test("diffs name dotenv files and never show them, also under a new name", async () => {
+  repo.write({ "src/app.ts": "new\n" });
+  repo.git("mv", ".env.local", "config.txt");
+  const { content } = await readGitDiff(repo);
+  expect(content).toMatch(
+    /^\[Diff omitted for sensitive or VelkrinStudio-managed paths: config.txt\]\n\ndiff[^]*\+new/,
+  );
+  expect((await readGitDiff({ path: repo.path, filePath: "./src" })).content).toMatch(/^diff/);
+
+  const root = await showGitCommit({ path: repo.path, revision: "HEAD" });
+  expect(root.content).toMatch(
+    /^commit \w{40}\nAuthor: Ada <ada@example.com>\nDate: .*\n\nFirst\n\n\[Diff omitted/,
+  );
+  expect(root.patch).toContain("+old");
+  expect(content + root.content).not.toContain("secret");
+});
+
+test("before the first commit the diff has a section for what is staged", async () => {
+  repo.git("checkout", "--quiet", "--orphan", "fresh");
+  expect(await readGitStatus(repo)).toMatchObject({ branch: "fresh", head: null });
+  const { content } = await readGitDiff(repo);
+  expect(content).toMatch(/^## Staged\n\n/);
+  expect(content).not.toContain("## Unstaged");
+});
+
+test("a huge diff is cut to 64 KiB with one note", async () => {
+  repo.commit({ "big.txt": "é long line\n".repeat(50_000) });
+  const { content, truncated } = await showGitCommit({ path: repo.path, revision: "HEAD" });
+  expect(truncated).toBe(true);
+  expect(Buffer.byteLength(content)).toBeLessThanOrEqual(65_536);
+  expect(content.match(/Output truncated/g)).toHaveLength(1);
+  expect([65_436, 65_437].map((length) => boundOutput("x".repeat(length)).truncated)).toEqual([
+    false,
+    true,
+  ]);
+});
+
+test("the log can be limited to a count and to a file", async () => {
+  repo.commit({ "src/app.ts": "new\n" }, "Second\n\nWith a body");
+  repo.commit({ "other.txt": "" }, "Third");
+  const messages = async (options: object) =>
+    (await readGitLog({ path: repo.path, ...options })).content.replace(
+      /commit \w+\nAuthor: .*\nDate: .*\n\n/g,
+      "> ",
+    );
+  expect(await messages({ maxCount: 1 })).toBe("> Third");
+  expect(await messages({ filePath: "src/app.ts" })).toBe("> Second\n\nWith a body\n\n> First");
+});
+
+test("a file is shown by lines, and a dotenv file without its values", async () => {
+  const show = async (file: string, startLine?: number, endLineInclusive?: number) =>
+    (await showGitFile({ ...at(file), startLine, endLineInclusive })).content;
+  expect(await show("a b.txt", 2, 3)).toBe("2\n3");
+  expect(await show("a b.txt", 4)).toBe("4\n5\n");
+  expect(await show(".env.local")).toBe("A=[redacted]\n");
+});
+
+test("refuses revisions, paths and files that it can't show or restore", async () => {
+  writeFileSync(join(repo.path, "logo.png"), Buffer.from([0x89, 0, 1]));
+  symlinkSync("logo.png", join(repo.path, "link"));
+  repo.commit();
+  rmSync(join(repo.path, "a b.txt"));
+  mkdirSync(join(repo.path, "a b.txt"));
+  const cases = [
+    [showGitFile, at("logo.png", "-p"), 'Invalid Git revision: "-p"'],
+    [showGitFile, at("logo.png", "HEAD~1..HEAD"), "Invalid Git revision"],
+    [showGitFile, at("logo.png", "nope"), "Git revision not found: nope"],
+    [showGitFile, at("a/../../b"), "Invalid Git path"],
+    [showGitFile, at("."), "A file or directory path inside the app is required"],
+    [showGitFile, at("*.png"), "File does not exist at commit"],
+    [showGitFile, at("src"), "Historical Git path is not a file: src"],
+    [showGitFile, at("logo.png"), "Cannot display binary file"],
+    [restoreGitFile, at("link"), "Only regular files can be restored: link"],
+    [restoreGitFile, at("a b.txt"), "Cannot restore a file over a directory"],
+  ] as const;
+  for (const [operation, input, message] of cases)
+    await expect(operation(input)).rejects.toThrow(message);
+});
+
+test("restores a file's bytes and mode into a folder that is gone", async () => {
+  writeFileSync(join(repo.path, "src/run"), Buffer.from([0xff, 0, 0xe9]));
+  chmodSync(join(repo.path, "src/run"), 0o755);
+  const oid = repo.commit();
+  rmSync(join(repo.path, "src"), { recursive: true });
+  expect(await restoreGitFile(at("./src/run"))).toEqual({ oid, mode: "100755", path: "src/run" });
+  expect(readdirSync(join(repo.path, "src"))).toEqual(["run"]);
+  expect(statSync(join(repo.path, "src/run")).mode & 0o777).toBe(0o755);
+  expect(repo.git("status", "--short")).toBe("D src/app.ts");
+});
