@@ -21,6 +21,7 @@ import { registerPromptHandlers } from "./requests/prompts/index.ts";
 import { registerSymlinkHandlers } from "./requests/symlinks/index.ts";
 import { registerThemeHandlers } from "./requests/themes/index.ts";
 import { registerAppUpgradeHandlers } from "./requests/upgrades/index.ts";
+import { registerVisualEditingHandlers } from "./requests/visual-editing.ts";
 import type { AppServices } from "./services.ts";
 import type { AppToolchain } from "./upgrades/toolchain.ts";
 
@@ -47,6 +48,7 @@ export function createAppsSubsystem(
       registerAppCollectionHandlers();
       registerChatProjectHandlers(shell);
       registerThemeHandlers();
+      registerVisualEditingHandlers(services);
       registerFirstPromptSendHandlers();
     },
     start() {

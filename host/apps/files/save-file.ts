@@ -1,0 +1,31 @@
+import { existsSync } from "node:fs";
+import { mkdir } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { gitService } from "#host/git/index.ts";
+import type { CloudSandboxSync } from "../services.ts";
+import { locateEntry } from "./locate-entry.ts";
+
+const log = createLogger("app_handlers");
+
+/** Writes a file that a person has edited, and stages it for their next commit. */
+export async function saveEditedFile(
+  { appId, folder, sandboxes }: { appId: number; folder: string; sandboxes: CloudSandboxSync },
+  filePath: string,
+  content: string | Uint8Array,
+): Promise<void> {
+  const { relativePath, fullPath } = await locateEntry(folder, filePath);
+  try {
+    await mkdir(dirname(fullPath), { recursive: true });
+    await writeWholeFile(fullPath, content);
+    if (existsSync(join(folder, ".git")))
+      await gitService.stageFile({ path: folder, filepath: relativePath });
+  } catch (error) {
+    log.error(`Error writing file ${filePath} for app ${appId}:`, error);
+    const message = `Failed to write file: ${errorMessage(error)}`;
+    throw new VelkrinStudioError(message, ErrorKind.External, { cause: error });
+  }
+  sandboxes.scheduleCloudSandboxSync({ appId, changedPaths: [relativePath] });
+}

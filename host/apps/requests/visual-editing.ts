@@ -1,0 +1,26 @@
+import { visualEditingContracts } from "#bridge/contracts/visual-editing.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { saveEditedFile } from "../files/save-file.ts";
+import type { AppServices } from "../services.ts";
+import { analyzeElement } from "../visual-editing/analyze.ts";
+import { planChanges } from "../visual-editing/plan-changes.ts";
+import { findElement, locateComponent, readSourceFile } from "../visual-editing/source-file.ts";
+import { workInFolder } from "../work-in-folder.ts";
+
+/** Tells the visual editor what it may change on a component, and writes its changes. */
+export function registerVisualEditingHandlers({ sandboxes }: AppServices): void {
+  const { analyzeComponent, applyChanges } = visualEditingContracts;
+  registerContractHandler(analyzeComponent, (_event, { appId, componentId }) =>
+    workInFolder(appId, "analyze-component", async (folder) => {
+      const location = locateComponent(componentId);
+      const file = await readSourceFile(folder, location.relativePath);
+      return analyzeElement(file, findElement(file, location));
+    }),
+  );
+  registerContractHandler(applyChanges, (_event, { appId, changes }) =>
+    workInFolder(appId, "apply-visual-editing-changes", async (folder) => {
+      for (const [path, content] of await planChanges(folder, changes))
+        await saveEditedFile({ appId, folder, sandboxes }, path, content);
+    }),
+  );
+}

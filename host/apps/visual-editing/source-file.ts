@@ -1,0 +1,85 @@
+import type { JSXAttribute, JSXElement, Node } from "oxc-parser";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import {
+  type ComponentLocation,
+  parseComponentId,
+} from "#bridge/shared/preview-page/component-id.ts";
+import { readFileToOpen } from "../files/bounded-reader.ts";
+import { locateEntry } from "../files/locate-entry.ts";
+
+/** A component file of an app, with its elements by the offsets at which they start. */
+export interface SourceFile {
+  relativePath: string;
+  code: string;
+  elements: ReadonlyMap<number, JSXElement>;
+}
+
+/** The id comes from the previewed page, which may name any path. */
+export function locateComponent(componentId: string): ComponentLocation {
+  const location = parseComponentId(componentId);
+  if (location && /\.[jt]sx$/.test(location.relativePath)) return location;
+  throw new VelkrinStudioError(`Invalid component id: ${componentId}`, ErrorKind.Validation);
+}
+
+export async function readSourceFile(folder: string, path: string): Promise<SourceFile> {
+  const { relativePath, fullPath } = await locateEntry(folder, path);
+  const code = await readFileToOpen({ rootPath: folder, filePath: fullPath, displayPath: path });
+  const { parseSync, Visitor } = await import("oxc-parser");
+  const { program, errors } = parseSync(path, code);
+  if (errors[0])
+    throw new VelkrinStudioError(
+      `${path} has a syntax error: ${errors[0].message}`,
+      ErrorKind.Precondition,
+    );
+  const elements = new Map<number, JSXElement>();
+  new Visitor({ JSXElement: (element) => void elements.set(element.start, element) }).visit(
+    program,
+  );
+  return { relativePath, code, elements };
+}
+
+/** Throws when no element, or one of another name, starts at that place any more. */
+export function findElement(
+  file: SourceFile,
+  { lineNumber, columnNumber }: ComponentLocation,
+  name?: string,
+): JSXElement {
+  // The same line ends as for the parser of the component tagger.
+  const lineEnds = file.code.matchAll(/\r\n|[\n\r\u2028\u2029]/g);
+  const lineStarts = [0, ...Array.from(lineEnds, (end) => end.index + end[0].length)];
+  const element = file.elements.get((lineStarts[lineNumber - 1] ?? Number.NaN) + columnNumber);
+  if (element && (!name || name === tagName(file, element))) return element;
+  throw new VelkrinStudioError(
+    `${name ? `<${name}>` : "The component"} is no longer at ${file.relativePath}:${lineNumber}. Refresh the preview and select it again.`,
+    ErrorKind.Conflict,
+  );
+}
+
+export function tagName({ code }: SourceFile, { openingElement: { name } }: JSXElement): string {
+  return code.slice(name.start, name.end);
+}
+
+export function findAttribute(element: JSXElement, name: string): JSXAttribute | undefined {
+  return element.openingElement.attributes.findLast(
+    (attribute): attribute is JSXAttribute =>
+      attribute.type === "JSXAttribute" && attribute.name.name === name,
+  );
+}
+
+/** What stands in the braces of an attribute or a child; anything else as it is. */
+export function unwrap(node: Node | null | undefined): Node | undefined {
+  const isWrapper =
+    node?.type === "JSXExpressionContainer" ||
+    node?.type === "ParenthesizedExpression" ||
+    node?.type === "TSAsExpression" ||
+    node?.type === "TSSatisfiesExpression";
+  return isWrapper ? unwrap(node.expression) : (node ?? undefined);
+}
+
+/** The text of a string that involves no computation. */
+export function staticText(node: Node | null | undefined): string | undefined {
+  const value = unwrap(node);
+  if (value?.type === "Literal" && typeof value.value === "string") return value.value;
+  if (value?.type !== "TemplateLiteral" || value.expressions.length > 0) return undefined;
+  return value.quasis[0]?.value.cooked ?? undefined;
+}
