@@ -92,7 +92,7 @@ const factories: Readonly<Record<string, ClientFactory>> = {
 
   async lmstudio(request) {
     const baseURL = request.provider.apiBaseUrl ?? `${getLmStudioBaseUrl()}/v1`;
-    const model = await compatibleModel(request, { baseURL });
+    const model = await compatibleModel(request, { baseURL, includeUsage: true });
     return { model, reasoningEffortProviderId: "lmstudio" };
   },
 

@@ -14,7 +14,13 @@ export function Hint({ anchor, open, onDismiss, children }: HintProps) {
   return (
     <Popover.Root open={open} onOpenChange={(next) => !next && onDismiss()}>
       <Popover.Portal>
-        <Popover.Positioner anchor={anchor} side="bottom" sideOffset={6} collisionPadding={4}>
+        <Popover.Positioner
+          anchor={anchor}
+          side="bottom"
+          sideOffset={6}
+          collisionPadding={4}
+          className="data-anchor-hidden:invisible"
+        >
           <Popover.Popup
             role="status"
             initialFocus={false}
