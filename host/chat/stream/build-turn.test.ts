@@ -1,25 +1,14 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, expect, test } from "vitest";
+import { expect, test } from "vitest";
+import type { ChatResponseChunk } from "#bridge/contracts/chat-stream.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { TestChat } from "#testing/chat.ts";
-import { startTestHost } from "#testing/host.ts";
-import { scriptModel } from "#testing/scripted-model.ts";
+import { searchReplaceTag, startTurnHost, writeTag } from "../test-support/turn-host.ts";
+import { waitForChatActorIdle } from "../turns/dispatch.ts";
 
-const model = scriptModel();
-const host = startTestHost();
-
-beforeEach(() => writeSettings({ autoApproveChanges: true }));
-
-async function openChat(files?: Record<string, string>) {
-  const app = host.addApp(files);
-  const chat = await TestChat.open(host.window, host.addChat(app.id, { chatMode: "build" }));
-  return { app, chat };
-}
-
-const write = (path: string, content: string) =>
-  `<velkrin-studio-write path="${path}">\n${content}\n</velkrin-studio-write>`;
+const { model, host, openChat } = startTurnHost();
 
 test("an answer becomes files and one commit", async () => {
   const { app, chat } = await openChat({
@@ -29,13 +18,13 @@ test("an answer becomes files and one commit", async () => {
   });
   const before = app.git("rev-parse", "HEAD");
   const text = [
-    write("src/cart.ts", "export const cart = [];"),
+    writeTag("src/cart.ts", "export const cart = [];"),
     '<velkrin-studio-rename from="src/old.ts" to="src/new.ts"></velkrin-studio-rename>',
     '<velkrin-studio-delete path="src/gone.ts"></velkrin-studio-delete>',
-    '<velkrin-studio-search-replace path="src/shop.ts">\n<<<<<<< SEARCH\nexport const name = "Shop";\n=======\nexport const name = "Store";\n>>>>>>> REPLACE\n</velkrin-studio-search-replace>',
+    searchReplaceTag("src/shop.ts", 'export const name = "Shop";', 'export const name = "Store";'),
     "<velkrin-studio-chat-summary>Add a cart</velkrin-studio-chat-summary>",
   ].join("\n");
-  const reasoning = `I could ${write("src/never.ts", "")}`;
+  const reasoning = `I could ${writeTag("src/never.ts", "")}`;
   model.reply({ text, reasoning, usage: { input: 900, output: 100 } });
 
   expect(await chat.send("Add a cart, please")).toMatchObject({
@@ -105,14 +94,14 @@ test.each([
 ] as const)("an answer is not applied when %s", async (_, autoApprove, requestedChatMode, more) => {
   writeSettings({ autoApproveChanges: autoApprove });
   const { app, chat } = await openChat();
-  model.reply(write("src/cart.ts", "export {};") + more);
+  model.reply(writeTag("src/cart.ts", "export {};") + more);
   const completion = await chat.send("Add a cart. Make it quick", { requestedChatMode });
   expect(completion).toMatchObject({ outcome: "completed", updatedFiles: false });
   expect([app.git("status", "--porcelain"), app.git("rev-list", "--count", "HEAD")]).toEqual([
     "",
     "1",
   ]);
-  expect(await chat.load()).toMatchObject({ title: "Add a cart", chatMode: "build" });
+  expect(await chat.load()).toMatchObject({ title: "Add a cart", chatMode: requestedChatMode });
 });
 
 test("a canned answer is paced by acknowledgements and applied like a model's", async () => {
@@ -128,4 +117,62 @@ test("a canned answer is paced by acknowledgements and applied like a model's", 
   await chat.completionOf(turn);
   expect(await chat.answer()).toBe("[Response cancelled by user]");
   expect(model.requests).toEqual([]);
+});
+
+test("the first turn latches the chat's mode and model; a named mode wins for one turn", async () => {
+  const { chat } = await openChat();
+  await chat.send("First", { requestedChatMode: "ask" });
+  writeSettings({ selectedModel: { provider: "ollama", name: "another" } });
+  await chat.send("Second", { requestedChatMode: "build" });
+  await chat.send("Third", { requestedChatMode: null });
+
+  const modes = host.window
+    .received("chat:response:chunk")
+    .flatMap((chunk) => (chunk as ChatResponseChunk).effectiveChatMode ?? []);
+  expect(modes.slice(-3)).toEqual(["ask", "build", "ask"]);
+  const { chatMode, messages } = await chat.load();
+  expect([chatMode, messages.at(-1)?.model]).toEqual(["ask", "scripted"]);
+});
+
+test("redo replaces the last exchange, but only once its own prompt is stored", async () => {
+  const { app, chat } = await openChat();
+  model.reply("One", "Two", "Two again");
+  await chat.send("First");
+  await chat.send("Second");
+  await chat.send("Second", { redo: true });
+  expect(await chat.texts()).toEqual(["First", "One", "Second", "Two again"]);
+
+  app.write({ ".morvint": "A file where the media folder belongs." });
+  const attachments = [
+    {
+      name: "a.txt",
+      type: "text/plain",
+      data: "data:text/plain;base64,YQ==",
+      attachmentType: "chat-context" as const,
+    },
+  ];
+  expect(await chat.send("Second", { redo: true, attachments })).toMatchObject({
+    outcome: "errored",
+  });
+  expect(await chat.texts()).toEqual(["First", "One", "Second", "Two again"]);
+});
+
+test("a chat project has neither a codebase nor a commit, and its turn outlives the window", async () => {
+  const { chatId, appId } = await host.window.request(
+    chatContracts.createChatInDefaultProject,
+    undefined,
+  );
+  const window = host.openWindow();
+  const chat = await TestChat.open(window, chatId);
+  const stream = model.stream("Dear");
+  await chat.submit("Write a letter", { requestedChatMode: "build", appId });
+  await chat.shows("Dear");
+  window.destroy();
+  stream.write(" Ada");
+  stream.end();
+  await waitForChatActorIdle(chatId);
+
+  const { messages } = await host.window.request(chatContracts.getChat, chatId);
+  expect(messages[1]).toMatchObject({ content: "Dear Ada", sourceCommitHash: null });
+  expect(model.requests[0]?.messages.map(({ role }) => role)).toEqual(["system", "user"]);
 });

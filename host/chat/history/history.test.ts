@@ -1,0 +1,105 @@
+import type { ModelMessage } from "ai";
+import { expect, test } from "vitest";
+import { selectMessagesSinceCompaction } from "../compaction/messages.ts";
+import { formatCompactionTranscript } from "../compaction/transcript.ts";
+import {
+  compactEarlierToolResults,
+  formatChatTranscript,
+  limitHistoryToRecentTurns,
+  omitStalePageSnapshots,
+} from "./shaping.ts";
+import { repairToolCallPairs } from "./stored-messages.ts";
+import { hasUnclosedWriteTag, titleFromPrompt } from "./text.ts";
+
+const user = (content: string) => ({ role: "user" as const, content });
+const answer = (content: string) => ({ role: "assistant" as const, content });
+const result = (body: string, tool = "read_page") =>
+  `<velkrin-studio-mcp-tool-result server="Tessorin" tool="${tool}" call-id="1">${body}</velkrin-studio-mcp-tool-result>`;
+
+test.each([
+  ["  Add a\ncart. Then more", "Add a cart"],
+  ["...why?", "...why?"],
+  ["word ".repeat(13), `${"word ".repeat(11).trim()}…`],
+  ["x".repeat(61), `${"x".repeat(57)}…`],
+  [" ", ""],
+])("the title of %j", (prompt, title) => expect(titleFromPrompt(prompt)).toBe(title));
+
+test.each([
+  ['<velkrin-studio-write path="a">a</velkrin-studio-write>', false],
+  ['<velkrin-studio-write path="a">a</velkrin-studio-write><velkrin-studio-write path="b">', true],
+  ['<velkrin-studio-write path="a', true],
+  ['<velkrin-studio-write-plan title="a">a</velkrin-studio-write-plan>', false],
+])("whether %s ends inside a file", (text, is) => expect(hasUnclosedWriteTag(text)).toBe(is));
+
+test("a cut history begins with a prompt", () => {
+  const history = [user("1"), answer("a"), answer("summary"), user("2"), answer("b")];
+  expect(limitHistoryToRecentTurns(history, 2)).toEqual(history.slice(3));
+});
+
+test("only the newest page snapshot keeps its body", () => {
+  const history = [
+    answer(result("one") + result("kept", "click")),
+    answer(result("two") + result("three")),
+  ];
+  const text = omitStalePageSnapshots(history)
+    .map(({ content }) => content)
+    .join("");
+  expect(text.match(/one|kept|two|three|stale/g)).toEqual(["stale", "kept", "stale", "three"]);
+});
+
+test("long tool results are shortened in all answers but the last", () => {
+  const [whole, long] = [result("x".repeat(1800)), result("x".repeat(1801))];
+  const shortened = `${"x".repeat(900)}\n[… 501 chars from earlier turn omitted …]\n${"x".repeat(400)}`;
+  expect(compactEarlierToolResults([answer(whole + long), user(long), answer(long)])).toEqual([
+    answer(whole + result(shortened)),
+    user(long),
+    answer(long),
+  ]);
+});
+
+test("a long chat is summarized from its first two and last six messages", () => {
+  const transcript = formatChatTranscript("abcdefghi".split("").map(user));
+  expect(transcript.replace(/<[^>]*>|\n/g, "")).toBe("ab[... 1 messages omitted ...]defghi");
+});
+
+test("the history of a compacted chat is its newest summary and the turns since", () => {
+  // A summary sorts before the prompt of its turn, but is stored after that turn's messages.
+  const stored = "u1 a2 s5 u3 a4 s8 u6 a7 u9".split(" ").map(([kind, id]) => ({
+    id: Number(id),
+    role: kind === "u" ? "user" : "assistant",
+    isCompactionSummary: kind === "s",
+  }));
+  expect(selectMessagesSinceCompaction(stored).map(({ id }) => id)).toEqual([8, 6, 7, 9]);
+  expect(selectMessagesSinceCompaction(stored.slice(0, 2))).toHaveLength(2);
+});
+
+test("a compaction transcript cuts long tool results", () => {
+  expect(formatCompactionTranscript([answer(result(`\n${"x".repeat(5000)}\n`))], 7)).toContain(
+    `<tool-result name="read_page" server="Tessorin" chars="5000" truncated="true">\n${"x".repeat(1000)}\n...\n</tool-result>`,
+  );
+});
+
+test("each stored tool call is directly followed by its result, or dropped", () => {
+  const call = (toolCallId: string) => ({
+    type: "tool-call" as const,
+    toolCallId,
+    toolName: "t",
+    input: {},
+  });
+  const outcome = (toolCallId: string): ModelMessage => ({
+    role: "tool",
+    content: [
+      { type: "tool-result", toolCallId, toolName: "t", output: { type: "text", value: "" } },
+    ],
+  });
+  const expired = { input: "not a record", providerOptions: { openai: { itemId: "1" } } };
+  expect(
+    repairToolCallPairs([
+      { role: "assistant", content: [call("a"), { ...call("b"), ...expired }] },
+      user("Meanwhile"),
+      outcome("b"),
+      outcome("stray"),
+      { role: "assistant", content: [{ type: "reasoning", text: "Hm" }, call("c")] },
+    ]),
+  ).toEqual([{ role: "assistant", content: [call("b")] }, outcome("b"), user("Meanwhile")]);
+});

@@ -1,0 +1,166 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { chatContracts } from "#bridge/contracts/chat.ts";
+import type { UserSettings } from "#bridge/shared/settings-record.ts";
+import { readSettings, writeSettings } from "#host/core/settings/index.ts";
+import { TestChat } from "#testing/chat.ts";
+import { loadChatWithApp } from "../records/load-chat.ts";
+import { startTurnHost, writeTag } from "../test-support/turn-host.ts";
+
+const { model, host, openChat, sentText } = startTurnHost();
+
+function useSettings(settings: Partial<UserSettings>): void {
+  const before = readSettings();
+  const keys = Object.keys(settings) as (keyof UserSettings)[];
+  writeSettings(settings);
+  onTestFinished(() => writeSettings(Object.fromEntries(keys.map((key) => [key, before[key]]))));
+}
+
+/** What follows the system prompt and the codebase. */
+const sentHistory = () =>
+  model.requests
+    .at(-1)!
+    .messages.slice(3)
+    .map(({ content }) => content);
+
+test.each([
+  [{}, "2", undefined],
+  [{ maxChatTurnsInContext: 1 }, "4", undefined],
+  [{ economyMode: true }, "3", 4096],
+])("with %j the history begins at prompt %s", async (settings, first, maxTokens) => {
+  useSettings(settings);
+  const { chat } = await openChat();
+  for (const prompt of ["1", "2", "3", "4", "5"]) await chat.send(prompt);
+  expect([sentHistory()[0], model.requests.at(-1)?.max_tokens]).toEqual([first, maxTokens]);
+});
+
+test("earlier answers lose their reasoning, and in ask mode their tags", async () => {
+  const { chat } = await openChat();
+  model.reply({ reasoning: "Hm", text: `Done ${writeTag("a.ts", "")}` });
+  await chat.send("Write");
+  await chat.send("Again");
+  expect(sentHistory()[1]).toBe(`Done ${writeTag("a.ts", "")}`);
+  await chat.send("Why?", { requestedChatMode: "ask" });
+  expect([sentText(1), sentText(2)]).toEqual(["Write", "Done"]);
+});
+
+test("a mentioned app is inlined in build mode, and remembered in a tool mode", async () => {
+  const other = host.addApp({ "src/price.ts": "export const price = 7;" }, { name: "Shop-Admin" });
+  host.addApp({}, { name: "Shop" });
+  const { chat } = await openChat({}, { name: "Own" });
+  await chat.send("Like @app:shop-admin. Not @app:Own or @app:Shopping");
+  expect(sentText(0)).toContain("these other apps: Shop-Admin.");
+  expect(sentText(3)).toMatch(/=== Referenced App: Shop-Admin ===\n.*price = 7/s);
+  expect((await chat.load()).referencedApps).toEqual([]);
+
+  await chat.send("Compare @app:Shop-Admin", { requestedChatMode: "ask" });
+  await chat.send("And?", { requestedChatMode: "ask" });
+  expect((await chat.load()).referencedApps).toEqual([{ id: other.id, name: "Shop-Admin" }]);
+  expect(JSON.stringify(model.requests.at(-1))).not.toContain("price = 7");
+});
+
+test("a security review and a summary bring their own prompts", async () => {
+  const { app, chat } = await openChat({ "SECURITY_RULES.md": "Trust no cookie." });
+  model.reply("Safe");
+  await chat.send("/security-review");
+  expect(sentText(0)).toContain("Trust no cookie.");
+  expect(sentText(0)).not.toContain("add-integration");
+
+  const next = await TestChat.open(host.window, host.addChat(app.id));
+  await next.send(`Summarize from chat-id=${chat.id}`);
+  expect(sentText(0)).toContain("## Major Changes");
+  expect(sentText(1)).toBe(
+    'Summarize the following chat: <message role="user">/security-review</message>\n<message role="assistant">Safe</message>',
+  );
+});
+
+test("a chat that reached the threshold is compacted before its next new task", async () => {
+  useSettings({ compactionConfig: { tokenThreshold: 500 } });
+  const { app, chat } = await openChat();
+  model.reply({ text: "Long", usage: { input: 400, output: 100 } }, "Longer");
+  await chat.send("First");
+  await chat.send("Continue, please");
+  model.fail(400, "No summary today");
+  await chat.send("Third");
+  expect(sentHistory().slice(0, 2)).toEqual(["First", "Long"]);
+
+  model.reply("We chose <Cart>", { text: "Short", usage: { input: 400, output: 99 } });
+  await chat.send("Fourth");
+  expect(sentHistory()).toEqual([expect.stringContaining("\nWe chose &lt;Cart&gt;\n"), "Fourth"]);
+  const { compactionBackupPath, pendingCompaction } = loadChatWithApp(chat.id);
+  expect(pendingCompaction).toBe(false);
+  expect(sentHistory()[0]).toContain(compactionBackupPath);
+  expect(readFileSync(join(app.folder, compactionBackupPath!), "utf8")).toContain(
+    '<msg role="assistant">\nLonger\n</msg>',
+  );
+  expect(await chat.texts()).toHaveLength(9);
+});
+
+test("the gateway receives the files apart from the messages, also as an answer read them", async () => {
+  vi.stubEnv("VELKRIN_STUDIO_ENGINE_URL", `${model.server.url}/models/v1`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  useSettings({ providerSettings: { auto: { apiKey: { value: "gateway-key" } } } });
+  const { chat } = await openChat({ "src/a.ts": "old" });
+  model.reply(
+    `<velkrin-studio-read path="src/a.ts"></velkrin-studio-read>${writeTag("src/a.ts", "new")}`,
+  );
+  await chat.send("Change it");
+  model.fail(400, "No");
+  expect((await chat.send("Again")).error).toMatch(/from the AI: \[Request ID: [\w-]+\] No/);
+
+  const body = model.server.requests.at(-1)!.body;
+  const versioned = JSON.parse(
+    /"\w*versioned_?files":(\{.*?"hasExternalChanges":\w+\})/i.exec(body)![1]!,
+  );
+  const {
+    fileIdToContent: contents,
+    fileReferences,
+    messageIndexToFilePathToFileId: read,
+  } = versioned;
+  expect([contents[fileReferences[0].fileId], contents[read[1]["src/a.ts"]]]).toEqual([
+    "new",
+    "old",
+  ]);
+  expect([versioned.hasExternalChanges, sentText(1)]).toEqual([false, "Change it"]);
+});
+
+test("the token count adds up what the next turn would send", async () => {
+  host.addApp({ "src/b.ts": "b".repeat(4000) }, { name: "Counted" });
+  const { chat } = await openChat({ "src/a.ts": "a".repeat(8000) });
+  const count = (input: string) =>
+    host.window.request(chatContracts.countTokens, { chatId: chat.id, input });
+  expect(await count("")).toMatchObject({
+    actualMaxTokens: null,
+    inputTokens: 0,
+    mentionedAppsTokens: 0,
+  });
+
+  model.reply({ text: "Four", usage: { input: 40, output: 2 } });
+  await chat.send("Hello");
+  const { estimatedTotalTokens, actualMaxTokens, contextWindow, ...parts } =
+    await count("@app:Counted");
+  expect([actualMaxTokens, contextWindow]).toEqual([42, 128_000]);
+  expect(parts).toEqual({
+    messageHistoryTokens: 3,
+    inputTokens: 3,
+    systemPromptTokens: Math.ceil(sentText(0).length / 4),
+    codebaseTokens: expect.closeTo(2000, -2),
+    mentionedAppsTokens: expect.closeTo(1000, -2),
+  });
+  expect(estimatedTotalTokens).toBe(Object.values(parts).reduce((sum, tokens) => sum + tokens));
+});
+
+test("the mode classifier advises, and gives no mode on any failure", async () => {
+  const classify = async () =>
+    (await host.window.request(chatContracts.classifyMode, { prompt: "x".repeat(5000) })).mode;
+  expect([await classify(), model.server.requests]).toEqual([null, []]);
+
+  vi.stubEnv("MORVINT_HELP_CHAT_URL", `${model.server.url}/models/v1`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  model.reply(" agent.\n", "No idea");
+  expect([await classify(), await classify()]).toEqual(["local-agent", null]);
+  expect(model.server.requests[0]?.body).toContain(`"${"x".repeat(1000)}"`);
+  model.server.script(/responses$/, () => new Response(null, { status: 401 }));
+  expect(await classify()).toBeNull();
+});

@@ -1,0 +1,99 @@
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
+import { eq } from "drizzle-orm";
+import { expect, test } from "vitest";
+import type { EncodedAttachment } from "#bridge/shared/chat-turns/request.ts";
+import { db, messages, plannerTasks, prompts } from "#host/core/database/index.ts";
+import { startTurnHost } from "../../test-support/turn-host.ts";
+
+const { model, openChat, sentText } = startTurnHost();
+
+const attach = (
+  name: string,
+  type: string,
+  content: string,
+  attachmentType: EncodedAttachment["attachmentType"] = "chat-context",
+) => ({ name, type, attachmentType, data: `data:${type};base64,${btoa(content)}` });
+
+const notes = attach("notes.md", "text/markdown", "Costs $& more");
+const logo = attach("logo.png", "image/png", "pixels", "upload-to-codebase");
+
+test.each([
+  [
+    "build",
+    /Full content of notes\.md:\n```\nCosts \$& more\n```.*File to upload to codebase: "logo\.png"/s,
+  ],
+  ["ask", /read_file\):\n- attachments:notes\.md \(13 B, text\/markdown\)\n$/],
+  ["local-agent", /notes\.md.*\n- attachments:logo\.png \(6 B, image\/png; if this should become/s],
+] as const)("attachments reach the model in %s mode", async (requestedChatMode, section) => {
+  const { app, chat } = await openChat();
+  await chat.send("Look", { requestedChatMode, attachments: [notes, logo] });
+
+  expect(sentText()).toMatch(section);
+  expect(model.requests[0]?.messages.at(-1)?.content[1]).toMatchObject({
+    image_url: { url: logo.data },
+  });
+  expect(sentText(0).includes('description="Upload file to codebase"')).toBe(
+    requestedChatMode === "build",
+  );
+
+  const stored = db.select().from(messages).where(eq(messages.chatId, chat.id)).get()!;
+  expect(stored.content).toMatch(
+    new RegExp(`^Look\n<velkrin-studio-attachment name="notes.md" .*media/app-id/${app.id}/`),
+  );
+  expect(stored.aiMessagesJson?.sdkVersion).toBe(
+    requestedChatMode === "build" ? undefined : "ai@v6",
+  );
+  expect(readdirSync(join(app.folder, ".morvint/media"))).toHaveLength(3);
+  expect(app.git("status", "--porcelain", "--untracked-files=all")).not.toContain(".morvint");
+});
+
+test("mentioned media become attachments, unless they are missing or outside the folder", async () => {
+  const { chat } = await openChat({ ".morvint/media/my cat.png": "pixels", "secret.png": "" });
+  await chat.send("Use @media:my%20cat.png. Not @media:dog.png or @media:..%2F..%2Fsecret.png");
+  const rest = "Use . Not @media:dog.png or @media:..%2F..%2Fsecret.png";
+  expect((await chat.texts())[0]).toContain(
+    `${rest}\n<velkrin-studio-attachment name="my cat.png"`,
+  );
+  expect(model.requests[0]?.messages.at(-1)?.content).toMatchObject([
+    { text: expect.stringContaining(rest) },
+    { type: "image_url" },
+  ]);
+  expect(sentText(0)).toContain("# Image Analysis Instructions");
+});
+
+test("references to the prompt library are expanded", async () => {
+  const { id } = db
+    .insert(prompts)
+    .values({ title: "Review", slug: "review", content: "Find $1 faults" })
+    .returning()
+    .get();
+  await (await openChat()).chat.send(`/review in src/review /other, @prompt:${id} @prompt:999`);
+  expect(sentText()).toBe("Find $1 faults in src/review /other, Find $1 faults @prompt:999");
+});
+
+test("selected components bring their lines, and narrow the codebase to their files", async () => {
+  const { chat } = await openChat({ "src/a.tsx": "1\n2\n3\n4\n5\n6\n7", "src/b.tsx": "unrelated" });
+  const component = { id: "a", name: "Button", lineNumber: 3, columnNumber: 1 };
+  await chat.send("Make it red", {
+    selectedComponents: [
+      { ...component, relativePath: "src/a.tsx" },
+      { ...component, relativePath: "../app-1/README.md" },
+    ],
+  });
+  expect(sentText()).toContain(
+    "1. Component: Button (file: src/a.tsx)\n\nSnippet:\n```\n2\n3 // <-- EDIT HERE\n4\n5\n6\n```",
+  );
+  expect(sentText()).toContain("[component snippet not available]");
+  expect(sentText(1)).toContain("src/a.tsx");
+  expect(sentText(1)).not.toContain("unrelated");
+});
+
+test("the planner's tasks are added on request", async () => {
+  const { app, chat } = await openChat();
+  db.insert(plannerTasks).values({ appId: app.id, title: "Ship", description: "Soon" }).run();
+  await chat.send("What next?", { includePlannerTasks: true });
+  expect(sentText()).toContain(
+    "- [todo] Ship | priority=medium | to_do_by=none | Soon\n</system-reminder>",
+  );
+});

@@ -1,0 +1,137 @@
+import { existsSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { chatContracts } from "#bridge/contracts/chat.ts";
+import { chatActorKey } from "#bridge/shared/chat-turns/chat-stream.ts";
+import { closeLogFile, openLogFile } from "#host/base/logging.ts";
+import { db } from "#host/core/database/index.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
+import { mainActorHost } from "#host/machines/main-actor-host.ts";
+import { hang } from "#testing/services/server.ts";
+import { startTurnHost, writeTag } from "../test-support/turn-host.ts";
+
+const { model, host, openChat } = startTurnHost();
+
+const useAnthropic = (value: string) =>
+  writeSettings({
+    selectedModel: { provider: "anthropic", name: "any" },
+    providerSettings: { anthropic: { apiKey: { value } } },
+  });
+
+test.each([
+  ["refuses the request", 400, 1, "Too long\n\nDetails: "],
+  ["is rate limited beyond two retries", 429, 3, "Failed after 3 attempts"],
+])("a provider that %s fails the turn, and the chat goes on", async (_, status, times, reason) => {
+  const { chat } = await openChat();
+  model.fail(status, "Too long", { times });
+  const { outcome, error } = await chat.send("First");
+  expect([outcome, model.requests.length]).toEqual(["errored", times]);
+  expect(error).toContain(`Sorry, there was an error from the AI: ${reason}`);
+
+  model.reply("Fine");
+  await chat.send("Second");
+  expect(await chat.texts()).toEqual(["First", "", "Second", "Fine"]);
+  expect(chat.snapshot.error).toBeNull();
+});
+
+test("a wrong key stands neither in the error nor in the log", async () => {
+  const key = "sk-ant-a-very-wrong-key";
+  const log = join(host.home, "turn.log");
+  openLogFile(log);
+  useAnthropic(key);
+  const error = { type: "authentication_error", message: `Invalid key ${key}` };
+  model.server.script(/messages$/, () => Response.json({ type: "error", error }, { status: 401 }));
+  const completion = await (await openChat()).chat.send("Hello");
+  closeLogFile();
+
+  for (const text of [completion.error, readFileSync(log, "utf8")]) {
+    expect(text).toContain("Invalid key");
+    expect(text).not.toContain(key);
+  }
+});
+
+test("a provider without configuration leaves the user's message", async () => {
+  writeSettings({ selectedModel: { provider: "gone", name: "any" } });
+  const { chat } = await openChat();
+  expect((await chat.send("Hello")).error).toBe(
+    "Sorry, there was an error processing your request: Configuration not found for provider: gone",
+  );
+  expect(await chat.texts()).toEqual(["Hello", ""]);
+});
+
+test("a provider that hangs can be cancelled", async () => {
+  const { chat } = await openChat();
+  model.server.script(/completions$/, hang);
+  const turn = await chat.submit("Hello");
+  await expect.poll(() => model.requests.length).toBe(1);
+  expect(host.subsystems.activity().activeStreams).toBe(1);
+  await host.window.request(chatContracts.cancelStream, chat.id);
+  expect(await chat.texts()).toEqual(["Hello", "[Response cancelled by user]"]);
+  expect(await chat.completionOf(turn)).toMatchObject({ outcome: "cancelled" });
+  expect(host.subsystems.activity().activeStreams).toBe(0);
+});
+
+test("a refusal takes back what was streamed", async () => {
+  useAnthropic("sk-ant-key");
+  const { app, chat } = await openChat();
+  model.service.mock.prependFixture({
+    match: { userMessage: "Forbidden" },
+    response: { content: writeTag("a.ts", "bad"), finishReason: "refusal" },
+  });
+  await chat.send("Forbidden");
+  expect(await chat.answer()).toMatch(
+    /^<velkrin-studio-output type="warning" message="Model refused/,
+  );
+  expect(chat.shown.at(-1)?.content).toBe(await chat.answer());
+  expect(existsSync(join(app.folder, "a.ts"))).toBe(false);
+});
+
+test.each(["../outside.ts", "link/outside.ts"])(
+  "writing %s is reported, not done",
+  async (path) => {
+    const { app, chat } = await openChat();
+    symlinkSync("..", join(app.folder, "link"));
+    model.reply(writeTag(path, "export {};"));
+    const { error } = await chat.send("Write");
+    expect(error ?? (await chat.answer())).toMatch(/error applying|type="error"/);
+    expect(readdirSync(join(app.folder, ".."))).not.toContain("outside.ts");
+  },
+);
+
+test("an answer that cannot be stored fails its turn and is not applied", async () => {
+  const { app, chat } = await openChat();
+  db.$client.exec(`CREATE TRIGGER full BEFORE UPDATE OF content ON messages
+    BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`);
+  onTestFinished(() => void db.$client.exec("DROP TRIGGER full"));
+  model.reply(writeTag("a.ts", "export {};"));
+  expect((await chat.send("Write")).error).toContain("disk is full");
+  expect(app.git("status", "--porcelain")).toBe("");
+});
+
+test.each(["chat", "app"])(
+  "a %s that is deleted in mid-turn leaves nothing running",
+  async (kind) => {
+    const { app, chat } = await openChat();
+    model.stream(writeTag("a.ts", "export {};"));
+    await chat.submit("Write");
+    await chat.shows("export");
+    await chat.submit("Queued");
+    if (kind === "chat") await host.window.request(chatContracts.deleteChat, chat.id);
+    else await host.window.request(appContracts.deleteApp, { appId: app.id });
+
+    expect(mainActorHost.peek("chat_stream", chatActorKey(chat.id))).toBeUndefined();
+    expect(host.subsystems.activity().activeStreams).toBe(0);
+    expect(existsSync(join(app.folder, "a.ts"))).toBe(false);
+    expect(model.requests).toHaveLength(1);
+  },
+);
+
+test("a chat that is emptied in mid-turn stays empty", async () => {
+  const { chat } = await openChat();
+  model.stream("Working");
+  await chat.submit("Write");
+  await chat.shows("Working");
+  await host.window.request(chatContracts.deleteMessages, chat.id);
+  expect([chat.snapshot.phase, await chat.texts()]).toEqual(["idle", []]);
+});
