@@ -10,7 +10,7 @@ import { ripgrepSearch } from "../host/apps/text-search.ts";
 import { searchChats } from "../host/chat/requests/search-chats.ts";
 import { addChatHistory } from "../host/core/database/test-support/fixtures.ts";
 import { closeDatabase, initializeDatabase } from "../host/core/database/index.ts";
-import { type Figure, median, timed } from "./measure.ts";
+import { type Figure, longestWait, median, timed } from "./measure.ts";
 
 const run = promisify(execFile);
 const runs = 7;
@@ -96,20 +96,4 @@ async function compare(
     bare.push(await timed(bareWork));
   }
   return { what, ours: median(ours), bare: median(bare), unit: "ms" };
-}
-
-/** How long a request of a window would have to wait for the host at worst. */
-async function longestWait(work: () => Promise<unknown>): Promise<number> {
-  let longest = 0;
-  let last = performance.now();
-  const check = () => {
-    const now = performance.now();
-    longest = Math.max(longest, now - last);
-    last = now;
-  };
-  const timer = setInterval(check, 1);
-  await work();
-  check();
-  clearInterval(timer);
-  return longest;
 }

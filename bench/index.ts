@@ -1,5 +1,6 @@
 // npm run bench [name ...]: prints figures side by side; it judges nothing.
 import { build } from "../scripts/build.ts";
+import { benchmarkApplier } from "./applier.ts";
 import { benchmarkApps } from "./apps.ts";
 import { benchmarkBridge } from "./bridge.ts";
 import { benchmarkDatabase } from "./database.ts";
@@ -15,6 +16,7 @@ const benchmarks = {
   machines: benchmarkMachines,
   database: benchmarkDatabase,
   apps: benchmarkApps,
+  applier: benchmarkApplier,
 };
 
 await build();

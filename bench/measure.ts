@@ -40,3 +40,19 @@ export function printFigures(figures: readonly Figure[]): void {
 function round(value: number): string {
   return value < 10 ? value.toFixed(2) : value.toFixed(0);
 }
+
+/** How long a request of a window would have to wait for the host at worst. */
+export async function longestWait(work: () => Promise<unknown>): Promise<number> {
+  let longest = 0;
+  let last = performance.now();
+  const check = () => {
+    const now = performance.now();
+    longest = Math.max(longest, now - last);
+    last = now;
+  };
+  const timer = setInterval(check, 1);
+  await work();
+  check();
+  clearInterval(timer);
+  return longest;
+}

@@ -10,12 +10,19 @@ const temporaryBeside = (path: string) => join(dirname(path), `.${randomUUID()}.
 /** Whether this is the name of a file that a killed write has left behind. */
 export const isUnfinishedWrite = (name: string): boolean => /^\.[0-9a-f-]{36}\.tmp$/.test(name);
 
-/** Writes a file so that whatever happens, the old text or the new one is there, and never a part. */
-export async function writeWholeFile(path: string, content: Content): Promise<void> {
+/**
+ * Writes a file so that whatever happens, the old text or the new one is there, and never a part.
+ * Without `flushNew` it does not wait for the disk where there is no old text to lose.
+ */
+export async function writeWholeFile(
+  path: string,
+  content: Content,
+  { flushNew = true } = {},
+): Promise<void> {
   const temporary = temporaryBeside(path);
   try {
-    await writeFile(temporary, content, { flush: true });
     const previous = await stat(path).catch(() => null);
+    await writeFile(temporary, content, { flush: flushNew || previous !== null });
     if (previous) await chmod(temporary, previous.mode);
     await rename(temporary, path);
   } catch (error) {

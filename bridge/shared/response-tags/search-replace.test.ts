@@ -39,7 +39,7 @@ test.each([
     "Block 2: Search text was not found in the file. Search text:\ntwo ",
   ],
   [block("", "x") + block("two", "2"), "Block 1: Search text is empty"],
-  [withoutLine + block("three", "3"), "Block 1: An empty text must be written as one empty line"],
+  [withoutLine + block("three", "3"), "Block 1: The block needs a divider"],
   [withoutLine, "No valid SEARCH/REPLACE blocks found. Expected:\n<<<<<<< SEARCH"],
   ["<<<< SEARCH\ntwo\n====\n2\n>>>> REPLACE", "No valid SEARCH/REPLACE blocks found."],
 ])("leaves the file unchanged: %j", (body, error) => {

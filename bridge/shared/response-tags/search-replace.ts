@@ -21,18 +21,32 @@ const noBlocksError = [
   ">>>>>>> REPLACE",
 ].join("\n");
 
-const noLineError = "An empty text must be written as one empty line between its markers";
+const malformedError =
+  "The block needs a divider and a line on each side of it; write an empty text as one empty line";
 
-// Each text is captured with the line break before it, so that an empty line stays a line of
-// its own block and is never taken for white space of the marker.
-const blockPattern =
-  /<{5}\s*SEARCH[^\S\n]*(?=\n)(.*?)\n={5,}[^\S\n]*(?=\n)(.*?)\n>{5,}\s*REPLACE/gs;
+const openingMarker = /<{5}\s*SEARCH[^\S\n]*(?=\n)/;
+const divider = /\n={5,}[^\S\n]*(?=\n)/;
+const closingMarker = /\n>{5,}\s*REPLACE/;
 
-/** Null stands for a block that has no line at all between two of its markers. */
+/**
+ * Cuts at the closing markers first, so that no block can swallow the next one and the scan stays
+ * linear. Null stands for a malformed block.
+ */
 function scanBlocks(body: string): (SearchReplaceBlock | null)[] {
-  return Array.from(body.matchAll(blockPattern), ([, search, replace]) =>
-    search && replace ? { search: fromFirstLine(search), replace: fromFirstLine(replace) } : null,
-  );
+  const closedPieces = body.split(closingMarker).slice(0, -1);
+  return closedPieces.flatMap((piece) => {
+    const [, block] = cutAt(openingMarker, piece);
+    if (block === undefined) return [];
+    const [search, replace] = cutAt(divider, block);
+    return search && replace
+      ? { search: fromFirstLine(search), replace: fromFirstLine(replace) }
+      : null;
+  });
+}
+
+function cutAt(marker: RegExp, text: string): [before?: string, after?: string] {
+  const found = marker.exec(text);
+  return found ? [text.slice(0, found.index), text.slice(found.index + found[0].length)] : [];
 }
 
 /** Drops leading blank lines and keeps the indentation of the first line with text. */
@@ -69,7 +83,7 @@ export function applySearchReplaceBlocks(original: string, body: string): Blocks
 
   let content = original;
   for (const [index, block] of blocks.entries()) {
-    if (!block) return fail(`Block ${index + 1}: ${noLineError}`);
+    if (!block) return fail(`Block ${index + 1}: ${malformedError}`);
     const result = applySearchReplaceBlock(content, block.search, block.replace);
     if (!result.success) return fail(`Block ${index + 1}: ${result.error}`);
     content = result.content;

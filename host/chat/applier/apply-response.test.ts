@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
+import { randomUUID } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { getAppMediaDir, storeMediaManifestEntries } from "#host/apps/files/media-manifest.ts";
@@ -102,7 +103,9 @@ test("applies the tags in the fixed order, whatever their order in the answer, a
 
 test("amends outside edits into the commit, and commits nothing for identical content", async () => {
   const app = host.addApp({ "a.ts": "same" });
-  app.write({ "by-hand.ts": "mine" });
+  const leftByKill = `.${randomUUID()}.tmp`;
+  app.write({ "by-hand.ts": "mine", [leftByKill]: "half" });
+  utimesSync(join(app.folder, leftByKill), 1, 1);
   expect(await apply(app, [write("a.ts", "same")])).toMatchObject({
     result: { updatedFiles: false },
     message: { approvalState: "approved", commitHash: null },

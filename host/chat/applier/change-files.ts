@@ -131,7 +131,8 @@ async function writeFiles(writes: tags.FileTag[], { appPath, functions }: Contex
     await mkdir(folder, { recursive: true });
   }
   await mapConcurrently(files, writesAtOnce, async ({ fullPath, content }) => {
-    await writeWholeFile(fullPath, content);
+    // The stored answer holds the text as well.
+    await writeWholeFile(fullPath, content, { flushNew: false });
     logger.log(`Successfully wrote file: ${fullPath}`);
   });
 

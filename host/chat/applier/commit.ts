@@ -1,7 +1,11 @@
+import { rm, stat } from "node:fs/promises";
+import { basename, join } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { isUnfinishedWrite } from "#host/base/write-whole-file.ts";
 import {
   gitCommit,
   gitHasStagedChanges,
+  gitListProjectFiles,
   gitStageAll,
   gitStagePaths,
   gitUntrackPaths,
@@ -70,7 +74,10 @@ function describeActions({
 }
 
 async function amendOutsideChanges(path: string, message: string): Promise<Partial<Commit>> {
-  const extraFiles = await listUncommittedPaths({ path });
+  let extraFiles = await listUncommittedPaths({ path });
+  if (extraFiles.length > 0 && (await removeUnfinishedWrites(path))) {
+    extraFiles = await listUncommittedPaths({ path });
+  }
   if (extraFiles.length === 0) return {};
   try {
     await gitStageAll({ path });
@@ -82,4 +89,16 @@ async function amendOutsideChanges(path: string, message: string): Promise<Parti
     logger.error(`Failed to commit changes outside of Velkrin Studio: ${extraFiles.join(", ")}`);
     return { extraFiles, extraFilesError: errorMessage(error) };
   }
+}
+
+/** What a killed host left half written must not enter the history. Returns whether there was any. */
+async function removeUnfinishedWrites(path: string): Promise<boolean> {
+  const files = await gitListProjectFiles({ path });
+  const unfinished = files.filter((file) => isUnfinishedWrite(basename(file)));
+  for (const file of unfinished.map((name) => join(path, name))) {
+    const status = await stat(file).catch(() => null);
+    // A newer one belongs to a write of this host that is still running.
+    if (status && status.mtimeMs < performance.timeOrigin) await rm(file, { force: true });
+  }
+  return unfinished.length > 0;
 }

@@ -140,7 +140,7 @@ function findOutsideFiles(text: string, pattern: RegExp): RegExpExecArray[] {
 }
 
 function findAttribute(attributes: string, name: string): string | undefined {
-  for (const [, key, value] of attributes.matchAll(/([\w-]+)="([^"]*)"/g)) {
+  for (const [, key, value] of attributes.matchAll(/(?<![\w-])([\w-]+)="([^"]*)"/g)) {
     if (key === name && value) return value;
   }
   return undefined;
