@@ -81,11 +81,11 @@ function ChatComposer(props: ChatComposerProps) {
     void dictation.recorder.stop();
     void submitChatMessage();
   };
-  const cancel = () => {
+  const cancel = async () => {
     editing.end({ keepChanges: true });
+    // The pause comes first, or the end of the cancelled turn would start the next prompt.
+    if (stream.queuedMessages.length > 0 && !stream.isPaused) await stream.pauseQueue();
     stream.cancelStream();
-    // The prompts that wait were written for an answer that is now cut off.
-    if (stream.queuedMessages.length > 0 && !stream.isPaused) void stream.pauseQueue();
   };
   const isBusy =
     isStreaming ||
@@ -119,7 +119,7 @@ function ChatComposer(props: ChatComposerProps) {
             isSendBlocked={isSendBlocked}
             disabled={call.isActive}
             onSubmit={submit}
-            onCancel={cancel}
+            onCancel={() => void cancel()}
           >
             <DictationButton {...dictation} disabled={call.isActive} />
             {!call.isActive && (

@@ -41,18 +41,18 @@ export function ChatInputRow({
   const hasImages = useComposerImages().unsent().length > 0;
   const hasContent = text.trim() !== "" || files.attachments.length > 0 || hasImages;
   return (
-    <div className="flex items-end gap-1 pt-2 pr-2 pb-1 pl-3">
-      <ChatInputEditor
-        value={text}
-        onChange={(value) => writeDraftText(store, chatId, value)}
-        onSubmit={onSubmit}
-        onPaste={files.handlePaste}
-        placeholder={t("askVelkrinStudioToBuild")}
-        excludeCurrentApp
-        disabled={disabled}
-        disableSendButton={isSendBlocked}
-        messageHistory={messageHistory}
-      />
+    <ChatInputEditor
+      value={text}
+      onChange={(value) => writeDraftText(store, chatId, value)}
+      onSubmit={onSubmit}
+      onPaste={files.handlePaste}
+      placeholder={t("askVelkrinStudioToBuild")}
+      excludeCurrentApp
+      disabled={disabled}
+      disableSendButton={isSendBlocked}
+      messageHistory={messageHistory}
+      className="pb-1 pl-3"
+    >
       {children}
       {isStreaming ? (
         <IconButton
@@ -66,7 +66,7 @@ export function ChatInputRow({
       ) : (
         <SendButton disabled={!hasContent || isSendBlocked} onClick={onSubmit} />
       )}
-    </div>
+    </ChatInputEditor>
   );
 }
 

@@ -34,8 +34,10 @@ interface ChatInputEditorProps {
   disableSendButton?: boolean;
   /** Earlier prompts, newest first. */
   messageHistory?: readonly string[];
-  /** Of the editable area. */
+  /** Of the row. Its least height is that of the editable area. */
   className?: string;
+  /** The buttons at the right. */
+  children?: ReactNode;
 }
 
 const editorConfig = {
@@ -68,6 +70,7 @@ function Editor({
   disableSendButton = false,
   messageHistory = noHistory,
   className,
+  children,
 }: ChatInputEditorProps) {
   const [editor] = useLexicalComposerContext();
   const menuId = useId();
@@ -111,33 +114,38 @@ function Editor({
 
   const isMenuOpen = menu.items.length > 0;
   return (
-    <div className="relative min-w-0 flex-1 text-read [anchor-name:--editor] [anchor-scope:--editor]">
-      <PlainTextPlugin
-        ErrorBoundary={LexicalErrorBoundary}
-        contentEditable={
-          <ContentEditable
-            data-composer-editor
-            aria-label="Message"
-            aria-autocomplete="list"
-            aria-controls={isMenuOpen ? menuId : undefined}
-            aria-activedescendant={
-              isMenuOpen ? mentionOptionId(menuId, menu.highlighted) : undefined
-            }
-            aria-placeholder={placeholder}
-            placeholder={
-              <div className="pointer-events-none absolute inset-x-0 top-0.5 truncate pt-px text-3 select-none">
-                {placeholder}
-                {placeholderSuffix}
-              </div>
-            }
-            onBlur={menu.close}
-            className={cn(
-              "max-h-[200px] min-h-control overflow-y-auto pt-[3px] wrap-anywhere outline-none",
-              className,
-            )}
-          />
-        }
-      />
+    <div
+      className={cn(
+        "flex items-end gap-1 pt-2 pr-2 [anchor-name:--editor] [anchor-scope:--editor]",
+        className,
+      )}
+    >
+      <div className="relative grid min-w-0 flex-1 grid-cols-1 self-stretch text-read">
+        <PlainTextPlugin
+          ErrorBoundary={LexicalErrorBoundary}
+          contentEditable={
+            <ContentEditable
+              data-composer-editor
+              aria-label="Message"
+              aria-autocomplete="list"
+              aria-controls={isMenuOpen ? menuId : undefined}
+              aria-activedescendant={
+                isMenuOpen ? mentionOptionId(menuId, menu.highlighted) : undefined
+              }
+              aria-placeholder={placeholder}
+              placeholder={
+                <div className="pointer-events-none absolute inset-x-0 top-0.5 truncate pt-px text-3 select-none">
+                  {placeholder}
+                  {placeholderSuffix}
+                </div>
+              }
+              onBlur={menu.close}
+              className="max-h-[200px] overflow-y-auto py-[3px] wrap-anywhere outline-none"
+            />
+          }
+        />
+      </div>
+      {children}
       {isMenuOpen && (
         <MentionMenu
           id={menuId}

@@ -35,7 +35,7 @@ export function MentionMenu({ id, items, highlighted, onHighlight, onChoose }: M
       onMouseDown={(event) => event.preventDefault()}
       className={cn(
         menuPopup,
-        "fixed bottom-[anchor(top)] left-[anchor(left)] z-20 my-2 max-h-[256px] w-[anchor-size(width)] min-w-[300px] scroll-py-1 [position-anchor:--editor] [position-try-fallbacks:flip-block]",
+        "fixed bottom-[anchor(top)] left-[anchor(left)] z-20 my-1 max-h-[256px] w-[anchor-size(width)] max-w-lg min-w-[300px] scroll-py-1 [position-anchor:--editor] [position-try-fallbacks:flip-block]",
       )}
     >
       {items.map((item, index) => (

@@ -55,20 +55,19 @@ function InputRow({ files, disabled, onSubmit, children }: InputRowProps) {
   const app = useAtomValue(homeSelectedAppAtom);
   const hasContent = text.trim() !== "" || files.attachments.length > 0;
   return (
-    <div className="flex items-end gap-1 py-2 pr-2 pl-4">
-      <ChatInputEditor
-        value={text}
-        onChange={setText}
-        onSubmit={onSubmit}
-        onPaste={files.handlePaste}
-        disabled={disabled}
-        placeholder={app ? `Send a message to ${app.name}...` : "Ask Morvint Studio to build "}
-        placeholderSuffix={!app && <TypedExamples />}
-        className="min-h-[92px]"
-      />
+    <ChatInputEditor
+      value={text}
+      onChange={setText}
+      onSubmit={onSubmit}
+      onPaste={files.handlePaste}
+      disabled={disabled}
+      placeholder={app ? `Send a message to ${app.name}...` : "Ask Morvint Studio to build "}
+      placeholderSuffix={!app && <TypedExamples />}
+      className="min-h-[108px] pb-2 pl-4"
+    >
       {children}
       <SendButton disabled={disabled || !hasContent} onClick={onSubmit} />
-    </div>
+    </ChatInputEditor>
   );
 }
 
