@@ -38,7 +38,7 @@ function fakeTools({ hasFirewall }: { hasFirewall: boolean }) {
     if (!options?.cwd) return { stdout: "11.0.0", stderr: "" };
     commands.push([command, ...args].filter((word) => !/^--(?!save)/.test(word)).join(" "));
     writeFiles(options.cwd, { "node_modules/.modules.yaml": '{"ignoredBuilds":["native@1.0.0"]}' });
-    return { stdout: `step ${commands.length}`, stderr: "" };
+    return { stdout: `Progress: resolved 1\nstep ${commands.length}`, stderr: "" };
   };
   return { commands, run };
 }

@@ -63,7 +63,7 @@ export async function executeAddDependency(
     for (const step of planSteps(specs, declared, installer, dev)) {
       const { stdout, stderr } = await runInApp(step.command);
       completedPackages.push(...step.packages);
-      outputs.push(...[stdout, stderr].filter(Boolean));
+      outputs.push(...[stdout, stderr].map(withoutProgress).filter(Boolean));
     }
 
     // pnpm does not build an installed package just because it is allowed now.
@@ -83,6 +83,11 @@ export async function executeAddDependency(
       installResults,
     });
   }
+}
+
+/** pnpm prints dozens of these lines, and the model would be sent them in every later turn. */
+function withoutProgress(output: string): string {
+  return output.replaceAll(/^Progress: .*\n?/gm, "");
 }
 
 const dependencyTable = z.record(z.string(), z.unknown()).catch({});

@@ -1,0 +1,56 @@
+import { expect, test } from "vitest";
+import type { ChatMode } from "#bridge/shared/settings-record.ts";
+import type { AppRecord } from "#host/core/database/index.ts";
+import { TestChat } from "#testing/chat.ts";
+import { startTestHost } from "#testing/host.ts";
+import { scriptModel } from "#testing/scripted-model.ts";
+
+const model = scriptModel();
+const host = startTestHost();
+
+/** Written like the names of tools, and none. */
+const otherNames = /^(node_modules|source_commit)$/;
+/** The prompts tell the model to ask a sub-agent for these. */
+const delegatedTools =
+  /^(generate_(image|video)|(create|edit)_(document|spreadsheet|presentation|office_documents_batch))$/;
+
+const newViteApp = { needsAppBlueprint: true, testingEnabled: true };
+
+test.each<[ChatMode, Partial<AppRecord>, string[]]>([
+  ["build", newViteApp, []],
+  ["ask", newViteApp, []],
+  ["plan", newViteApp, ["write_plan", "exit_plan"]],
+  [
+    "local-agent",
+    newViteApp,
+    ["write_app_blueprint", "enable_nitro", "restart_app", "spawn_subagent"],
+  ],
+  ["local-agent", { type: "chat" }, ["write_file", "spawn_subagent"]],
+  ["ask", { type: "chat" }, []],
+  ["build", { type: "chat" }, []],
+])(
+  "the prompt of a %s turn of %j names only what the turn offers",
+  async (chatMode, row, taught) => {
+    const app = host.addApp({ "vite.config.ts": "" }, row);
+    const chat = await TestChat.open(host.window, host.addChat(app.id, { chatMode }));
+    model.reply("Hello.");
+    await chat.send("Hello");
+
+    const { messages, tools = [] } = model.requests[0] ?? expect.unreachable();
+    const named = JSON.stringify(messages[0]).match(/(?<=`)[a-z]+(_[a-z]+)+(?=`)/g) ?? [];
+    const offered = tools.map((tool) => tool.function.name);
+    const isParameter = (name: string) => JSON.stringify(tools).includes(`"${name}":{`);
+    const isDelegated = (name: string) =>
+      delegatedTools.test(name) && offered.includes("spawn_subagent");
+    expect(
+      named.filter(
+        (name) =>
+          !offered.includes(name) &&
+          !isParameter(name) &&
+          !isDelegated(name) &&
+          !otherNames.test(name),
+      ),
+    ).toEqual([]);
+    expect(named).toEqual(expect.arrayContaining(taught));
+  },
+);
