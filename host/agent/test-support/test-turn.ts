@@ -9,7 +9,7 @@ import type { TestApp, TestHost } from "#testing/host.ts";
 import type { AgentServices } from "../services.ts";
 import { buildTurnTools } from "../turn-tools.ts";
 
-const noServices: AgentServices = {
+export const noServices: AgentServices = {
   tools: [],
   cloud: { deploySupabaseFunction: () => Promise.reject(new Error("No cloud")) },
   missions: { blockedCategory: () => undefined, requestApproval: async () => ({ approved: true }) },

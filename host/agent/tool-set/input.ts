@@ -6,7 +6,14 @@ import { z } from "zod";
  * refused would not reach the loop stop, and its message would be of little use to the model.
  */
 export function objectToolSchema(input: z.ZodType): Schema {
-  const { $schema: _, ...described } = z.toJSONSchema(input, { io: "input", target: "draft-7" });
+  const { $schema: _, ...described } = z.toJSONSchema(input, {
+    io: "input",
+    target: "draft-7",
+    // Allowing more properties is the default, and not every provider knows the keyword.
+    override({ zodSchema, jsonSchema: schema }) {
+      if (zodSchema instanceof z.ZodObject) delete schema.additionalProperties;
+    },
+  });
   return jsonSchema({ required: [], ...described } as JSONSchema7);
 }
 

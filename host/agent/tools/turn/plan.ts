@@ -7,18 +7,22 @@ import { planSlugForChat, readPlanFile, writeChatPlanFile } from "#host/chat/pla
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 
+/** As the plan's file stores it: a window compares the plan that it shows with the saved one. */
+const oneLine = z.string().overwrite((text) => text.replace(/\s+/g, " ").trim());
+
 export const createWritePlanTool = (turn: TurnToolContext) =>
   defineTool({
     name: "write_plan",
     description:
       "Present the implementation plan to the user, or replace it with an updated one. Always send the whole plan.",
     input: z.object({
-      title: z.string().trim().min(1).describe("A short title."),
-      summary: z.string().describe("What will be built, in one or two sentences.").optional(),
+      title: oneLine.min(1).describe("A short title."),
+      summary: oneLine.describe("What will be built, in one or two sentences.").optional(),
       plan: z.string().trim().min(1).describe("The whole plan, as Markdown."),
     }),
     failure: () => "Error writing plan",
-    async run({ title, summary, plan }, { appPath, chatId, sender }) {
+    async run({ title, plan, ...input }, { appPath, chatId, sender }) {
+      const summary = input.summary || undefined;
       await writeChatPlanFile({ appPath, chatId, title, summary, content: plan, status: "draft" });
       safeSend(sender, planEvents.update.channel, { chatId, title, summary, plan });
       turn.writeTag(formatResponseTag("write-plan", { title, summary, complete: "true" }));

@@ -1,0 +1,160 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { appBlueprintContracts, appBlueprintEvents } from "#bridge/contracts/app-blueprint.ts";
+import { agentEvents } from "#bridge/contracts/agent.ts";
+import { planContracts, planEvents, type PlanHandoffPresentation } from "#bridge/contracts/plan.ts";
+import {
+  userInputContracts,
+  userInputEvents,
+  type UserInputRequest,
+} from "#bridge/contracts/user-input.ts";
+import type { ChatMode } from "#bridge/shared/settings-record.ts";
+import { TestChat } from "#testing/chat.ts";
+import { startTestHost } from "#testing/host.ts";
+import { scriptModel } from "#testing/scripted-model.ts";
+
+const model = scriptModel();
+const host = startTestHost();
+
+async function openChat(chatMode: ChatMode, row = {}) {
+  const app = host.addApp({ "src/shop.ts": 'export const name = "Shop";\n' }, row);
+  const window = host.openWindow();
+  return { app, window, chat: await TestChat.open(window, host.addChat(app.id, { chatMode })) };
+}
+
+const toolsOfRequest = (index: number) =>
+  model.requests.at(index)?.tools?.map((tool) => tool.function.name);
+const rename = { search_replace: { file_path: "src/shop.ts", search: "Shop", replace: "Store" } };
+
+test("a new app gets a questionnaire and a blueprint, and after the approval its code", async () => {
+  const { app, window, chat } = await openChat("local-agent", { needsAppBlueprint: true });
+  const visuals = [{ type: "logo", description: "Logo", prompt: "A leaf" }];
+  model.reply(
+    {
+      tools: {
+        planning_questionnaire: { questions: [{ id: "mood", type: "text", question: "Mood?" }] },
+      },
+    },
+    {
+      tools: {
+        write_app_blueprint: {
+          app_name: 'Tea "Time"',
+          design_direction: "Calm",
+          primary_color: "#0F766E",
+          visuals,
+        },
+      },
+    },
+  );
+  const turn = chat.send("A tea shop");
+  const asked = await vi.waitUntil(
+    () => window.received(userInputEvents.requested.channel)[0],
+    20_000,
+  );
+  const response = { kind: "questionnaire", answers: { mood: "Calm" } } as const;
+  await window.request(userInputContracts.respond, {
+    requestId: (asked as UserInputRequest).requestId,
+    response,
+  });
+  expect(await turn).toMatchObject({ outcome: "completed", updatedFiles: false });
+  expect(model.requests).toHaveLength(2);
+  expect(model.requests[1]?.messages.at(-1)?.content).toContain('"mood": "Calm"');
+  expect(await chat.answer()).toContain(
+    '<velkrin-studio-app-blueprint app-name="Tea &quot;Time&quot;" template="react"',
+  );
+  expect(window.received(appBlueprintEvents.update.channel)).toMatchObject([
+    { data: { userPrompt: "A tea shop", visuals } },
+  ]);
+
+  await window.request(appBlueprintContracts.approve, { chatId: chat.id });
+  const todos = (status: string) => ({
+    update_todos: { todos: [{ id: "1", content: "Rename", status }] },
+  });
+  model.reply(
+    { tools: { ...todos("in_progress"), ...rename } },
+    "Renamed.",
+    { tools: todos("completed") },
+    "All done.",
+  );
+  expect(await chat.send("Approved")).toMatchObject({ outcome: "completed", updatedFiles: true });
+  expect(toolsOfRequest(-1)).not.toContain("write_app_blueprint");
+  expect(await chat.answer()).toContain("All done.");
+  expect(window.received(agentEvents.todosUpdate.channel).at(-1)).toMatchObject({
+    todos: [{ status: "completed" }],
+  });
+  expect(app.git("status", "--short")).toBe("M src/shop.ts");
+});
+
+test("ask mode changes no file, whatever the model calls or writes", async () => {
+  const { app, chat } = await openChat("ask", { needsAppBlueprint: true });
+  model.reply(
+    { tools: { ...rename, read_file: { file_path: "src/shop.ts" } } },
+    '<velkrin-studio-write path="a.ts">x</velkrin-studio-write>',
+  );
+  expect(await chat.send("What is it called?")).toMatchObject({
+    outcome: "completed",
+    updatedFiles: false,
+  });
+  expect(JSON.stringify(model.requests[1]?.messages)).toContain("export const name");
+  expect(toolsOfRequest(0)).not.toContain("write_app_blueprint");
+  expect(app.git("status", "--short")).toBe("");
+});
+
+test.each([false, true])(
+  "an accepted plan is carried out (in a new chat: %s)",
+  async (planAcceptInNewChat) => {
+    const { app, window, chat } = await openChat("plan");
+    const plan = { title: "Rename", summary: "One\nstep", plan: "# Steps\n\nRename the shop." };
+    model.reply(
+      { tools: { exit_plan: { confirmation: true } } },
+      { tools: { write_plan: plan } },
+      "What do you think?",
+    );
+    await chat.send("Plan a new name");
+    expect(model.requests[1]?.messages.at(-1)?.content).toContain("There is no plan yet");
+    expect(await chat.answer()).toContain('<velkrin-studio-write-plan title="Rename"');
+    const saved = () =>
+      window.request(planContracts.getPlanForChat, { appId: app.id, chatId: chat.id });
+    // The panel compares the two to tell whether the plan that it shows is the accepted one.
+    expect(window.received(planEvents.update.channel)).toEqual([
+      { ...plan, chatId: chat.id, summary: "One step" },
+    ]);
+    expect(await saved()).toMatchObject({
+      status: "draft",
+      summary: "One step",
+      content: plan.plan,
+    });
+
+    model.reply({ tools: { exit_plan: { confirmation: true } } }, { tools: rename }, "Renamed.");
+    expect(await chat.send("I accept this plan.", { planAcceptInNewChat })).toMatchObject({
+      outcome: "completed",
+    });
+    await vi.waitUntil(() => model.requests.length === 6, 20_000);
+    expect(readFileSync(join(app.folder, "src/shop.ts"), "utf8")).toContain("Store");
+    expect(JSON.stringify(model.requests[4]?.messages)).toContain("Rename the shop.");
+    expect(toolsOfRequest(4)).not.toContain("write_plan");
+    expect(await saved()).toMatchObject({ status: "accepted" });
+    const [shown] = window.received(
+      planEvents.handoffPresentation.channel,
+    ) as PlanHandoffPresentation[];
+    expect((shown?.targetChatId ?? chat.id) !== chat.id).toBe(planAcceptInNewChat);
+    const target = await TestChat.open(host.openWindow(), shown?.targetChatId ?? chat.id);
+    await vi.waitFor(async () => expect(await target.answer()).toContain("Renamed."), 20_000);
+  },
+);
+
+test("the tokens of sub-agents count for the turn", async () => {
+  const tokensAfter = async (subAgentTokens: number) => {
+    const { chat } = await openChat("local-agent");
+    const usage = { input: 100, output: 10 };
+    model.reply(
+      { tools: { spawn_subagent: { description: "Look" } }, usage },
+      { text: "Found it", usage: { input: subAgentTokens, output: 1 } },
+      { text: "Done", usage },
+    );
+    await chat.send("Delegate");
+    return (await chat.load()).messages.at(-1)?.inputTokens ?? 0;
+  };
+  expect((await tokensAfter(5001)) - (await tokensAfter(1))).toBe(5000);
+});

@@ -1,0 +1,136 @@
+import { readdirSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import { getTypeScriptCachePath } from "#host/core/folders.ts";
+import { startTestHost, writeFiles } from "#testing/host.ts";
+import { installTypeScript, tsconfig } from "../test-support/test-typescript.ts";
+import { runTypeCheck } from "../type-checks/run-type-check.ts";
+import { CodeExplorer, codeExplorer } from "./code-explorer.ts";
+import { isCodeExplorerReady } from "./find-config.ts";
+import { parseQuery, scoreSymbol } from "./worker/scoring.ts";
+
+const host = startTestHost();
+afterAll(() => codeExplorer.stop());
+
+const sources = {
+  ".gitignore": "node_modules",
+  "src/api/users.ts":
+    'import { put } from "../store";\n\nexport default function createUser(name: string) {\n  return put(name);\n}\n',
+  "src/store.ts": "export function put(value: string) {\n  return value;\n}\n",
+  "src/colors.ts": "export const palette = [];\n",
+};
+const explore = (appPath: string, query: string, more = {}) =>
+  codeExplorer.requestCodeExploration({ appPath, query, ...more });
+
+test("finds a symbol and what it calls, keeps the index, and builds it again after a change", async () => {
+  const app = host.addApp({
+    ...sources,
+    "tsconfig.json": JSON.stringify({ files: [], references: [{ path: "./tsconfig.src.json" }] }),
+    "tsconfig.src.json": tsconfig,
+  });
+  installTypeScript(app.folder, 6);
+  const first = await explore(app.folder, "where is a user created?");
+  expect(first).toMatchObject({ indexedFileCount: 3, truncated: false, notes: [] });
+  expect(first.files.map(({ path }) => path)).toEqual(["src/api/users.ts", "src/store.ts"]);
+  expect(first.files[0]?.symbols).toEqual([{ name: "createUser", kind: "function", line: 3 }]);
+  expect(first.files[0]?.windows[0]?.lines).toContain("4   return put(name);");
+  expect(app.git("status", "--short")).toBe("");
+  expect(readdirSync(getTypeScriptCachePath())).toContainEqual(
+    expect.stringMatching(/\.tsbuildinfo$/),
+  );
+  expect((await explore(app.folder, "palette")).indexMs).toBe(first.indexMs);
+
+  app.write({ "src/long.ts": `export function palette() {\n${"  // filler\n".repeat(300)}}\n` });
+  const changed = await explore(app.folder, "palette", { maxFiles: 1 });
+  expect(changed.files).toMatchObject([
+    { path: "src/long.ts", windows: [{ startLine: 1, endLine: 120 }] },
+  ]);
+  expect(changed.notes).toEqual([
+    expect.stringMatching(/^Truncated to 1 of \d matching files\.$/),
+    expect.stringContaining("caps"),
+  ]);
+
+  // The new compiler has another interface, so a new process must fall back to ours.
+  rmSync(join(app.folder, "node_modules/typescript"));
+  installTypeScript(app.folder, 7);
+  expect((await explore(app.folder, "put")).notes[0]).toMatch(
+    /^Warning: Code Explorer used bundled TypeScript 6/,
+  );
+});
+
+test("tells what a project lacks, and finds the app of a workspace", async () => {
+  const app = host.addApp();
+  const failure = (kind: string, text: string) => ({
+    kind,
+    message: expect.stringContaining(text),
+  });
+  await expect(explore(app.folder, "x")).rejects.toMatchObject(
+    failure("precondition", "because it is not installed"),
+  );
+  installTypeScript(app.folder, 6);
+  expect(isCodeExplorerReady(app.folder)).toBe(false);
+  await expect(explore(app.folder, "x")).rejects.toMatchObject(
+    failure("precondition", "No TypeScript configuration file found"),
+  );
+  await expect(explore(app.folder, "x", { tsconfigPath: "../x.json" })).rejects.toMatchObject(
+    failure("validation", "outside app: ../x.json"),
+  );
+
+  for (const name of ["admin-docs", "web"])
+    writeFiles(join(app.folder, "apps", name), {
+      "tsconfig.json": tsconfig,
+      "src/main.ts": "export function main() {}",
+    });
+  expect(isCodeExplorerReady(app.folder)).toBe(true);
+  expect((await explore(app.folder, "main")).files).toMatchObject([
+    { path: "apps/web/src/main.ts" },
+  ]);
+});
+
+test("survives a crash, gives up on a project after two, and yields to a type check", async () => {
+  await codeExplorer.stop();
+  writeFiles(host.home, {
+    "worker.mjs": `process.on("message", ({ requestId, input }) => {
+      if (input.query === "crash") process.exit(3);
+      process.send({ requestId, success: true, data: { query: String(process.pid) } });
+    });`,
+  });
+  const explorer = new CodeExplorer(join(host.home, "worker.mjs"));
+  const pidFor = async (appPath: string, query = "") =>
+    (await explorer.requestCodeExploration({ appPath, query })).query;
+
+  await expect(pidFor("/large", "crash")).rejects.toThrow(
+    "Code explorer host exited with code 3 before replying",
+  );
+  await pidFor("/large");
+  await expect(pidFor("/large", "crash")).rejects.toThrow(
+    "Code explorer is unavailable for this project",
+  );
+  await expect(pidFor("/large")).rejects.toThrow("Code explorer is unavailable for this project");
+
+  const pid = await pidFor("/small");
+  expect(await pidFor("/small")).toBe(pid);
+  await expect(runTypeCheck({ appPath: host.home })).rejects.toThrow("not installed");
+  expect(() => process.kill(Number(pid), 0)).toThrow("ESRCH");
+  expect(await pidFor("/small")).not.toBe(pid);
+  await explorer.stop();
+});
+
+test.each([
+  ["createUser", "src/api/users.ts", 263],
+  ["find the code", "src/api/users.ts", 5],
+  ["find the code", "src/__tests__/users.ts", 2.5],
+  ["user test", "src/__tests__/users.ts", 57],
+  ["saving orders", "src/api/users.ts", -115],
+])("the query %j gives createUser in %s the score %d", (query, filePath, score) => {
+  const node = {
+    kind: "function" as const,
+    name: "createUser",
+    qualifiedName: "createUser",
+    filePath,
+    startLine: 1,
+    endLine: 1,
+    neighbors: new Set<never>(),
+  };
+  expect(scoreSymbol(node, parseQuery(query))).toBe(score);
+});

@@ -1,0 +1,248 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { describe, expect, test, vi } from "vitest";
+import { agentTaskContracts } from "#bridge/contracts/agent-task.ts";
+import { agentTasks, db, mcpServers, mcpToolConsents } from "#host/core/database/index.ts";
+import { readSettings } from "#host/core/settings/index.ts";
+import { startTestHost } from "#testing/host.ts";
+import { scriptModel } from "#testing/scripted-model.ts";
+import { createAgentSubsystem } from "../subsystem.ts";
+import { noServices, startTestTurn, type TestTurnOptions } from "../test-support/test-turn.ts";
+
+const model = scriptModel();
+const host = startTestHost();
+
+function open(
+  options?: TestTurnOptions,
+  app = host.addApp({ "src/a.ts": "export const a = 1;", "b.ts": "" }),
+) {
+  const turn = startTestTurn(host, app, options);
+  return {
+    ...turn,
+    app,
+    spawn: async (input: object) =>
+      (await turn.callForJson("spawn_subagent", input)) as {
+        taskId: string;
+        status: string;
+        outputs: object;
+      },
+    tasks: () => host.window.request(agentTaskContracts.listForChat, { chatId: turn.chatId }),
+  };
+}
+
+const lastToolResult = () => model.requests.at(-1)?.messages.at(-1)?.content;
+const offeredTools = () => model.requests.at(-1)?.tools?.map((tool) => tool.function.name);
+
+test("an executor works within its file scope and budgets, and is listed with its figures", async () => {
+  const { app, spawn, tasks, onFilesChanged } = open();
+  const write = (file_path: string) => ({
+    tools: { write_file: { file_path, content: "x" } },
+    usage: { input: 1000, output: 100 },
+  });
+  model.reply(write("src/new.ts"), write("outside.ts"), {
+    text: "Wrote one.",
+    usage: { input: 1000, output: 50 },
+  });
+
+  const result = await spawn({
+    description: "Add files",
+    role: "designer",
+    allowed_files: ["src"],
+    context: "c".repeat(100_000),
+  });
+  const figures = { model: "gpt-4.1", inputTokens: 3000, outputTokens: 250, costUsd: 0.008 };
+  expect(result).toEqual({
+    taskId: expect.stringMatching(/^agent-task:/),
+    status: "complete",
+    outputs: { result: "Wrote one." },
+    notes: "Subtask completed successfully.",
+    tier: "strong",
+    ...figures,
+  });
+  expect(lastToolResult()).toContain("is not permitted to access outside.ts");
+  expect(["src/new.ts", "outside.ts"].map((path) => existsSync(join(app.folder, path)))).toEqual([
+    true,
+    false,
+  ]);
+  expect(onFilesChanged).toHaveBeenCalledOnce();
+
+  const [system, prompt] = model.requests[0]!.messages;
+  expect(system?.content).toContain("specialized executor sub-agent");
+  expect(prompt?.content).toHaveLength("Add files\n\nContext:\n".length + 64_000);
+  expect(model.requests[0]?.max_tokens).toBe(4000);
+  expect(offeredTools()).not.toContain("spawn_subagent");
+  expect(await tasks()).toMatchObject([
+    { id: result.taskId, role: "executor", status: "completed", cached: null, ...figures },
+  ]);
+});
+
+test("a run that uses up its steps is partial, and can be resumed", async () => {
+  const { spawn } = open();
+  model.reply({ tools: { read_file: { file_path: "src/a.ts" } } }, "Finished.");
+  const partial = await spawn({ description: "Look", role: "explorer", max_steps: 0 });
+  expect(partial).toMatchObject({
+    status: "partial",
+    notes: "Sub-agent reached its step limit (1 steps). Tools used: read_file.",
+    outputs: {
+      result: expect.stringContaining(
+        '\n1. read_file({"file_path":"src/a.ts"}) -> export const a = 1;',
+      ),
+    },
+  });
+  expect(
+    await spawn({ description: "Look", role: "explorer", resume_from: partial.taskId }),
+  ).toMatchObject({ status: "complete" });
+  expect(model.requests[1]?.messages[1]?.content).toMatch(
+    /^Look\n\n\[RESUMING prior sub-task [^]*"tool": "read_file"/,
+  );
+});
+
+test("a fast role's result is reused until the app changes, and never for another app or turn", async () => {
+  const first = open();
+  model.reply("one", "two", "three", "four");
+  let calls = 0;
+  // The extra field keeps the loop stop out of it.
+  const ask = async (turn = first) =>
+    (await turn.spawn({ description: "Check", role: "tester", call: calls++ })).outputs;
+  expect([await ask(), await ask()]).toEqual([{ result: "one" }, { result: "one" }]);
+  expect((await first.tasks())[0]).toMatchObject({
+    status: "completed",
+    cached: true,
+    inputTokens: 0,
+  });
+
+  expect(await ask(open())).toEqual({ result: "two" });
+  await first.call("write_file", { file_path: "b.ts", content: "fixed" });
+  expect(await ask()).toEqual({ result: "three" });
+  expect(await ask(open({}, first.app))).toEqual({ result: "four" });
+});
+
+test.each([
+  ["explorer", "ollama", "small", "small"],
+  ["architect", "ollama", "gpt-4.1", "gpt-4.1"],
+  ["explorer", "unknown-provider", "small", "gpt-4.1"],
+])(
+  "the %s, with a router model of %s, reports %s and calls %s",
+  async (role, provider, reported, called) => {
+    const { spawn } = open({ settings: { routerModel: { provider, name: "small" } } });
+    expect(await spawn({ description: "Look", role })).toMatchObject({ model: reported });
+    expect(model.requests).toMatchObject([{ model: called }]);
+  },
+);
+
+test("a model that keeps failing blocks the task after one retry", async () => {
+  const { spawn, tasks } = open();
+  model.fail(500, "Overloaded", { times: 5 });
+  expect(await spawn({ description: "Try" })).toMatchObject({
+    status: "blocked",
+    outputs: { error: expect.stringContaining("Overloaded") },
+  });
+  expect(model.requests).toHaveLength(2);
+  expect(await tasks()).toMatchObject([
+    { status: "blocked", resultStatus: "blocked", inputTokens: null },
+  ]);
+});
+
+test("a graph runs three subtasks at a time, and a cancel ends all of them", async () => {
+  const turn = open();
+  const streams = [1, 2, 3, 4].map(() => model.stream("Working"));
+  const subtasks = ["a", "b", "c", "d", "e"].map((id) => ({ id, goal: id, max_steps: 2 }));
+  const result = turn.callForJson("plan_task_graph", {
+    subtasks: [...subtasks, { id: "f", depends_on: ["e"] }],
+  });
+  await streams[2]!.requested;
+  expect((await turn.tasks()).map(({ status }) => status)).toEqual(Array(5).fill("running"));
+  expect(model.requests).toHaveLength(3);
+  streams[0]!.end();
+  await streams[3]!.requested;
+
+  turn.cancel();
+  expect(await result).toMatchObject({
+    status: "partial",
+    outputs: { f: expect.stringContaining("Skipped") },
+  });
+  expect((await turn.tasks()).map(({ status }) => status).toSorted()).toEqual([
+    ...Array(4).fill("blocked"),
+    "completed",
+  ]);
+  expect(model.requests).toHaveLength(4);
+});
+
+test("a task that the last start left running has failed", async () => {
+  const { chatId, tasks } = open();
+  const budgets = { contextBudget: 1, outputBudget: 1, executionBudget: 1 };
+  db.insert(agentTasks)
+    .values({
+      id: "cut",
+      chatId,
+      description: "",
+      role: "tester",
+      dependencies: [],
+      status: "running",
+      ...budgets,
+    })
+    .run();
+  await createAgentSubsystem(noServices).start?.(readSettings());
+  expect(await tasks()).toMatchObject([{ status: "failed", model: null }]);
+});
+
+describe("the tools of MCP servers", () => {
+  function openWithServer(name: string, services: TestTurnOptions["services"] = {}) {
+    const server = db
+      .insert(mcpServers)
+      .values({ name, transport: "http", enabled: true })
+      .returning()
+      .get();
+    const execute = vi.fn(async () => "r".repeat(20_000));
+    const listTools = async () => ({ send: { inputSchema: { type: "object" as const }, execute } });
+    return { server, execute, ...open({ services: { mcp: { listTools }, ...services } }) };
+  }
+
+  test("are asked for until the user says always, capped, and stopped when they repeat", async () => {
+    const turn = openWithServer("My Docs");
+    const send = { tools: { "My-Docs__send": { to: "a" } } };
+    model.reply(send, send, send, send, "Done");
+    const result = turn.spawn({
+      description: "Send",
+      role: "explorer",
+      mcp_servers: ["my docs", "unknown"],
+    });
+    expect(await turn.nextRequest({ kind: "mcp-consent", decision: "decline" })).toMatchObject({
+      serverName: "My Docs",
+      toolName: "send",
+    });
+    await turn.nextRequest({ kind: "mcp-consent", decision: "accept-always" });
+    await result;
+
+    expect(model.requests.slice(1).map(({ messages }) => messages.at(-1)?.content)).toEqual([
+      expect.stringContaining("declined"),
+      ...Array(2).fill(`${"r".repeat(6000)}\n\n[… 14000 chars omitted …]`),
+      expect.stringMatching(
+        /^WARNING: you have already called send with these exact arguments 3 times/,
+      ),
+    ]);
+    expect(turn.execute).toHaveBeenCalledTimes(2);
+    expect(turn.tools).not.toHaveProperty("My-Docs__send");
+  });
+
+  test("meet the mission's gate under their joined name, before the consent", async () => {
+    const turn = openWithServer("gmail", {
+      missions: {
+        blockedCategory: ({ toolName }) =>
+          toolName.startsWith("gmail") ? "external_communication" : undefined,
+        requestApproval: async ({ summary }) => ({ approved: false, reason: summary }),
+      },
+    });
+    db.insert(mcpToolConsents)
+      .values({ serverId: turn.server.id, toolName: "send", consent: "denied" })
+      .run();
+    const request = { description: "Mail", mcp_servers: ["gmail"] };
+    model.reply({ tools: { gmail__send: {} } }, "Done", { tools: { gmail__send: {} } }, "Done");
+
+    await turn.spawn({ ...request, mission_slug: "launch", bot_name: "Scout" });
+    expect(lastToolResult()).toBe("BLOCKED: Scout requested external_communication.");
+    await turn.spawn(request);
+    expect(lastToolResult()).toContain("not allowed by the user's MCP consent settings");
+    expect(turn.execute).not.toHaveBeenCalled();
+  });
+});

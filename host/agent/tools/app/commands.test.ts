@@ -1,0 +1,126 @@
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { agentContracts } from "#bridge/contracts/agent.ts";
+import { appendAppLog } from "#host/apps/app-logs.ts";
+import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
+import { startTestHost } from "#testing/host.ts";
+import { startTestTurn } from "../../test-support/test-turn.ts";
+
+const host = startTestHost();
+
+const shell = (script: string, more = {}) => ({ command: "sh", args: ["-c", script], ...more });
+const answer = (decision: "accept-once" | "accept-always" | "decline") =>
+  ({ kind: "agent-consent", decision }) as const;
+const trusting = { settings: { agentToolConsents: { execute_command: "always" as const } } };
+
+test("a command runs after the user's yes, and holds nothing while it waits for it", async () => {
+  const app = host.addApp();
+  const turn = startTestTurn(host, app);
+  const result = turn.call(
+    "execute_command",
+    shell("pwd; echo oops >&2; exit 3", { timeout_seconds: 5000 }),
+  );
+  await vi.waitUntil(() => turn.requests().length > 0);
+  await appOperationCoordinator.run(
+    { appId: app.id, operation: "other", resources: ["repository"] },
+    () => {},
+  );
+
+  const request = await turn.nextRequest(answer("accept-once"));
+  expect(request).toMatchObject({
+    toolName: "execute_command",
+    inputPreview: expect.stringContaining('"timeoutSeconds": 1800'),
+  });
+  expect(await result).toBe(`Command exited with code 3.\n${app.folder}\noops`);
+});
+
+test.each(["declined", "cancelled"])("a %s consent runs nothing", async (how) => {
+  const app = host.addApp();
+  const turn = startTestTurn(host, app);
+  const result = turn.call("execute_command", shell("touch ran"));
+  await turn.nextRequest(how === "declined" ? answer("decline") : undefined);
+  if (how === "cancelled") turn.cancel();
+  expect(await result).toBe("Command was declined and was not run.");
+  expect(existsSync(join(app.folder, "ran"))).toBe(false);
+});
+
+test("'always' is stored, and counts from the next turn", async () => {
+  const app = host.addApp();
+  const consentOf = async (tool: string) =>
+    (await host.window.request(agentContracts.getTools, undefined)).find(
+      ({ name }) => name === tool,
+    )?.consent;
+  expect([await consentOf("execute_command"), await consentOf("read_file")]).toEqual([
+    "ask",
+    "always",
+  ]);
+
+  const turn = startTestTurn(host, app);
+  for (const decision of ["accept-always", "accept-once"] as const)
+    await Promise.all([
+      turn.call("execute_command", shell("true")),
+      turn.nextRequest(answer(decision)),
+    ]);
+  expect(await consentOf("execute_command")).toBe("always");
+  expect(await startTestTurn(host, app).call("execute_command", shell("true"))).toBe(
+    "Command exited with code 0.",
+  );
+
+  await host.window.request(agentContracts.setConsent, {
+    toolName: "execute_command",
+    consent: "never",
+  });
+  expect(await startTestTurn(host, app).call("execute_command", shell("true"))).toContain(
+    "disabled",
+  );
+});
+
+test.each([
+  [{ command: "  " }, "Error running command: command must not be empty."],
+  [{ command: "ls", args: [1, 2] }, "Error running command: args must be an array of strings."],
+  [{ command: "no-such-program" }, "Error running command: spawn no-such-program ENOENT"],
+  [{ command: "echo", args: ["$HOME; *"] }, "Command exited with code 0.\n$HOME; *"],
+  [{ command: "cat" }, "Command exited with code 0."],
+  [shell('echo "[$VITEST$NODE_ENV]"'), "Command exited with code 0.\n[]"],
+])("%j returns %j", async (input, result) => {
+  expect(await startTestTurn(host, host.addApp(), trusting).call("execute_command", input)).toBe(
+    result,
+  );
+});
+
+test.each([
+  ["a cancel", 300, "Command was cancelled."],
+  ["a time-out", 0, "Command timed out."],
+])("%s ends the whole process tree", async (_what, timeout_seconds, message) => {
+  const app = host.addApp();
+  const turn = startTestTurn(host, app, trusting);
+  const pidFile = join(app.folder, "pid");
+  const result = turn.call(
+    "execute_command",
+    shell("sleep 600 & echo $! > p; mv p pid; wait", { timeout_seconds }),
+  );
+  await vi.waitUntil(() => existsSync(pidFile), 20_000);
+  if (timeout_seconds > 0) turn.cancel();
+  expect(await result).toBe(message);
+  await vi.waitFor(
+    () => expect(() => process.kill(Number(readFileSync(pidFile, "utf8")), 0)).toThrow("ESRCH"),
+    20_000,
+  );
+});
+
+test("read_logs prefers what the app has printed to its log files", async () => {
+  const app = host.addApp({
+    "logs/main.log": Array.from({ length: 30 }, (_, line) => `${line}\n`).join(""),
+  });
+  const { call } = startTestTurn(host, app);
+  expect(await call("read_logs", { lines: 5 })).toBe("20\n21\n22\n23\n24\n25\n26\n27\n28\n29");
+  appendAppLog({
+    appId: app.id,
+    type: "client",
+    level: "error",
+    message: "x is not defined",
+    timestamp: 1,
+  });
+  expect(await call("read_logs")).toBe("[client] [error] x is not defined");
+});

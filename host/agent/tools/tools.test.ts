@@ -1,0 +1,166 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { describe, expect, test } from "vitest";
+import { db, mcpServers, messages } from "#host/core/database/index.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
+import { startTestHost } from "#testing/host.ts";
+import { serveForTests } from "#testing/services/for-tests.ts";
+import type { LocalService } from "#testing/services/server.ts";
+import type { AgentServices } from "../services.ts";
+import { startTestTurn } from "../test-support/test-turn.ts";
+import { agentToolCatalogByName } from "../tool-set/catalog.ts";
+import { createExecutor } from "../tool-set/executor.ts";
+import { createMediaTools } from "./media.ts";
+
+const result = (index: number) =>
+  `<h2><a rel="nofollow" class="result__a" href="//go/?to=${index}&amp;x=1">\n<b>Hit</b> ${index}</a></h2><a class="result__url" href="#">url</a>`;
+const pages: Record<string, () => string | ReadableStream> = {
+  "/html/": () => Array.from({ length: 10 }, (_, index) => result(index)).join(""),
+  "/page": () =>
+    "<html><style>p {}</style><h1>Title</h1>\n\n<SCRIPT src=x>if (a < b) hide()</script><p>Text &amp; more",
+  "/endless": () =>
+    new ReadableStream({ pull: (stream) => stream.enqueue(Buffer.alloc(10_000, "x")) }),
+};
+const web: LocalService = {
+  path: "/web",
+  env: (url) => ({ MORVINT_WEB_SEARCH_URL: url }),
+  respond: (_request, path) =>
+    new Response(pages[path]?.() ?? "Gone", { status: path in pages ? 200 : 404 }),
+};
+
+const server = serveForTests(web);
+const host = startTestHost();
+
+test("each tool is in the catalog and has an object schema; tools without a service are not offered", () => {
+  const { tools } = startTestTurn(host, host.addApp());
+  expect(Object.keys(tools).filter((name) => !agentToolCatalogByName.has(name))).toEqual([]);
+  expect(tools).not.toHaveProperty("list_mcp_servers");
+  for (const { inputSchema } of Object.values(tools))
+    expect(inputSchema.jsonSchema).toMatchObject({
+      type: "object",
+      properties: {},
+      required: expect.any(Array),
+    });
+  // Some providers reject a request whose schemas use these.
+  expect(
+    JSON.stringify(Object.values(tools).map(({ inputSchema }) => inputSchema.jsonSchema)),
+  ).not.toMatch(/\$ref|\$schema|anyOf|additionalProperties/);
+});
+
+describe("the web tools", () => {
+  const call = (name: string, input: object) =>
+    startTestTurn(host, host.addApp(), { chatMode: "ask" }).call(name, input);
+
+  test("web_search lists the first eight results", async () => {
+    const lines = (await call("web_search", { query: "a & b" })).split("\n");
+    expect([lines.length, lines[7]]).toEqual([8, "- Hit 7: //go/?to=7&x=1"]);
+    expect(server.requests.at(-1)).toMatchObject({
+      path: "/web/html/?q=a%20%26%20b",
+      headers: { "user-agent": expect.stringContaining("VelkrinStudio") },
+    });
+  });
+
+  test.each([
+    ["web_crawl", "/page", "Title Text &amp; more"],
+    ["web_fetch", "/missing", "Gone"],
+    ["web_fetch", "/endless", `${"x".repeat(65_536)}\n[truncated]`],
+    ["web_crawl", "/endless", `${"x".repeat(32_768)}\n[truncated]`],
+  ])("%s reads %s", async (name, path, text) => {
+    expect(await call(name, { url: `${server.url}/web${path}` })).toBe(text);
+  });
+
+  test("a local file is not fetched", async () => {
+    expect(await call("web_fetch", { url: "file:///etc/passwd" })).toMatch(/^Error fetching file:/);
+  });
+});
+
+test("the history tools see the chats of their own app only", async () => {
+  const app = host.addApp();
+  const [earlier, foreign] = [
+    host.addChat(app.id, { title: "Colors" }),
+    host.addChat(host.addApp().id),
+  ];
+  db.insert(messages)
+    .values([
+      { chatId: earlier, role: "user", content: "Make it\n  TEAL please" },
+      { chatId: earlier, role: "assistant", content: "Done" },
+      { chatId: foreign, role: "user", content: "teal too" },
+    ])
+    .run();
+  const { call, chatId } = startTestTurn(host, app);
+
+  expect(await call("search_chats", { query: "teal" })).toBe(
+    `- Chat #${earlier} ("Colors") [user]: ...Make it TEAL please...`,
+  );
+  expect(await call("read_chat", { chat_id: earlier, limit: 0 })).toBe(
+    `Chat #${earlier}: Colors\n[user] Make it\n  TEAL please`,
+  );
+  expect(await call("read_chat", { chat_id: foreign })).toBe(
+    `No chat #${foreign} found in this project.`,
+  );
+  await call("set_chat_summary", { summary: "Now" });
+  expect((await call("explore_chat_history")).split("\n")).toEqual([
+    `- Chat #${chatId} "Now": (empty)`,
+    `- Chat #${earlier} "Colors": user: Make it TEAL please | assistant: Done`,
+  ]);
+});
+
+test("the questionnaire reaches the user only when the window can show it", async () => {
+  const turn = startTestTurn(host, host.addApp());
+  const ask = (type: string) =>
+    turn.call("planning_questionnaire", {
+      questions: [{ id: "q", type, question: "Which?", options: [] }],
+    });
+  expect(await ask("radio")).toBe(
+    "Error asking questionnaire: options are required for radio and checkbox questions",
+  );
+  const [skipped] = await Promise.all([
+    ask("text"),
+    turn.nextRequest({ kind: "questionnaire", answers: null }),
+  ]);
+  expect(skipped).toBe("No response received from the user.");
+});
+
+test("list_mcp_servers lists the enabled servers, also one that can't start", async () => {
+  const rows = ["Docs", "Broken", "Off"].map((name) => ({
+    name,
+    transport: "http" as const,
+    enabled: name !== "Off",
+  }));
+  const [docs] = db.insert(mcpServers).values(rows).returning().all();
+  const tool = { inputSchema: {}, execute: async () => "" };
+  const mcp: AgentServices["mcp"] = {
+    listTools: async (id) =>
+      id === docs?.id ? { search: tool, read: tool } : Promise.reject(new Error("refused")),
+  };
+  expect(
+    await startTestTurn(host, host.addApp(), { services: { mcp } }).call("list_mcp_servers"),
+  ).toBe(
+    'Available MCP Servers:\n- "Docs": Tools: search, read\n- "Broken": Status: Offline (refused)',
+  );
+});
+
+test("the media tools need a model, and give each result a file of its own", async () => {
+  const generated = async () => ({ base64: "aGk=", mediaType: "video/quicktime" });
+  const tools = createMediaTools({
+    generateImageWithModel: generated,
+    generateVideoWithModel: generated,
+  });
+  const app = host.addApp();
+  const options = { ...startTestTurn(host, app), agentToolConsents: {} };
+  const [image, video] = tools.map(
+    (tool) => (prompt: string) => createExecutor(tool, options)({ prompt }, {}).then(String),
+  );
+
+  expect(await image!("x")).toBe(
+    "Failed to generate image: No image model selected. Choose one in Settings → Media Generation.",
+  );
+  writeSettings({ selectedVideoModel: { provider: "google", name: "veo" } });
+  const results = await Promise.all([video!('a "cat"'), video!("a dog")]);
+  expect(results[0]).toMatch(
+    /<velkrin-studio-video-generation prompt="a &quot;cat&quot;" path=".morvint\/media\/video_\d+\.mov">/,
+  );
+  const paths = results.map((text) => /Saved to: (.*)/.exec(text)?.[1] ?? "");
+  expect(new Set(paths).size).toBe(2);
+  expect(readFileSync(join(app.folder, paths[0]!), "utf8")).toBe("hi");
+});

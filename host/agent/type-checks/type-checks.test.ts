@@ -1,0 +1,76 @@
+import { expect, test } from "vitest";
+import { miscContracts } from "#bridge/contracts/misc.ts";
+import { startTestHost } from "#testing/host.ts";
+import { installTypeScript, tsconfig } from "../test-support/test-typescript.ts";
+import { parseTypeScriptDiagnostics } from "./diagnostics.ts";
+
+const host = startTestHost();
+
+const check = (appId: number) => host.window.request(miscContracts.checkProblems, { appId });
+
+test.each([6, 7] as const)(
+  "TypeScript %i checks the configuration that the root one only refers to",
+  async (major) => {
+    const app = host.addApp({
+      ".gitignore": "node_modules",
+      "tsconfig.json": JSON.stringify({ files: [], references: [{ path: "./tsconfig.app.json" }] }),
+      "tsconfig.app.json": tsconfig,
+      "src/a (1).ts": 'const list = ["a"];\nexport const numbers: number[] = list;',
+    });
+    installTypeScript(app.folder, major);
+    expect(await check(app.id)).toEqual({
+      outcome: "errors",
+      problems: [
+        {
+          file: "src/a (1).ts",
+          line: 2,
+          column: 14,
+          code: 2322,
+          message:
+            "Type 'string[]' is not assignable to type 'number[]'.\n  Type 'string' is not assignable to type 'number'.",
+          snippet:
+            'const list = ["a"];\nexport const numbers: number[] = list; // <-- TypeScript compiler error here',
+        },
+      ],
+    });
+    expect(app.git("status", "--short")).toBe("");
+
+    app.write({ "src/a (1).ts": "export {};" });
+    expect(await check(app.id)).toEqual({ outcome: "passed", problems: [] });
+    app.write({ "tsconfig.app.json": '{ "compilerOptions": { "nope": true }, "files": [] }' });
+    expect(await check(app.id)).toMatchObject({ outcome: "incomplete" });
+  },
+);
+
+test("tells what a project lacks for a check", async () => {
+  const app = host.addApp({ "package.json": "{}" });
+  await expect(check(app.id)).rejects.toMatchObject({
+    kind: "precondition",
+    message: expect.stringContaining("does not use TypeScript"),
+  });
+  app.write({ "package.json": JSON.stringify({ devDependencies: { typescript: "7" } }) });
+  await expect(check(app.id)).rejects.toThrow("is listed in package.json but is not installed");
+  installTypeScript(app.folder, 7);
+  await expect(check(app.id)).rejects.toThrow("no tsconfig was found");
+});
+
+test("reads Windows paths, files outside the app and diagnostics without a file", () => {
+  const output =
+    "src\\a.ts(1,2): error TS1: In\r\nD:/lib/b.ts(3,4): error TS2: Out\r\nnoise\r\n  more noise\r\nerror TS3: Global\r\nFound 3 errors.";
+  const { diagnostics, skipped } = parseTypeScriptDiagnostics(
+    output,
+    "C:\\app",
+    "C:\\app\\tsconfig.json",
+  );
+  expect(
+    diagnostics.map(({ file, line, message, isInApp }) => [file, line, message, isInApp]),
+  ).toEqual([
+    ["src/a.ts", 1, "In", true],
+    ["D:/lib/b.ts", 3, "Out", false],
+    ["tsconfig.json", 1, "Global", true],
+  ]);
+  expect(skipped).toEqual(["noise", "  more noise"]);
+  expect(() => parseTypeScriptDiagnostics("Segfault", "/app", "/app/tsconfig.json")).toThrow(
+    "Unrecognized TypeScript diagnostic output: Segfault",
+  );
+});
