@@ -13,7 +13,7 @@ const isHostSource = /(?<!\.test)\.(ts|sql)$/;
 const pages = await createServer({ configFile: join(root, "vite.config.ts") });
 await pages.listen();
 const pageServer = pages.resolvedUrls?.local[0] ?? "";
-console.log(`The gallery of controls: ${pageServer}kit/gallery/`);
+console.log(`The gallery of controls: ${pageServer}app/gallery/`);
 
 // Ctrl+C reaches the host too; we end when it has.
 process.on("SIGINT", () => {});

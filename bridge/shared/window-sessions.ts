@@ -39,7 +39,8 @@ export const chatTabOwnershipListSchema = z.array(chatTabOwnershipSchema).max(10
 /** What a chat tab shows; it moves with the tab to another window. */
 export const chatTabPresentationSchema = z.object({
   draftInput: z.string().max(1_000_000),
-  scrollTop: z.number().nonnegative(),
+  /** Of the message list; null at its end, which it then follows. */
+  scrollTop: z.number().nonnegative().nullable(),
   selectedFile: z.object({ path, line: id.nullish() }).nullable(),
   editorCursor: z
     .object({ appId: z.number().int().nullable(), path, lineNumber: id, column: id })

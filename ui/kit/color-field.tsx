@@ -6,7 +6,10 @@ interface ColorFieldProps {
   /** As typed, so it need not be a colour yet. */
   value: string;
   onChange: (value: string) => void;
+  /** Receives a colour that was picked, or typed and left; a text that is no colour comes as null. */
+  onCommit?: (color: string | null) => void;
   disabled?: boolean;
+  pickerId?: string;
   "aria-label"?: string;
   /** Names the swatch, if not like the text. */
   pickerLabel?: string;
@@ -19,7 +22,9 @@ const isHexColor = (text: string): boolean => /^#[0-9a-f]{6}$/i.test(text);
 export function ColorField({
   value,
   onChange,
+  onCommit,
   disabled,
+  pickerId,
   className,
   "aria-label": label,
   pickerLabel = label,
@@ -32,16 +37,22 @@ export function ColorField({
       spellCheck={false}
       value={value}
       onValueChange={(text) => onChange(text)}
+      onBlur={() => onCommit?.(isHexColor(value) ? value : null)}
+      onKeyDown={({ key, currentTarget }) => onCommit && key === "Enter" && currentTarget.blur()}
       disabled={disabled}
       aria-label={label}
       className={cn("w-xs", className)}
       icon={
         <input
           type="color"
+          id={pickerId}
           aria-label={pickerLabel}
           disabled={disabled}
           value={isHexColor(value) ? value : "#000000"}
-          onChange={(event) => onChange(event.target.value)}
+          onChange={({ target }) => {
+            onChange(target.value);
+            onCommit?.(target.value);
+          }}
           className="block size-box appearance-none overflow-hidden rounded-1 border border-line-field [&::-webkit-color-swatch]:border-none [&::-webkit-color-swatch-wrapper]:p-0"
         />
       }

@@ -20,7 +20,7 @@ function observe(element: Element, listener: (entry: IntersectionObserverEntry) 
 
 interface LazyMountProps {
   /** In pixels: the room to keep until the content has been rendered once. */
-  estimatedHeight: number;
+  estimateHeight: () => number;
   /** Renders the content wherever it is. */
   eager?: boolean;
   /** Receives the content's height whenever it is taken off the page. */
@@ -32,9 +32,12 @@ interface LazyMountProps {
  * Renders its content only near the visible area, and keeps its room elsewhere. The browser's scroll
  * anchoring holds the view still when an estimate above it turns out wrong.
  */
-export function LazyMount({ estimatedHeight, eager = false, onMeasure, children }: LazyMountProps) {
+export function LazyMount({ estimateHeight, eager = false, onMeasure, children }: LazyMountProps) {
   const ref = useRef<HTMLDivElement>(null);
-  const [{ isNear, height }, setPlace] = useState({ isNear: eager, height: 0 });
+  const [{ isNear, height }, setPlace] = useState(() => ({
+    isNear: eager,
+    height: estimateHeight(),
+  }));
   const isShown = eager || isNear;
 
   const measure = useEffectEvent((measured: number) => {
@@ -47,9 +50,7 @@ export function LazyMount({ estimatedHeight, eager = false, onMeasure, children 
       // What the user is working in stays.
       const stays = isIntersecting || element.contains(document.activeElement);
       if (!stays) measure(boundingClientRect.height);
-      setPlace((place) =>
-        place.isNear === stays ? place : { isNear: stays, height: boundingClientRect.height },
-      );
+      setPlace({ isNear: stays, height: boundingClientRect.height });
     });
     return () => {
       stop();
@@ -58,7 +59,7 @@ export function LazyMount({ estimatedHeight, eager = false, onMeasure, children 
   }, []);
 
   return (
-    <div ref={ref} style={isShown ? undefined : { height: height || estimatedHeight }}>
+    <div ref={ref} style={isShown ? undefined : { height }}>
       {isShown && children}
     </div>
   );
@@ -85,7 +86,7 @@ export function LazyStack<Item>({ items, pageSize, itemHeight, children }: LazyS
       {Array.from({ length: lastPage }, (_, index) => (
         <LazyMount
           key={index}
-          estimatedHeight={pageSize * itemHeight}
+          estimateHeight={() => pageSize * itemHeight}
           eager={index + 1 === lastPage}
         >
           {renderPage(index + 1)}

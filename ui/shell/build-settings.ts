@@ -11,4 +11,8 @@ export const buildSettings = {
     setting(import.meta.env.VITE_MORVINT_PACKAGE_SITE_URL) ?? "https://www.npmjs.com",
   /** Where the speech models are downloaded from. */
   modelHubUrl: setting(import.meta.env.VITE_MORVINT_MODEL_HUB_URL) ?? "https://huggingface.co",
+  providerSites: {
+    supabase: setting(import.meta.env.VITE_MORVINT_SUPABASE_SITE_URL) ?? "https://supabase.com",
+    neon: setting(import.meta.env.VITE_MORVINT_NEON_SITE_URL) ?? "https://neon.com",
+  },
 };

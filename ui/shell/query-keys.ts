@@ -101,6 +101,8 @@ export const queryKeys = {
     all: ["app-files"],
     content: ({ appId, filePath }: App & File) =>
       ["app-files", "content", appId, filePath] as const,
+    officeTree: ({ appId, filePath }: App & File) =>
+      ["app-files", "office-tree", appId, filePath] as const,
   },
   // Two beginnings.
   appName: {

@@ -1,7 +1,10 @@
 import { useAtomValue } from "jotai";
 import type { ReactNode } from "react";
+import { loadMarkdownView } from "#ui/kit/markdown.tsx";
 import { terminalOpenByChatAtom } from "#ui/shell/state/panels.ts";
+import { type CardViews, CardViewsContext } from "./cards/card-views.ts";
 import { MessagesList } from "./list/messages-list.tsx";
+import { SupabaseLegacyKeyBanner } from "./supabase-legacy-key-banner.tsx";
 import { type RenderTerminal, TerminalDrawer } from "./terminal-drawer.tsx";
 import { useLoadMessages } from "./use-load-messages.ts";
 
@@ -13,10 +16,24 @@ interface ChatPanelProps {
   terminal?: RenderTerminal;
   /** The version history; while there is one, it takes the place of everything under the header. */
   versionPane?: ReactNode;
+  /** Must keep its identity. */
+  cardViews?: CardViews;
 }
 
+const noCardViews: CardViews = {};
+
+// Every chat shows Markdown, so its renderer loads while the messages do.
+void loadMarkdownView();
+
 /** The column of the chat page that holds the conversation. */
-export function ChatPanel({ chatId, header, composer, terminal, versionPane }: ChatPanelProps) {
+export function ChatPanel({
+  chatId,
+  header,
+  composer,
+  terminal,
+  versionPane,
+  cardViews = noCardViews,
+}: ChatPanelProps) {
   useLoadMessages(chatId);
   const terminalOpenByChat = useAtomValue(terminalOpenByChatAtom);
   const showsTerminal = terminal && chatId !== null && terminalOpenByChat.get(chatId);
@@ -28,8 +45,11 @@ export function ChatPanel({ chatId, header, composer, terminal, versionPane }: C
           <TerminalDrawer chatId={chatId} terminal={terminal} />
         ) : (
           <div className="flex min-h-0 flex-1 flex-col">
-            <MessagesList key={chatId} chatId={chatId} />
+            <CardViewsContext value={cardViews}>
+              <MessagesList key={chatId} chatId={chatId} />
+            </CardViewsContext>
             <div className="mx-auto flex w-full max-w-2xl shrink-0 flex-col gap-2 px-3 pb-3">
+              <SupabaseLegacyKeyBanner />
               {composer}
             </div>
           </div>

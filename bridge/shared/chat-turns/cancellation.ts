@@ -9,3 +9,9 @@ export function appendCancellationMarker(text: string): string {
   if (endsWithCancellationMarker(partial)) return partial;
   return partial === "" ? CANCELLATION_MARKER : `${partial}\n\n${CANCELLATION_MARKER}`;
 }
+
+/** The answer as far as it came. */
+export function stripCancellationMarker(text: string): string {
+  if (!endsWithCancellationMarker(text)) return text;
+  return text.trimEnd().slice(0, -CANCELLATION_MARKER.length).trimEnd();
+}

@@ -7,6 +7,7 @@ import type { ChatStreamControls } from "#ui/machines/chat-stream/use-chat-strea
 import { useChatConsents, useUserInputRequestStore } from "#ui/shared/user-input/use-user-input.ts";
 import { chatTodosAtom } from "#ui/shell/state/chats.ts";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { ActionProposalButtons } from "#ui/shared/chat-actions/chat-action-button.tsx";
 import { CodeProposalCard } from "../proposals/code-proposal-card.tsx";
 import { useProposal } from "../proposals/use-proposal.ts";
 import { AgentSubtasks } from "../strips/agent-subtasks.tsx";
@@ -102,5 +103,6 @@ function Proposal({ chatId }: { chatId: number }) {
     return (
       <CodeProposalCard key={messageId} proposal={proposal} chatId={chatId} messageId={messageId} />
     );
-  return proposal.type === "tip-proposal" && <p className="px-3 py-1.5">{t("tipProposal")}</p>;
+  if (proposal.type === "action-proposal") return <ActionProposalButtons proposal={proposal} />;
+  return <p className="px-3 py-1.5">{t("tipProposal")}</p>;
 }

@@ -1,4 +1,4 @@
-import { useEffect, useState, useSyncExternalStore } from "react";
+import { type ComponentType, useEffect, useState, useSyncExternalStore } from "react";
 import { Button } from "../button.tsx";
 import { Choice } from "../choice.tsx";
 import { Toaster } from "../toast.tsx";
@@ -9,7 +9,7 @@ import { Popups } from "./popups.tsx";
 import { Reading } from "./reading.tsx";
 import { SettingsScreen } from "./settings-screen.tsx";
 
-const pages = {
+const kitPages = {
   controls: Controls,
   popups: Popups,
   reading: Reading,
@@ -23,14 +23,15 @@ const onHashChange = (listener: () => void) => {
 };
 
 /** Every control in every state, and two screens made of them. #apps-dark opens a page in the dark. */
-export function Gallery() {
+export function Gallery({ featurePages }: { featurePages: Record<string, ComponentType> }) {
+  const pages: Record<string, ComponentType> = { ...kitPages, ...featurePages };
   const hash = useSyncExternalStore(onHashChange, () => location.hash.slice(1));
   const [page = "controls", hashTheme] = (hash || "controls").split("-");
   const [theme, setTheme] = useState(hashTheme === "dark" ? "dark" : "light");
   useEffect(() => {
     document.documentElement.className = theme;
   }, [theme]);
-  const Page = pages[page as keyof typeof pages] ?? Controls;
+  const Page = pages[page] ?? Controls;
   return (
     <TooltipProvider>
       <div className="flex h-full flex-col bg-paper">

@@ -37,7 +37,7 @@ type Answer =
 
 /** A host in memory, and the connection of one window to it. */
 export class TestMachineHost<State extends object> implements RemoteMachineConnection {
-  readonly #initialState: (key: unknown) => State;
+  readonly #initialState: (key: unknown, machineId: string) => State;
   readonly #actors = new Map<string, TestActor<State>>();
   readonly #subscribed = new Set<string>();
   #status: ConnectionStatus = "connected";
@@ -61,7 +61,7 @@ export class TestMachineHost<State extends object> implements RemoteMachineConne
   readonly onDisposed = this.#disposals.on;
   readonly onOperationOutcome = this.#outcomes.on;
 
-  constructor(initialState: (key: unknown) => State) {
+  constructor(initialState: (key: unknown, machineId: string) => State) {
     this.#initialState = initialState;
   }
 
@@ -130,7 +130,11 @@ export class TestMachineHost<State extends object> implements RemoteMachineConne
     const known = this.#actors.get(nameOf(address));
     if (known) return known;
     const actorInstanceId = `actor ${++this.#lastActor}`;
-    const actor = { actorInstanceId, revision: 0, state: this.#initialState(address.encodedKey) };
+    const actor = {
+      actorInstanceId,
+      revision: 0,
+      state: this.#initialState(address.encodedKey, address.machineId),
+    };
     this.#actors.set(nameOf(address), actor);
     return actor;
   }

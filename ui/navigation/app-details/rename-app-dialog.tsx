@@ -8,7 +8,7 @@ import { Dialog } from "#ui/kit/dialog.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
-import { useAppFolderNamePreview } from "../data/use-app-names.ts";
+import { useAppFolderNamePreview } from "#ui/shared/apps/use-app-names.ts";
 import { useApps } from "#ui/shell/data/use-apps.ts";
 import { OptionButton } from "#ui/kit/option-button.tsx";
 import type { AppDialogProps } from "./app-dialog-props.ts";

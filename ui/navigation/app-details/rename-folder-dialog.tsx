@@ -9,7 +9,7 @@ import { TextField } from "#ui/kit/text-field.tsx";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
 import { useApps } from "#ui/shell/data/use-apps.ts";
-import { folderNameOf } from "../dialogs/folder-name.ts";
+import { folderNameOf } from "#ui/shared/apps/folder-name.ts";
 import type { AppDialogProps } from "./app-dialog-props.ts";
 
 /** Renames the folder and leaves the app's name as it is. */

@@ -1,4 +1,4 @@
-import { useAppFolderNamePreview, useAppNameCheck } from "../data/use-app-names.ts";
+import { useAppFolderNamePreview, useAppNameCheck } from "#ui/shared/apps/use-app-names.ts";
 import { useDebouncedValue } from "#ui/shell/data/use-debounced-value.ts";
 
 const typingPauseMs = 150;

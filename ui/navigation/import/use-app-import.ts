@@ -6,7 +6,7 @@ import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
 import { useApps } from "#ui/shell/data/use-apps.ts";
 import { useNewAppName } from "../dialogs/use-new-app-name.ts";
-import { folderNameOf } from "../dialogs/folder-name.ts";
+import { folderNameOf } from "#ui/shared/apps/folder-name.ts";
 
 interface ImportFolder {
   path: string;

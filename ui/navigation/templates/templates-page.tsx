@@ -6,7 +6,7 @@ import { useSettings } from "#ui/shell/services/use-settings.ts";
 import { GoBackButton } from "#ui/shell/sidebar/go-back-button.tsx";
 import { CreateAppDialog } from "./create-app-dialog.tsx";
 import { TemplateCard } from "./template-card.tsx";
-import { useAppTemplates } from "./use-app-templates.ts";
+import { useAppTemplates } from "#ui/shared/apps/use-app-templates.ts";
 
 /** Chooses what new apps start from, and creates one. */
 export function TemplatesPage() {

@@ -5,6 +5,16 @@ const stableFrames = 4;
 export const findMessageList = (): Element | null =>
   document.querySelector('[data-testid="messages-list"]');
 
+/** The list counts as at its end within this many pixels of it. */
+export const nearEnd = 80;
+
+export const distanceToEnd = (list: Element): number =>
+  list.scrollHeight - list.scrollTop - list.clientHeight;
+
+/** Null at the end, where the list opens by itself however much it has grown since. */
+export const readMessageListScroll = (list: Element): number | null =>
+  distanceToEnd(list) <= nearEnd ? null : Math.max(0, list.scrollTop);
+
 export const nextFrame = (): Promise<unknown> => new Promise(requestAnimationFrame);
 
 /**

@@ -14,7 +14,12 @@ import {
   terminalOpenByChatAtom,
 } from "../state/panels.ts";
 import { selectedChatIdAtom } from "../state/selection.ts";
-import { findMessageList, nextFrame, restoreMessageListScroll } from "./message-list.ts";
+import {
+  findMessageList,
+  nextFrame,
+  readMessageListScroll,
+  restoreMessageListScroll,
+} from "./message-list.ts";
 import type { ChatTabWindow } from "./services.ts";
 
 type Chat = Pick<ChatListItem, "id" | "appId">;
@@ -71,7 +76,7 @@ export class ChatTabPresentations {
       previewHistory: [...(frame?.history ?? [])],
       previewHistoryPosition: frame?.position ?? 0,
       previewRouteSource: frame?.currentUrlSource ?? "none",
-      scrollTop: Math.max(0, list.scrollTop),
+      scrollTop: readMessageListScroll(list),
       selectedComponents: store.get(selectedComponentsAtom),
       ...this.#restoring,
     };
@@ -94,7 +99,7 @@ export class ChatTabPresentations {
     const { store } = this.#window;
     return {
       draftInput: store.get(chatDraftInputsAtom).get(chatId) ?? "",
-      scrollTop: 0,
+      scrollTop: null,
       selectedFile: null,
       editorCursor: null,
       stagedDiffFile: null,
@@ -193,7 +198,7 @@ export class ChatTabPresentations {
 
     // Whoever asked for the end of the chat gets that.
     const mayScroll = () => isValid() && !store.get(pendingScrollToBottomAtom).has(chatId);
-    const scrolled = restoreMessageListScroll(scrollTop, mayScroll);
+    const scrolled = scrollTop === null ? null : restoreMessageListScroll(scrollTop, mayScroll);
 
     // The first frames belong to the change of the app, which forgets its picked components.
     await nextFrame();

@@ -1,15 +1,80 @@
-import { MarkdownText } from "#ui/shared/markdown-text.tsx";
-import { useChatMessages } from "#ui/shell/data/use-chat-messages.ts";
+import { ArrowDown, MessageSquare } from "lucide-react";
+import { memo } from "react";
+import type { ChatMessage } from "#bridge/contracts/chat.ts";
+import { EmptyState } from "#ui/kit/empty-state.tsx";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { StreamingIndicator } from "#ui/kit/streaming-indicator.tsx";
+import { isChatStreamActive } from "#ui/machines/chat-stream/manager.ts";
+import { useChatStreamState } from "#ui/machines/chat-stream/state-hooks.ts";
+import { useChatMessages, useChatMessagesSelector } from "#ui/shell/data/use-chat-messages.ts";
+import { useStoreSnapshot } from "#ui/shell/services/store-hooks.ts";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { UndoRetryFooter } from "../last-turn/undo-retry-footer.tsx";
+import type { EndFollower } from "./end-follower.ts";
+import { AnswersSubmitted, SetupBanner } from "./list-end.tsx";
+import { MessagePages } from "./message-pages.tsx";
+import { useFollowEnd } from "./use-follow-end.ts";
 
-export function MessagesList({ chatId }: { chatId: number | null }) {
-  const messages = useChatMessages(chatId);
+const lastRoleOf = (messages?: readonly ChatMessage[]) =>
+  messages ? (messages.at(-1)?.role ?? "none") : "loading";
+
+/** The transcript of one chat; another chat needs another key. */
+export const MessagesList = memo(function MessagesList({ chatId }: { chatId: number | null }) {
+  const follower = useFollowEnd(chatId);
+  const stream = useChatStreamState(chatId);
+  const isStreaming = isChatStreamActive(stream);
+  const lastRole = useChatMessagesSelector(chatId, lastRoleOf);
+  // Until the host has taken the turn, the last answer is still that of the turn before.
+  const isAnswering = isStreaming && stream?.phase !== "admitting" && lastRole === "assistant";
+  const hasMessages = lastRole === "user" || lastRole === "assistant";
+  const isEmpty = !isStreaming && (chatId === null || lastRole === "none");
   return (
-    <div data-testid="messages-list" className="flex min-h-0 flex-1 flex-col-reverse overflow-auto">
-      <div className="mx-auto flex w-full max-w-2xl flex-col gap-4 p-3">
-        {messages.map(({ id, content }) => (
-          <MarkdownText key={id} text={content} />
-        ))}
+    <div className="relative min-h-0 flex-1">
+      <div
+        ref={follower.attach}
+        data-testid="messages-list"
+        className="h-full overflow-x-hidden overflow-y-auto -outline-offset-2"
+      >
+        <div className="mx-auto flex min-h-full max-w-2xl flex-col px-3 pt-3">
+          <Messages chatId={chatId} isStreaming={isAnswering} />
+          {isEmpty && (
+            <div className="my-auto">
+              <SetupBanner chatId={chatId}>
+                <EmptyState icon={<MessageSquare />} title="Send a message to get started" />
+              </SetupBanner>
+            </div>
+          )}
+          <div className="flex flex-col gap-2 pb-3 empty:hidden">
+            {isStreaming && !isAnswering && (
+              <StreamingIndicator variant="initial" className="h-slim" />
+            )}
+            {hasMessages && chatId !== null && !isStreaming && <UndoRetryFooter chatId={chatId} />}
+            <AnswersSubmitted chatId={chatId} />
+            {hasMessages && <SetupBanner chatId={chatId} />}
+          </div>
+        </div>
       </div>
+      <JumpToEndButton follower={follower} />
     </div>
+  );
+});
+
+/** The only part of the list that renders with every streamed piece. */
+function Messages({ chatId, isStreaming }: { chatId: number | null; isStreaming: boolean }) {
+  return <MessagePages messages={useChatMessages(chatId)} isStreaming={isStreaming} />;
+}
+
+function JumpToEndButton({ follower }: { follower: EndFollower }) {
+  const { t } = useTranslator("chat");
+  if (useStoreSnapshot(follower.pinned)) return null;
+  return (
+    <IconButton
+      label={t("scrollToBottom")}
+      tooltipSide="top"
+      className="absolute bottom-3 left-1/2 -translate-x-1/2 rounded-full border border-line-2 bg-raised shadow-menu hover:bg-raised hover:tint-hover"
+      onClick={() => follower.scrollToEnd()}
+    >
+      <ArrowDown />
+    </IconButton>
   );
 }

@@ -1,0 +1,123 @@
+import type { AppBlueprint } from "#bridge/contracts/app-blueprint.ts";
+import { normalizeAppName, slugifyAppName } from "#bridge/shared/app-names.ts";
+import { ErrorKind, errorMessage, isVelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { folderNameOf } from "#ui/shared/apps/folder-name.ts";
+import type { BlueprintEditor } from "./edits.ts";
+
+/** The agent's prompt looks for these words. */
+export const approvalOpening = "The app blueprint has been approved.";
+
+export function approvalPrompt(blueprint: AppBlueprint): string {
+  const visuals = blueprint.visuals.map(
+    ({ type, description, prompt }) => `- ${type}: ${description}\n  Prompt: ${prompt}`,
+  );
+  return [
+    `${approvalOpening} Please build the app based on the following approved blueprint:`,
+    "",
+    `App Name: ${blueprint.appName}`,
+    `Template: ${blueprint.templateId}`,
+    `Theme: ${blueprint.themeId}`,
+    `Primary Color: ${blueprint.primaryColor}`,
+    `Design Direction: ${blueprint.designDirection}`,
+    "",
+    "Visual Assets:",
+    visuals.join("\n") || "No visuals planned",
+    "",
+    `Original Prompt: ${blueprint.userPrompt}`,
+  ].join("\n");
+}
+
+export interface BlueprintTarget {
+  appId: number;
+  editor: BlueprintEditor;
+  restartApp: () => Promise<void>;
+}
+
+export type Application =
+  | { kind: "name-conflict" }
+  /** The approval must be taken back. */
+  | { kind: "failed"; report: string }
+  /** The report names what could not be done, if anything. */
+  | { kind: "applied"; appName: string; report?: string };
+
+/** Gives the app the blueprint's name, template and theme, in this order. */
+export async function applyBlueprint(
+  blueprint: AppBlueprint,
+  { appId, editor, restartApp }: BlueprintTarget,
+): Promise<Application> {
+  const { chatId } = editor;
+  const issues: string[] = [];
+  /** Resolves to undefined after a failure. */
+  const attempt = <Result>(issue: string, step: Promise<Result>) =>
+    step.catch((error: unknown) => void issues.push(`${issue} (${errorMessage(error)})`));
+  const report = (heading: string) => [`${heading}:`, ...issues].join("\n- ");
+
+  const app = await attempt(
+    "Could not load the app before applying the app blueprint.",
+    ipcClient.app.getApp(appId),
+  );
+  const appName = app
+    ? await attempt("Could not rename the app.", renameApp(app, blueprint.appName))
+    : blueprint.appName;
+  if (appName === null) return { kind: "name-conflict" };
+  if (appName !== undefined && appName !== blueprint.appName)
+    await attempt(
+      `The app was renamed to "${appName}" but the blueprint could not be updated to match.`,
+      ipcClient.appBlueprint
+        .editField({ chatId, field: "appName", value: appName })
+        .then(() => editor.patch({ appName })),
+    );
+
+  const { templateId, themeId } = blueprint;
+  const template =
+    appName === undefined
+      ? undefined
+      : await attempt(
+          "Could not apply the selected template.",
+          ipcClient.template.applyAppTemplate({ appId, templateId, chatId }),
+        );
+  await attempt("Could not apply the selected theme.", applyTheme(appId, themeId));
+  if (template?.needsRestart)
+    await attempt("Could not restart the app after the template change.", restartApp());
+
+  if (appName === undefined)
+    return {
+      kind: "failed",
+      report: report("Could not rename the app. Please choose a different name and try again"),
+    };
+  if (!template)
+    return {
+      kind: "failed",
+      report: report("Could not apply the selected template. Please review the plan and try again"),
+    };
+  if (issues.length === 0) return { kind: "applied", appName };
+  return {
+    kind: "applied",
+    appName,
+    report: report("Blueprint approved, but some changes could not be applied"),
+  };
+}
+
+/** Resolves to the name that the app has afterwards, or to null when the name is taken. */
+async function renameApp(
+  app: { id: number; name: string; path: string },
+  wanted: string,
+): Promise<string | null> {
+  const appName = normalizeAppName(wanted);
+  const appPath = slugifyAppName(appName);
+  if (!wanted || (appName === app.name && appPath === folderNameOf(app.path))) return wanted;
+  try {
+    return (
+      await ipcClient.app.renameApp({ appId: app.id, appName, appPath, autoResolveConflicts: true })
+    ).name;
+  } catch (error) {
+    if (isVelkrinStudioError(error) && error.kind === ErrorKind.Conflict) return null;
+    throw error;
+  }
+}
+
+async function applyTheme(appId: number, themeId: string): Promise<void> {
+  const current = (await ipcClient.template.getAppTheme({ appId })) ?? "default";
+  if (current !== themeId) await ipcClient.template.setAppTheme({ appId, themeId });
+}

@@ -1,0 +1,116 @@
+import type {
+  AppBlueprint,
+  BlueprintVisual,
+  EditableBlueprintField,
+  EditableVisualField,
+} from "#bridge/contracts/app-blueprint.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { appBlueprintStateAtom } from "#ui/shell/state/blueprints.ts";
+import { withEntry, withMember, withoutMember } from "#ui/shell/state/collections.ts";
+import type { WindowStateStore } from "#ui/shell/state/store.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+
+export type NewVisual = Omit<BlueprintVisual, "id">;
+
+/** The changes to one chat's blueprint. Each shows at once and then goes to the host. */
+export class BlueprintEditor {
+  readonly #store: WindowStateStore;
+  readonly chatId: number;
+
+  constructor(store: WindowStateStore, chatId: number) {
+    this.#store = store;
+    this.chatId = chatId;
+  }
+
+  get blueprint(): AppBlueprint | undefined {
+    return this.#store.get(appBlueprintStateAtom).plansByChatId.get(this.chatId);
+  }
+
+  get isApproved(): boolean {
+    return this.#store.get(appBlueprintStateAtom).approvedChatIds.has(this.chatId);
+  }
+
+  markApproved(isApproved: boolean): void {
+    this.#store.set(appBlueprintStateAtom, (state) => ({
+      ...state,
+      approvedChatIds: (isApproved ? withMember : withoutMember)(
+        state.approvedChatIds,
+        this.chatId,
+      ),
+    }));
+  }
+
+  /** Changes the window's copy alone. */
+  patch(changes: Partial<AppBlueprint>): void {
+    const { blueprint } = this;
+    if (!blueprint) return;
+    this.#store.set(appBlueprintStateAtom, (state) => ({
+      ...state,
+      plansByChatId: withEntry(state.plansByChatId, this.chatId, { ...blueprint, ...changes }),
+    }));
+  }
+
+  /** Resolves to whether the host has saved it. */
+  async editField(field: EditableBlueprintField, value: string): Promise<boolean> {
+    if (this.isApproved) return false;
+    this.patch({ [field]: value });
+    const request = ipcClient.appBlueprint.editField({ chatId: this.chatId, field, value });
+    return succeeds(request, "Could not save app blueprint changes.");
+  }
+
+  async editVisual(visualId: string, field: EditableVisualField, value: string): Promise<void> {
+    if (this.isApproved) return;
+    this.#patchVisual(visualId, { [field]: value });
+    const request = ipcClient.appBlueprint.editVisual({
+      chatId: this.chatId,
+      visualId,
+      field,
+      value,
+    });
+    await succeeds(request, "Could not save visual changes.");
+  }
+
+  async addVisual(visual: NewVisual): Promise<void> {
+    if (this.isApproved) return;
+    const provisionalId = `visual_${Date.now().toString(36)}`;
+    this.patch({ visuals: [...this.#visuals, { ...visual, id: provisionalId }] });
+    const request = ipcClient.appBlueprint
+      .addVisual({ chatId: this.chatId, ...visual })
+      .then(({ visualId }) => this.#patchVisual(provisionalId, { id: visualId }));
+    if (!(await succeeds(request, "Could not add visual."))) this.#dropVisual(provisionalId);
+  }
+
+  async removeVisual(visualId: string): Promise<void> {
+    const visual = this.#visuals.find(({ id }) => id === visualId);
+    if (this.isApproved || !visual) return;
+    this.#dropVisual(visualId);
+    const request = ipcClient.appBlueprint.removeVisual({ chatId: this.chatId, visualId });
+    if (!(await succeeds(request, "Could not remove visual.")))
+      this.patch({ visuals: [...this.#visuals, visual] });
+  }
+
+  get #visuals(): BlueprintVisual[] {
+    return this.blueprint?.visuals ?? [];
+  }
+
+  #patchVisual(id: string, changes: Partial<BlueprintVisual>): void {
+    this.patch({
+      visuals: this.#visuals.map((one) => (one.id === id ? { ...one, ...changes } : one)),
+    });
+  }
+
+  #dropVisual(id: string): void {
+    this.patch({ visuals: this.#visuals.filter((one) => one.id !== id) });
+  }
+}
+
+async function succeeds(request: Promise<unknown>, failure: string): Promise<boolean> {
+  try {
+    await request;
+    return true;
+  } catch (error) {
+    console.error(failure, error);
+    showError(`${failure} Please try again.`);
+    return false;
+  }
+}

@@ -1,0 +1,172 @@
+import { Paperclip, Pencil } from "lucide-react";
+import { useState } from "react";
+import { Badge } from "#ui/kit/badge.tsx";
+import { Button } from "#ui/kit/button.tsx";
+import { ColorField } from "#ui/kit/color-field.tsx";
+import { Select, type SelectOption } from "#ui/kit/select.tsx";
+import { TextField } from "#ui/kit/text-field.tsx";
+import { folderNameOf } from "#ui/shared/apps/folder-name.ts";
+import { useAppTemplates } from "#ui/shared/apps/use-app-templates.ts";
+import {
+  customThemeSelectionId,
+  useCustomThemes,
+  useThemes,
+} from "#ui/shared/themes/use-themes.ts";
+import { editorKeys } from "./field-editor.tsx";
+import { counted, ToolCardNote } from "../frame/card-texts.tsx";
+
+export interface FieldProps {
+  id: string;
+  value: string;
+  /** Absent once the blueprint is approved. */
+  onEdit?: (value: string) => void;
+}
+
+export function AppNameField({ id, value, onEdit }: FieldProps) {
+  /** Null while the name is only shown. */
+  const [draft, setDraft] = useState<string | null>(null);
+  if (draft === null || !onEdit)
+    return (
+      <button
+        id={id}
+        type="button"
+        aria-label={onEdit && "Edit app name"}
+        title={onEdit && "Edit app name"}
+        disabled={!onEdit}
+        onClick={() => setDraft(value)}
+        className="flex h-control max-w-full items-center gap-2 self-start rounded-1 text-title icon-14 enabled:cursor-text"
+      >
+        <span className="truncate">{value || "Untitled App"}</span>
+        {onEdit && <Pencil className="text-3" />}
+      </button>
+    );
+
+  const save = () => {
+    setDraft(null);
+    if (draft.trim() && draft !== value) onEdit(draft.trim());
+  };
+  return (
+    <TextField
+      id={id}
+      autoFocus
+      aria-label="App Name"
+      value={draft}
+      onValueChange={(text) => setDraft(text)}
+      onBlur={save}
+      onKeyDown={editorKeys(false, save, () => setDraft(null))}
+    />
+  );
+}
+
+const previewLength = 200;
+
+export function BlueprintPromptPreview({
+  prompt,
+  attachments,
+}: {
+  prompt: string;
+  attachments: readonly string[];
+}) {
+  const [isWhole, setWhole] = useState(false);
+  const isLong = prompt.length > previewLength;
+  return (
+    <div className="flex flex-col items-start gap-1 rounded-2 bg-sunken px-2.5 py-2">
+      <ToolCardNote className="text-ui">
+        {isLong && !isWhole ? `${prompt.slice(0, previewLength)}...` : prompt}
+      </ToolCardNote>
+      {isLong && (
+        <Button variant="ghost" size="sm" className="-ml-2" onClick={() => setWhole(!isWhole)}>
+          {isWhole ? "Show less" : "Show more"}
+        </Button>
+      )}
+      {attachments.length > 0 && (
+        <div className="flex flex-wrap items-center gap-1 text-small text-3 icon-12">
+          <Paperclip />
+          {counted(attachments.length, "attachment")}
+          {attachments.map((path) => (
+            <Badge key={path} title={path}>
+              {folderNameOf(path) || path}
+            </Badge>
+          ))}
+        </div>
+      )}
+    </div>
+  );
+}
+
+export function TemplateField(props: FieldProps) {
+  const options = useAppTemplates()
+    .templates.filter(({ id, isOfficial }) => isOfficial || id === props.value)
+    .map(({ id, title }) => ({ value: id, label: title }));
+  return <ChoiceField {...props} kind="template" label="Tech Stack" options={options} />;
+}
+
+export function ThemeField(props: FieldProps) {
+  const options = useThemes().themes.map(({ id, name }) => ({ value: id, label: name }));
+  const custom = useCustomThemes().customThemes.map(({ id, name }) => ({
+    value: customThemeSelectionId(id),
+    label: name,
+  }));
+  return (
+    <ChoiceField
+      {...props}
+      kind="theme"
+      label="Theme"
+      options={options}
+      group={{ label: "Custom Themes", options: custom }}
+    />
+  );
+}
+
+interface ChoiceFieldProps extends FieldProps {
+  kind: "template" | "theme";
+  label: string;
+  options: SelectOption<string>[];
+  group?: { label: string; options: SelectOption<string>[] };
+}
+
+function ChoiceField({ id, value, onEdit, kind, label, options, group }: ChoiceFieldProps) {
+  const chosen = [...options, ...(group?.options ?? [])].find((option) => option.value === value);
+  if (!onEdit) return <span className="truncate">{chosen?.label ?? value}</span>;
+  const unknown = chosen ? [] : [{ value, label: `Unknown ${kind} (${value})`, disabled: true }];
+  return (
+    <Select
+      id={id}
+      aria-label={label}
+      data-testid={`app-blueprint-${kind}-select`}
+      value={value}
+      onValueChange={onEdit}
+      options={[...unknown, ...options, ...(group?.options.length ? [group] : [])]}
+    />
+  );
+}
+
+export function PrimaryColorField({ id, value, onEdit }: FieldProps) {
+  /** What has been typed and is not saved yet. */
+  const [draft, setDraft] = useState<string | null>(null);
+  if (!onEdit)
+    return (
+      <span className="flex items-center gap-2 font-mono text-code">
+        <span
+          className="size-box rounded-1 border border-line-field"
+          style={{ backgroundColor: value }}
+        />
+        {value}
+      </span>
+    );
+  return (
+    <ColorField
+      id={`${id}-text`}
+      pickerId={`${id}-picker`}
+      aria-label="Primary Color Hex Code"
+      pickerLabel="Primary Color Picker"
+      className="w-full"
+      value={draft ?? value}
+      onChange={setDraft}
+      onCommit={(color) => {
+        setDraft(null);
+        if (color && color !== value) onEdit(color);
+      }}
+    />
+  );
+}

@@ -1,0 +1,96 @@
+import { useQueryClient } from "@tanstack/react-query";
+import { useAtomValue } from "jotai";
+import { useRef, useState } from "react";
+import type { AppBlueprint } from "#bridge/contracts/app-blueprint.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { useRunApp } from "#ui/shared/app-run/use-run-app.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { type Application, applyBlueprint, approvalPrompt } from "./approval.ts";
+import type { BlueprintEditor } from "./edits.ts";
+
+const followUpFailure =
+  "Blueprint approved, but the follow-up message could not be sent. You can type your next message to continue building.";
+
+/** Turns the blueprint into the app, and hands the work back to the agent. */
+export function useBlueprintApproval(editor: BlueprintEditor) {
+  const appId = useAtomValue(selectedAppIdAtom);
+  const queryClient = useQueryClient();
+  const { streamMessage } = useChatStream();
+  const { restartApp } = useRunApp();
+  const [isApplying, setApplying] = useState(false);
+  const [message, setMessage] = useState<string>();
+  const [rejectedName, setRejectedName] = useState<string>();
+  /** Unlike state it is set at once, so that a second click finds it. */
+  const isRunning = useRef(false);
+
+  const report = (text: string) => {
+    setMessage(text);
+    showError(text);
+  };
+
+  const applyToApp = async (blueprint: AppBlueprint): Promise<Application> => {
+    if (appId === null) return { kind: "applied", appName: blueprint.appName };
+    const restart = () => restartApp({ appId, removeNodeModules: true });
+    const application = await applyBlueprint(blueprint, { appId, editor, restartApp: restart });
+    for (const { all } of [queryKeys.apps, queryKeys.appTheme, queryKeys.tokenCount])
+      void queryClient.invalidateQueries({ queryKey: all });
+    return application;
+  };
+
+  /** Resolves to whether the approval stands. */
+  const carryOut = async (blueprint: AppBlueprint): Promise<boolean> => {
+    const application = await applyToApp(blueprint);
+    if (application.kind === "name-conflict") setRejectedName(blueprint.appName);
+    else if (application.report) report(application.report);
+    if (application.kind !== "applied") return false;
+
+    const { chatId } = editor;
+    await ipcClient.appBlueprint.approve({ chatId });
+    streamMessage({
+      chatId,
+      prompt: approvalPrompt({ ...blueprint, appName: application.appName }),
+      onAcceptanceError: () => report(followUpFailure),
+      onAcceptanceRejected: () => report(followUpFailure),
+    });
+    return true;
+  };
+
+  const approveAppBlueprint = async (newName?: string) => {
+    const { blueprint, isApproved } = editor;
+    if (isApproved || isRunning.current) return;
+    if (!blueprint) {
+      showError("Blueprint data is unavailable. Please regenerate the plan.");
+      return;
+    }
+    isRunning.current = true;
+    setApplying(true);
+    setMessage(undefined);
+    setRejectedName(undefined);
+    const appName = newName?.trim() || blueprint.appName;
+    try {
+      if (appName !== blueprint.appName && !(await editor.editField("appName", appName))) return;
+      editor.markApproved(true);
+      if (!(await carryOut({ ...blueprint, appName }))) editor.markApproved(false);
+    } catch (error) {
+      console.error("Failed to approve the app blueprint:", error);
+      editor.markApproved(false);
+      report("Failed to approve the app blueprint. Please try again.");
+    } finally {
+      isRunning.current = false;
+      setApplying(false);
+    }
+  };
+
+  return {
+    approveAppBlueprint,
+    isApplying,
+    /** What went wrong in the last run. */
+    message,
+    /** Set while the user has to choose another name. */
+    rejectedName,
+    giveUpName: () => setRejectedName(undefined),
+  };
+}

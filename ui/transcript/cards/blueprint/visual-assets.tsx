@@ -1,0 +1,201 @@
+import { Plus, Trash2 } from "lucide-react";
+import { useEffect, useState } from "react";
+import {
+  type BlueprintVisual,
+  type BlueprintVisualType,
+  blueprintVisualTypeSchema,
+} from "#bridge/contracts/app-blueprint.ts";
+import { Badge } from "#ui/kit/badge.tsx";
+import { Button } from "#ui/kit/button.tsx";
+import { Chevron } from "#ui/kit/chevron.tsx";
+import type { Hue } from "#ui/kit/hue.ts";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { Select } from "#ui/kit/select.tsx";
+import { Status } from "#ui/kit/status.tsx";
+import { TextArea } from "#ui/kit/text-area.tsx";
+import { TextField } from "#ui/kit/text-field.tsx";
+import type { BlueprintEditor, NewVisual } from "./edits.ts";
+import { BlueprintFieldEditor, editorKeys } from "./field-editor.tsx";
+import { ToolCardSection } from "../frame/card-texts.tsx";
+
+const visualTypes: Record<BlueprintVisualType, { label: string; hue: Hue }> = {
+  logo: { label: "Logo", hue: "purple" },
+  photo: { label: "Photo", hue: "blue" },
+  illustration: { label: "Illustration", hue: "emerald" },
+  icon: { label: "Icon", hue: "amber" },
+  background: { label: "Background", hue: "sky" },
+  other: { label: "Other", hue: "slate" },
+};
+
+interface BlueprintVisualAssetsProps {
+  visuals: readonly BlueprintVisual[];
+  isPending: boolean;
+  /** Absent once the blueprint is approved. */
+  editor?: BlueprintEditor;
+}
+
+/** The images that the new app will need. */
+export function BlueprintVisualAssets({ visuals, isPending, editor }: BlueprintVisualAssetsProps) {
+  const [isAdding, setAdding] = useState(false);
+  if (visuals.length === 0 && isPending) return <Status variant="busy">Planning visuals...</Status>;
+  if (visuals.length === 0 && !editor) return null;
+
+  const addButton = editor && !isAdding && (
+    <Button
+      variant="ghost"
+      size="sm"
+      aria-label="Add visual"
+      className="-my-1 ml-auto"
+      onClick={() => setAdding(true)}
+    >
+      <Plus />
+      Add
+    </Button>
+  );
+  const add = (visual: NewVisual) => {
+    setAdding(false);
+    void editor?.addVisual(visual);
+  };
+  return (
+    <ToolCardSection
+      label={
+        <>
+          Visual Assets ({visuals.length}){addButton}
+        </>
+      }
+    >
+      <ul className="divide-y">
+        {visuals.map((visual) => (
+          <BlueprintVisualRow key={visual.id} visual={visual} editor={editor} />
+        ))}
+      </ul>
+      {editor && isAdding && <AddVisualForm onAdd={add} onCancel={() => setAdding(false)} />}
+    </ToolCardSection>
+  );
+}
+
+function BlueprintVisualRow({
+  visual,
+  editor,
+}: {
+  visual: BlueprintVisual;
+  editor?: BlueprintEditor;
+}) {
+  const [showsPrompt, setShowsPrompt] = useState(false);
+  const { label, hue } = visualTypes[visual.type];
+  return (
+    <li className="group/row py-1">
+      <div className="flex items-start gap-1">
+        <span className="flex h-slim w-thumb-sm shrink-0 items-center">
+          <Badge hue={hue}>{label}</Badge>
+        </span>
+        <BlueprintFieldEditor
+          name="description"
+          value={visual.description}
+          onEdit={editor && ((text) => void editor.editVisual(visual.id, "description", text))}
+        />
+        {editor && <RemoveButton onRemove={() => void editor.removeVisual(visual.id)} />}
+        <IconButton
+          size="sm"
+          label={showsPrompt ? "Hide prompt" : "Show prompt"}
+          onClick={() => setShowsPrompt(!showsPrompt)}
+        >
+          <Chevron open={showsPrompt} />
+        </IconButton>
+      </div>
+      {showsPrompt && (
+        <div className="my-1 flex rounded-2 bg-sunken py-1 pr-1 pl-2.5">
+          <BlueprintFieldEditor
+            multiline
+            mono
+            name="prompt"
+            value={visual.prompt}
+            onEdit={editor && ((text) => void editor.editVisual(visual.id, "prompt", text))}
+          />
+        </div>
+      )}
+    </li>
+  );
+}
+
+const confirmWithinMs = 3000;
+
+/** Removes on a second press. It stays one button, so that it keeps the keyboard's focus. */
+function RemoveButton({ onRemove }: { onRemove: () => void }) {
+  const [isAsking, setAsking] = useState(false);
+  useEffect(() => {
+    if (!isAsking) return undefined;
+    const timer = setTimeout(() => setAsking(false), confirmWithinMs);
+    return () => clearTimeout(timer);
+  }, [isAsking]);
+  return isAsking ? (
+    <Button variant="danger" size="sm" aria-label="Confirm remove visual" onClick={onRemove}>
+      Confirm?
+    </Button>
+  ) : (
+    <Button
+      variant="ghost"
+      size="sm"
+      aria-label="Remove visual"
+      className="px-1 opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100"
+      onClick={() => setAsking(true)}
+    >
+      <Trash2 />
+    </Button>
+  );
+}
+
+function AddVisualForm({
+  onAdd,
+  onCancel,
+}: {
+  onAdd: (visual: NewVisual) => void;
+  onCancel: () => void;
+}) {
+  const [type, setType] = useState<BlueprintVisualType>("other");
+  const [description, setDescription] = useState("");
+  const [prompt, setPrompt] = useState("");
+  const visual = { type, description: description.trim(), prompt: prompt.trim() };
+  const isComplete = visual.description !== "" && visual.prompt !== "";
+  const add = () => isComplete && onAdd(visual);
+  return (
+    <div className="flex flex-col gap-2 rounded-2 bg-sunken p-2">
+      <div className="flex gap-2">
+        <Select
+          aria-label="Visual type"
+          className="w-xs shrink-0"
+          value={type}
+          onValueChange={setType}
+          options={blueprintVisualTypeSchema.options.map((value) => ({
+            value,
+            label: visualTypes[value].label,
+          }))}
+        />
+        <TextField
+          autoFocus
+          aria-label="Visual description"
+          placeholder="Description"
+          className="flex-1"
+          value={description}
+          onValueChange={(text) => setDescription(text)}
+        />
+      </div>
+      <TextArea
+        mono
+        aria-label="Image generation prompt"
+        placeholder="Image generation prompt..."
+        value={prompt}
+        onChange={(event) => setPrompt(event.target.value)}
+        onKeyDown={editorKeys(true, add, onCancel)}
+      />
+      <div className="flex justify-end gap-1">
+        <Button variant="ghost" size="sm" onClick={onCancel}>
+          Cancel
+        </Button>
+        <Button size="sm" disabled={!isComplete} onClick={add}>
+          Add
+        </Button>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,137 @@
+import { useAtomValue } from "jotai";
+import { Copy, FileCode, FilePen, Pencil, Trash2, X } from "lucide-react";
+import { Suspense, use, useState } from "react";
+import { Button } from "#ui/kit/button.tsx";
+import { cn } from "#ui/kit/cn.ts";
+import { CodeBlock } from "#ui/kit/code-block.tsx";
+import { fileNameOf } from "#ui/shared/file-names.ts";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { CardViewsContext } from "./card-views.ts";
+import type { CardInput } from "./frame/card-input.ts";
+import {
+  ToolCardFileTitle,
+  ToolCardLines,
+  ToolCardNote,
+  ToolCardPathLine,
+  ToolCardTitle,
+} from "./frame/card-texts.tsx";
+import {
+  didNotFinish,
+  keepClick,
+  ToolCard,
+  ToolCardBadge,
+  ToolCardBody,
+  ToolCardHeader,
+  ToolCardStatus,
+} from "./frame/tool-card.tsx";
+import { useFold } from "./frame/use-fold.ts";
+
+export function WriteFileCard({ properties: { path, description }, content, state }: CardInput) {
+  const fold = useFold();
+  const [isEditing, setEditing] = useState(false);
+  const { FileEditor } = use(CardViewsContext);
+  const appId = useAtomValue(selectedAppIdAtom);
+  const editButton = FileEditor && path && state !== "pending" && (
+    <Button
+      variant="ghost"
+      size="sm"
+      onClick={(event) => {
+        keepClick(event);
+        setEditing(!isEditing);
+        fold.setExpanded(true);
+      }}
+    >
+      {isEditing ? <X /> : <Pencil />}
+      {isEditing ? "Cancel" : "Edit"}
+    </Button>
+  );
+  return (
+    <ToolCard state={state} fold={fold}>
+      <ToolCardHeader
+        icon={<FileCode />}
+        end={
+          <>
+            <ToolCardStatus pending="Writing..." aborted={didNotFinish} />
+            {editButton}
+          </>
+        }
+      >
+        <ToolCardFileTitle path={path} />
+      </ToolCardHeader>
+      <ToolCardLines>
+        <ToolCardNote label="Summary: " className={cn(!fold.isExpanded && "line-clamp-2")}>
+          {description}
+        </ToolCardNote>
+      </ToolCardLines>
+      <ToolCardBody>
+        {isEditing && FileEditor && path ? (
+          <div className="h-md overflow-hidden rounded-2 border">
+            <Suspense>
+              <FileEditor appId={appId} filePath={path} />
+            </Suspense>
+          </div>
+        ) : (
+          <CodeBlock language="typescript" code={content} />
+        )}
+      </ToolCardBody>
+    </ToolCard>
+  );
+}
+
+export function RenameFileCard({ properties: { from = "", to = "" }, content }: CardInput) {
+  return (
+    <ToolCard accentColor="amber">
+      <ToolCardHeader icon={<FilePen />}>
+        <ToolCardTitle>{[from, to].filter(Boolean).map(fileNameOf).join(" → ")}</ToolCardTitle>
+        <ToolCardBadge>Rename</ToolCardBadge>
+      </ToolCardHeader>
+      <ToolCardLines>
+        <ToolCardPathLine label="From: " path={from} />
+        <ToolCardPathLine label="To: " path={to} />
+        <ToolCardNote>{content}</ToolCardNote>
+      </ToolCardLines>
+    </ToolCard>
+  );
+}
+
+/** An absolute path, or a file of the media folder: its name would tell the user nothing. */
+const mediaSource = /^\/|^[a-z]:\\|\.(?:velkrinStudio|morvint)\/media\//i;
+
+export function CopyFileCard({
+  properties: { from = "", to = "", description },
+  content,
+  state,
+}: CardInput) {
+  return (
+    <ToolCard accentColor="teal" state={state}>
+      <ToolCardHeader
+        icon={<Copy />}
+        end={<ToolCardStatus pending="Copying..." aborted={didNotFinish} finished="Copied" />}
+      >
+        <ToolCardTitle>{fileNameOf(to)}</ToolCardTitle>
+        <ToolCardBadge>Copy</ToolCardBadge>
+      </ToolCardHeader>
+      <ToolCardLines>
+        {!mediaSource.test(from) && <ToolCardPathLine label="From: " path={from} />}
+        <ToolCardPathLine label="To: " path={to} />
+        <ToolCardNote>{description}</ToolCardNote>
+        <ToolCardNote>{content}</ToolCardNote>
+      </ToolCardLines>
+    </ToolCard>
+  );
+}
+
+export function DeleteFileCard({ properties: { path = "" }, content }: CardInput) {
+  return (
+    <ToolCard accentColor="red">
+      <ToolCardHeader icon={<Trash2 />}>
+        <ToolCardTitle>{fileNameOf(path)}</ToolCardTitle>
+        <ToolCardBadge>Delete</ToolCardBadge>
+      </ToolCardHeader>
+      <ToolCardLines>
+        <ToolCardPathLine path={path} />
+        <ToolCardNote>{content}</ToolCardNote>
+      </ToolCardLines>
+    </ToolCard>
+  );
+}

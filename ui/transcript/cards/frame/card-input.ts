@@ -1,0 +1,34 @@
+import type { TagAttributes } from "#ui/shared/messages/parser.ts";
+
+export type CardState = "pending" | "finished" | "aborted" | "error" | "warning";
+
+/** What every card receives of its tag. */
+export interface CardInput {
+  /** The tag's attributes, under their own names. */
+  properties: TagAttributes;
+  content: string;
+  state: CardState;
+}
+
+const explicitStates = new Map<string | undefined, CardState>([
+  ["pending", "pending"],
+  ["in-progress", "pending"],
+  ["finished", "finished"],
+  ["aborted", "aborted"],
+  ["error", "error"],
+  ["warning", "warning"],
+]);
+
+/** A tag that was never closed runs while its answer streams, and was cut off after that. */
+export function resolveCardState({
+  isStreaming,
+  inProgress,
+  explicitState,
+}: {
+  isStreaming: boolean;
+  inProgress: boolean;
+  explicitState?: string;
+}): CardState {
+  const openState = isStreaming ? "pending" : "aborted";
+  return explicitStates.get(explicitState) ?? (inProgress ? openState : "finished");
+}

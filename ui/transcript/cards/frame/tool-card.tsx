@@ -1,0 +1,153 @@
+import {
+  type ComponentProps,
+  createContext,
+  type KeyboardEvent,
+  type ReactNode,
+  type SyntheticEvent,
+  use,
+} from "react";
+import { Badge } from "#ui/kit/badge.tsx";
+import { Card } from "#ui/kit/card.tsx";
+import { Chevron } from "#ui/kit/chevron.tsx";
+import { cn } from "#ui/kit/cn.ts";
+import { Collapse } from "#ui/kit/collapse.tsx";
+import { type Hue, hueColor } from "#ui/kit/hue.ts";
+import { Status } from "#ui/kit/status.tsx";
+import { Tile } from "#ui/kit/tile.tsx";
+import type { CardState } from "./card-input.ts";
+import type { Fold } from "./use-fold.ts";
+
+interface CardLook {
+  accentColor: Hue;
+  state?: CardState;
+  /** Gives the card a chevron, and lets a click on it open and close its body. */
+  fold?: Fold;
+}
+
+/** The parts of a card take their colour and state from the card around them. */
+const CardContext = createContext<CardLook>({ accentColor: "blue" });
+
+interface ToolCardProps extends Partial<CardLook>, Omit<ComponentProps<"div">, "onClick"> {
+  /** The stripe at the left; without this it shows while the card is pending or aborted. */
+  showAccent?: boolean;
+  /** For a card that does something else than fold. */
+  onClick?: () => void;
+}
+
+/** The frame of a card in the transcript. */
+export function ToolCard({
+  accentColor = "blue",
+  state,
+  fold,
+  showAccent = state === "pending" || state === "aborted",
+  onClick = fold && (() => fold.setExpanded(!fold.isExpanded)),
+  className,
+  children,
+  ...props
+}: ToolCardProps) {
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.target !== event.currentTarget || (event.key !== "Enter" && event.key !== " "))
+      return;
+    event.preventDefault();
+    onClick?.();
+  };
+  const stateStripe = state === "aborted" ? "danger" : state === "pending" ? "accent" : null;
+  return (
+    <Card
+      data-state={state}
+      stripe={showAccent ? stateStripe : null}
+      className={cn(
+        "text-ui",
+        onClick && "cursor-pointer transition-colors hover:border-line-2",
+        className,
+      )}
+      {...(onClick && {
+        role: "button",
+        tabIndex: 0,
+        "aria-expanded": fold?.isExpanded,
+        onClick,
+        onKeyDown,
+      })}
+      {...props}
+    >
+      {showAccent && !stateStripe && (
+        <span
+          className="absolute inset-y-0 left-0 border-l-stripe"
+          style={{ borderColor: hueColor(accentColor) }}
+        />
+      )}
+      <CardContext value={{ accentColor, state, fold }}>{children}</CardContext>
+    </Card>
+  );
+}
+
+/** Keeps a click from folding the card around it. */
+export const keepClick = (event: SyntheticEvent): void => event.stopPropagation();
+
+interface ToolCardHeaderProps {
+  icon: ReactNode;
+  /** Stands at the right end, before the chevron: the status and buttons. */
+  end?: ReactNode;
+  children: ReactNode;
+}
+
+export function ToolCardHeader({ icon, end, children }: ToolCardHeaderProps) {
+  const { accentColor, fold } = use(CardContext);
+  return (
+    <div className="flex min-h-tall items-center gap-2 px-2 select-none">
+      <Tile hue={accentColor}>{icon}</Tile>
+      <div className="flex min-w-0 flex-1 items-center gap-2 overflow-hidden">{children}</div>
+      {end}
+      {fold && <Chevron open={fold.isExpanded} />}
+    </div>
+  );
+}
+
+const statusVariants = {
+  pending: "busy",
+  finished: "ok",
+  warning: "warn",
+  aborted: "danger",
+  error: "danger",
+} as const;
+
+/** Shows the card's state if that has a label here; an empty label shows the icon alone. */
+export function ToolCardStatus(labels: Partial<Record<CardState, string>>) {
+  const { state } = use(CardContext);
+  if (!state || labels[state] === undefined) return null;
+  return (
+    <Status variant={statusVariants[state]} className="shrink-0 whitespace-nowrap">
+      {labels[state]}
+    </Status>
+  );
+}
+
+export const didNotFinish = "Did not finish";
+
+/** Is built when the card first opens, and then stays built. A click in it never folds the card. */
+export function ToolCardBody({ children }: { children: ReactNode }) {
+  const { fold } = use(CardContext);
+  return (
+    <div className="cursor-auto" onClick={keepClick}>
+      <Collapse
+        open={fold?.isExpanded ?? true}
+        className="flex flex-col gap-2 px-2 pb-2 empty:hidden"
+      >
+        {children}
+      </Collapse>
+    </div>
+  );
+}
+
+/** Renders nothing without a text. */
+export function ToolCardBadge({ color, children }: { color?: Hue; children?: ReactNode }) {
+  const { accentColor } = use(CardContext);
+  return children ? <Badge hue={color ?? accentColor}>{children}</Badge> : null;
+}
+
+/** What the body holds, in a few words; it shows only while the card is closed. */
+export function ToolCardTeaser({ children }: { children?: string }) {
+  const { fold } = use(CardContext);
+  if (!children || fold?.isExpanded) return null;
+  return <span className="truncate pr-px text-2 italic">{children.slice(0, 200)}</span>;
+}

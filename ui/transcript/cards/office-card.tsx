@@ -1,0 +1,75 @@
+import { skipToken, useQuery } from "@tanstack/react-query";
+import { useAtomValue } from "jotai";
+import { FileText } from "lucide-react";
+import { collectOfficeText } from "#bridge/shared/office-text.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { asList, asRecord, asText } from "./json.ts";
+import type { CardInput } from "./frame/card-input.ts";
+import { ToolCardFileTitle, ToolCardNote, ToolCardSection } from "./frame/card-texts.tsx";
+import { ToolCard, ToolCardBody, ToolCardHeader } from "./frame/tool-card.tsx";
+
+/** Shows what stands in a document, a presentation or a workbook of the app. */
+export function OfficeFileCard({ properties: { path } }: CardInput) {
+  const appId = useAtomValue(selectedAppIdAtom);
+  const { data: file } = useQuery({
+    queryKey: queryKeys.appFiles.officeTree({ appId: appId ?? 0, filePath: path ?? "" }),
+    queryFn:
+      appId === null || !path
+        ? skipToken
+        : () => ipcClient.office.parseFile({ appId, relPath: path }),
+    // A later turn may have edited the file.
+    staleTime: 0,
+  });
+  return (
+    <ToolCard>
+      <ToolCardHeader icon={<FileText />}>
+        <ToolCardFileTitle path={path} />
+      </ToolCardHeader>
+      <ToolCardBody>
+        <div
+          tabIndex={0}
+          className="flex max-h-sm flex-col gap-2 overflow-auto rounded-2 bg-sunken px-2.5 py-2 -outline-offset-2"
+        >
+          {file ? (
+            <OfficePreview data={file.data} />
+          ) : (
+            <ToolCardNote>Loading preview…</ToolCardNote>
+          )}
+        </div>
+      </ToolCardBody>
+    </ToolCard>
+  );
+}
+
+function OfficePreview({ data }: { data: unknown }) {
+  const { worksheets } = asRecord(data);
+  if (worksheets)
+    return asList(worksheets).map((sheet, index) => (
+      <OfficeSheetTable key={index} sheet={sheet} index={index} />
+    ));
+  const text = collectOfficeText(data).filter(Boolean).join("\n");
+  return <ToolCardNote className="text-ui">{text || "(empty document)"}</ToolCardNote>;
+}
+
+function OfficeSheetTable({ sheet, index }: { sheet: unknown; index: number }) {
+  const { name, rows } = asRecord(sheet);
+  return (
+    <ToolCardSection label={asText(name) || `Sheet ${index + 1}`}>
+      <table className="w-full bg-paper text-small text-2">
+        <tbody>
+          {asList(rows).map((row, rowIndex) => (
+            <tr key={rowIndex}>
+              {asList(asRecord(row).cells).map((cell, cellIndex) => (
+                <td key={cellIndex} className="border px-2 py-1">
+                  {collectOfficeText(cell).join(" ")}
+                </td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </ToolCardSection>
+  );
+}

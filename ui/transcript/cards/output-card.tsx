@@ -1,0 +1,85 @@
+import { useAtomValue } from "jotai";
+import { Check, CircleX, Copy, TriangleAlert, Wrench } from "lucide-react";
+import { Button } from "#ui/kit/button.tsx";
+import { cn } from "#ui/kit/cn.ts";
+import { Tooltip } from "#ui/kit/tooltip.tsx";
+import { useCopy } from "#ui/kit/use-copy.ts";
+import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import type { CardInput } from "./frame/card-input.ts";
+import { ToolCardOutput } from "./frame/card-texts.tsx";
+import {
+  keepClick,
+  ToolCard,
+  ToolCardBadge,
+  ToolCardBody,
+  ToolCardHeader,
+} from "./frame/tool-card.tsx";
+import { useFold } from "./frame/use-fold.ts";
+
+const teaserLength = 100;
+
+/** An error or a warning that the host wrote into an answer. */
+export function OutputMessageCard({ properties: { type, message = "" }, content }: CardInput) {
+  const fold = useFold();
+  const isWarning = type === "warning";
+  const teaser = message.length > teaserLength ? `${message.slice(0, teaserLength)}...` : message;
+  return (
+    <ToolCard accentColor={isWarning ? "amber" : "red"} showAccent fold={fold}>
+      <ToolCardHeader icon={isWarning ? <TriangleAlert /> : <CircleX />}>
+        <ToolCardBadge>{isWarning ? "Warning" : "Error"}</ToolCardBadge>
+        <span className={fold.isExpanded ? "py-3 wrap-anywhere" : "truncate"}>
+          {fold.isExpanded ? message : teaser}
+        </span>
+      </ToolCardHeader>
+      <ToolCardBody>
+        <ToolCardOutput>{content}</ToolCardOutput>
+      </ToolCardBody>
+      {!isWarning && message && (
+        <div className="flex justify-end gap-2 px-2 pb-2">
+          <CopyErrorButton errorMessage={content ? `${message}\n${content}` : message} />
+          <FixErrorButton message={message} />
+        </div>
+      )}
+    </ToolCard>
+  );
+}
+
+function CopyErrorButton({ errorMessage }: { errorMessage: string }) {
+  const { copied, copy } = useCopy("Failed to copy error message:");
+  return (
+    <Tooltip text={copied ? "Copied!" : "Copy error message"}>
+      <Button
+        variant="ghost"
+        size="sm"
+        className={cn(copied && "text-ok hover:text-ok")}
+        onClick={(event) => {
+          keepClick(event);
+          copy(errorMessage);
+        }}
+      >
+        {copied ? <Check /> : <Copy />}
+        {copied ? "Copied" : "Copy"}
+      </Button>
+    </Tooltip>
+  );
+}
+
+function FixErrorButton({ message }: { message: string }) {
+  const chatId = useAtomValue(selectedChatIdAtom);
+  const { isStreaming, streamMessage } = useChatStream();
+  if (isStreaming) return null;
+  return (
+    <Button
+      variant="danger-line"
+      size="sm"
+      onClick={(event) => {
+        keepClick(event);
+        streamMessage({ chatId, prompt: `Fix the error: ${message}` });
+      }}
+    >
+      <Wrench />
+      Fix with AI
+    </Button>
+  );
+}

@@ -1,0 +1,109 @@
+import { useAtomValue, useSetAtom } from "jotai";
+import { CircleCheck, CircleX, ClipboardList, Eye, Info } from "lucide-react";
+import { useEffect, useState } from "react";
+import { Button } from "#ui/kit/button.tsx";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { useSavedChatPlan } from "#ui/shared/plan/use-chat-plan.ts";
+import { isPlanHandoffBusy, usePlanHandoffSnapshot } from "#ui/shared/plan/use-plan-handoff.ts";
+import { isPreviewOpenAtom, previewModeAtom } from "#ui/shell/state/panels.ts";
+import { planAcceptInNewChatAtom } from "#ui/shell/state/plans.ts";
+import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import type { CardInput } from "./frame/card-input.ts";
+import { ToolCardFact, ToolCardLines, ToolCardNote, ToolCardTitle } from "./frame/card-texts.tsx";
+import { ToolCard, ToolCardHeader, ToolCardStatus } from "./frame/tool-card.tsx";
+
+export function WritePlanCard({ properties: { title, summary, complete }, state }: CardInput) {
+  const isGenerating = state === "pending" || complete === "false";
+  const { savedPlan, hasPlanInMemory } = useSavedChatPlan({ enabled: !isGenerating });
+  const [showsSummary, setShowsSummary] = useState(false);
+  const setPreviewMode = useSetAtom(previewModeAtom);
+  const setPreviewOpen = useSetAtom(isPreviewOpenAtom);
+  const viewButton = (hasPlanInMemory || savedPlan) && (
+    <Button
+      size="sm"
+      onClick={() => {
+        setPreviewMode("plan");
+        setPreviewOpen(true);
+      }}
+    >
+      <Eye />
+      View Plan
+    </Button>
+  );
+  return (
+    <ToolCard state={isGenerating ? "pending" : "finished"}>
+      <ToolCardHeader
+        icon={<ClipboardList />}
+        end={isGenerating ? <ToolCardStatus pending="Generating plan..." /> : viewButton}
+      >
+        <ToolCardTitle>{title || "Implementation Plan"}</ToolCardTitle>
+        {summary && (
+          <IconButton
+            size="sm"
+            label={showsSummary ? "Hide summary" : "Show summary"}
+            className="-outline-offset-2"
+            onClick={() => setShowsSummary(!showsSummary)}
+          >
+            <Info />
+          </IconButton>
+        )}
+      </ToolCardHeader>
+      <ToolCardLines>{showsSummary && <ToolCardNote>{summary}</ToolCardNote>}</ToolCardLines>
+    </ToolCard>
+  );
+}
+
+/** Follows an accepted plan until the turn that carries it out has started. */
+export function ExitPlanCard({ properties: { notes } }: CardInput) {
+  const chatId = useAtomValue(selectedChatIdAtom);
+  const choices = useAtomValue(planAcceptInNewChatAtom);
+  const inNewChat = chatId !== null && choices.get(chatId);
+  const handoff = usePlanHandoffSnapshot(chatId);
+
+  if (handoff.phase === "failed")
+    return (
+      <ToolCard accentColor="red" showAccent>
+        <ToolCardHeader icon={<CircleX />}>
+          <ToolCardTitle>Failed to start plan implementation</ToolCardTitle>
+        </ToolCardHeader>
+        <ToolCardLines>
+          <ToolCardNote>
+            {handoff.failure ?? "Plan implementation could not be started."}
+          </ToolCardNote>
+        </ToolCardLines>
+      </ToolCard>
+    );
+
+  const [preparing, started] = inNewChat
+    ? ["Preparing a new chat", "Opening new chat for implementation"]
+    : ["Preparing implementation", "Continuing implementation in this chat"];
+  return (
+    <ToolCard accentColor="green">
+      <ToolCardHeader icon={<CircleCheck />}>
+        <ToolCardTitle className="shrink-0">Plan Accepted</ToolCardTitle>
+        <ToolCardFact>
+          {isPlanHandoffBusy(handoff) ? (
+            <>
+              {preparing}
+              <GrowingDots />
+            </>
+          ) : (
+            started
+          )}
+        </ToolCardFact>
+      </ToolCardHeader>
+      <ToolCardLines>
+        <ToolCardNote>{notes}</ToolCardNote>
+      </ToolCardLines>
+    </ToolCard>
+  );
+}
+
+function GrowingDots() {
+  const [count, setCount] = useState(1);
+  useEffect(() => {
+    const timer = setInterval(() => setCount((last) => (last % 4) + 1), 400);
+    return () => clearInterval(timer);
+  }, []);
+  return ".".repeat(count);
+}

@@ -1,0 +1,157 @@
+import { useAtomValue } from "jotai";
+import {
+  CircleCheck,
+  CirclePause,
+  CircleX,
+  Layers,
+  Play,
+  Server,
+  TriangleAlert,
+} from "lucide-react";
+import { type ReactNode, useEffect, useState } from "react";
+import { Button } from "#ui/kit/button.tsx";
+import { cn } from "#ui/kit/cn.ts";
+import type { Hue } from "#ui/kit/hue.ts";
+import { Spinner } from "#ui/kit/spinner.tsx";
+import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
+import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { MarkdownText } from "#ui/shared/markdown-text.tsx";
+import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+import type { CardInput, CardState } from "./frame/card-input.ts";
+import { ToolCardLines, ToolCardNote, ToolCardOutput, ToolCardTitle } from "./frame/card-texts.tsx";
+import {
+  didNotFinish,
+  ToolCard,
+  ToolCardBadge,
+  ToolCardBody,
+  ToolCardHeader,
+  ToolCardStatus,
+} from "./frame/tool-card.tsx";
+import { useFold } from "./frame/use-fold.ts";
+
+const statusLooks: Record<CardState, { hue: Hue; icon: ReactNode }> = {
+  pending: { hue: "amber", icon: <Spinner /> },
+  warning: { hue: "amber", icon: <TriangleAlert /> },
+  aborted: { hue: "red", icon: <CircleX /> },
+  error: { hue: "red", icon: <CircleX /> },
+  finished: { hue: "green", icon: <CircleCheck /> },
+};
+
+export function StatusCard({ properties: { title }, content, state }: CardInput) {
+  const fold = useFold();
+  const { hue, icon } = statusLooks[state];
+  return (
+    <ToolCard accentColor={hue} state={state} showAccent={state !== "finished"} fold={fold}>
+      <ToolCardHeader icon={icon}>
+        <ToolCardTitle className={cn(hue === "red" && "text-2")}>
+          {title || "Processing..."}
+        </ToolCardTitle>
+      </ToolCardHeader>
+      <ToolCardBody>
+        <ToolCardOutput>{content}</ToolCardOutput>
+      </ToolCardBody>
+    </ToolCard>
+  );
+}
+
+const foldSummaryAfterMs = 600;
+
+/** The summary that replaces the earlier part of a long chat. */
+export function CompactionCard({ properties: { title }, content, state }: CardInput) {
+  const isPending = state === "pending";
+  // A finished one starts closed: folding by itself would move a list that is being read.
+  const fold = useFold(isPending);
+  const { setExpanded } = fold;
+  const [wasPending] = useState(isPending);
+  useEffect(() => {
+    if (isPending || !wasPending) return undefined;
+    const timer = setTimeout(() => setExpanded(false), foldSummaryAfterMs);
+    return () => clearTimeout(timer);
+  }, [isPending, wasPending, setExpanded]);
+  return (
+    <ToolCard state={state} fold={fold}>
+      <ToolCardHeader icon={isPending ? <Spinner /> : <Layers />}>
+        <ToolCardTitle>{title || "Compacting conversation"}</ToolCardTitle>
+      </ToolCardHeader>
+      <ToolCardBody>
+        {content ? (
+          <MarkdownText
+            text={content}
+            streaming={isPending}
+            className="max-h-md overflow-y-auto px-1 text-ui"
+          />
+        ) : (
+          isPending && <ToolCardNote className="px-1 italic">Generating summary...</ToolCardNote>
+        )}
+      </ToolCardBody>
+    </ToolCard>
+  );
+}
+
+export function StepLimitCard({ properties: { steps = "50" }, content, state }: CardInput) {
+  return (
+    <ToolCard accentColor="amber" state={state}>
+      <ToolCardHeader icon={<CirclePause />} end={state === "finished" && <ContinueButton />}>
+        <ToolCardTitle>{`Paused after ${steps} tool calls`}</ToolCardTitle>
+      </ToolCardHeader>
+      <ToolCardLines>
+        <ToolCardNote>{content}</ToolCardNote>
+      </ToolCardLines>
+    </ToolCard>
+  );
+}
+
+function ContinueButton() {
+  const chatId = useAtomValue(selectedChatIdAtom);
+  const { streamMessage } = useChatStream();
+  const manager = useChatStreamManager();
+  const [isSending, setSending] = useState(false);
+  const goOn = () => {
+    if (chatId === null) return;
+    setSending(true);
+    streamMessage({
+      chatId,
+      prompt: "Continue",
+      onSettled: ({ success, pausedByStepLimit }) => {
+        setSending(false);
+        // The queue has moved on since this render, so its state is read again.
+        if (success && !pausedByStepLimit && manager.getSnapshot(chatId).queuePaused)
+          manager.dispatchQueueEvent(chatId, { type: "RESUME_QUEUE" }).catch(showError);
+      },
+    });
+  };
+  return (
+    <Button size="sm" busy={isSending} onClick={goOn}>
+      {!isSending && <Play />}
+      Continue
+    </Button>
+  );
+}
+
+const nitroTitles: Partial<Record<CardState, string>> = {
+  pending: "Adding Nitro server layer",
+  aborted: "Nitro server layer setup aborted",
+};
+
+export function EnableNitroCard({ state }: CardInput) {
+  return (
+    <ToolCard accentColor="emerald" state={state}>
+      <ToolCardHeader
+        icon={<Server />}
+        end={<ToolCardStatus pending="" finished="" aborted={didNotFinish} />}
+      >
+        <ToolCardBadge>Server layer</ToolCardBadge>
+        <ToolCardTitle>{nitroTitles[state] ?? "Added Nitro server layer"}</ToolCardTitle>
+      </ToolCardHeader>
+      {state === "finished" && (
+        <ToolCardLines>
+          <span className="text-small text-2">
+            API routes can now live under{" "}
+            <code className="rounded-1 bg-select px-1">server/routes/api/</code>
+          </span>
+        </ToolCardLines>
+      )}
+    </ToolCard>
+  );
+}

@@ -1,0 +1,75 @@
+import { ShieldAlert, TriangleAlert } from "lucide-react";
+import { useMemo } from "react";
+import { Badge } from "#ui/kit/badge.tsx";
+import { MarkdownText } from "#ui/shared/markdown-text.tsx";
+import {
+  isSecurityLevel,
+  securityLevelAccent,
+  SecurityLevelBadge,
+} from "#ui/shared/security-level.tsx";
+import type { CardInput } from "./frame/card-input.ts";
+import { ToolCardNote, ToolCardOutput, ToolCardTitle } from "./frame/card-texts.tsx";
+import { ToolCard, ToolCardBadge, ToolCardBody, ToolCardHeader } from "./frame/tool-card.tsx";
+import { useFold } from "./frame/use-fold.ts";
+
+export function SecurityFindingCard({ properties: { title, level }, content, state }: CardInput) {
+  const fold = useFold(true);
+  const hasLevel = isSecurityLevel(level);
+  return (
+    <ToolCard
+      accentColor={hasLevel ? securityLevelAccent(level) : "slate"}
+      showAccent
+      fold={fold}
+      data-testid="security-finding"
+    >
+      <ToolCardHeader icon={<ShieldAlert />}>
+        {hasLevel && <SecurityLevelBadge level={level} />}
+        <ToolCardTitle>{title || "Security finding"}</ToolCardTitle>
+      </ToolCardHeader>
+      <ToolCardBody>
+        {content && (
+          <MarkdownText text={content} streaming={state === "pending"} className="px-1 text-ui" />
+        )}
+      </ToolCardBody>
+    </ToolCard>
+  );
+}
+
+const problemElement =
+  /<problem\s+file="([^"]+)"\s+line="(\d+)"\s+column="(\d+)"\s+code="(\d+)">([^<]+)<\/problem>/g;
+
+export function ProblemReportCard({ properties: { summary }, content }: CardInput) {
+  const fold = useFold();
+  const problems = useMemo(() => [...content.matchAll(problemElement)], [content]);
+  return (
+    <ToolCard accentColor="amber" fold={fold} data-testid="problem-summary">
+      <ToolCardHeader icon={<TriangleAlert />}>
+        <ToolCardBadge>Auto-fix</ToolCardBadge>
+        <ToolCardTitle>
+          {summary || `${problems.length} problems found (TypeScript errors)`}
+        </ToolCardTitle>
+      </ToolCardHeader>
+      <ToolCardBody>
+        {problems.length === 0 ? (
+          <ToolCardOutput>{content}</ToolCardOutput>
+        ) : (
+          <ol className="max-h-md divide-y overflow-y-auto rounded-2 bg-sunken px-2.5">
+            {problems.map(([, file, line, column, code, message], index) => (
+              <li key={index} className="flex gap-2 py-2">
+                <Badge className="tabular-nums">{index + 1}</Badge>
+                <div className="min-w-0">
+                  <div className="flex items-center gap-2 text-small">
+                    <ToolCardTitle>{file}</ToolCardTitle>
+                    <span className="font-mono text-micro text-3">{`${line}:${column}`}</span>
+                    <Badge variant="line" className="font-mono">{`TS${code}`}</Badge>
+                  </div>
+                  <ToolCardNote>{message}</ToolCardNote>
+                </div>
+              </li>
+            ))}
+          </ol>
+        )}
+      </ToolCardBody>
+    </ToolCard>
+  );
+}

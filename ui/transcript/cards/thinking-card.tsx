@@ -1,0 +1,80 @@
+import { Leaf } from "lucide-react";
+import { Chevron } from "#ui/kit/chevron.tsx";
+import { Collapse } from "#ui/kit/collapse.tsx";
+import { Tooltip } from "#ui/kit/tooltip.tsx";
+import { MarkdownText } from "#ui/shared/markdown-text.tsx";
+import type { CardInput } from "./frame/card-input.ts";
+import { ToolCardTitle } from "./frame/card-texts.tsx";
+import { ToolCard, ToolCardHeader } from "./frame/tool-card.tsx";
+import { useSelfFolding } from "./frame/use-fold.ts";
+
+const tokenSavings =
+  /^velkrin-studio-token-savings\?original-tokens=([\d.]+)&smart-context-tokens=([\d.]+)$/;
+
+/** The model's reasoning: open while it streams, one quiet line afterwards. */
+export function ThinkingCard({ content, state }: CardInput) {
+  const isPending = state === "pending";
+  const { isExpanded, setExpanded } = useSelfFolding(isPending);
+  const [, original, sent] = tokenSavings.exec(content) ?? [];
+  if (original && sent)
+    return (
+      <TokenSavingsCard
+        originalTokens={parseFloat(original)}
+        smartContextTokens={parseFloat(sent)}
+      />
+    );
+
+  return (
+    <div className="text-ui">
+      <button
+        type="button"
+        aria-expanded={isExpanded}
+        onClick={() => setExpanded(!isExpanded)}
+        className="flex h-slim max-w-full cursor-pointer items-center gap-1.5 rounded-1 text-2 icon-14 transition-colors hover:text-1"
+      >
+        <Chevron open={isExpanded} />
+        <span className="font-medium">{isPending ? "Thinking…" : "Thought"}</span>
+        {!isExpanded && <span className="truncate text-3">{firstLineOf(content)}</span>}
+      </button>
+      <Collapse open={isExpanded} className="flex">
+        <button
+          type="button"
+          aria-label="Collapse thinking"
+          onClick={() => setExpanded(false)}
+          className="group flex w-chip shrink-0 cursor-pointer pl-1.5 -outline-offset-2"
+        >
+          <span className="border-l border-line-2 group-hover:border-l-mark group-hover:border-line-field" />
+        </button>
+        <MarkdownText text={content} streaming={isPending} className="flex-1 py-1 text-ui text-2" />
+      </Collapse>
+    </div>
+  );
+}
+
+/** Models begin with a bold heading, whose words stand for the whole thought. */
+function firstLineOf(text: string): string {
+  const line = /\S.{0,200}/.exec(text)?.[0] ?? "";
+  return line.trim().replaceAll(/^\*{1,2}|\*{1,2}$/g, "");
+}
+
+function TokenSavingsCard({
+  originalTokens,
+  smartContextTokens,
+}: {
+  originalTokens: number;
+  smartContextTokens: number;
+}) {
+  const saved = originalTokens - smartContextTokens;
+  const percent = originalTokens > 0 ? Math.round((saved / originalTokens) * 100) : 0;
+  return (
+    <Tooltip side="top" text={`Saved ${Math.round(saved).toLocaleString()} tokens`}>
+      <ToolCard accentColor="green">
+        <ToolCardHeader icon={<Leaf />}>
+          <ToolCardTitle className="text-small text-ok">
+            {`Saved ${percent}% of codebase tokens with Smart Context`}
+          </ToolCardTitle>
+        </ToolCardHeader>
+      </ToolCard>
+    </Tooltip>
+  );
+}

@@ -1,0 +1,95 @@
+import { SnapshotStore } from "#bridge/shared/state/snapshot-store.ts";
+import { distanceToEnd, nearEnd } from "#ui/shell/chat-tabs/message-list.ts";
+
+/** Longer than the start of a scroll gesture, and than a card takes to open. */
+const holdMs = 300;
+
+/**
+ * Keeps a list at its end while its content grows, until the user scrolls away from there. It
+ * scrolls in the frame in which the size changes, so the text never shows out of place.
+ */
+export class EndFollower {
+  /** True while the list follows. */
+  readonly pinned = new SnapshotStore(true);
+  #list: HTMLElement | null = null;
+  #lastTop = 0;
+  #hold: ReturnType<typeof setTimeout> | undefined;
+
+  /** A React ref: receives the scrolling element, whose one child is the content. */
+  readonly attach = (list: HTMLElement | null) => {
+    if (!list) return undefined;
+    this.#list = list;
+    const detached = new AbortController();
+    const options = { signal: detached.signal, passive: true };
+    list.addEventListener("scroll", () => this.#readScroll(), options);
+    list.addEventListener("wheel", ({ deltaY }) => deltaY < 0 && this.#holdStill(), options);
+    list.addEventListener("touchmove", () => this.#holdStill(), options);
+    list.addEventListener(
+      "keydown",
+      ({ key }) => /^(?:ArrowUp|PageUp|Home)$/.test(key) && this.#holdStill(),
+      options,
+    );
+    // A card that the user opens must not slide away from under the pointer.
+    list.addEventListener(
+      "click",
+      ({ target }) => (target as Element).closest("[aria-expanded]") && this.#holdStill(),
+      options,
+    );
+
+    const sizes = new ResizeObserver(() => this.#follow());
+    sizes.observe(list);
+    if (list.firstElementChild) sizes.observe(list.firstElementChild);
+    this.#follow();
+    return () => {
+      detached.abort();
+      sizes.disconnect();
+      this.#endHold();
+      this.#list = null;
+    };
+  };
+
+  /** Goes to the end and follows from there on. */
+  scrollToEnd(): void {
+    this.#endHold();
+    this.pinned.setState(true);
+    this.#jump();
+  }
+
+  distanceToEnd(): number {
+    return this.#list ? distanceToEnd(this.#list) : 0;
+  }
+
+  #follow(): void {
+    // The event of a scroll comes a frame late.
+    this.#readScroll();
+    if (this.pinned.getSnapshot() && this.#hold === undefined) this.#jump();
+  }
+
+  #jump(): void {
+    if (!this.#list) return;
+    this.#list.scrollTop = this.#list.scrollHeight;
+    this.#lastTop = this.#list.scrollTop;
+  }
+
+  /** Growth alone also leaves the view far from the end, so only a move up lets go of it. */
+  #readScroll(): void {
+    const top = this.#list?.scrollTop ?? 0;
+    if (this.distanceToEnd() <= nearEnd) this.pinned.setState(true);
+    else if (top < this.#lastTop) this.pinned.setState(false);
+    this.#lastTop = top;
+  }
+
+  /** Following would cancel the user's gesture before it got far enough to count. */
+  #holdStill(): void {
+    clearTimeout(this.#hold);
+    this.#hold = setTimeout(() => {
+      this.#hold = undefined;
+      this.pinned.setState(this.distanceToEnd() <= nearEnd);
+    }, holdMs);
+  }
+
+  #endHold(): void {
+    clearTimeout(this.#hold);
+    this.#hold = undefined;
+  }
+}

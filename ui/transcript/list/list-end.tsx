@@ -1,0 +1,31 @@
+import { Status } from "#ui/kit/status.tsx";
+import {
+  AiProviderSetupPanel,
+  OpenRouterSetupButton,
+} from "#ui/shared/first-prompt/setup-panel.tsx";
+import { useUserInputRequests } from "#ui/shared/user-input/use-user-input.ts";
+import { useChatModeSelection } from "#ui/shell/data/use-chat-mode-selection.ts";
+import { useLanguageModelProviders } from "#ui/shell/services/use-language-model-providers.ts";
+import type { ReactNode } from "react";
+
+/** Leads to a model provider when the chat has none that could answer; otherwise its children. */
+export function SetupBanner({ chatId, children }: { chatId: number | null; children?: ReactNode }) {
+  const { selectedModel: model } = useChatModeSelection(chatId);
+  const { isProviderSetup, isAnyProviderSetup, isLoading } = useLanguageModelProviders();
+  if (isLoading || !model) return children;
+  if (model.provider === "auto" && model.name === "free" && !isProviderSetup("openrouter"))
+    return <OpenRouterSetupButton className="w-full" />;
+  return isAnyProviderSetup() ? children : <AiProviderSetupPanel />;
+}
+
+/** Shows for the moment in which the window remembers a questionnaire as answered. */
+export function AnswersSubmitted({ chatId }: { chatId: number | null }) {
+  const wasSubmitted = [...useUserInputRequests().values()].some(
+    (entry) =>
+      entry.status === "settled" &&
+      entry.questionnaireSubmitted &&
+      entry.descriptor?.kind === "questionnaire" &&
+      entry.descriptor.chatId === chatId,
+  );
+  return wasSubmitted && <Status variant="ok">Answers submitted</Status>;
+}

@@ -1,0 +1,69 @@
+import type { ChatMessage } from "#bridge/contracts/chat.ts";
+import { endsWithCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
+import { LazyMount } from "#ui/kit/lazy-mount.tsx";
+import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { ChatMessageView } from "../message/chat-message-view.tsx";
+
+const pageSize = 25;
+/** These many messages at the end are rendered at once and stay; they fill most windows. */
+const eagerAtEnd = 4;
+
+/** By message id. They outlive the list, so that a chat comes back as high as it was left. */
+const measuredHeights = new Map<number, number>();
+
+const heightOf = ({ id, content }: ChatMessage) =>
+  measuredHeights.get(id) ?? Math.min(600, 60 + content.length / 4);
+
+interface MessagePagesProps {
+  messages: readonly ChatMessage[];
+  isStreaming: boolean;
+}
+
+/** Renders only the messages near the view, and of the pages far from it not even placeholders. */
+export function MessagePages({ messages, isStreaming }: MessagePagesProps) {
+  const showsAll = useSettings().settings?.isTestMode === true;
+  const firstEager = showsAll ? 0 : messages.length - eagerAtEnd;
+  return Array.from({ length: Math.ceil(messages.length / pageSize) }, (_, page) => {
+    const from = page * pageSize;
+    return (
+      <LazyMount
+        key={page}
+        eager={from + pageSize > firstEager}
+        estimateHeight={() =>
+          messages.slice(from, from + pageSize).reduce((sum, one) => sum + heightOf(one), 0)
+        }
+      >
+        <Page messages={messages} isStreaming={isStreaming} from={from} firstEager={firstEager} />
+      </LazyMount>
+    );
+  });
+}
+
+function Page({
+  messages,
+  isStreaming,
+  from,
+  firstEager,
+}: MessagePagesProps & { from: number; firstEager: number }) {
+  return messages.slice(from, from + pageSize).map((message, offset) => {
+    const next = messages[from + offset + 1];
+    return (
+      <LazyMount
+        key={message.id}
+        eager={from + offset >= firstEager}
+        estimateHeight={() => heightOf(message)}
+        onMeasure={(height) => measuredHeights.set(message.id, height)}
+      >
+        <ChatMessageView
+          message={message}
+          isStreaming={isStreaming && !next}
+          isCancelledPrompt={
+            message.role === "user" &&
+            next?.role === "assistant" &&
+            endsWithCancellationMarker(next.content)
+          }
+        />
+      </LazyMount>
+    );
+  });
+}

@@ -1,0 +1,127 @@
+import { useQuery } from "@tanstack/react-query";
+import { format } from "date-fns";
+import { useAtomValue } from "jotai";
+import { Bot, Check, Copy, GitCommitHorizontal } from "lucide-react";
+import type { ChatMessage } from "#bridge/contracts/chat.ts";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { Status } from "#ui/kit/status.tsx";
+import { Tooltip } from "#ui/kit/tooltip.tsx";
+import { useCopy } from "#ui/kit/use-copy.ts";
+import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { versionsQuery } from "#ui/shared/versions/use-versions.ts";
+import { versionRowTitle } from "#ui/shared/versions/version-rules.ts";
+import { ageText } from "#ui/shell/data/age.tsx";
+import { useNow } from "#ui/shell/data/use-now.ts";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { messageToMarkdown } from "./copy-as-markdown.ts";
+
+/** What is known about a finished answer. Its height never changes, so nothing under it moves. */
+export function AnswerFooter({ message, text }: { message: ChatMessage; text: string }) {
+  const { approvalState, model, createdAt, commitHash, requestId } = message;
+  return (
+    <footer className="text-micro whitespace-nowrap text-3 icon-12">
+      <div className="flex h-slim items-center gap-3">
+        {createdAt && <MessageTime time={new Date(createdAt)} />}
+        {model && (
+          <span title={model} className="flex min-w-0 items-center gap-1">
+            <Bot />
+            <span className="truncate">{model}</span>
+          </span>
+        )}
+        {text && (
+          <span data-testid="token-usage-badge" title="Output token usage" className="truncate">
+            {outputTokensOf(message, text).toLocaleString()} tokens
+          </span>
+        )}
+        <span className="ml-auto flex items-center gap-2">
+          {requestId && <CopyRequestIdButton requestId={requestId} />}
+          {text && <CopyMessageButton text={text} />}
+        </span>
+      </div>
+      {(approvalState || commitHash) && (
+        <div className="flex h-box items-center gap-3">
+          {approvalState && (
+            <Status
+              variant={approvalState === "approved" ? "ok" : "danger"}
+              className="text-micro icon-12"
+            >
+              {approvalState === "approved" ? "Approved" : "Rejected"}
+            </Status>
+          )}
+          {commitHash && <VersionLabel commitHash={commitHash} />}
+        </div>
+      )}
+    </footer>
+  );
+}
+
+/** Estimated from the text when the provider gave no count. */
+function outputTokensOf(
+  { outputTokens, totalTokens, inputTokens }: ChatMessage,
+  text: string,
+): number {
+  if (typeof outputTokens === "number") return outputTokens;
+  if (typeof totalTokens === "number" && typeof inputTokens === "number")
+    return Math.max(0, totalTokens - inputTokens);
+  return Math.max(1, Math.ceil((text.length * 0.7) / 4));
+}
+
+const dayMs = 24 * 3_600_000;
+
+function MessageTime({ time }: { time: Date }) {
+  const now = useNow();
+  const date = format(time, "MMM d, yyyy 'at' h:mm a");
+  return (
+    <time dateTime={time.toISOString()} title={date}>
+      {now - time.getTime() < dayMs ? ageText(time, now) : date}
+    </time>
+  );
+}
+
+function CopyMessageButton({ text }: { text: string }) {
+  const { copied, copy } = useCopy("Failed to copy content:");
+  if (useChatStream().isStreaming) return <span className="size-slim" />;
+  return (
+    <IconButton
+      size="sm"
+      label={copied ? "Copied!" : "Copy"}
+      aria-label="Copy"
+      data-testid="copy-message-button"
+      onClick={() => copy(messageToMarkdown(text))}
+    >
+      {copied ? <Check className="text-ok" /> : <Copy />}
+    </IconButton>
+  );
+}
+
+function CopyRequestIdButton({ requestId }: { requestId: string }) {
+  const { copied, copy } = useCopy();
+  return (
+    <Tooltip text={copied ? "Copied!" : `Copy Request ID: ${requestId.slice(0, 8)}...`}>
+      <button
+        type="button"
+        aria-label="Copy Request ID"
+        onClick={() => copy(requestId)}
+        className="cursor-pointer rounded-1 hover:text-1"
+      >
+        {copied ? "Copied" : "Request ID"}
+      </button>
+    </Tooltip>
+  );
+}
+
+function VersionLabel({ commitHash }: { commitHash: string }) {
+  const { data: versions = [] } = useQuery(versionsQuery(useAtomValue(selectedAppIdAtom)));
+  const position = versions.findIndex(({ oid }) => oid.startsWith(commitHash.slice(0, 7)));
+  const message = versions[position]?.message;
+  if (!message) return null;
+  return (
+    <span title={message} className="flex min-w-0 items-center gap-1">
+      <GitCommitHorizontal />
+      <span className="font-medium text-2">Version {versions.length - position}:</span>
+      <span className="truncate">
+        {versionRowTitle(message.replace(/^\[velkrinStudio\]\s*/i, ""))}
+      </span>
+    </span>
+  );
+}

@@ -1,0 +1,72 @@
+import { ExternalLink, File, ImageOff } from "lucide-react";
+import { useState } from "react";
+import { toPagePath } from "#bridge/shared/transport/scheme-path.ts";
+import { cn } from "#ui/kit/cn.ts";
+import { mediaKindOf } from "#ui/shared/media/media-kind.ts";
+import { MediaLightbox } from "#ui/shared/media/media-lightbox.tsx";
+import { openLocalFile } from "#ui/shell/media-addresses.ts";
+import type { MessageAttachment } from "./attachment-tags.ts";
+import { ToolCardTitle } from "../cards/frame/card-texts.tsx";
+import { ToolCard, ToolCardBadge, ToolCardHeader } from "../cards/frame/tool-card.tsx";
+
+const viewableDocument = /\.(?:pdf|html?|txt|csv|md|json|[jt]sx?|css|xml|ya?ml)$/i;
+
+const thumbnailSizes = { sm: "size-thumb-sm", md: "size-thumb-md", lg: "size-thumb-lg" };
+
+interface MessageAttachmentChipProps {
+  attachment: MessageAttachment;
+  size: keyof typeof thumbnailSizes;
+}
+
+/** A picture as a thumbnail, any other file as a small card. */
+export function MessageAttachmentChip({ attachment, size }: MessageAttachmentChipProps) {
+  const { name, type, path, attachmentType } = attachment;
+  const url = toPagePath(attachment.url);
+  const [isViewing, setViewing] = useState(false);
+  const [failedUrl, setFailedUrl] = useState<string>();
+  const isImage = type.startsWith("image/");
+  const isLoadable = url !== "" && url !== failedUrl;
+  const isViewable =
+    /^(?:image|video|audio)\//.test(type) || mediaKindOf(name) || viewableDocument.test(name);
+  const open = isLoadable && isViewable ? () => setViewing(true) : () => void openLocalFile(path);
+  const isUpload = attachmentType === "upload-to-codebase";
+  const onError = () => setFailedUrl(url);
+
+  return (
+    <>
+      {isImage && isLoadable ? (
+        <button
+          type="button"
+          title={name}
+          aria-label={`Expand image: ${name}`}
+          onClick={open}
+          className={cn(
+            "cursor-zoom-in overflow-hidden rounded-3 border bg-sunken",
+            thumbnailSizes[size],
+          )}
+        >
+          <img src={url} alt={name} onError={onError} className="size-full object-cover" />
+        </button>
+      ) : (
+        <ToolCard accentColor={isUpload ? "blue" : "green"} onClick={open} className="max-w-md">
+          <ToolCardHeader
+            icon={isImage ? <ImageOff /> : <File />}
+            end={path && <ExternalLink className="text-3 icon-14" />}
+          >
+            <ToolCardTitle>{isImage && url ? "Image unavailable" : name}</ToolCardTitle>
+            <ToolCardBadge>{isUpload ? "Upload" : "Context"}</ToolCardBadge>
+          </ToolCardHeader>
+        </ToolCard>
+      )}
+      {isViewing && isLoadable && (
+        <MediaLightbox
+          imageUrl={url}
+          alt={name}
+          filePath={path}
+          onClose={() => setViewing(false)}
+          onError={onError}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,31 @@
+import { parseTagAttributes } from "#ui/shared/messages/parser.ts";
+
+/** A file that went with a prompt, as the host has stored it in the message. */
+export interface MessageAttachment {
+  name: string;
+  /** Its media type. */
+  type: string;
+  url: string;
+  path: string;
+  attachmentType: "upload-to-codebase" | "chat-context";
+}
+
+const attachmentTag = /<velkrin-studio-attachment\s([^<>]*)><\/velkrin-studio-attachment>/g;
+
+export function parseMessageAttachments(text: string): MessageAttachment[] {
+  return Array.from(text.matchAll(attachmentTag), ([, attributeText = ""]) => {
+    const attributes = parseTagAttributes(attributeText);
+    const { name = "", type = "", url = "", path = "" } = attributes;
+    const isUpload = attributes["attachment-type"] === "upload-to-codebase";
+    return {
+      name,
+      type,
+      url,
+      path,
+      attachmentType: isUpload ? "upload-to-codebase" : "chat-context",
+    };
+  });
+}
+
+export const stripAttachmentTags = (text: string): string =>
+  text.replaceAll(attachmentTag, "").trim();

@@ -1,0 +1,127 @@
+import { useAtomValue } from "jotai";
+import { CircleStop } from "lucide-react";
+import { memo, useMemo } from "react";
+import type { ChatMessage } from "#bridge/contracts/chat.ts";
+import {
+  endsWithCancellationMarker,
+  stripCancellationMarker,
+} from "#bridge/shared/chat-turns/cancellation.ts";
+import { cn } from "#ui/kit/cn.ts";
+import { StreamingIndicator } from "#ui/kit/streaming-indicator.tsx";
+import { useChatStreamPreviewText } from "#ui/machines/chat-stream/state-hooks.ts";
+import { MarkdownText } from "#ui/shared/markdown-text.tsx";
+import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { AnswerFooter } from "./answer-footer.tsx";
+import { MessageAttachmentChip } from "./attachment-chip.tsx";
+import { parseMessageAttachments, stripAttachmentTags } from "./attachment-tags.ts";
+import { StreamingMessageContent } from "./message-content.tsx";
+import { RestoreButton } from "./restore-button.tsx";
+
+interface ChatMessageViewProps {
+  message: ChatMessage;
+  /** This is the answer that is being written. */
+  isStreaming: boolean;
+  /** This is a prompt whose answer was cancelled. */
+  isCancelledPrompt: boolean;
+}
+
+export const ChatMessageView = memo(function ChatMessageView({
+  message,
+  isStreaming,
+  isCancelledPrompt,
+}: ChatMessageViewProps) {
+  const isCancelled = isCancelledPrompt || endsWithCancellationMarker(message.content);
+  return (
+    <article
+      data-role={message.role}
+      className={cn("flex flex-col gap-1 pb-4", isCancelled && "opacity-60")}
+    >
+      {message.role === "user" ? (
+        <Prompt message={message} canRestore={!isCancelled} />
+      ) : (
+        <Answer message={message} isStreaming={isStreaming} isCancelled={isCancelled} />
+      )}
+      {isCancelled && (
+        <span className="flex items-center gap-1 self-end text-micro text-2 icon-12">
+          <CircleStop />
+          Cancelled
+        </span>
+      )}
+    </article>
+  );
+});
+
+function Prompt({
+  message: { id, content },
+  canRestore,
+}: {
+  message: ChatMessage;
+  canRestore: boolean;
+}) {
+  const text = useMemo(() => stripAttachmentTags(content), [content]);
+  const attachments = useMemo(() => parseMessageAttachments(content), [content]);
+  const size = attachments.length === 1 ? "lg" : attachments.length <= 3 ? "md" : "sm";
+  return (
+    <div className="flex flex-col gap-2 pl-4 @md:pl-bar">
+      {text && (
+        <div className="relative rounded-3 border bg-sunken py-2 pr-bar pl-3">
+          {/* People break lines where they mean to, without Markdown's two blanks. */}
+          <MarkdownText text={text} className="[&_p]:whitespace-pre-line" />
+          {canRestore && <RestoreButton messageId={id} className="absolute top-1.5 right-1.5" />}
+        </div>
+      )}
+      {attachments.length > 0 && (
+        <div className="flex flex-wrap items-start justify-end gap-2">
+          {canRestore && !text && <RestoreButton messageId={id} />}
+          {attachments.map((attachment, index) => (
+            <MessageAttachmentChip key={index} attachment={attachment} size={size} />
+          ))}
+        </div>
+      )}
+    </div>
+  );
+}
+
+function Answer({
+  message,
+  isStreaming,
+  isCancelled,
+}: {
+  message: ChatMessage;
+  isStreaming: boolean;
+  isCancelled: boolean;
+}) {
+  const text = stripCancellationMarker(message.content);
+  return (
+    <>
+      {text && <StreamingMessageContent text={text} isStreaming={isStreaming} />}
+      {!text && isCancelled && (
+        <p className="text-2 italic">Response cancelled before any content was generated.</p>
+      )}
+      {isStreaming ? (
+        <LiveEnd hasText={text !== ""} />
+      ) : (
+        <AnswerFooter message={message} text={text} />
+      )}
+    </>
+  );
+}
+
+/** Under an answer that is being written: what is about to be added to it, and the indicator. */
+function LiveEnd({ hasText }: { hasText: boolean }) {
+  const preview = useChatStreamPreviewText(useAtomValue(selectedChatIdAtom) ?? 0);
+  return (
+    <>
+      {preview && (
+        <div className="pt-1">
+          <StreamingMessageContent text={preview} isStreaming />
+        </div>
+      )}
+      {/* As high as the footer that takes its place. */}
+      <StreamingIndicator
+        variant={hasText || preview ? "streaming" : "initial"}
+        className="h-slim"
+      />
+    </>
+  );
+}

@@ -1,0 +1,90 @@
+import { decodeXmlText } from "#bridge/shared/response-tags/escaping.ts";
+import type { ResponseTagName } from "#bridge/shared/response-tags/vocabulary.ts";
+import { languageFromPath } from "#ui/shared/file-names.ts";
+import { parseTagAttributes, type TagAttributes } from "#ui/shared/messages/parser.ts";
+import { parseScriptBody } from "../cards/script-card.tsx";
+
+/** Returns the paragraphs that stand for a tag; empty ones are left out. */
+type Conversion = (attributes: TagAttributes, content: string) => (string | false | undefined)[];
+
+const fence = (language: string, code = "") => `\`\`\`${language}\n${code}\n\`\`\``;
+
+const file =
+  (heading: string): Conversion =>
+  ({ path, description }, content) => [
+    `### ${heading}: ${path || "file"}`,
+    description !== path && description,
+    fence(languageFromPath(path ?? ""), content),
+  ];
+
+const outputIcons = new Map([
+  ["error", "❌"],
+  ["warning", "⚠️"],
+]);
+
+const conversions = {
+  think: (_, content) => ["### Thinking", content],
+  "velkrin-studio-write": file("File"),
+  "velkrin-studio-edit": file("Edit"),
+  "velkrin-studio-rename": ({ from = "", to = "" }) => [`### Rename: ${from} → ${to}`],
+  "velkrin-studio-delete": ({ path = "" }) => [`### Delete: ${path}`],
+  "velkrin-studio-add-dependency": ({ packages }) => [
+    "### Add Dependencies",
+    fence("bash", packages),
+  ],
+  "velkrin-studio-execute-sql": ({ description }, content) => [
+    "### Execute SQL",
+    description,
+    fence("sql", content),
+  ],
+  "velkrin-studio-add-integration": () => ["### Add Database Integration"],
+  "velkrin-studio-codebase-context": ({ files }, content) => [
+    "### Codebase Context",
+    files && `Files: ${files}`,
+    fence("", content),
+  ],
+  "velkrin-studio-output": ({ type = "info", message }, content) => [
+    `${outputIcons.get(type) ?? "ℹ️"} **${type.toUpperCase()}**${message ? `: ${message}` : ""}`,
+    content,
+  ],
+  "velkrin-studio-script": ({ description }, content) => {
+    const body = parseScriptBody(content);
+    return [
+      `### ${description || "Script"}`,
+      body !== null && fence("js", body.script),
+      fence("text", body?.output ?? content),
+    ];
+  },
+  "velkrin-studio-problem-report": ({ summary }, content) => [
+    "### Problem Report",
+    summary && `**Summary:** ${summary}`,
+    content,
+  ],
+  "velkrin-studio-chat-summary": () => [],
+  "velkrin-studio-command": () => [],
+} satisfies Partial<Record<ResponseTagName, Conversion>>;
+
+/** A tag that was never closed runs to the end of the text. */
+const convertedTag = new RegExp(
+  `<(${Object.keys(conversions).join("|")})(\\s[^>]*)?>(.*?)(?:</\\1>|$)`,
+  "gs",
+);
+
+/** An answer as Markdown that reads well elsewhere. Tags without a conversion stay as they are. */
+export function messageToMarkdown(text: string): string {
+  return text
+    .replaceAll(
+      convertedTag,
+      (_, tag: keyof typeof conversions, attributes: string | undefined, content: string) => {
+        const convert: Conversion = conversions[tag];
+        const paragraphs = convert(
+          parseTagAttributes(attributes ?? ""),
+          decodeXmlText(content),
+        ).filter(Boolean);
+        // A heading counts only at the start of a line.
+        return paragraphs.length > 0 ? `\n\n${paragraphs.join("\n\n")}\n\n` : "";
+      },
+    )
+    .replaceAll(/\n{3,}/g, "\n\n")
+    .trim();
+}

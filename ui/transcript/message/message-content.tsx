@@ -1,0 +1,117 @@
+import { useAtomValue } from "jotai";
+import { Wrench } from "lucide-react";
+import { type ComponentProps, memo, useDeferredValue, useMemo, useState } from "react";
+import { Button } from "#ui/kit/button.tsx";
+import { LazyStack } from "#ui/kit/lazy-mount.tsx";
+import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { MarkdownText } from "#ui/shared/markdown-text.tsx";
+import {
+  createMessageParser,
+  type MessageBlock,
+  openBlockPreview,
+} from "#ui/shared/messages/parser.ts";
+import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { TagBlockView } from "../cards/tag-card.tsx";
+import { ToolActivityGroup } from "./tool-activity.tsx";
+import { isToolCallBlock, pairToolCalls } from "./tool-calls.ts";
+
+interface MessageContentProps {
+  text: string;
+  /** More of this very text is to come. */
+  isStreaming: boolean;
+}
+
+/** The prose and the cards of one answer. With each streamed piece only its last block is rendered. */
+export const StreamingMessageContent = memo(function StreamingMessageContent({
+  text,
+  isStreaming,
+}: MessageContentProps) {
+  // A burst of pieces may fall behind rather than keep the page from taking input.
+  const deferredText = useDeferredValue(text);
+  return <MessageBlockList text={isStreaming ? deferredText : text} isStreaming={isStreaming} />;
+});
+
+const MessageBlockList = memo(function MessageBlockList({
+  text,
+  isStreaming,
+}: MessageContentProps) {
+  const [parse] = useState(createMessageParser);
+  const state = useMemo(() => parse(text), [parse, text]);
+  const { blocks } = state;
+  const open = openBlockPreview(state);
+
+  const { calls: finishedCalls, isPaired } = useMemo(() => pairToolCalls(blocks), [blocks]);
+  const calls = open && isToolCallBlock(open) ? [...finishedCalls, { call: open }] : finishedCalls;
+  const errors = useMemo(() => blocks.filter(errorMessageOf), [blocks]);
+
+  // The first call stands for the group of all calls.
+  const hasOwnPlace = (block: MessageBlock) =>
+    isToolCallBlock(block) ? block === calls[0]?.call : !isPaired(block) && !isBlank(block);
+  const shown = (open ? [...blocks, open] : blocks).filter(hasOwnPlace);
+
+  const renderBlock = (block: MessageBlock) => {
+    const isGrowing = isStreaming && !block.complete;
+    if (block.kind === "markdown")
+      return (
+        <MarkdownText
+          key={block.id}
+          text={block.content}
+          streaming={isGrowing}
+          components={prose}
+          className="py-0.5"
+        />
+      );
+    if (block === calls[0]?.call)
+      return <ToolActivityGroup key={block.id} calls={calls} isStreaming={isStreaming} />;
+    return <TagBlockView key={block.id} block={block} isStreaming={isGrowing} />;
+  };
+
+  return (
+    <LazyStack items={shown} pageSize={25} itemHeight={60}>
+      {(block) => [
+        renderBlock(block),
+        !isStreaming && errors.length > 1 && block === errors.at(-1) && (
+          <FixAllErrorsButton key="fix-all" errorMessages={errors.map(errorMessageOf)} />
+        ),
+      ]}
+    </LazyStack>
+  );
+});
+
+const isBlank = ({ kind, content }: MessageBlock) => kind === "markdown" && !/\S/.test(content);
+
+function errorMessageOf(block: MessageBlock): string {
+  if (block.kind !== "custom-tag" || block.tag !== "velkrin-studio-output") return "";
+  return block.attributes.type === "error" ? (block.attributes.message?.trim() ?? "") : "";
+}
+
+const prose = {
+  img: ({ src, alt, title }: ComponentProps<"img">) =>
+    /\.(?:mp4|webm|ogg)$/i.test(src ?? "") ? (
+      <video controls src={src} title={alt} />
+    ) : (
+      <img src={src} alt={alt} title={title} />
+    ),
+};
+
+function FixAllErrorsButton({ errorMessages }: { errorMessages: string[] }) {
+  const chatId = useAtomValue(selectedChatIdAtom);
+  const { isStreaming, streamMessage } = useChatStream();
+  const [isBusy, setBusy] = useState(false);
+  if (chatId === null || (isStreaming && !isBusy)) return null;
+  const fixAll = () => {
+    const list = errorMessages.map((message, index) => `${index + 1}. ${message}`).join("\n");
+    setBusy(true);
+    streamMessage({
+      chatId,
+      prompt: `Fix all of the following errors:\n\n${list}`,
+      onSettled: () => setBusy(false),
+    });
+  };
+  return (
+    <Button variant="danger-line" className="self-start" busy={isBusy} onClick={fixAll}>
+      {!isBusy && <Wrench />}
+      Fix All Errors ({errorMessages.length})
+    </Button>
+  );
+}

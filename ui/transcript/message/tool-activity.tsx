@@ -1,0 +1,70 @@
+import { Wrench } from "lucide-react";
+import { memo, useState } from "react";
+import { Card } from "#ui/kit/card.tsx";
+import { Chevron } from "#ui/kit/chevron.tsx";
+import { Collapse } from "#ui/kit/collapse.tsx";
+import { LazyStack } from "#ui/kit/lazy-mount.tsx";
+import { Status } from "#ui/kit/status.tsx";
+import { counted } from "../cards/frame/card-texts.tsx";
+import { ToolCallCard } from "../cards/tag-card.tsx";
+import { isErrorResult, type ToolCall, toolCallState } from "./tool-calls.ts";
+
+/** All tool calls of a message, as one line that opens into their cards. */
+export const ToolActivityGroup = memo(function ToolActivityGroup({
+  calls,
+  isStreaming,
+}: {
+  calls: readonly ToolCall[];
+  isStreaming: boolean;
+}) {
+  const [isOpen, setOpen] = useState(false);
+  const states = calls.map((call) => toolCallState(call, isStreaming));
+  const running = states.filter((state) => state === "pending").length;
+  const failed = states.filter((state) => state === "aborted").length;
+  return (
+    <Card data-testid="tool-activity-group" className="text-ui">
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        onClick={() => setOpen(!isOpen)}
+        className="flex h-form w-full cursor-pointer items-center gap-2 px-2 whitespace-nowrap -outline-offset-2 transition-colors hover:bg-hover"
+      >
+        <Wrench className="text-3 icon-14" />
+        <span className="font-medium">Tool activity</span>
+        <span className="mr-auto truncate text-small text-3">{counted(calls.length, "call")}</span>
+        {running > 0 && <Status variant="busy">{running} running</Status>}
+        {failed > 0 && <Status variant="danger">{failed} failed</Status>}
+        {running + failed === 0 && <Status variant="ok">Completed</Status>}
+        <Chevron open={isOpen} />
+      </button>
+      <Collapse
+        open={isOpen}
+        className="max-h-[min(50vh,var(--height-lg))] overflow-y-auto border-t bg-sunken p-2"
+      >
+        <LazyStack items={calls} pageSize={20} itemHeight={54}>
+          {({ call, result }) => (
+            <McpToolActivityCard
+              key={call.id}
+              call={call}
+              result={result}
+              isStreaming={isStreaming && !result}
+            />
+          )}
+        </LazyStack>
+      </Collapse>
+    </Card>
+  );
+});
+
+/** A call together with its result. */
+export const McpToolActivityCard = memo(function McpToolActivityCard({
+  call,
+  result,
+  isStreaming,
+}: ToolCall & { isStreaming: boolean }) {
+  const state = toolCallState({ call, result }, isStreaming);
+  const outcome = state
+    ? { state, resultContent: result?.content, isError: isErrorResult(result) }
+    : undefined;
+  return <ToolCallCard properties={call.attributes} content={call.content} outcome={outcome} />;
+});

@@ -1,0 +1,40 @@
+import type { CustomTagBlock, MessageBlock } from "#ui/shared/messages/parser.ts";
+import type { CardState } from "../cards/frame/card-input.ts";
+
+export interface ToolCall {
+  call: CustomTagBlock;
+  result?: CustomTagBlock;
+}
+
+export const isToolCallBlock = (block: MessageBlock): block is CustomTagBlock =>
+  block.kind === "custom-tag" && block.tag === "velkrin-studio-mcp-tool-call";
+
+const isToolResultBlock = (block: MessageBlock): block is CustomTagBlock =>
+  block.kind === "custom-tag" && block.tag === "velkrin-studio-mcp-tool-result";
+
+const callIdOf = (block: CustomTagBlock) => block.attributes["call-id"];
+
+/**
+ * Gives each call of a message its result. `isPaired` tells the results that show in the card of
+ * their call, and so not by themselves.
+ */
+export function pairToolCalls(blocks: readonly MessageBlock[]) {
+  const calls = blocks.filter(isToolCallBlock);
+  const callIds = new Set(calls.map(callIdOf).filter(Boolean));
+  const isPaired = (block: MessageBlock): block is CustomTagBlock =>
+    isToolResultBlock(block) && callIds.has(callIdOf(block));
+  const results = new Map(blocks.filter(isPaired).map((result) => [callIdOf(result), result]));
+  return {
+    calls: calls.map((call): ToolCall => ({ call, result: results.get(callIdOf(call)) })),
+    isPaired,
+  };
+}
+
+export const isErrorResult = (result?: CustomTagBlock) => result?.attributes["is-error"] === "true";
+
+/** Null for a call without an id, whose result cannot be known. */
+export function toolCallState({ call, result }: ToolCall, isStreaming: boolean): CardState | null {
+  if (!callIdOf(call)) return null;
+  if (result) return isErrorResult(result) ? "aborted" : "finished";
+  return isStreaming ? "pending" : "aborted";
+}

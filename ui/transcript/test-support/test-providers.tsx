@@ -1,0 +1,28 @@
+import type { ReactNode } from "react";
+import { ChatStreamProvider } from "#ui/machines/chat-stream/provider.ts";
+import { PackageManagerWarningProvider } from "#ui/machines/package-manager-warnings.ts";
+import { PlanHandoffProvider } from "#ui/machines/plan-handoff.ts";
+import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
+import { AppRunRemoteProvider } from "#ui/shared/app-run/provider.ts";
+import { VersionPreviewProvider } from "#ui/shared/versions/provider.ts";
+import { EntityDisposalProvider } from "#ui/shell/services/entity-disposal.tsx";
+import type { TestChat } from "./test-chat.ts";
+
+/** The machines that the transcript follows, as a window provides them. */
+export function TestProviders({ chat, children }: { chat: TestChat; children: ReactNode }) {
+  return (
+    <EntityDisposalProvider>
+      <RemoteMachineProvider connection={chat.machines}>
+        <ChatStreamProvider>
+          <PackageManagerWarningProvider>
+            <AppRunRemoteProvider>
+              <PlanHandoffProvider>
+                <VersionPreviewProvider>{children}</VersionPreviewProvider>
+              </PlanHandoffProvider>
+            </AppRunRemoteProvider>
+          </PackageManagerWarningProvider>
+        </ChatStreamProvider>
+      </RemoteMachineProvider>
+    </EntityDisposalProvider>
+  );
+}
