@@ -194,6 +194,8 @@ describe("unsafe paths", () => {
   test.each([
     write("../escaped.ts"),
     write("out/new.txt"),
+    write("out/secret.txt"),
+    write("out"),
     write(".git/hooks/pre-commit"),
     tag("rename", { from: "out/secret.txt", to: "stolen.txt" }),
     tag("rename", { from: "README.md", to: "out/README.md" }),

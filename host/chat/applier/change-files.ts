@@ -1,13 +1,12 @@
-import { lstat, mkdir, rename, rm } from "node:fs/promises";
+import { mkdir, rename, rm } from "node:fs/promises";
 import { dirname } from "node:path";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
-import { isMissing } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import * as tags from "../response-tags/parsers.ts";
 import { copyIntoApp } from "./copy-file.ts";
 import { prepareEdit } from "./dry-run.ts";
 import type { EdgeFunctionSync } from "./edge-functions.ts";
-import { locateFile, locateRemovable } from "./locate.ts";
+import { createFileLocator, findEntry, locateRemovable } from "./locate.ts";
 import { type ApplyReport, logger } from "./report.ts";
 
 const writesAtOnce = 32;
@@ -121,8 +120,9 @@ async function copyFiles(copies: tags.CopyTag[], { appPath, report, functions }:
 
 /** Every path is checked before the first write, and a function is deployed with all its files. */
 async function writeFiles(writes: tags.FileTag[], { appPath, functions }: Context) {
+  const locate = createFileLocator(appPath);
   const located = await mapConcurrently(writes, writesAtOnce, async ({ path, content }) => ({
-    ...(await locateFile(appPath, path)),
+    ...(await locate(path)),
     content,
   }));
   // Of several tags for one file the last one counts.
@@ -140,11 +140,4 @@ async function writeFiles(writes: tags.FileTag[], { appPath, functions }: Contex
   for (const path of written)
     await functions.changed(path, `Failed to deploy Supabase function: ${path}`);
   return written;
-}
-
-function findEntry(fullPath: string) {
-  return lstat(fullPath).catch((error: unknown) => {
-    if (isMissing(error)) return undefined;
-    throw error;
-  });
 }

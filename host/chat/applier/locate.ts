@@ -1,6 +1,8 @@
+import { lstat } from "node:fs/promises";
+import { basename, dirname, join, posix } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { locateEntry } from "#host/apps/files/locate-entry.ts";
-import { resolveExistingAppEntry } from "#host/base/safe-paths.ts";
+import { isMissing, resolveExistingAppEntry, safeJoin } from "#host/base/safe-paths.ts";
 
 export interface AppEntry {
   relativePath: string;
@@ -10,6 +12,26 @@ export interface AppEntry {
 /** Where a write to the path lands, links followed. */
 export async function locateFile(appPath: string, path: string): Promise<AppEntry> {
   return outsideRepository(await locateEntry(appPath, path));
+}
+
+/**
+ * As `locateFile`, for many paths between which the disk does not change. A file that does not
+ * exist yet is no link, so its folder is resolved only once.
+ */
+export function createFileLocator(appPath: string): (path: string) => Promise<AppEntry> {
+  const firstNewFileOf = new Map<string, Promise<AppEntry>>();
+  return async (path) => {
+    const joined = safeJoin(appPath, path);
+    if (await findEntry(joined)) return locateFile(appPath, path);
+    const [folder, name] = [dirname(joined), basename(joined)];
+    const locating = firstNewFileOf.get(folder) ?? locateFile(appPath, path);
+    firstNewFileOf.set(folder, locating);
+    const sibling = await locating;
+    return outsideRepository({
+      relativePath: posix.join(posix.dirname(sibling.relativePath), name),
+      fullPath: join(dirname(sibling.fullPath), name),
+    });
+  };
 }
 
 /** What is to be deleted or moved: a link stands for itself. */
@@ -26,4 +48,12 @@ function outsideRepository(entry: AppEntry): AppEntry {
     );
   }
   return entry;
+}
+
+/** The entry itself, not what it links to; undefined when nothing is there. */
+export function findEntry(fullPath: string) {
+  return lstat(fullPath).catch((error: unknown) => {
+    if (isMissing(error)) return undefined;
+    throw error;
+  });
 }
