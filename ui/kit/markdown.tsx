@@ -1,13 +1,25 @@
-import { lazy, type MouseEvent, Suspense, useState } from "react";
+import { type ComponentType, type MouseEvent, useEffect, useState } from "react";
 import { cn } from "./cn.ts";
 import { CodeBlock } from "./code-block.tsx";
 import { LazyStack } from "./lazy-mount.tsx";
 import { createMarkdownSplitter } from "./markdown-segments.ts";
 import type { MarkdownViewProps } from "./markdown-view.tsx";
 
+let renderer: { View: ComponentType<MarkdownViewProps> } | undefined;
+
 /** A page that is sure to show Markdown may start this early. */
-export const loadMarkdownView = () => import("./markdown-view.tsx");
-const MarkdownView = lazy(loadMarkdownView);
+export async function loadMarkdownView(): Promise<void> {
+  renderer = { View: (await import("./markdown-view.tsx")).default };
+}
+
+/** Not `lazy`, which holds a view back for 300 ms even when its code is there. */
+function useRenderer() {
+  const [loaded, setLoaded] = useState(renderer);
+  useEffect(() => {
+    if (!loaded) void loadMarkdownView().then(() => setLoaded(renderer));
+  }, [loaded]);
+  return loaded;
+}
 
 interface MarkdownProps extends MarkdownViewProps {
   /** A click on a link never leaves the page; this opens the address elsewhere. */
@@ -22,6 +34,7 @@ interface MarkdownProps extends MarkdownViewProps {
 export function Markdown({ text, streaming, components, onOpenLink, className }: MarkdownProps) {
   const [split] = useState(createMarkdownSplitter);
   const segments = split(text);
+  const markdown = useRenderer();
   const openLink = (event: MouseEvent) => {
     const link = (event.target as Element).closest("a");
     if (!link || event.button > 1) return;
@@ -35,15 +48,13 @@ export function Markdown({ text, streaming, components, onOpenLink, className }:
       onClick={openLink}
       onAuxClick={openLink}
     >
-      <Suspense
-        fallback={<div className="invisible whitespace-pre-wrap">{text.slice(0, 4000)}</div>}
-      >
+      {markdown ? (
         <LazyStack items={segments} pageSize={8} itemHeight={400}>
           {(segment) =>
             segment.fence ? (
               <CodeBlock key={segment.start} code={segment.text} {...segment.fence} />
             ) : (
-              <MarkdownView
+              <markdown.View
                 key={segment.start}
                 text={segment.text}
                 streaming={streaming && segment === segments.at(-1)}
@@ -52,7 +63,9 @@ export function Markdown({ text, streaming, components, onOpenLink, className }:
             )
           }
         </LazyStack>
-      </Suspense>
+      ) : (
+        <div className="invisible whitespace-pre-wrap">{text.slice(0, 4000)}</div>
+      )}
     </div>
   );
 }

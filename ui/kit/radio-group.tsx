@@ -41,7 +41,7 @@ export function RadioGroup<Value>({
               disabled={disabled}
               className="flex size-box items-center justify-center rounded-full border border-line-field bg-paper transition-colors data-checked:border-accent data-checked:bg-accent data-disabled:border-line-2 data-disabled:bg-sunken"
             >
-              <Radio.Indicator className="size-dot rounded-full bg-on-accent" />
+              <Radio.Indicator className="size-dot rounded-full bg-on-accent data-disabled:bg-line-field" />
             </Radio.Root>
           )}
         </WithLabel>

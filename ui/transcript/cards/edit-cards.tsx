@@ -6,15 +6,12 @@ import {
 } from "#bridge/shared/response-tags/search-replace.ts";
 import { cn } from "#ui/kit/cn.ts";
 import { CodeBlock } from "#ui/kit/code-block.tsx";
-import { fileNameOf } from "#ui/shared/file-names.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import {
   ToolCardFileTitle,
   ToolCardLines,
   ToolCardNote,
-  ToolCardPathLine,
   ToolCardSection,
-  ToolCardTitle,
 } from "./frame/card-texts.tsx";
 import {
   didNotFinish,
@@ -54,7 +51,7 @@ export function TurboEditCard({ properties: { path, description }, content, stat
 }
 
 export function SearchReplaceCard({
-  properties: { path = "", description },
+  properties: { path, description },
   content,
   state,
 }: CardInput) {
@@ -68,13 +65,16 @@ export function SearchReplaceCard({
     >
       <ToolCardHeader
         icon={<Replace />}
-        end={<ToolCardStatus pending="Applying changes..." aborted={didNotFinish} />}
+        end={
+          <>
+            <ToolCardStatus pending="Applying changes..." aborted={didNotFinish} />
+            <ToolCardBadge>Search & Replace</ToolCardBadge>
+          </>
+        }
       >
-        <ToolCardBadge>Search & Replace</ToolCardBadge>
-        <ToolCardTitle>{fileNameOf(path)}</ToolCardTitle>
+        <ToolCardFileTitle path={path} />
       </ToolCardHeader>
       <ToolCardLines>
-        <ToolCardPathLine path={path} />
         <ToolCardNote label="Summary: ">{description}</ToolCardNote>
       </ToolCardLines>
       <ToolCardBody>

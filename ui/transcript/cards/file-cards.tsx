@@ -121,15 +121,14 @@ export function CopyFileCard({
   );
 }
 
-export function DeleteFileCard({ properties: { path = "" }, content }: CardInput) {
+export function DeleteFileCard({ properties: { path }, content }: CardInput) {
   return (
     <ToolCard accentColor="red">
       <ToolCardHeader icon={<Trash2 />}>
-        <ToolCardTitle>{fileNameOf(path)}</ToolCardTitle>
+        <ToolCardFileTitle path={path} />
         <ToolCardBadge>Delete</ToolCardBadge>
       </ToolCardHeader>
       <ToolCardLines>
-        <ToolCardPathLine path={path} />
         <ToolCardNote>{content}</ToolCardNote>
       </ToolCardLines>
     </ToolCard>

@@ -1,7 +1,8 @@
+import { parseJson } from "#bridge/shared/json.ts";
 import { extensionOf } from "#ui/shared/file-names.ts";
 import type { TagAttributes } from "#ui/shared/messages/parser.ts";
 import type { Translate } from "#ui/shell/translations/text-keys.ts";
-import { asRecord, parseJson } from "./json.ts";
+import { asRecord } from "./json.ts";
 
 const shortRevision = (revision = "") =>
   revision.length > 10 ? revision.slice(0, 8) : revision || "HEAD";

@@ -1,14 +1,5 @@
 export type JsonRecord = Partial<Record<string, unknown>>;
 
-/** Returns undefined for a text that is not JSON. */
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
 /** Anything but an object counts as one without members. */
 export const asRecord = (value: unknown): JsonRecord =>
   typeof value === "object" && value !== null ? value : {};

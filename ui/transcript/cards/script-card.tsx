@@ -1,5 +1,6 @@
 import { Braces, FolderOpen } from "lucide-react";
 import { useMemo } from "react";
+import { parseJson } from "#bridge/shared/json.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Banner } from "#ui/kit/banner.tsx";
@@ -7,7 +8,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { CodeBlock } from "#ui/kit/code-block.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "#ui/kit/tabs.tsx";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
-import { asRecord, asText, parseJson } from "./json.ts";
+import { asRecord, asText } from "./json.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import { ToolCardFact, ToolCardTitle } from "./frame/card-texts.tsx";
 import { ToolCard, ToolCardBadge, ToolCardBody, ToolCardHeader } from "./frame/tool-card.tsx";

@@ -1,4 +1,5 @@
-import { asList, asRecord, asText, parseJson } from "./json.ts";
+import { parseJson } from "#bridge/shared/json.ts";
+import { asList, asRecord, asText } from "./json.ts";
 
 /** Reads the arguments of a call that starts a sub-agent. */
 export function parseSubagentInput(text: string) {

@@ -3,7 +3,10 @@ import type { VersionRecord } from "#bridge/contracts/version.ts";
 import { toPagePath } from "#bridge/shared/transport/scheme-path.ts";
 import type { ChatAttachment } from "#ui/machines/chat-stream/attachments.ts";
 import { listInterveningVersions } from "#ui/shared/versions/version-rules.ts";
-import { parseMessageAttachments, stripAttachmentTags } from "../message/attachment-tags.ts";
+import {
+  parseMessageAttachments,
+  stripAttachmentTags,
+} from "#ui/shared/messages/attachment-tags.ts";
 
 /** How the code and the chat go back to before the last turn. */
 export interface Rollback {

@@ -109,7 +109,8 @@ export function useLastTurn(chatId: number, messages: readonly ChatMessage[]) {
       const lastPrompt = lastPromptOf(messages);
       if (!lastPrompt) throw new Error("No user message found");
       // The files are read first: nothing is reverted for a prompt that cannot be sent again.
-      const [versions, resend] = await Promise.all([readVersions(app), readPrompt(lastPrompt)]);
+      const resend = await readPrompt(lastPrompt);
+      const versions = messages.at(-1)?.commitHash ? await readVersions(app) : [];
       const rollback = planRollback("retry", messages, versions);
       if (rollback) await rollBackOrAsk(app, rollback, resend);
       else if (isStillLastTurn()) streamMessage({ chatId, ...resend, redo: true });

@@ -13,7 +13,10 @@ import { MarkdownText } from "#ui/shared/markdown-text.tsx";
 import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
 import { AnswerFooter } from "./answer-footer.tsx";
 import { MessageAttachmentChip } from "./attachment-chip.tsx";
-import { parseMessageAttachments, stripAttachmentTags } from "./attachment-tags.ts";
+import {
+  parseMessageAttachments,
+  stripAttachmentTags,
+} from "#ui/shared/messages/attachment-tags.ts";
 import { StreamingMessageContent } from "./message-content.tsx";
 import { RestoreButton } from "./restore-button.tsx";
 

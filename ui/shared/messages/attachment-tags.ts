@@ -1,4 +1,4 @@
-import { parseTagAttributes } from "#ui/shared/messages/parser.ts";
+import { parseTagAttributes } from "./parser.ts";
 
 /** A file that went with a prompt, as the host has stored it in the message. */
 export interface MessageAttachment {
