@@ -10,10 +10,9 @@ import { ripgrepSearch } from "../host/apps/text-search.ts";
 import { searchChats } from "../host/chat/requests/search-chats.ts";
 import { addChatHistory } from "../host/core/database/test-support/fixtures.ts";
 import { closeDatabase, initializeDatabase } from "../host/core/database/index.ts";
-import { type Figure, longestWait, median, timed } from "./measure.ts";
+import { compare, type Figure, longestWait } from "./measure.ts";
 
 const run = promisify(execFile);
-const runs = 7;
 
 /** Finding one's way in a large app, and in what was said about it for years. */
 export async function benchmarkApps(): Promise<Figure[]> {
@@ -81,19 +80,4 @@ async function benchmarkMessages(folder: string): Promise<Figure[]> {
   } finally {
     closeDatabase();
   }
-}
-
-async function compare(
-  what: string,
-  work: () => unknown,
-  bareWork: () => unknown,
-): Promise<Figure> {
-  const ours: number[] = [];
-  const bare: number[] = [];
-  // In turns: what else the machine does concerns both alike.
-  for (let n = 0; n < runs; n++) {
-    ours.push(await timed(work));
-    bare.push(await timed(bareWork));
-  }
-  return { what, ours: median(ours), bare: median(bare), unit: "ms" };
 }

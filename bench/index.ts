@@ -7,6 +7,7 @@ import { benchmarkDatabase } from "./database.ts";
 import { benchmarkMachines } from "./machines.ts";
 import { printFigures } from "./measure.ts";
 import { benchmarkStart } from "./start.ts";
+import { benchmarkTurns } from "./turns.ts";
 import { benchmarkWindow } from "./window.ts";
 
 const benchmarks = {
@@ -17,6 +18,8 @@ const benchmarks = {
   database: benchmarkDatabase,
   apps: benchmarkApps,
   applier: benchmarkApplier,
+  // Last: it starts a whole host in this process.
+  turns: benchmarkTurns,
 };
 
 await build();

@@ -56,3 +56,19 @@ export async function longestWait(work: () => Promise<unknown>): Promise<number>
   clearInterval(timer);
   return longest;
 }
+
+/** The medians of seven runs of each. */
+export async function compare(
+  what: string,
+  work: () => unknown,
+  bareWork: () => unknown,
+): Promise<Figure> {
+  const ours: number[] = [];
+  const bare: number[] = [];
+  // In turns: what else the machine does concerns both alike.
+  for (let n = 0; n < 7; n++) {
+    ours.push(await timed(work));
+    bare.push(await timed(bareWork));
+  }
+  return { what, ours: median(ours), bare: median(bare), unit: "ms" };
+}

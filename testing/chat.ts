@@ -14,7 +14,11 @@ import {
   type ChatTurnCompletion,
 } from "#bridge/shared/chat-turns/chat-stream.ts";
 import type { ChatTurnIntent } from "#bridge/shared/chat-turns/intent.ts";
-import { applyPatch, hashText } from "#bridge/shared/chat-turns/streaming-patch.ts";
+import {
+  applyPatch,
+  type HashedText,
+  hashText,
+} from "#bridge/shared/chat-turns/streaming-patch.ts";
 import type { RemoteSnapshotEnvelope } from "#bridge/shared/remote-protocol/records.ts";
 import { sealChatTurn } from "#host/chat/turns/ledger.ts";
 
@@ -35,6 +39,7 @@ export class TestChat {
   readonly id: number;
   readonly #window: TestWindow;
   readonly #address;
+  readonly #hashed = new WeakMap<ChatMessage, HashedText>();
   readonly #watchers = new Set<() => void>();
 
   static async open(window: TestWindow, chatId: number): Promise<TestChat> {
@@ -156,8 +161,12 @@ export class TestChat {
     if (chatId !== this.id) return;
     this.shown = messages ?? this.shown;
     const message = this.shown.find(({ id }) => id === streamingMessageId);
-    if (message && streamingPatch)
-      message.content = applyPatch(hashText(message.content), streamingPatch)?.text ?? "(drifted)";
+    if (message && streamingPatch) {
+      const copy = this.#hashed.get(message) ?? hashText(message.content);
+      const patched = applyPatch(copy, streamingPatch) ?? hashText("(drifted)");
+      this.#hashed.set(message, patched);
+      message.content = patched.text;
+    }
     for (const check of this.#watchers) check();
   }
 }

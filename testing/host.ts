@@ -29,6 +29,14 @@ export type TestHost = ReturnType<typeof startTestHost>;
  * database and settings, as they share its actors: each test adds apps and chats of its own.
  */
 export function startTestHost() {
+  const { start, stop, ...host } = createTestHost();
+  beforeAll(start);
+  afterAll(stop);
+  return host;
+}
+
+/** The same outside a test, for benchmarks. A process can start only one. */
+export function createTestHost() {
   const home = realpathSync(mkdtempSync(join(tmpdir(), "morvint-host-")));
   const userData = join(home, ".config", "morvint-studio");
   const desktop = new TestDesktop();
@@ -36,7 +44,7 @@ export function startTestHost() {
   const ports = reserveAppPorts();
   let appCount = 0;
 
-  beforeAll(async () => {
+  async function start(): Promise<void> {
     Object.assign(process.env, { HOME: home, XDG_CONFIG_HOME: dirname(userData) });
     Object.assign(process.env, (await ports).env);
     mkdirSync(userData, { recursive: true });
@@ -48,14 +56,15 @@ export function startTestHost() {
     await subsystems.start(readSettings());
     // It replaces PATH, which a test may want to change itself.
     await searchPathReady();
-  });
-  afterAll(async () => {
+  }
+
+  async function stop(): Promise<void> {
     await Promise.all(subsystems.cleanupSteps.map(async ({ run }) => run()));
     subsystems.dispose();
     closeDatabase();
     (await ports).release();
     rmSync(home, { recursive: true, force: true, maxRetries: 10 });
-  });
+  }
 
   function openWindow(): TestWindow {
     const window = new TestWindow();
@@ -94,7 +103,18 @@ export function startTestHost() {
       .get().id;
   }
 
-  return { home, userData, desktop, subsystems, window: openWindow(), openWindow, addApp, addChat };
+  return {
+    start,
+    stop,
+    home,
+    userData,
+    desktop,
+    subsystems,
+    window: openWindow(),
+    openWindow,
+    addApp,
+    addChat,
+  };
 }
 
 export function writeFiles(folder: string, files: Record<string, string>): void {

@@ -1,13 +1,12 @@
 import { eq } from "drizzle-orm";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { loadApp } from "#host/apps/app-records.ts";
 import { type AppRecord, type ChatRow, chats, db } from "#host/core/database/index.ts";
 
 export function loadChatWithApp(chatId: number): ChatRow & { app: AppRecord } {
-  const chat = db.query.chats
-    .findFirst({ where: eq(chats.id, chatId), with: { app: true } })
-    .sync();
+  const chat = db.select().from(chats).where(eq(chats.id, chatId)).get();
   if (!chat) throw new VelkrinStudioError(`Chat not found: ${chatId}`, ErrorKind.NotFound);
-  return chat;
+  return { ...chat, app: loadApp(chat.appId) };
 }
 
 export function updateChatRow(chatId: number, fields: Partial<typeof chats.$inferInsert>): void {

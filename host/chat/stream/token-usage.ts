@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { parseJson } from "#bridge/shared/json.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { ModelStreamPart } from "./response-writer.ts";
 import { updateMessage } from "./turn.ts";
@@ -25,7 +26,7 @@ export class TokenUsage {
       if (totalTokens !== undefined)
         this.maxTokensUsed = Math.max(this.maxTokensUsed ?? 0, totalTokens);
     } else if (part.type === "tool-result" && subAgentTools.has(part.toolName))
-      this.#add(subAgentUsageSchema.safeParse(parseJson(part.output)).data ?? {});
+      this.#add(subAgentUsageSchema.safeParse(parseJson(String(part.output))).data ?? {});
   }
 
   /** A failure is only logged. */
@@ -50,13 +51,5 @@ export class TokenUsage {
   #add({ inputTokens = 0, outputTokens = 0 }: { inputTokens?: number; outputTokens?: number }) {
     this.#inputTokens += inputTokens;
     this.#outputTokens += outputTokens;
-  }
-}
-
-function parseJson(output: unknown): unknown {
-  try {
-    return typeof output === "string" ? JSON.parse(output) : output;
-  } catch {
-    return undefined;
   }
 }

@@ -40,7 +40,7 @@ export function ImportAppDialog({ isOpen, onClose }: ImportAppDialogProps) {
             variant="ink"
             disabled={!canImport}
             busy={isImporting}
-            onClick={() => form.folder && void appImport.importApp(form.folder.path)}
+            onClick={() => form.folder && void appImport.importApp(form.folder)}
           >
             {isImporting ? t("common:importing") : t("import")}
           </Button>

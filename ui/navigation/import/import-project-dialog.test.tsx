@@ -5,19 +5,29 @@ import { appContracts } from "#bridge/contracts/app.ts";
 import { chatProjectContracts } from "#bridge/contracts/chat-project.ts";
 import { importContracts } from "#bridge/contracts/import.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
+import { ChatStreamProvider } from "#ui/machines/chat-stream/provider.ts";
+import { ChatHost } from "#ui/machines/chat-stream/test-support/test-chat-host.ts";
+import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
 import { TestProjects } from "../dialogs/test-support/test-projects.ts";
 import type { ProjectKind } from "../new-project/new-project-dialog.tsx";
 import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
 import { ImportProjectDialog } from "./import-project-dialog.tsx";
 
 const host = new TestProjects();
+const chats = new ChatHost();
 
 beforeEach(() => host.reset());
 
 async function openImport(defaultType?: ProjectKind) {
   const window = await renderWithToasts(() => {
     const [open, setOpen] = useState(true);
-    return <ImportProjectDialog open={open} onOpenChange={setOpen} defaultType={defaultType} />;
+    return (
+      <RemoteMachineProvider connection={chats}>
+        <ChatStreamProvider>
+          <ImportProjectDialog open={open} onOpenChange={setOpen} defaultType={defaultType} />
+        </ChatStreamProvider>
+      </RemoteMachineProvider>
+    );
   });
   const click = (name: string | RegExp) => window.screen.getByRole("button", { name }).click();
   return { ...window, click };
@@ -56,6 +66,9 @@ test("an app is imported under a free name, with both commands or none", async (
       skipCopy: true,
     },
   ]);
+  await expect
+    .poll(() => chats.intents())
+    .toMatchObject([{ intent: { chatId: 7, prompt: expect.stringContaining("AI_RULES.md") } }]);
 });
 
 test("a folder of documents becomes a chat project named after it", async () => {

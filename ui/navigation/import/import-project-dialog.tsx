@@ -38,10 +38,12 @@ export function ImportProjectDialog({ open, onOpenChange, defaultType }: ImportP
           }}
         />
       )}
-      <ImportAppDialog
-        isOpen={isAppPreset ? open : isAppChosen}
-        onClose={() => (isAppPreset ? onOpenChange(false) : setAppChosen(false))}
-      />
+      {defaultType !== "chat" && (
+        <ImportAppDialog
+          isOpen={isAppPreset ? open : isAppChosen}
+          onClose={() => (isAppPreset ? onOpenChange(false) : setAppChosen(false))}
+        />
+      )}
     </>
   );
 }

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
 import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
 import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
@@ -12,6 +13,9 @@ interface ImportFolder {
   path: string;
   hasAiRules: boolean;
 }
+
+const aiRulesGenerationPrompt =
+  "Generate an AI_RULES.md file for this app. Describe the tech stack in 5-10 bullet points and describe clear rules about what libraries to use for what.";
 
 const blankForm = {
   folder: null as ImportFolder | null,
@@ -30,6 +34,7 @@ export function useAppImport({ onImported }: { onImported: () => void }) {
   const { isTaken, isChecking, checkError } = useNewAppName(form.name);
   const { refreshApps } = useApps();
   const { selectChat } = useSelectChat();
+  const chatStreams = useChatStreamManager();
 
   const change = (changes: Partial<typeof blankForm>) => setForm({ ...form, ...changes });
 
@@ -59,7 +64,7 @@ export function useAppImport({ onImported }: { onImported: () => void }) {
   const installCommand = form.installCommand.trim();
   const startCommand = form.startCommand.trim();
 
-  const importApp = (path: string) =>
+  const importApp = ({ path, hasAiRules }: ImportFolder) =>
     run("import", async () => {
       const { appId, chatId } = await ipcClient.import.importApp({
         path,
@@ -68,10 +73,11 @@ export function useAppImport({ onImported }: { onImported: () => void }) {
         ...(installCommand && { installCommand }),
         ...(startCommand && { startCommand }),
       });
-      showSuccess(t("appImported"));
+      showSuccess(t(hasAiRules ? "appImported" : "appImportedWithRules"));
       onImported();
       await refreshApps();
       selectChat({ chatId, appId });
+      if (!hasAiRules) chatStreams.submit({ chatId, prompt: aiRulesGenerationPrompt });
     });
 
   return {

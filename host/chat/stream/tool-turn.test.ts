@@ -1,0 +1,128 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, expect, test } from "vitest";
+import { chatContracts } from "#bridge/contracts/chat.ts";
+import { userInputContracts, type UserInputResponse } from "#bridge/contracts/user-input.ts";
+import { readSettings, writeSettings } from "#host/core/settings/index.ts";
+import { startTurnHost } from "../test-support/turn-host.ts";
+
+const { model, host, openChat, sentText } = startTurnHost();
+
+beforeEach(() => writeSettings({ defaultChatMode: "local-agent", agentToolConsents: {} }));
+
+const pending = () => host.window.request(userInputContracts.getPending, undefined);
+
+async function respond(response: UserInputResponse): Promise<void> {
+  await expect.poll(pending).toMatchObject([{ descriptor: { kind: response.kind } }]);
+  const { requestId } = (await pending())[0]!.descriptor;
+  await host.window.request(userInputContracts.respond, { requestId, response });
+}
+
+const todos = (status: string) => ({
+  tools: { update_todos: { todos: [{ id: "1", content: "Add a cart", status }] } },
+});
+const command = { tools: { execute_command: { command: "touch", args: ["ran"] } } };
+
+test("a turn whose tools changed files says so, and counts every step", async () => {
+  const { app, chat } = await openChat();
+  model.reply(
+    {
+      tools: { write_file: { file_path: "a.ts", content: "" } },
+      usage: { input: 100, output: 10 },
+    },
+    { text: "Written", usage: { input: 120, output: 5 } },
+  );
+  expect(await chat.send("Write")).toMatchObject({ outcome: "completed", updatedFiles: true });
+  expect(app.git("status", "--porcelain")).toBe("?? a.ts");
+  expect((await chat.load()).messages[1]).toMatchObject({
+    content: expect.stringMatching(
+      /^<velkrin-studio-mcp-tool-call server="" tool="write_file".*Written$/s,
+    ),
+    inputTokens: 220,
+    totalTokens: 125,
+  });
+});
+
+test.each([
+  ["until they are done", [todos("completed"), "Done"], 4],
+  ["once if nothing happens", ["Tired"], 3],
+  ["at most twice", [todos("in_progress"), "Soon", todos("pending"), "Later"], 6],
+])("unfinished to-dos continue the turn %s", async (_, replies, requests) => {
+  const { chat } = await openChat();
+  model.reply(todos("pending"), "Stopping", ...replies);
+  await chat.send("Work");
+  expect(model.requests).toHaveLength(requests);
+  expect(model.requests[2]?.messages.at(-1)?.content).toContain("- [pending] (1) Add a cart");
+});
+
+test("a turn that uses up its steps says so and pauses the queue", async () => {
+  writeSettings({ maxToolCallSteps: 50 });
+  const { chat } = await openChat();
+  model.reply(...Array.from({ length: 51 }, () => todos("pending")));
+  const turn = await chat.submit("Work");
+  await chat.submit("Queued");
+  expect(await chat.completionOf(turn)).toMatchObject({ pausePromptQueue: true });
+  expect(await chat.answer()).toMatch(/<velkrin-studio-step-limit steps="50" limit="50">[^>]*>$/);
+  expect(chat.snapshot).toMatchObject({
+    phase: "idle",
+    queuePaused: true,
+    queue: [{ prompt: "Queued" }],
+  });
+  expect(model.requests).toHaveLength(50);
+});
+
+test("a tool waits for its consent, and an 'always' is stored", async () => {
+  const { app, chat } = await openChat();
+  model.reply(command, "Ran");
+  const turn = await chat.submit("Run");
+  await respond({ kind: "agent-consent", decision: "accept-always" });
+  await chat.completionOf(turn);
+  expect(existsSync(join(app.folder, "ran"))).toBe(true);
+  expect(readSettings().agentToolConsents).toEqual({ execute_command: "always" });
+});
+
+test("a cancelled turn withdraws its question and runs nothing", async () => {
+  const { app, chat } = await openChat();
+  model.reply(command);
+  const turn = await chat.submit("Run");
+  await expect.poll(pending).toHaveLength(1);
+  await chat.cancel();
+  expect(await chat.completionOf(turn)).toMatchObject({ outcome: "cancelled" });
+  expect([await pending(), existsSync(join(app.folder, "ran"))]).toEqual([[], false]);
+});
+
+test("the answers of a questionnaire reach the model", async () => {
+  const { chat } = await openChat();
+  const questions = [{ id: "color", type: "text", question: "Which color?" }];
+  model.reply({ tools: { planning_questionnaire: { questions } } }, "Thanks");
+  const turn = await chat.submit("Ask me");
+  await respond({ kind: "questionnaire", answers: { color: "Teal" } });
+  await chat.completionOf(turn);
+  expect(sentText()).toContain("Teal");
+});
+
+test("a tool can write a card into the answer and end the turn", async () => {
+  const { chat } = await openChat();
+  const plan = { title: "Cart", summary: "A cart", plan: "1. Add it" };
+  model.reply({ tools: { write_plan: plan } }, { tools: { exit_plan: { confirmation: true } } });
+  await chat.send("Plan", { requestedChatMode: "plan" });
+  expect(await chat.answer()).toMatch(
+    /tool-call>\n<velkrin-studio-write-plan .*<velkrin-studio-exit-plan/s,
+  );
+  expect(model.requests).toHaveLength(2);
+  await host.window.request(chatContracts.deleteChat, chat.id);
+});
+
+test("an answer that asks for a database is followed up once the user has connected one", async () => {
+  const { chat } = await openChat();
+  model.reply("<velkrin-studio-add-integration></velkrin-studio-add-integration>", "Tables");
+  await chat.send("Add logins", { requestedChatMode: "build" });
+  const { requestId } = (await pending())[0]!.descriptor;
+  await respond({ kind: "integration", provider: "neon", completed: true });
+  await chat.completionOf({ intentId: requestId });
+  expect((await chat.texts()).slice(2)).toEqual([
+    "Continue. I have completed the neon integration.",
+    "Tables",
+  ]);
+  expect(await pending()).toEqual([]);
+});
