@@ -43,7 +43,8 @@ export function useCodeLines(code: string, language?: string): CodeToken[][] {
 /** While code streams in, what has been coloured stays as it is and only the plain rest grows. */
 export function CodeText({ code, language }: { code: string; language?: string }) {
   const colored = useHighlight(code, language);
-  if (!colored || code.slice(0, colored.code.length) !== colored.code) return code;
+  // In an element, which React can replace whole even after a plan's comment has split its text.
+  if (!colored || code.slice(0, colored.code.length) !== colored.code) return <span>{code}</span>;
   return (
     <>
       <CodeLines lines={colored.lines} />

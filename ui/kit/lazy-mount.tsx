@@ -1,4 +1,12 @@
-import { type ReactNode, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
+import {
+  createContext,
+  use,
+  type ReactNode,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 
 /** How far above and below the visible area content is rendered. */
 const margin = "1000px 0px 500px";
@@ -17,6 +25,9 @@ function observe(element: Element, listener: (entry: IntersectionObserverEntry) 
   observer.observe(element);
   return () => observer?.unobserve(element);
 }
+
+/** True around content that must be in the page as a whole, such as text that offsets point into. */
+export const EagerMounting = createContext(false);
 
 interface LazyMountProps {
   /** In pixels: the room to keep until the content has been rendered once. */
@@ -38,7 +49,7 @@ export function LazyMount({ estimateHeight, eager = false, onMeasure, children }
     isNear: eager,
     height: estimateHeight(),
   }));
-  const isShown = eager || isNear;
+  const isShown = use(EagerMounting) || eager || isNear;
 
   const measure = useEffectEvent((measured: number) => {
     if (isShown) onMeasure?.(measured);

@@ -23,12 +23,12 @@ const looks: Record<
 export const securityLevelAccent = (level: SecurityLevel): Hue => looks[level].hue;
 export const securityLevelIcon = (level: SecurityLevel): LucideIcon => looks[level].Icon;
 
-export function SecurityLevelBadge({ level }: { level: SecurityLevel }) {
+export function SecurityLevelBadge({ level, count }: { level: SecurityLevel; count?: number }) {
   const { Icon, badge } = looks[level];
   return (
     <Badge {...badge} className="capitalize">
       <Icon />
-      {level}
+      {count === undefined ? level : `${count} ${level}`}
     </Badge>
   );
 }

@@ -1,7 +1,9 @@
 import type { PreviewModeBodies } from "#ui/preview/extensions.ts";
+import { PlanPanel } from "#ui/preview/plan/plan-panel.tsx";
 import { PreviewPanel } from "#ui/preview/preview-panel.tsx";
+import { SecurityPanel } from "#ui/preview/security/security-panel.tsx";
 
-const modes: PreviewModeBodies = {};
+const modes: PreviewModeBodies = { security: SecurityPanel, plan: PlanPanel };
 
 /** The preview panel with all that other features add to it. */
 export function AppPreview() {

@@ -34,6 +34,24 @@ export type PlanAnnotations = ReadonlyMap<number, readonly PlanAnnotation[]>;
 /** By chat. */
 export const planAnnotationsAtom = atom<PlanAnnotations>(new Map());
 
+export function addPlanAnnotation(
+  annotations: PlanAnnotations,
+  annotation: PlanAnnotation,
+): PlanAnnotations {
+  const { chatId } = annotation;
+  return withEntry(annotations, chatId, [...(annotations.get(chatId) ?? []), annotation]);
+}
+
+export function editPlanAnnotation(
+  annotations: PlanAnnotations,
+  { chatId, id, comment }: Pick<PlanAnnotation, "chatId" | "id" | "comment">,
+): PlanAnnotations {
+  const edited = (annotations.get(chatId) ?? []).map((one) =>
+    one.id === id ? { ...one, comment } : one,
+  );
+  return withEntry(annotations, chatId, edited);
+}
+
 export function removePlanAnnotation(
   annotations: PlanAnnotations,
   chatId: number,

@@ -1,0 +1,57 @@
+import { useSetAtom } from "jotai";
+import { Pencil, Trash2 } from "lucide-react";
+import { useState } from "react";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import {
+  editPlanAnnotation,
+  type PlanAnnotation,
+  planAnnotationsAtom,
+  removePlanAnnotation,
+} from "#ui/shell/state/plans.ts";
+import { CommentForm, Quote } from "./comment-form.tsx";
+
+export function PlanCommentCard({ annotation }: { annotation: PlanAnnotation }) {
+  const { id, chatId } = annotation;
+  const setAnnotations = useSetAtom(planAnnotationsAtom);
+  const [isEditing, setEditing] = useState(false);
+  const stopEditing = () => setEditing(false);
+  const save = (comment: string) => {
+    setAnnotations((all) => editPlanAnnotation(all, { id, chatId, comment }));
+    stopEditing();
+  };
+
+  return (
+    <div className="flex flex-col gap-2">
+      <div className="flex items-center">
+        <Quote text={annotation.selectedText} />
+        <IconButton
+          size="sm"
+          label="Edit comment"
+          className="ml-2 self-start"
+          onClick={() => setEditing(true)}
+        >
+          <Pencil />
+        </IconButton>
+        <IconButton
+          size="sm"
+          label="Delete comment"
+          className="self-start"
+          onClick={() => setAnnotations((all) => removePlanAnnotation(all, chatId, id))}
+        >
+          <Trash2 />
+        </IconButton>
+      </div>
+      {isEditing ? (
+        <CommentForm
+          initialText={annotation.comment}
+          submitLabel="Save"
+          onSubmit={save}
+          onCancel={stopEditing}
+          onEscape={stopEditing}
+        />
+      ) : (
+        <p className="whitespace-pre-wrap wrap-anywhere">{annotation.comment}</p>
+      )}
+    </div>
+  );
+}

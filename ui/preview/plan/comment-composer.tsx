@@ -1,0 +1,99 @@
+import { useSetAtom } from "jotai";
+import { MessageSquarePlus } from "lucide-react";
+import { useRef, useState } from "react";
+import { createPortal } from "react-dom";
+import { cn } from "#ui/kit/cn.ts";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import {
+  addPlanAnnotation,
+  type PlanAnnotation,
+  planAnnotationsAtom,
+} from "#ui/shell/state/plans.ts";
+import { CommentForm, Quote } from "./comment-form.tsx";
+import { floatingLook, floatingWidth, type PlanElements } from "./floating.ts";
+import { useEvent } from "./use-event.ts";
+import { type PendingSelection, usePlanSelection } from "./use-plan-selection.ts";
+
+interface PlanCommentComposerProps extends PlanElements {
+  chatId: number;
+  annotations: readonly PlanAnnotation[];
+}
+
+/** Offers to comment on the selected passage, beside it. */
+export function PlanCommentComposer({
+  root,
+  scrollArea,
+  chatId,
+  annotations,
+}: PlanCommentComposerProps) {
+  const { selection, dismiss } = usePlanSelection(root, annotations);
+  const setAnnotations = useSetAtom(planAnnotationsAtom);
+  if (!selection) return null;
+
+  const { anchor } = selection;
+  const add = (comment: string) => {
+    const annotation = {
+      ...anchor,
+      id: crypto.randomUUID(),
+      chatId,
+      comment,
+      createdAt: Date.now(),
+    };
+    setAnnotations((all) => addPlanAnnotation(all, annotation));
+    dismiss();
+    getSelection()?.removeAllRanges();
+  };
+  return createPortal(
+    <Offer
+      key={`${anchor.startOffset}:${anchor.selectionLength}`}
+      {...selection}
+      scrollArea={scrollArea}
+      onAdd={add}
+      onDismiss={dismiss}
+    />,
+    document.body,
+  );
+}
+
+interface OfferProps extends PendingSelection, Pick<PlanElements, "scrollArea"> {
+  onAdd(comment: string): void;
+  onDismiss(): void;
+}
+
+function Offer({ anchor, place, scrollArea, onAdd, onDismiss }: OfferProps) {
+  const [isEditing, setEditing] = useState(false);
+  const ref = useRef<HTMLDivElement>(null);
+  useEvent(scrollArea, "scroll", () => isEditing || onDismiss());
+  useEvent(
+    document,
+    "mousedown",
+    ({ target }) => ref.current?.contains(target as Node) || onDismiss(),
+  );
+  useEvent(document, "keydown", ({ key }) => key === "Escape" && onDismiss());
+
+  if (!isEditing)
+    return (
+      <div ref={ref} className="fixed z-50 flex rounded-2 shadow-menu" style={place}>
+        <IconButton variant="ink" label="Add comment" onClick={() => setEditing(true)}>
+          <MessageSquarePlus />
+        </IconButton>
+      </div>
+    );
+  return (
+    <div
+      ref={ref}
+      role="dialog"
+      aria-label="Add comment on selected text"
+      className={cn(floatingLook, "flex flex-col gap-2")}
+      style={{ ...place, width: floatingWidth }}
+    >
+      <Quote text={anchor.selectedText} />
+      <CommentForm
+        submitLabel="Add Comment"
+        onSubmit={onAdd}
+        onCancel={() => setEditing(false)}
+        onEscape={onDismiss}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,60 @@
+import { type KeyboardEvent, useState } from "react";
+import { Button } from "#ui/kit/button.tsx";
+import { TextArea } from "#ui/kit/text-area.tsx";
+
+interface CommentFormProps {
+  initialText?: string;
+  submitLabel: string;
+  /** Receives the trimmed text, which is never empty. */
+  onSubmit(comment: string): void;
+  onCancel(): void;
+  onEscape(): void;
+}
+
+export function CommentForm({
+  initialText = "",
+  submitLabel,
+  onSubmit,
+  onCancel,
+  onEscape,
+}: CommentFormProps) {
+  const [text, setText] = useState(initialText);
+  const comment = text.trim();
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === "Enter" && (event.metaKey || event.ctrlKey) && comment) onSubmit(comment);
+    if (event.key !== "Escape") return;
+    // The popover around the form stays open.
+    event.stopPropagation();
+    onEscape();
+  };
+  return (
+    <>
+      <TextArea
+        autoFocus
+        rows={2}
+        aria-label="Comment"
+        placeholder="Add your comment..."
+        className="max-h-[160px]"
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={onKeyDown}
+      />
+      <div className="flex justify-end gap-2">
+        <Button size="sm" onClick={onCancel}>
+          Cancel
+        </Button>
+        <Button size="sm" variant="ink" disabled={!comment} onClick={() => onSubmit(comment)}>
+          {submitLabel}
+        </Button>
+      </div>
+    </>
+  );
+}
+
+export function Quote({ text }: { text: string }) {
+  return (
+    <blockquote className="line-clamp-3 min-w-0 flex-1 border-l-mark border-warn-line pl-2 text-small wrap-anywhere text-2 italic">
+      {text}
+    </blockquote>
+  );
+}

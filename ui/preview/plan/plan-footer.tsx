@@ -1,0 +1,88 @@
+import { useAtom } from "jotai";
+import { Check } from "lucide-react";
+import { useState } from "react";
+import { Button } from "#ui/kit/button.tsx";
+import { Status } from "#ui/kit/status.tsx";
+import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { useAcceptPlan, usePlanHandoffSnapshot } from "#ui/shared/plan/use-plan-handoff.ts";
+import { useChatModeSelection } from "#ui/shell/data/use-chat-mode-selection.ts";
+import { withEntry } from "#ui/shell/state/collections.ts";
+import { planAcceptInNewChatAtom } from "#ui/shell/state/plans.ts";
+
+const acceptPrompt =
+  "I accept this plan. Call the exit_plan tool now with confirmation: true to begin implementation.";
+
+interface PlanFooterProps {
+  appId: number;
+  chatId: number;
+  /** The host has stored this very plan as accepted. */
+  isSavedAsAccepted: boolean;
+}
+
+/** Lets the user accept the plan, and tells what became of it. */
+export function PlanFooter({ appId, chatId, isSavedAsAccepted }: PlanFooterProps) {
+  const { phase, failure } = usePlanHandoffSnapshot(chatId);
+  const { selectedMode } = useChatModeSelection(chatId);
+  const { streamMessage, isStreaming } = useChatStream();
+  const { acceptPlan } = useAcceptPlan();
+  const [choices, setChoices] = useAtom(planAcceptInNewChatAtom);
+  const [isAccepting, setAccepting] = useState(false);
+  const hasFailed = phase === "failed";
+
+  const accept = (inNewChat: boolean) => {
+    // Only in plan mode does the model have the tool that the prompt asks for.
+    if (!hasFailed && selectedMode !== "plan") return;
+    setAccepting(true);
+    setChoices((all) => withEntry(all, chatId, inNewChat));
+    const onSettled = () => setAccepting(false);
+    if (hasFailed) {
+      // The model has confirmed the plan already. A new failure shows through the snapshot.
+      acceptPlan({ chatId, appId })
+        .catch((error: unknown) => console.error("Failed to retry plan handoff", error))
+        .finally(onSettled);
+    } else {
+      streamMessage({ chatId, prompt: acceptPrompt, planAcceptInNewChat: inNewChat, onSettled });
+    }
+  };
+
+  const isUnderWay = phase !== "idle" && phase !== "cancelled";
+  const disabled = isStreaming || isAccepting;
+  return (
+    <footer className="flex shrink-0 flex-wrap items-center gap-2 border-t px-4 py-3">
+      {hasFailed && (
+        <Status variant="danger" className="w-full">
+          Failed to start implementation: {failure ?? "Plan implementation could not be started."}
+        </Status>
+      )}
+      {!hasFailed && (isUnderWay || isSavedAsAccepted) ? (
+        <Status variant="ok" className="h-control font-medium">
+          {describeAcceptance(choices.get(chatId))}
+        </Status>
+      ) : (
+        <>
+          <Button
+            variant="ask"
+            disabled={disabled}
+            data-testid="accept-plan-new-chat"
+            onClick={() => accept(true)}
+          >
+            {!hasFailed && <Check />}
+            {hasFailed ? "Retry in a new chat" : "Accept plan and start a new chat"}
+          </Button>
+          <Button
+            disabled={disabled}
+            data-testid="accept-plan-continue-here"
+            onClick={() => accept(false)}
+          >
+            {hasFailed ? "Retry in this chat" : "Accept plan and continue here"}
+          </Button>
+        </>
+      )}
+    </footer>
+  );
+}
+
+function describeAcceptance(inNewChat: boolean | undefined): string {
+  if (inNewChat === undefined) return "Plan accepted";
+  return `Plan accepted — implementation started in ${inNewChat ? "a new chat" : "this chat"}`;
+}

@@ -1,0 +1,86 @@
+import { useAtomValue, useSetAtom } from "jotai";
+import { FileText } from "lucide-react";
+import { useEffect, useState } from "react";
+import { EagerMounting } from "#ui/kit/lazy-mount.tsx";
+import { MarkdownText } from "#ui/shared/markdown-text.tsx";
+import { usePlanForChat, useSavedChatPlan } from "#ui/shared/plan/use-chat-plan.ts";
+import { previewModeAtom } from "#ui/shell/state/panels.ts";
+import type { ChatPlan } from "#ui/shell/state/plans.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { PlanCommentComposer } from "./comment-composer.tsx";
+import { PlanCommentPopover } from "./comment-popover.tsx";
+import { PlanCommentsButton } from "./comments-button.tsx";
+import { paintMarks } from "./marks.ts";
+import { PlanFooter } from "./plan-footer.tsx";
+import { usePlanComments } from "./use-plan-comments.ts";
+
+/** The plan of the selected chat, for the user to comment on and to accept. */
+export function PlanPanel() {
+  const appId = useAtomValue(selectedAppIdAtom);
+  const chatId = useAtomValue(selectedChatIdAtom);
+  const plan = usePlanForChat(chatId);
+  const { savedPlan, isLoading } = useSavedChatPlan();
+  const setMode = useSetAtom(previewModeAtom);
+
+  // A saved plan takes a moment to arrive, as after the window was opened again.
+  const hasNoPlan = plan ? plan.content === "" : !isLoading && !savedPlan;
+  useEffect(() => {
+    if (hasNoPlan) setMode((mode) => (mode === "plan" ? "preview" : mode));
+  }, [hasNoPlan, setMode]);
+
+  if (!plan?.content || appId === null || chatId === null) return null;
+  const isSavedAsAccepted =
+    savedPlan?.status === "accepted" &&
+    savedPlan.content === plan.content &&
+    savedPlan.title === plan.title &&
+    savedPlan.summary === (plan.summary ?? null);
+  return (
+    <div key={chatId} className="relative flex h-full flex-col">
+      <CommentablePlan chatId={chatId} plan={plan} />
+      <PlanFooter appId={appId} chatId={chatId} isSavedAsAccepted={isSavedAsAccepted} />
+    </div>
+  );
+}
+
+function CommentablePlan({ chatId, plan }: { chatId: number; plan: ChatPlan }) {
+  const comments = usePlanComments(chatId);
+  const { annotations } = comments;
+  const [root, setRoot] = useState<HTMLElement | null>(null);
+  const [scrollArea, setScrollArea] = useState<HTMLElement | null>(null);
+  useEffect(() => (root ? paintMarks(root, annotations) : undefined), [root, annotations]);
+
+  return (
+    <>
+      <PlanCommentsButton {...comments} />
+      <div ref={setScrollArea} className="min-h-0 flex-1 overflow-y-auto px-4">
+        <article className="mx-auto max-w-2xl">
+          <header className="flex flex-col gap-1 border-b py-4 pr-12">
+            <h2 className="flex items-center gap-2 text-title wrap-anywhere">
+              <FileText className="shrink-0 text-2" />
+              {plan.title || "Implementation Plan"}
+            </h2>
+            {plan.summary && <p className="wrap-anywhere text-2">{plan.summary}</p>}
+          </header>
+          <div ref={setRoot} data-testid="plan-content" className="pt-2 pb-6">
+            <EagerMounting value>
+              {/* The marks split React's text nodes, so it must not try to update them. */}
+              <MarkdownText key={plan.content} text={plan.content} />
+            </EagerMounting>
+          </div>
+        </article>
+      </div>
+      {root && scrollArea && (
+        <>
+          <PlanCommentComposer
+            key={plan.content}
+            root={root}
+            scrollArea={scrollArea}
+            chatId={chatId}
+            annotations={annotations}
+          />
+          <PlanCommentPopover root={root} scrollArea={scrollArea} annotations={annotations} />
+        </>
+      )}
+    </>
+  );
+}

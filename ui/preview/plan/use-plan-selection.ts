@@ -1,0 +1,73 @@
+import { useEffect, useEffectEvent, useState } from "react";
+import type { PlanAnnotation } from "#ui/shell/state/plans.ts";
+import { keepInWindow, type Place } from "./floating.ts";
+import { markAround } from "./marks.ts";
+import { overlapsAnnotation, type PlanAnchor, selectionToAnnotation } from "./plan-text.ts";
+
+/** A selection by keyboard has no end, so it counts when it rests. */
+const restMs = 200;
+const editorHeight = 150;
+
+export interface PendingSelection {
+  anchor: PlanAnchor;
+  place: Place;
+}
+
+/** The selected passage of the plan, if it can be commented on. It stays until it is dismissed. */
+export function usePlanSelection(root: HTMLElement, annotations: readonly PlanAnnotation[]) {
+  const [selection, setSelection] = useState<PendingSelection>();
+
+  const evaluate = useEffectEvent(() => {
+    const range = selectedRange();
+    const anchor = range && selectionToAnnotation(root, range);
+    if (!anchor || overlapsAnnotation(annotations, anchor)) return setSelection(undefined);
+    const { right, top } = lastClientRect(range);
+    return setSelection({
+      anchor,
+      place: keepInWindow({ left: right + 4, top: top - 4 }, editorHeight),
+    });
+  });
+
+  useEffect(() => {
+    let frame = 0;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const schedule = () => {
+      // Or the timer would evaluate the same selection again, after the user has begun to act on it.
+      clearTimeout(timer);
+      cancelAnimationFrame(frame);
+      frame = requestAnimationFrame(() => evaluate());
+    };
+    const onMouseUp = ({ target }: MouseEvent) => {
+      if (!markAround(target)) schedule();
+    };
+    const onSelectionChange = () => {
+      clearTimeout(timer);
+      timer = setTimeout(() => {
+        const range = selectedRange();
+        if (range?.toString().trim() && root.contains(range.commonAncestorContainer)) schedule();
+      }, restMs);
+    };
+    root.addEventListener("mouseup", onMouseUp);
+    document.addEventListener("selectionchange", onSelectionChange);
+    return () => {
+      root.removeEventListener("mouseup", onMouseUp);
+      document.removeEventListener("selectionchange", onSelectionChange);
+      clearTimeout(timer);
+      cancelAnimationFrame(frame);
+    };
+  }, [root]);
+
+  return { selection, dismiss: () => setSelection(undefined) };
+}
+
+function selectedRange(): Range | undefined {
+  const selection = getSelection();
+  return selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+}
+
+function lastClientRect(range: Range): DOMRect {
+  const rects = [...range.getClientRects()];
+  return (
+    rects.findLast(({ width, height }) => width > 0 || height > 0) ?? range.getBoundingClientRect()
+  );
+}

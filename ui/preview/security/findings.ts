@@ -1,0 +1,39 @@
+import type { SecurityFinding, SecurityReview } from "#bridge/contracts/security.ts";
+import { securityLevels } from "#ui/shared/security-level.tsx";
+
+/** With the chat that works on it, if there is one. */
+export type ReviewedFinding = SecurityReview["findings"][number];
+
+export function securityFindingKey({ title, level, description }: SecurityFinding): string {
+  return JSON.stringify({ title, level, description });
+}
+
+/** The most severe first; those of one level keep the order of the review. */
+export function sortByLevel(findings: readonly ReviewedFinding[]): ReviewedFinding[] {
+  return findings.toSorted(
+    (a, b) => securityLevels.indexOf(a.level) - securityLevels.indexOf(b.level),
+  );
+}
+
+export function buildSecurityFixPrompt(findings: readonly SecurityFinding[]): string {
+  const heading = ({ title, level }: SecurityFinding) => `**${title}** (${level} severity)`;
+  const [only] = findings;
+  if (only && findings.length === 1)
+    return `Please fix the following security issue in a simple and effective way:\n\n${heading(only)}\n\n${only.description}`;
+  return [
+    `Please fix the following ${findings.length} security issues in a simple and effective way:`,
+    ...findings.map(
+      (finding, index) => `${index + 1}. ${heading(finding)}\n${finding.description}`,
+    ),
+  ].join("\n\n");
+}
+
+export const countOf = (count: number, noun: string) => `${count} ${noun}${count === 1 ? "" : "s"}`;
+
+export function formatReviewAge(timestamp: string, now: number): string {
+  const minutes = Math.floor((now - Date.parse(timestamp)) / 60_000);
+  if (minutes < 1) return "just now";
+  if (minutes < 60) return `${countOf(minutes, "minute")} ago`;
+  const hours = Math.floor(minutes / 60);
+  return `${hours < 24 ? countOf(hours, "hour") : countOf(Math.floor(hours / 24), "day")} ago`;
+}

@@ -1,0 +1,96 @@
+import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
+import { useState } from "react";
+import { ErrorKind, errorMessage, isVelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Banner } from "#ui/kit/banner.tsx";
+import { Button } from "#ui/kit/button.tsx";
+import { Dialog } from "#ui/kit/dialog.tsx";
+import { TextArea } from "#ui/kit/text-area.tsx";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { showError, showSuccess, showWarning } from "#ui/shell/toasts/toasts.tsx";
+
+const filePath = "SECURITY_RULES.md";
+const placeholder = `# ${filePath}\n\nDescribe relevant security context, accepted risks, non-issues, and environment details.`;
+
+interface SecurityRulesDialogProps {
+  appId: number;
+  open: boolean;
+  onOpenChange(open: boolean): void;
+}
+
+/** Edits the project file that every security review reads. */
+export function SecurityRulesDialog({ appId, open, onOpenChange }: SecurityRulesDialogProps) {
+  const queryClient = useQueryClient();
+  const queryKey = queryKeys.appFiles.content({ appId, filePath });
+  const file = useQuery({
+    queryKey,
+    queryFn: () => ipcClient.app.readAppFile({ appId, filePath }),
+    enabled: open,
+    staleTime: 0,
+  });
+  const [edited, setEdited] = useState<string>();
+  const content = edited ?? file.data ?? "";
+  // Saving over a file that is there but could not be read would lose it.
+  const isMissing = isVelkrinStudioError(file.error) && file.error.kind === ErrorKind.NotFound;
+  const readError = isMissing ? null : file.error;
+
+  const close = () => {
+    onOpenChange(false);
+    setEdited(undefined);
+  };
+  const save = useMutation({
+    mutationFn: () => ipcClient.app.editAppFile({ appId, filePath, content }),
+    onSuccess({ warning }) {
+      if (warning) showWarning(warning);
+      else showSuccess("Security rules saved");
+      queryClient.setQueryData(queryKey, content);
+      close();
+    },
+    onError: (error) => showError(`Failed to save security rules: ${errorMessage(error)}`),
+  });
+
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={close}
+      size="lg"
+      title="Edit Security Rules"
+      description={
+        <>
+          This allows you to add additional context about your project specifically for security
+          reviews. This content is saved to the{" "}
+          <code className="rounded-1 bg-select px-1 py-px text-code">{filePath}</code> file. This
+          can help catch additional issues or avoid flagging issues that are not relevant for your
+          app.
+        </>
+      }
+      footer={
+        <>
+          <Button onClick={close}>Cancel</Button>
+          <Button
+            variant="ink"
+            busy={save.isPending}
+            disabled={file.isFetching || readError !== null}
+            onClick={() => save.mutate()}
+          >
+            {save.isPending ? "Saving..." : "Save"}
+          </Button>
+        </>
+      }
+    >
+      {readError ? (
+        <Banner variant="danger">{readError.message}</Banner>
+      ) : (
+        <TextArea
+          mono
+          rows={12}
+          aria-label="Security rules"
+          placeholder={placeholder}
+          className="max-h-[50vh]"
+          value={content}
+          onChange={(event) => setEdited(event.target.value)}
+        />
+      )}
+    </Dialog>
+  );
+}

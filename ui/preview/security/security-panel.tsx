@@ -1,0 +1,75 @@
+import { useAtomValue } from "jotai";
+import { Shield, ShieldCheck } from "lucide-react";
+import { EmptyState } from "#ui/kit/empty-state.tsx";
+import { Spinner } from "#ui/kit/spinner.tsx";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { SecurityFindingsTable } from "./findings-table.tsx";
+import { LastReviewed, RunSecurityReviewButton, SecurityReviewHeader } from "./review-header.tsx";
+import { useSecurityFixes } from "./use-security-fixes.ts";
+import { useLatestSecurityReview, useRunSecurityReview } from "./use-security-review.ts";
+
+/** The latest security review of the selected app, and the fixes of its findings. */
+export function SecurityPanel() {
+  const appId = useAtomValue(selectedAppIdAtom);
+  return (
+    <div className="flex min-h-full flex-col">
+      {appId === null ? (
+        <EmptyState icon={<Shield />} title="No App Selected" className="my-auto">
+          Select an app to run a security review
+        </EmptyState>
+      ) : (
+        <AppSecurity key={appId} appId={appId} />
+      )}
+    </div>
+  );
+}
+
+function AppSecurity({ appId }: { appId: number }) {
+  const query = useLatestSecurityReview(appId);
+  // The cache keeps a review whose chat has since been deleted.
+  const review = query.isError ? undefined : query.data;
+  const run = useRunSecurityReview(appId, query.refetch);
+  const fixes = useSecurityFixes(appId, review);
+
+  // Not `isLoading`: that comes back with every new attempt while there is no review.
+  if (!query.isFetched)
+    return <EmptyState icon={<Spinner />} title="Loading..." className="my-auto" />;
+
+  const renderBody = () => {
+    if (run.isRunning)
+      return (
+        <EmptyState icon={<Spinner />} title="Security review is running" className="my-auto">
+          Results will be available soon.
+        </EmptyState>
+      );
+    if (!review)
+      return (
+        <EmptyState
+          icon={<Shield />}
+          title="No Security Review Found"
+          action={<RunSecurityReviewButton {...run} isMain />}
+          className="my-auto"
+        >
+          Run a security review to identify potential vulnerabilities in your application.
+        </EmptyState>
+      );
+    if (review.findings.length > 0)
+      return <SecurityFindingsTable findings={review.findings} fixes={fixes} />;
+    return (
+      <EmptyState
+        icon={<ShieldCheck className="text-ok" />}
+        title="No Security Issues Found"
+        className="my-auto"
+      >
+        Your application passed the security review with no issues detected.
+        <LastReviewed review={review} />
+      </EmptyState>
+    );
+  };
+  return (
+    <>
+      <SecurityReviewHeader appId={appId} review={review} fixes={fixes} {...run} />
+      {renderBody()}
+    </>
+  );
+}

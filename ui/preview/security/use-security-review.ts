@@ -1,0 +1,55 @@
+import { useQuery } from "@tanstack/react-query";
+import { useSetAtom } from "jotai";
+import { useState } from "react";
+import { securityContracts } from "#bridge/contracts/security.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { createContractClient } from "#bridge/window/clients.ts";
+import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
+import { useCreateChat } from "#ui/shell/data/use-create-chat.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { isChatPanelHiddenAtom } from "#ui/shell/state/panels.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+
+export const securityClient = createContractClient(securityContracts);
+
+/** Fails while the app has no review. */
+export function useLatestSecurityReview(appId: number) {
+  return useQuery({
+    queryKey: queryKeys.securityReview.byApp({ appId }),
+    queryFn: () => securityClient.getLatestSecurityReview(appId),
+    // Any chat can hold a review, and nothing announces a new one.
+    staleTime: 0,
+  });
+}
+
+export function useOpenChat(appId: number): (chatId: number) => void {
+  const setChatPanelHidden = useSetAtom(isChatPanelHiddenAtom);
+  const { selectChat } = useSelectChat();
+  return (chatId) => {
+    setChatPanelHidden(false);
+    selectChat({ chatId, appId });
+  };
+}
+
+/** Starts a review in a new chat. It counts as running until its findings are loaded. */
+export function useRunSecurityReview(appId: number, loadReview: () => Promise<unknown>) {
+  const createChat = useCreateChat();
+  const openChat = useOpenChat(appId);
+  const { streamMessage } = useChatStream({ hasChatId: false });
+  const [isRunning, setRunning] = useState(false);
+
+  const run = async () => {
+    setRunning(true);
+    try {
+      const chatId = await createChat({ appId });
+      openChat(chatId);
+      const onSettled = () => void loadReview().finally(() => setRunning(false));
+      streamMessage({ prompt: "/security-review", chatId, onSettled });
+    } catch (error) {
+      showError(`Failed to run security review: ${errorMessage(error)}`);
+      setRunning(false);
+    }
+  };
+  return { isRunning, onRun: () => void run() };
+}
