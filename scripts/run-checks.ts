@@ -10,7 +10,7 @@ interface Check {
 const staticChecks: Check[] = [
   { name: "format", command: ["oxfmt", "--check"] },
   { name: "lint", command: ["oxlint", "--type-aware", "--deny-warnings"] },
-  { name: "types", command: ["tsc", "-b", ".", "host", "ui", "worker", "worker/page-scripts"] },
+  { name: "types", command: ["npm", "run", "--silent", "typecheck"] },
 ];
 
 const started = performance.now();
