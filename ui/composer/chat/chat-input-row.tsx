@@ -4,6 +4,7 @@ import { type ReactNode, useMemo, useState } from "react";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { useDraftText, writeDraftText } from "#ui/shared/drafts.ts";
+import { stripAttachmentTags } from "#ui/shared/messages/attachment-tags.ts";
 import { useChatMessagesSelector } from "#ui/shell/data/use-chat-messages.ts";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
 import type { Attachments } from "../attachments/use-attachments.ts";
@@ -75,7 +76,7 @@ function useEarlierPrompts(chatId: number): readonly string[] {
   const [selectPrompts] = useState(createPromptSelector);
   const messages = useChatMessagesSelector(chatId, selectPrompts);
   return useMemo(() => {
-    const prompts = messages.map(({ content }) => content.trim());
+    const prompts = messages.map(({ content }) => stripAttachmentTags(content));
     return [...new Set(prompts.toReversed())].filter(Boolean);
   }, [messages]);
 }

@@ -36,7 +36,7 @@ export class ChatNotifier {
   /** The tags of the requests that wait for the user and have been dealt with. */
   #waiting: ReadonlySet<string> = new Set();
   // The user is asked, and warned, once for each topic in a window's life.
-  readonly #asked = new Set<Topic>();
+  readonly #asked = new Map<Topic, Promise<unknown>>();
   readonly #warned = new Set<Topic>();
 
   constructor(queryClient: QueryClient, getRoutedChatId: () => number | undefined) {
@@ -107,9 +107,9 @@ export class ChatNotifier {
   }
 
   async #permission(topic: Topic): Promise<NotificationPermission> {
-    if (this.#asked.has(topic)) return notificationPermission();
-    this.#asked.add(topic);
-    return requestNotificationPermission();
+    if (!this.#asked.has(topic)) this.#asked.set(topic, requestNotificationPermission());
+    await this.#asked.get(topic);
+    return notificationPermission();
   }
 
   #warnOnce(topic: Topic, message: string): void {

@@ -43,8 +43,9 @@ const loadVoice = loadOnce("voice", async () => {
 async function run(job: SpeechJob): Promise<string | Blob | null> {
   if (job.type === "transcribe") {
     const recognize = await loadSpeechRecognizer();
-    const { text } = await recognize(job.samples, { task: "transcribe", language: job.language });
-    return text;
+    // The model takes 30 seconds at a time, and would drop the rest of a longer dictation.
+    const options = { task: "transcribe", language: job.language, chunk_length_s: 30 };
+    return (await recognize(job.samples, options)).text;
   }
   if (job.type === "synthesize") {
     const [synthesize, voice] = await Promise.all([loadSpeechSynthesizer(), loadVoice()]);

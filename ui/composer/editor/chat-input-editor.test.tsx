@@ -1,0 +1,98 @@
+/// <reference types="@vitest/browser-playwright" />
+import { expect, test } from "vitest";
+import { cdp, page, userEvent } from "vitest/browser";
+import { skillContracts } from "#bridge/contracts/skill.ts";
+import { chatInputValueAtom } from "#ui/shell/state/chats.ts";
+import { ComposerHost, editor, expectText, message, type } from "../test-support/test-composer.tsx";
+
+const expectOptions = (texts: string[]) =>
+  expect
+    .poll(() =>
+      page
+        .getByRole("option")
+        .elements()
+        .map((option) => option.textContent),
+    )
+    .toEqual(texts);
+
+test("the menus offer what is not mentioned yet, and Enter picks instead of sending", async () => {
+  const host = new ComposerHost();
+  const now = new Date();
+  host.addApp({ name: "Night Bus" });
+  host.files = ["src/App.tsx", "README.md"];
+  host.prompts = [
+    {
+      id: 4,
+      title: "Tidy",
+      slug: "tidy",
+      description: null,
+      content: "",
+      createdAt: now,
+      updatedAt: now,
+    },
+  ];
+  host.answer(skillContracts.listSkills, () => ({
+    skills: [{ name: "deploy", description: "", instructions: "", updatedAt: now }],
+  }));
+  await host.openChat();
+
+  await type("@");
+  await expectOptions(["AppNight Bus", "PromptTidy", "Filesrc/App.tsx", "FileREADME.md"]);
+  await userEvent.keyboard("{Enter}@");
+  await expectOptions(["PromptTidy", "Filesrc/App.tsx", "FileREADME.md"]);
+  await userEvent.keyboard("read{Enter}/");
+  await expectOptions(["Skilldeploy", "Skilltidy"]);
+  await userEvent.keyboard("{ArrowDown}{Enter}{Shift>}{Enter}{/Shift}@Tidy{Escape}{Enter}");
+
+  const [turn] = await host.machines.turns();
+  expect(turn?.prompt).toBe("@app:Night Bus @file:README.md /tidy \n@prompt:4");
+  await expectText("");
+});
+
+test("a stored text opens with chips, and the cursor stays where the user types", async () => {
+  const host = new ComposerHost();
+  const { store } = await host.openChat();
+  store.set(chatInputValueAtom, "Fix @file:src/App.tsx now");
+  await expectText("Fix @src/App.tsx now");
+
+  await type("{Home}Do: {End}{Backspace>4/}");
+  await expect.poll(() => store.get(chatInputValueAtom)).toBe("Do: Fix @file:src/App.tsx");
+  await userEvent.keyboard("{Backspace}");
+  await expect.poll(() => store.get(chatInputValueAtom)).toBe("Do: Fix ");
+});
+
+test("the up arrow in an empty editor recalls the ten latest prompts", async () => {
+  const host = new ComposerHost();
+  host.messages = Array.from({ length: 12 }, (_, index) => message(index, "user", `Step ${index}`));
+  await host.openChat();
+
+  await type("{ArrowUp}");
+  await expectOptions(host.messages.slice(2).map(({ content }) => content));
+  await userEvent.keyboard("{Escape}");
+  await expectOptions([]);
+
+  await userEvent.keyboard("{ArrowUp}p 1");
+  await expectOptions(["Step 1", "Step 10", "Step 11"]);
+  await userEvent.keyboard("{ArrowUp}{Enter}");
+  await expectText("Step 10");
+  await userEvent.keyboard("{ArrowUp}");
+  await expectOptions([]);
+  expect(host.machines.dispatched).toEqual([]);
+});
+
+test("Enter that belongs to an input method does not send", async () => {
+  const host = new ComposerHost();
+  await host.openChat();
+  await editor.click();
+  await cdp().send("Input.imeSetComposition", {
+    text: "にほん",
+    selectionStart: 3,
+    selectionEnd: 3,
+  });
+  await cdp().send("Input.dispatchKeyEvent", { type: "rawKeyDown", key: "Enter", code: "Enter" });
+  await cdp().send("Input.insertText", { text: "日本" });
+  await expectText("日本");
+
+  await userEvent.keyboard("{Enter}");
+  expect(await host.machines.turns()).toMatchObject([{ prompt: "日本" }]);
+});

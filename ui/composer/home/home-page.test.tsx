@@ -1,0 +1,116 @@
+import { createStore } from "jotai";
+import { expect, test, vi } from "vitest";
+import { page } from "vitest/browser";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { FirstPromptController } from "#ui/shared/first-prompt/controller.ts";
+import { FirstPromptContext } from "#ui/shared/first-prompt/use-first-prompt.ts";
+import { homeActionTypeAtom, homeSelectedAppAtom } from "#ui/shell/state/composer.ts";
+import {
+  attach,
+  button,
+  ComposerHost,
+  expectText,
+  textFile,
+  type,
+} from "../test-support/test-composer.tsx";
+import { HomePage } from "./home-page.tsx";
+import { chatProjectNameFromPrompt } from "./use-home-submit.ts";
+
+async function openHome(host: ComposerHost, store = createStore()) {
+  const flow = new FirstPromptController();
+  const send = vi.spyOn(flow, "send").mockReturnValue(true);
+  const window = await host.render(
+    () => (
+      <FirstPromptContext value={flow}>
+        <HomePage />
+      </FirstPromptContext>
+    ),
+    { store },
+  );
+  await expect.element(page.getByTestId("model-picker")).toBeVisible();
+  return { ...window, send };
+}
+
+test("a prompt creates an app, unless it is a question or the user chose an app", async () => {
+  const host = new ComposerHost();
+  host.settings.enableSelectAppFromHomeChatInput = true;
+  const { id, name } = host.addApp({ name: "Chats", isDefaultChatProject: true });
+  const { send, store } = await openHome(host);
+  const expectSubmitted = (payload: object) =>
+    expect.poll(() => send.mock.lastCall?.[0]).toMatchObject({ type: "SUBMIT", payload });
+
+  await type(" An idea {Enter}");
+  await expectSubmitted({
+    prompt: "An idea",
+    selectedApp: undefined,
+    chatMode: "local-agent",
+    isChatModeExplicit: false,
+  });
+
+  await button("Chat mode: Agent").click();
+  await page.getByRole("menuitemradio", { name: /^Ask/ }).click();
+  await expect.element(button("Chat mode: Ask")).toBeVisible();
+  await type("{Enter}");
+  await expectSubmitted({ selectedApp: { id, name }, chatMode: "ask", isChatModeExplicit: true });
+
+  store.set(homeSelectedAppAtom, host.app);
+  await type("{Enter}");
+  await expectSubmitted({ selectedApp: { id: host.app.id } });
+});
+
+test("research keeps its prompt after a failure, and makes one project for two Enters", async () => {
+  const host = new ComposerHost();
+  const store = createStore();
+  store.set(homeActionTypeAtom, "research");
+  host.answer(appContracts.createChatProject, () => Promise.reject(new Error("Disk full")));
+  const { address } = await openHome(host, store);
+  await attach(textFile("notes.txt"));
+  await type("Ferries. When do they run?{Enter}");
+  await expect.element(page.getByText("Disk full")).toBeVisible();
+  await expectText("Ferries. When do they run?");
+  host.take(appContracts.createChatProject);
+
+  const created = Promise.withResolvers<{ appId: number }>();
+  host.answer(appContracts.createChatProject, () => created.promise);
+  await type("{Enter}{Enter}");
+  created.resolve({ appId: 5 });
+
+  const [turn] = await host.machines.turns();
+  expect(turn).toMatchObject({
+    prompt: "Ferries. When do they run?",
+    attachments: [{ name: "notes.txt" }],
+  });
+  expect(host.take(appContracts.createChatProject)).toEqual([{ name: "Ferries" }]);
+  await expect.poll(address).toBe(`/chat?id=${turn?.chatId}&appId=5`);
+  await expectText("");
+});
+
+test("an idea fills the composer, the strip holds ten apps, and the consent is stored", async () => {
+  const host = new ComposerHost();
+  host.addApp({ name: "Chats", isDefaultChatProject: true });
+  for (let number = 0; number < 10; number++) host.addApp({ name: `App ${number}` });
+  const { address, send } = await openHome(host);
+
+  (button("More ideas").element().previousElementSibling as HTMLElement).click();
+  await expect.element(button("Send message")).toBeEnabled();
+  expect(send).not.toHaveBeenCalled();
+  await button("Connect AI to build — takes a minute").click();
+  expect(send.mock.lastCall).toMatchObject([
+    { type: "ARM_FOR_SETUP", payload: { prompt: expect.stringMatching(/^Build an? /) } },
+  ]);
+
+  await button("Reject").click();
+  await expect.poll(() => host.settings.telemetryConsent).toBe("opted_out");
+  expect(page.getByTestId(/^app-showcase-card-/).elements()).toHaveLength(10);
+  await button("See more").click();
+  await expect.poll(address).toBe("/apps");
+});
+
+test.each([
+  ["  Two\n words. More", "Two words"],
+  ["...", "..."],
+  ["", "Untitled"],
+  ["x".repeat(70), `${"x".repeat(57)}…`],
+])("the prompt %j names the project %j", (prompt, name) => {
+  expect(chatProjectNameFromPrompt(prompt)).toBe(name);
+});

@@ -1,0 +1,87 @@
+import { expect, test } from "vitest";
+import { page } from "vitest/browser";
+import { imageGenerationContracts } from "#bridge/contracts/image-generation.ts";
+import type { ImageGenerationJob } from "#bridge/shared/machines/image-generation.ts";
+import { button, ComposerHost, type } from "../test-support/test-composer.tsx";
+
+async function openWithJobs(jobs: Record<string, Partial<ImageGenerationJob>> = {}) {
+  const host = new ComposerHost();
+  host.answer(imageGenerationContracts.waitForOperation, () => new Promise(() => {}));
+  await host.openChat();
+  const app = { appId: host.app.id, appName: "shop" };
+  host.machines.publishImageJobs(
+    Object.entries(jobs).map(([id, job]) => ({
+      id,
+      requestId: `request of ${id}`,
+      startedAt: 0,
+      prompt: id,
+      themeMode: "3d-clay",
+      targetAppId: app.appId,
+      targetAppName: app.appName,
+      source: "chat",
+      status: "success",
+      ...(!job.status && { result: { fileName: `${id}.png`, ...app } }),
+      activeInvocationRef: null,
+      ...job,
+    })),
+  );
+  return host;
+}
+
+test("the dialog stays open when the host refuses a job, and closes when it admits one", async () => {
+  const { machines, app } = await openWithJobs();
+  await button("More actions").click();
+  await page.getByText("Generate Image").click();
+  await expect.element(button("Generate")).toBeDisabled();
+  await page.getByRole("textbox", { name: "Prompt" }).fill(" A fox ");
+  await page.getByRole("radio", { name: /Isometric/ }).click();
+
+  machines.answer = () => ({ kind: "rejected", reason: "host-disposing" });
+  await button("Generate").click();
+  await expect.element(page.getByText(/temporarily unavailable/)).toBeVisible();
+  machines.answer = () => ({ kind: "applied" });
+  await button("Generate").click();
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
+
+  const job = { prompt: "A fox", themeMode: "isometric-illustration", targetAppId: app.id };
+  expect((await machines.intents("SUBMIT", 2))[1]).toMatchObject({
+    job: { ...job, source: "chat" },
+  });
+});
+
+test("only this app's finished chat images go with a message, and each goes once", async () => {
+  const { machines } = await openWithJobs({
+    "a b": {},
+    late: { lateAfterCancel: true },
+    library: { source: undefined },
+    foreign: { targetAppId: 999 },
+    second: {},
+  });
+  await expect.element(page.getByText("second.png")).toBeVisible();
+  await type("hello{Enter}{Enter}again{Enter}");
+  expect((await machines.turns(2)).map(({ prompt }) => prompt)).toEqual([
+    "hello @media:a%20b.png @media:second.png",
+    "again",
+  ]);
+});
+
+test("a pending job can be cancelled and a failed one retried", async () => {
+  const activeInvocationRef = {
+    kind: "image-generation",
+    entityKey: "slow",
+    operationId: "1",
+  } as const;
+  const { machines } = await openWithJobs({
+    slow: { status: "pending", activeInvocationRef },
+    broken: { status: "error", error: "Quota used up" },
+  });
+  await button("Cancel generation").click();
+  expect(await machines.intents("CANCEL_REQUESTED")).toMatchObject([{ activeInvocationRef }]);
+  await button("Retry generation").click();
+  expect(await machines.intents("SUBMIT")).toMatchObject([
+    { job: { prompt: "broken", themeMode: "3d-clay" } },
+  ]);
+  await expect
+    .element(page.getByRole("list", { name: "Generated images" }))
+    .not.toBeInTheDocument();
+});

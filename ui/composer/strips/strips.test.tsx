@@ -1,0 +1,224 @@
+import { expect, test } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { agentTaskContracts, type AgentTaskSummary } from "#bridge/contracts/agent-task.ts";
+import { chatContracts } from "#bridge/contracts/chat.ts";
+import { type CodeProposal, proposalContracts } from "#bridge/contracts/proposal.ts";
+import { userInputContracts, userInputEvents } from "#bridge/contracts/user-input.ts";
+import { visualEditingContracts } from "#bridge/contracts/visual-editing.ts";
+import { previewIframeElementAtom, recordVisualEditAtom } from "#ui/shared/preview/state.ts";
+import { chatTodosAtom } from "#ui/shell/state/chats.ts";
+import { button, ComposerHost, message, type } from "../test-support/test-composer.tsx";
+import { contextWarning } from "../tokens/context-limit-banner.tsx";
+
+const shows = (text: string | RegExp) => expect.element(page.getByText(text)).toBeVisible();
+const request = { deadlineAt: 0, classifier: "none" } as const;
+
+test("consents are answered one after the other, and closing one declines it", async () => {
+  const host = new ComposerHost();
+  const { chatId } = await host.openChat("local-agent");
+  const lines = (count: number) => Array.from({ length: count }, () => "DROP TABLE a;").join("\n");
+  host.send(userInputEvents.requested, {
+    ...request,
+    chatId,
+    kind: "agent-consent",
+    requestId: "sql",
+    toolName: "execute_sql",
+    inputPreview: lines(7),
+    metadata: { sqlDeletesData: true },
+  });
+  host.send(userInputEvents.requested, {
+    ...request,
+    chatId,
+    kind: "mcp-consent",
+    requestId: "mcp",
+    serverId: 1,
+    serverName: "files",
+    toolName: "remove",
+    inputPreview: lines(6),
+    classifier: "racing",
+  });
+  await shows("(1 of 2)");
+  await shows("Deletes data");
+  await button("Show more").click();
+  await button("Always allow").click();
+
+  await shows("Allow remove from files to run?");
+  await shows("AI is reviewing this request...");
+  host.send(userInputEvents.classified, { requestId: "mcp", reason: "It deletes a folder" });
+  await shows("It deletes a folder");
+  await expect.element(button(/^Show/)).not.toBeInTheDocument();
+  await button("Close").click();
+
+  expect(host.take(userInputContracts.respond)).toEqual([
+    { requestId: "sql", response: { kind: "agent-consent", decision: "accept-always" } },
+    { requestId: "mcp", response: { kind: "mcp-consent", decision: "decline" } },
+  ]);
+});
+
+test("a questionnaire sends an answer for every question", async () => {
+  const host = new ComposerHost();
+  const { chatId } = await host.openChat("plan");
+  const options = ["Red", "Green", "Blue", "Fourth"];
+  host.send(userInputEvents.requested, {
+    ...request,
+    chatId,
+    kind: "questionnaire",
+    requestId: "q",
+    questions: [
+      { id: "first", type: "radio", question: "Colour?", options },
+      { id: "other", type: "radio", question: "Accent?", options },
+      { id: "many", type: "checkbox", question: "Charts?", options },
+      { id: "skipped", type: "text", question: "Slogan?", required: false },
+    ],
+  });
+  await expect.element(page.getByRole("radio", { name: "Red" })).toBeChecked();
+  await expect.element(page.getByText("Fourth")).not.toBeInTheDocument();
+  await button("Next").click();
+  await page.getByPlaceholder("Other...").click();
+  await expect.element(button("Next")).toBeDisabled();
+  await userEvent.keyboard("Teal{Enter}");
+  await page.getByRole("checkbox", { name: "Blue" }).click();
+  await page.getByRole("checkbox", { name: "Red" }).click();
+  await page.getByPlaceholder("Other...").fill("Grey");
+  await button("Next").click();
+  await userEvent.keyboard("{Enter}");
+
+  await shows("Submitting...");
+  const answers = { first: "Red", other: "Teal", many: "Blue, Red, Grey", skipped: "(no answer)" };
+  expect(host.take(userInputContracts.respond)).toEqual([
+    { requestId: "q", response: { kind: "questionnaire", answers } },
+  ]);
+});
+
+test("to-dos show, and so do sub-agents that start after the chat was opened", async () => {
+  const host = new ComposerHost();
+  const { chatId, store } = await host.openChat("local-agent");
+  const todos = [
+    { id: "1", content: "Schema", status: "completed" },
+    { id: "2", content: "Form", status: "in_progress" },
+  ] as const;
+  store.set(chatTodosAtom, new Map([[chatId, todos]]));
+  await button("Form (1/2)").click();
+  await shows("1 of 2 To-dos Completed");
+
+  const task = (id: string, more: Partial<AgentTaskSummary>) =>
+    ({
+      id,
+      role: "tester",
+      inputTokens: null,
+      outputTokens: null,
+      costUsd: null,
+      ...more,
+    }) as AgentTaskSummary;
+  host.answer(agentTaskContracts.listForChat, () => [
+    task("a", { status: "running" }),
+    task("b", { status: "blocked", inputTokens: 1200, costUsd: 0.01234 }),
+  ]);
+  host.machines.publishChat(chatId, { phase: "streaming" });
+  await expect.element(page.getByTestId("running-agents")).toHaveTextContent("Tester");
+  await button("2 subtasks · 1 running $0.0123").click();
+  await shows("1200+0tok");
+});
+
+const file = { name: "a.ts", path: "a.ts", summary: "", type: "write" } as const;
+const proposal: CodeProposal = {
+  type: "code-proposal",
+  title: "Add a table",
+  securityRisks: [],
+  packagesAdded: [],
+  sqlQueries: [{ content: "DROP TABLE a;" }],
+  filesChanged: [true, true, false].map((isServerFunction) => ({ ...file, isServerFunction })),
+};
+
+function hostWithProposal(): ComposerHost {
+  const host = new ComposerHost();
+  host.messages = [message(9, "assistant", "")];
+  host.answer(proposalContracts.getProposal, ({ chatId }) =>
+    host.messages[0]?.approvalState ? null : { proposal, chatId, messageId: 9 },
+  );
+  return host;
+}
+
+test("a code proposal blocks sending until it is decided, and stays when its approval fails", async () => {
+  const host = hostWithProposal();
+  host.answer(proposalContracts.approveProposal, () => ({ success: false, error: "No match" }));
+  host.answer(proposalContracts.rejectProposal, () => {
+    host.messages = [{ ...message(9, "assistant", ""), approvalState: "rejected" }];
+  });
+  await host.openChat();
+  await page.getByText("1 SQL query | 2 Server Functions | 1 file").click();
+  await shows("Deletes data");
+  await type("Next{Enter}");
+  await expect.element(button("Send message")).toBeDisabled();
+
+  await button("Approve").click();
+  expect(await host.machines.intents("REPORT_ERROR")).toMatchObject([{ error: "No match" }]);
+  await button("Reject").click();
+  await expect.element(button("Approve")).not.toBeInTheDocument();
+  await button("Send message").click();
+  await host.machines.turns(1);
+});
+
+test.each(["ask", "local-agent"] as const)(
+  "in the mode %s a proposal neither shows nor blocks",
+  async (mode) => {
+    const host = hostWithProposal();
+    await host.openChat(mode);
+    await type("Next{Enter}");
+    await host.machines.turns(1);
+    await expect.element(button("Approve")).not.toBeInTheDocument();
+  },
+);
+
+test("visual edits are saved even when the page does not answer, and stay when saving fails", async () => {
+  const host = new ComposerHost();
+  host.answer(visualEditingContracts.applyChanges, () => Promise.reject(new Error("Locked")));
+  const { store } = await host.openChat();
+  store.set(previewIframeElementAtom, document.createElement("iframe"));
+  const edit = { componentId: "a", componentName: "h1", relativePath: "a.tsx", lineNumber: 1 };
+  store.set(recordVisualEditAtom, { ...edit, textContent: "Hello" });
+
+  await button("Save Changes").click();
+  await shows("Failed to save changes: Locked");
+  expect(host.take(visualEditingContracts.applyChanges)).toMatchObject([
+    { appId: host.app.id, changes: [{ textContent: "Hello" }] },
+  ]);
+  await shows("1 component modified");
+  await button("Discard").click();
+  await expect.element(button("Save Changes")).not.toBeInTheDocument();
+});
+
+test.each([
+  [150_000, 1_000_000, null],
+  [150_000, 180_000, "running-out"],
+  [250_000, 1_000_000, "long"],
+  [250_000, 260_000, "running-out"],
+  [null, 30_000, null],
+])("%s tokens in a window of %s give the warning %s", (tokens, window, warning) => {
+  expect(contextWarning(tokens, window)).toBe(warning);
+});
+
+test("a full context is shown, and summarized into a new chat of the same mode", async () => {
+  const host = new ComposerHost();
+  host.answer(chatContracts.countTokens, () => ({
+    estimatedTotalTokens: 200_000,
+    actualMaxTokens: 120_000,
+    messageHistoryTokens: 150_000,
+    codebaseTokens: 50_000,
+    mentionedAppsTokens: 0,
+    inputTokens: 0,
+    systemPromptTokens: 0,
+    contextWindow: 128_000,
+  }));
+  const { chatId } = await host.openChat("plan");
+  await button("More actions").click();
+  await page.getByText("Show token usage").click();
+  await shows("100%");
+  await shows("Context window: 128K");
+
+  await button("Summarize").click();
+  const [turn] = await host.machines.turns();
+  expect(turn?.prompt).toBe(`Summarize from chat-id=${chatId}`);
+  expect(turn?.chatId).toBe(host.chats[1]?.id);
+  expect(host.take(chatContracts.createChat)).toMatchObject([{ initialChatMode: "plan" }]);
+});
