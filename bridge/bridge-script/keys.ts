@@ -9,7 +9,7 @@ export function guardKeys(notify: (notice: PageNotice) => void): void {
   addEventListener(
     "keydown",
     (event) => {
-      const decision = decideKeys(event, isMac);
+      const decision = isForTerminal(event) ? "block" : decideKeys(event, isMac);
       if (!event.isTrusted || !decision) return;
       const act = () => {
         event.preventDefault();
@@ -20,6 +20,12 @@ export function guardKeys(notify: (notice: PageNotice) => void): void {
     },
     { capture: true },
   );
+}
+
+/** In a shell, Ctrl+W deletes a word: it must not close the window. */
+function isForTerminal({ ctrlKey, shiftKey, altKey, key, target }: KeyboardEvent): boolean {
+  if (!ctrlKey || shiftKey || altKey || !/^[a-z]$/i.test(key)) return false;
+  return target instanceof Element && target.closest("[data-takes-ctrl-keys]") !== null;
 }
 
 /**

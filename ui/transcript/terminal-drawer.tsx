@@ -1,5 +1,5 @@
 import { useSetAtom } from "jotai";
-import { type ReactNode, Suspense, useState } from "react";
+import { type ReactNode, Suspense, useEffect, useRef, useState } from "react";
 import { Status } from "#ui/kit/status.tsx";
 import { withEntry } from "#ui/shell/state/collections.ts";
 import { terminalOpenByChatAtom } from "#ui/shell/state/panels.ts";
@@ -17,6 +17,12 @@ export function TerminalDrawer({ chatId, terminal }: { chatId: number; terminal:
   const { t } = useTranslator("chat");
   const setOpenByChat = useSetAtom(terminalOpenByChatAtom);
   const [fitSignal, setFitSignal] = useState(0);
+  const drawer = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    // With reduced motion there is no slide, and so no event for its end.
+    const slides = drawer.current?.getAnimations().map(({ finished }) => finished) ?? [];
+    void Promise.allSettled(slides).then(() => setFitSignal((count) => count + 1));
+  }, []);
   const onExit = () => {
     setOpenByChat((open) => withEntry(open, chatId, false));
     requestAnimationFrame(() =>
@@ -25,11 +31,9 @@ export function TerminalDrawer({ chatId, terminal }: { chatId: number; terminal:
   };
   return (
     <div
+      ref={drawer}
       data-testid="terminal-drawer"
       className="flex min-h-0 flex-1 flex-col transition-[translate] duration-slide ease-slide starting:translate-y-full"
-      onTransitionEnd={({ target, currentTarget }) => {
-        if (target === currentTarget) setFitSignal(fitSignal + 1);
-      }}
     >
       <Suspense
         fallback={

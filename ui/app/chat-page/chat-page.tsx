@@ -5,6 +5,7 @@ import { ChatPanel } from "#ui/transcript/chat-panel.tsx";
 import { AppPreview } from "./app-preview.tsx";
 import { ChatHeader } from "./chat-header.tsx";
 import { ChatSplit } from "./chat-split.tsx";
+import { ChatTerminal } from "./chat-terminal.tsx";
 import { SideArea } from "./side-area.tsx";
 import { useRoutedChat } from "./use-routed-chat.ts";
 
@@ -27,8 +28,7 @@ export function ChatPage() {
               </>
             )
           }
-
-          terminal={undefined}
+          terminal={(props) => <ChatTerminal {...props} />}
         />
       }
       side={

@@ -1,0 +1,13 @@
+import { useAtomValue } from "jotai";
+import { lazy } from "react";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import type { RenderTerminal } from "#ui/transcript/terminal-drawer.tsx";
+
+const TerminalPanel = lazy(async () => ({
+  default: (await import("#ui/terminal/terminal-panel.tsx")).TerminalPanel,
+}));
+
+/** The terminal of the selected app; its code is loaded when one is first opened. */
+export function ChatTerminal(props: Parameters<RenderTerminal>[0]) {
+  return <TerminalPanel appId={useAtomValue(selectedAppIdAtom)} {...props} />;
+}

@@ -1,0 +1,69 @@
+import { useAtomValue } from "jotai";
+import { useEffect, useEffectEvent, useRef } from "react";
+import { useTheme } from "#ui/shell/services/theme.tsx";
+import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { Emulator } from "./emulator.ts";
+import { terminalFontSizeAtom } from "./font-size.ts";
+import { terminalTheme } from "./theme.ts";
+import { useTerminalSession } from "./use-terminal-session.ts";
+
+const resizeDelayMs = 50;
+
+/** An emulator in the element of `screenRef`, connected to the app's shell and as large as it. */
+export function useTerminal(appId: number, fitSignal: number) {
+  const screenRef = useRef<HTMLDivElement>(null);
+  const emulatorRef = useRef<Emulator>(null);
+  const shell = useTerminalSession({
+    appId,
+    getSize: () => emulatorRef.current?.size ?? { cols: 80, rows: 24 },
+    onData: (text) => emulatorRef.current?.write(text),
+  });
+
+  const sendInput = useEffectEvent((text: string) => shell.write(text));
+  const fit = useEffectEvent(() => {
+    // Until then the panel is still on its way to its size.
+    if (fitSignal === 0 || !emulatorRef.current) return;
+    emulatorRef.current.fit();
+    shell.resize(emulatorRef.current.size);
+  });
+
+  useEffect(() => {
+    const screen = screenRef.current;
+    if (!screen) return undefined;
+    const emulator = new Emulator(screen, sendInput);
+    emulatorRef.current = emulator;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const observer = new ResizeObserver(() => {
+      clearTimeout(timer);
+      timer = setTimeout(fit, resizeDelayMs);
+    });
+    observer.observe(screen);
+    return () => {
+      observer.disconnect();
+      clearTimeout(timer);
+      emulatorRef.current = null;
+      emulator.dispose();
+    };
+  }, []);
+
+  // The emulator can't place the pointer under the page's zoom, so its element undoes that.
+  const zoom = Number(useSettings().settings?.zoomLevel ?? 100) / 100;
+  const fontSize = useAtomValue(terminalFontSizeAtom) * zoom;
+  const { isDarkMode } = useTheme();
+  useEffect(() => {
+    emulatorRef.current?.setLook({ theme: terminalTheme(isDarkMode), fontSize });
+  }, [isDarkMode, fontSize]);
+
+  const isReady = shell.status === "ready";
+  useEffect(() => {
+    const frame = requestAnimationFrame(fit);
+    return () => cancelAnimationFrame(frame);
+  }, [fontSize, fitSignal, isReady]);
+  useEffect(() => emulatorRef.current?.focus(), [fitSignal, isReady]);
+
+  const restart = () => {
+    emulatorRef.current?.reset();
+    void shell.restart();
+  };
+  return { screenRef, emulatorRef, shell, restart };
+}
