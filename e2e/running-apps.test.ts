@@ -5,7 +5,8 @@ import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { isInUse } from "#host/runner/servers/free-port.ts";
 import { getAppPort, getProxyPort } from "#host/runner/servers/ports.ts";
-import { isAlive, smallServer } from "#host/runner/test-support/small-server.ts";
+import { smallServer } from "#host/runner/test-support/small-server.ts";
+import { isAlive } from "#testing/processes.ts";
 import { startJourney } from "./journey.ts";
 import { waitUntil } from "./studio.ts";
 

@@ -11,7 +11,7 @@ import type { ContractInput, ContractOutput, IpcContract } from "#bridge/shared/
 import { findBrowser } from "#host/desktop/browser-path.ts";
 import { startTestDisplay, type TestDisplay } from "#host/desktop/test-support/test-display.ts";
 import { type AppPorts, reserveAppPorts } from "#testing/ports.ts";
-import { giveInstalledPackages, giveManagedPnpm, sharedStoreEnv } from "#testing/scaffold.ts";
+import { giveInstalledPackages, giveManagedPnpm, packageRegistryEnv, sharedStoreEnv } from "#testing/scaffold.ts";
 
 const root = join(import.meta.dirname, "..");
 
@@ -50,7 +50,7 @@ export class Studio {
     const inherited = Object.entries(process.env).filter(([key]) => inheritedVariables.test(key));
     this.env = {
       ...Object.fromEntries(inherited),
-      ...packageRegistry(),
+      ...packageRegistryEnv(),
       ...sharedStoreEnv,
       ...ports.env,
       PATH: searchPathWithoutProject(),
@@ -207,12 +207,6 @@ function writeBrowserWrapper(home: string, flags: string[]): string {
 function searchPathWithoutProject(): string {
   const folders = (process.env.PATH ?? "").split(delimiter);
   return folders.filter((folder) => !folder.includes("node_modules")).join(delimiter);
-}
-
-/** Apps install their packages from where this machine gets its own. */
-function packageRegistry(): Record<string, string> {
-  const registry = execFileSync("npm", ["config", "get", "registry"], { encoding: "utf8" }).trim();
-  return { NPM_CONFIG_REGISTRY: registry };
 }
 
 const portFile = (profile: string) => join(profile, "DevToolsActivePort");

@@ -1,4 +1,5 @@
 // The scaffold's packages and the managed pnpm, installed once for all tests.
+import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
 import { cp, mkdir, mkdtemp, rename, rm, symlink, writeFile } from "node:fs/promises";
@@ -23,6 +24,12 @@ export const sharedStoreEnv = {
   NPM_CONFIG_STORE_DIR: join(cache, "pnpm-store"),
   pnpm_config_store_dir: join(cache, "pnpm-store"),
 };
+
+/** Apps install their packages from where this machine gets its own. */
+export function packageRegistryEnv(): Record<string, string> {
+  const registry = execFileSync("npm", ["config", "get", "registry"], { encoding: "utf8" }).trim();
+  return { NPM_CONFIG_REGISTRY: registry };
+}
 
 let installed: Promise<string> | undefined;
 

@@ -1,10 +1,10 @@
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent, useReducer, useState } from "react";
 import type { TerminalOpenResult } from "#bridge/contracts/terminal.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { showSuccess, showWarning } from "#ui/shell/toasts/toasts.tsx";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
-import { connectTerminal, type TerminalExit, type TerminalSize } from "./connection.ts";
+import { connectTerminal, type TerminalExit, type TerminalListener, type TerminalSize } from "./connection.ts";
 
 /** The host takes at most a million characters at once. */
 const maxWriteLength = 500_000;
@@ -16,13 +16,16 @@ interface SessionState {
   error?: string;
 }
 
+const merge = (state: SessionState, change: SessionState | "reset"): SessionState =>
+  change === "reset" ? {} : { ...state, ...change };
+
 function statusOf({ isReplayed, exit, error }: SessionState) {
   if (error !== undefined) return "error";
   if (!isReplayed) return "connecting";
   return exit ? "exited" : "ready";
 }
 
-/** Connects to the app's shell, which starts in the size that `getSize` returns then. */
+/** Connects to the shell of one app; a new shell starts in the size that `getSize` returns. */
 export function useTerminalSession({
   appId,
   getSize,
@@ -33,35 +36,35 @@ export function useTerminalSession({
   onData: (text: string) => void;
 }) {
   const { t } = useTranslator("chat");
-  const [state, setState] = useState<SessionState>({});
-  const [restarts, setRestarts] = useState(0);
-  const update = (change: SessionState) => setState((current) => ({ ...current, ...change }));
+  const [state, update] = useReducer(merge, {});
+  // A new record connects anew.
+  const [target, setTarget] = useState({ appId });
   const fail = (error: unknown) => update({ error: errorMessage(error) });
 
   const receive = useEffectEvent(onData);
-  const connect = useEffectEvent(async (signal: AbortSignal) => {
-    try {
-      const { created, appName, evicted } = await connectTerminal(
-        { appId, ...getSize() },
-        {
-          onOpen: (session) => setState({ session, exit: session.exited }),
-          onData: receive,
-          onExit: (exit) => update({ exit }),
-        },
-        signal,
-      );
-      update({ isReplayed: true });
-      if (created) showSuccess(t("terminal.readyToast", { appName }));
-      if (evicted) showWarning(t("terminal.evictedToast", { appName: evicted.appName }));
-    } catch (error) {
-      if (!signal.aborted) fail(error);
-    }
+  const readSize = useEffectEvent(getSize);
+  const announce = useEffectEvent(({ created, appName, evicted }: TerminalOpenResult) => {
+    if (created) showSuccess(t("terminal.readyToast", { appName }));
+    if (evicted) showWarning(t("terminal.evictedToast", { appName: evicted.appName }));
   });
   useEffect(() => {
     const connection = new AbortController();
-    void connect(connection.signal);
+    const listener: TerminalListener = {
+      onOpen: (session) => update({ session, exit: session.exited, error: undefined }),
+      onData: (text) => receive(text),
+      onExit: (exit) => update({ exit }),
+    };
+    connectTerminal({ ...target, ...readSize() }, listener, connection.signal).then(
+      (session) => {
+        update({ isReplayed: true });
+        announce(session);
+      },
+      (error: unknown) => {
+ if (!connection.signal.aborted) update({ error: errorMessage(error) });
+},
+    );
     return () => connection.abort();
-  }, [appId, restarts]);
+  }, [target]);
 
   const status = statusOf(state);
   const sessionId = state.session?.sessionId;
@@ -84,9 +87,9 @@ export function useTerminalSession({
       update({ exit: { exitCode: null, signal: null } });
     },
     async restart() {
-      setState({});
+      update("reset");
       await endShell();
-      setRestarts((count) => count + 1);
+      setTarget({ appId });
     },
   } as const;
 }

@@ -52,14 +52,14 @@ export function useTerminal(appId: number, fitSignal: number) {
   const { isDarkMode } = useTheme();
   useEffect(() => {
     emulatorRef.current?.setLook({ theme: terminalTheme(isDarkMode), fontSize });
+    fit();
   }, [isDarkMode, fontSize]);
 
-  const isReady = shell.status === "ready";
+  const { status } = shell;
   useEffect(() => {
-    const frame = requestAnimationFrame(fit);
-    return () => cancelAnimationFrame(frame);
-  }, [fontSize, fitSignal, isReady]);
-  useEffect(() => emulatorRef.current?.focus(), [fitSignal, isReady]);
+    if (fitSignal > 0) fit();
+    if (status === "ready") emulatorRef.current?.focus();
+  }, [fitSignal, status]);
 
   const restart = () => {
     emulatorRef.current?.reset();

@@ -3,6 +3,7 @@ import { z } from "zod";
 import { parseJson } from "#bridge/shared/json.ts";
 import { cloudSandboxShareLinkSchema, cloudSandboxStatusSchema } from "#bridge/contracts/app.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { parseJson } from "#bridge/shared/json.ts";
 import { buildMode } from "#host/base/build-mode.ts";
 import { engineBaseUrl } from "#host/core/service-addresses.ts";
 import { readSettings } from "#host/core/settings/index.ts";

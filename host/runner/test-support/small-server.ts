@@ -1,5 +1,3 @@
-import { execFileSync } from "node:child_process";
-
 /**
  * The source of a development server that is up at once. It takes its port as its last argument,
  * and writes its process id to "server.pid" and its environment to "server.env".
@@ -21,13 +19,3 @@ require("node:http")
   })
   .listen(port, () => console.log("Local: http://localhost:\\x1b[1m" + port + "\\x1b[0m/"));
 `;
-
-/** False also for a process that has ended and only waits for a parent to take note of it. */
-export function isAlive(pid: number): boolean {
-  try {
-    const state = execFileSync("ps", ["-o", "stat=", "-p", String(pid)], { encoding: "utf8" });
-    return !state.trim().startsWith("Z");
-  } catch {
-    return false;
-  }
-}

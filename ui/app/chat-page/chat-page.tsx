@@ -5,7 +5,7 @@ import { ChatPanel } from "#ui/transcript/chat-panel.tsx";
 import { AppPreview } from "./app-preview.tsx";
 import { ChatHeader } from "./chat-header.tsx";
 import { ChatSplit } from "./chat-split.tsx";
-import { ChatTerminal } from "./chat-terminal.tsx";
+import { renderTerminal } from "./chat-terminal.tsx";
 import { SideArea } from "./side-area.tsx";
 import { useRoutedChat } from "./use-routed-chat.ts";
 
@@ -28,7 +28,7 @@ export function ChatPage() {
               </>
             )
           }
-          terminal={(props) => <ChatTerminal {...props} />}
+          terminal={renderTerminal}
         />
       }
       side={

@@ -8,6 +8,8 @@ const TerminalPanel = lazy(async () => ({
 }));
 
 /** The terminal of the selected app; its code is loaded when one is first opened. */
-export function ChatTerminal(props: Parameters<RenderTerminal>[0]) {
+function ChatTerminal(props: Parameters<RenderTerminal>[0]) {
   return <TerminalPanel appId={useAtomValue(selectedAppIdAtom)} {...props} />;
 }
+
+export const renderTerminal: RenderTerminal = (props) => <ChatTerminal {...props} />;

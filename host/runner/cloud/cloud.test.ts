@@ -1,0 +1,129 @@
+import { rmSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { beforeAll, expect, test } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
+import { startTestHost } from "#testing/host.ts";
+import { CloudSandboxService } from "#testing/services/cloud-sandbox.ts";
+import { serveForTests } from "#testing/services/for-tests.ts";
+import { stopRunningApp } from "../servers/stop.ts";
+import { addRunnableApp } from "../test-support/test-run.ts";
+import { scheduleCloudSandboxSync } from "./sync.ts";
+
+const cloud = new CloudSandboxService();
+const server = serveForTests(cloud);
+const host = startTestHost();
+
+beforeAll(() => {
+  const auto = { apiKey: { value: "the-key" } };
+  writeSettings({ runtimeMode2: "cloud", providerSettings: { auto } });
+});
+
+async function startCloudApp(files: Record<string, string> = {}) {
+  const app = addRunnableApp(host, { "index.html": "<head></head>Cloudy", ...files }, {});
+  await app.start();
+  const save = (filePath: string, content: string) =>
+    app.window.request(appContracts.editAppFile, { appId: app.appId, filePath, content });
+  return { ...app, save, sandbox: cloud.newest };
+}
+
+const failWith = (status: number) => () => new Response("", { status });
+
+test("an app runs in a sandbox that holds its files, and none that don't belong there", async () => {
+  const app = await startCloudApp({
+    ".gitignore": "*.local\ndist\nport\nserver.cjs",
+    ".env.local": "A=1",
+    "dist/built.js": "",
+    "src/node_modules/a.js": "",
+    "src/main.ts": "",
+  });
+  expect([...app.sandbox.files.keys()]).toEqual([
+    ".env.local",
+    ".gitignore",
+    "index.html",
+    "pnpm-workspace.yaml",
+    "src/main.ts",
+  ]);
+  expect(await app.get()).toMatch(/<script>.*Cloudy/s);
+  const creation = server.requests.findLast(({ path }) => path.endsWith("/sandboxes"));
+  expect(creation?.headers.authorization).toBe("Bearer the-key");
+  expect(JSON.parse(creation?.body ?? "")).toMatchObject({
+    startCommand: "pnpm --config.pm-on-fail=ignore run dev",
+  });
+
+  await expect.poll(() => app.sandbox.isLogOpen).toBe(true);
+  app.sandbox.writeLog(': ping\n\ndata: {"message":"Ignored build "}\n\ndata: scripts: odd@1.0.0\nda');
+  app.sandbox.writeLog("ta: second line\n\n");
+  await expect.poll(app.printed).toContain("Ignored build scripts: odd@1.0.0\nsecond line");
+  await expect.poll(() => app.git("log", "-1", "--format=%s")).toMatch(/^record denied/);
+
+  await app.stop();
+  expect(cloud.sandboxes.has(app.sandbox.id)).toBe(false);
+  expect(app.output.filter(({ type }) => type === "stderr")).toEqual([]);
+});
+
+test("changes reach the sandbox together and in their last state", async () => {
+  const { sandbox, appId, folder, ...app } = await startCloudApp({ "old/a.txt": "a" });
+  app.write({ "new.txt": "new", "brief.txt": "" });
+  symlinkSync("/etc/passwd", join(folder, "link"));
+  scheduleCloudSandboxSync({ appId, changedPaths: ["new.txt", "brief.txt", "link"] });
+  rmSync(join(folder, "brief.txt"));
+  scheduleCloudSandboxSync({ appPath: folder, deletedPaths: ["brief.txt"] });
+  await expect.poll(() => sandbox.uploads.slice(1)).toEqual([
+    {
+      replaceAll: false,
+      files: [{ path: "new.txt", fieldName: "file_0" }],
+      deletedFiles: ["brief.txt", "link"],
+    },
+  ]);
+
+  const entries = [{ from: "old", to: "moved" }];
+  await app.window.request(fileManagerContracts.movePaths, { appId, entries });
+  await expect.poll(() => app.get("/moved/a.txt")).toBe("a");
+  expect(sandbox.files.has("old/a.txt")).toBe(false);
+});
+
+test("a change whose upload has failed comes along with the next one", async () => {
+  const app = await startCloudApp();
+  const notices = () => app.output.map(({ type }) => type).filter((type) => /^sync/.test(type));
+  server.script(/POST .*\/files/, failWith(503));
+  await app.save("lost.txt", "found");
+  await expect.poll(notices).toEqual(["sync-error"]);
+  const status = await app.window.request(appContracts.getCloudSandboxStatus, { appId: app.appId });
+  expect(status?.localSyncErrorMessage).toMatch(/^Cloud sandbox sync failed: .*unavailable/);
+
+  await app.save("next.txt", "");
+  await expect.poll(notices).toEqual(["sync-error", "sync-recovered"]);
+  expect(await app.get("/lost.txt")).toBe("found");
+});
+
+test("the preview follows a new token after a restart in place, and after a status that names one", async () => {
+  const app = await startCloudApp();
+  const { appId, sandbox, window } = app;
+  await app.restart();
+  expect(cloud.newest).toBe(sandbox);
+  expect(await app.get()).toContain("Cloudy");
+
+  sandbox.previewAuthToken = crypto.randomUUID();
+  await window.request(appContracts.getCloudSandboxStatus, { appId });
+  await expect.poll(() => app.get()).toContain("Cloudy");
+  const link = await window.request(appContracts.createCloudSandboxShareLink, { appId });
+  expect(link.sandboxId).toBe(sandbox.id);
+});
+
+test("an app whose sandbox has expired gets a new one, and a stop from outside reaches its windows", async () => {
+  const app = await startCloudApp();
+  cloud.sandboxes.delete(app.sandbox.id);
+  await app.restart({ recreateSandbox: true });
+  expect(await app.get()).toContain("Cloudy");
+  await stopRunningApp(app.appId);
+  expect(await app.phase()).toBe("stopped");
+});
+
+test("a failed first upload is explained and leaves no sandbox", async () => {
+  const count = cloud.sandboxes.size;
+  server.script(/POST .*\/files/, failWith(429));
+  await expect(startCloudApp()).rejects.toThrow("is rate limiting cloud sandbox requests");
+  expect(cloud.sandboxes.size).toBe(count);
+});

@@ -1,0 +1,60 @@
+import { tmpdir } from "node:os";
+import { expect, test } from "vitest";
+import { managedPnpmBinDir, managedPnpmEnv } from "./managed-tools.ts";
+import { runCommandForOutput } from "./run-command-for-output.ts";
+import { runLoggedCommand } from "./run-logged-command.ts";
+import { resolveSpawnCommand } from "./spawn-command.ts";
+import { AnsiEscapeStripper, cleanTerminalOutput } from "./terminal-output.ts";
+
+const progress = String.raw`test -t 1 && printf '10%%\r\033[32m99%%\033[0m\n'`;
+
+test("on a terminal, a success shows the last frame of a line and a failure every frame", async () => {
+  expect(await runCommandForOutput("sh", ["-c", progress])).toEqual({ stdout: "99%", stderr: "" });
+  await expect(runCommandForOutput("sh", ["-c", `${progress}; exit 2`])).rejects.toMatchObject({
+    message: expect.stringMatching(/^Command 'sh -c .*' exited with code 2$/) as string,
+    stdout: "10%\n99%",
+    exitCode: 2,
+  });
+  await expect(runCommandForOutput("sleep", ["600"], { timeoutMs: 20 })).rejects.toThrow(
+    "Command 'sleep 600' timed out after 20 ms.",
+  );
+});
+
+test("a logged command fails in the tool's own words, and a cancelled one as expected", async () => {
+  const step = { cwd: tmpdir(), successMessage: "Built", errorPrefix: "No build" };
+  await expect(
+    runLoggedCommand({ ...step, command: "echo out; echo err >&2; exit 1" }),
+  ).rejects.toMatchObject({
+    kind: "external",
+    message: "No build (exit code 1)\n\nSTDOUT:\nout\n\n\nSTDERR:\nerr\n",
+  });
+  await expect(
+    runLoggedCommand({ ...step, command: "true", signal: AbortSignal.abort() }),
+  ).rejects.toMatchObject({ kind: "user_cancelled" });
+});
+
+test("package managers get a search path of folders that exist, the managed pnpm first", () => {
+  const { PATH } = managedPnpmEnv({ PATH: "/missing: :$UNSET/bin:/usr/bin" });
+  expect(PATH).toBe(`${managedPnpmBinDir()}:$UNSET/bin:/usr/bin`);
+});
+
+test("on Windows scripts go through the interpreter, and what it would expand is refused", () => {
+  const resolve = (command: string, ...args: string[]) =>
+    resolveSpawnCommand(command, args, "win32", "cmd.exe");
+  expect(resolve("pnpm", "add", "left pad", 'a"&b')).toEqual({
+    command: "cmd.exe",
+    args: ["/d", "/s", "/c", 'pnpm.cmd add "left pad" "a""&b"'],
+  });
+  expect(resolve("node", "100%")).toEqual({ command: "node", args: ["100%"] });
+  expect(() => resolve("npm", "%PATH%")).toThrow("Cannot pass argument through cmd.exe");
+});
+
+test.each([
+  [["a\x1b", "[31mb\x1b[", "0mc"], "abc"],
+  [["\x1b]0;title", "\x07a\x1b]8;;link\x1b", "\\b"], "ab"],
+  [[`\x1b]${"x".repeat(8_192)}`, "seen"], "seen"],
+  [["abc\bd\t\x07e"], "abd\te"],
+])("terminal output %#", (pieces, text) => {
+  const stripper = new AnsiEscapeStripper();
+  expect(cleanTerminalOutput(pieces.map((piece) => stripper.write(piece)).join(""))).toBe(text);
+});

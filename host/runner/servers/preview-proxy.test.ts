@@ -1,0 +1,168 @@
+import { once } from "node:events";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { createServer, get, type IncomingMessage, type RequestOptions } from "node:http";
+import type { AddressInfo } from "node:net";
+import { networkInterfaces, tmpdir } from "node:os";
+import { join } from "node:path";
+import { text } from "node:stream/consumers";
+import type { Worker } from "node:worker_threads";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { WebSocket, WebSocketServer } from "ws";
+import type { ProxyWorkerData } from "#bridge/shared/preview-proxy.ts";
+import { startPreviewProxyWorker } from "./preview-proxy.ts";
+
+const pageScriptsFolder = mkdtempSync(join(tmpdir(), "morvint-proxy-"));
+const workers: Worker[] = [];
+
+/** Responds with what the query names, else with the request that it has received. */
+const app = createServer((request, response) => {
+  const query = new URL(request.url ?? "", "http://app").searchParams;
+  const body = query.get("body");
+  response.writeHead(Number(query.get("status") ?? 200), {
+    "content-type": body === null ? "application/json" : "text/html",
+    etag: "1",
+    "content-security-policy": "img-src 'self'",
+    "set-cookie": ["sid=1; Path=/; SameSite=Lax; Secure; HttpOnly", "a=1;;"],
+  });
+  if (query.has("break")) response.write("half", () => response.destroy());
+  else response.end(body ?? JSON.stringify({ url: request.url, ...request.headers }));
+});
+new WebSocketServer({ server: app, path: "/p/hmr" }).on("connection", (socket, { headers }) =>
+  socket.on("message", (data: Buffer) => socket.send(`${data.toString()} ${headers.authorization}`)),
+);
+const appPort = () => (app.address() as AddressInfo).port;
+let proxy: URL;
+
+function startProxy(data: Partial<ProxyWorkerData> = {}): Promise<URL> {
+  const workerData = {
+    targetOrigin: `http://localhost:${appPort()}/p/`,
+    port: 0,
+    fallbackPortStart: 0,
+    maxPortAttempts: 2,
+    fixedHeaders: { Authorization: "Bearer ours" },
+    authBootstrapToken: 'a"<b>&',
+    pageScriptsFolder,
+    ...data,
+  };
+  return new Promise((resolve, onError) => {
+    const onStarted = (url: string) => resolve(new URL(url));
+    workers.push(startPreviewProxyWorker(workerData, { onStarted, onError }));
+  });
+}
+
+async function request(path: string, options: RequestOptions = {}) {
+  const sent = get({ host: "localhost", port: proxy.port, path, ...options });
+  const [response] = (await once(sent, "response")) as [IncomingMessage];
+  return { status: response.statusCode, headers: response.headers, body: await text(response) };
+}
+
+const page = (html: string, more = "") => request(`/?body=${encodeURIComponent(html)}${more}`);
+
+beforeAll(async () => {
+  writeFileSync(join(pageScriptsFolder, "velkrin-studio-recorder-client.js"), "record('$&')");
+  writeFileSync(join(pageScriptsFolder, "velkrin-studio-sw.js"), "serve()");
+  await once(app.listen(0, "localhost"), "listening");
+  proxy = await startProxy();
+});
+afterAll(async () => {
+  await Promise.all(workers.map((worker) => worker.terminate()));
+  app.close();
+  rmSync(pageScriptsFolder, { recursive: true });
+});
+
+test("a document gets the page scripts before its own, and is never cached", async () => {
+  const { status, headers, body } = await page("<HEAD lang=é><script>own()</script>", "&status=404");
+  expect(body).toMatch(/^<HEAD lang=é>\n<script>.*<\/script><script>own\(\)<\/script>$/s);
+  expect(body).toContain(
+    `<script data-velkrin-studio-recorder-token="a&quot;&lt;b&gt;&amp;">record('$&')</script>`,
+  );
+  expect(body).toContain('console.warn("[proxy-worker] velkrin-studio shim was not injected.")');
+  expect(status).toBe(404);
+  expect(headers.etag).toBeUndefined();
+  expect(headers).toMatchObject({
+    "content-length": String(Buffer.byteLength(body)),
+    "cache-control": "no-store, must-revalidate",
+  });
+});
+
+test.each([
+  ["without a head", "<p>Hi", 10],
+  ["that brings its own error shim", "<head>window-error unhandled-rejection", 8],
+])("a document %s", async (_what, html, count) => {
+  expect((await page(html)).body.match(/^<script/gm)).toHaveLength(count);
+});
+
+test("every response is made to work in the window's frame", async () => {
+  const { headers, body } = await request("/app.css?body=<head>");
+  expect(body).toBe("<head>");
+  expect(headers["set-cookie"]).toEqual([
+    "sid=1; Path=/; HttpOnly; Secure; SameSite=None",
+    "a=1; Secure; SameSite=None",
+  ]);
+  expect(headers["content-security-policy"]).toMatch(/^img-src 'self', frame-ancestors 'self' /);
+});
+
+test.each([
+  ["/", "/p/"],
+  ["/p", "/p/"],
+  ["/p/about?a=%20b", "/p/about?a=%20b"],
+  ["/pa", "/p/pa"],
+  ["/velkrinStudio-sw.js?v=2", "/p/velkrinStudio-sw.js?v=2"],
+  // No request can name another server, or leave the base path.
+  ["//elsewhere.test/x", "/p/x"],
+  ["http://elsewhere.test/x", "/p/x"],
+  ["/../%2e%2e/x", "/p/x"],
+])("a request for %s reaches the app as %s", async (path, url) => {
+  expect(JSON.parse((await request(path)).body)).toMatchObject({ url });
+});
+
+test("the app sees requests as if they came from its own page", async () => {
+  const headers = {
+    authorization: "Bearer theirs",
+    origin: proxy.origin,
+    referer: `${proxy.origin}/from?x`,
+    "accept-encoding": "gzip",
+  };
+  const origin = `http://localhost:${appPort()}`;
+  const seen = async (path: string): Promise<unknown> =>
+    JSON.parse((await request(path, { headers })).body);
+  expect(await seen("/main.js")).toMatchObject({
+    host: `localhost:${appPort()}`,
+    authorization: "Bearer ours",
+    origin,
+    referer: `${origin}/from?x`,
+    "accept-encoding": "gzip",
+  });
+  expect(await seen("/about")).not.toHaveProperty("accept-encoding");
+  expect((await request("/velkrinStudio-sw.js")).body).toBe("serve()");
+});
+
+test("a WebSocket passes, and one that the app refuses is closed", async () => {
+  const socket = new WebSocket(`ws://${proxy.host}/hmr`);
+  await once(socket, "open");
+  socket.send("ping");
+  expect(String(await once(socket, "message").then(([data]: Buffer[]) => data))).toBe("ping Bearer ours");
+  socket.close();
+  await expect(once(new WebSocket(`ws://${proxy.host}/other`), "open")).rejects.toThrow("hang up");
+});
+
+test("only this machine reaches the proxy, and only by a name of its own", async () => {
+  expect((await request("/", { headers: { host: "rebound.test" } })).status).toBe(403);
+  const outward = Object.values(networkInterfaces()).flat();
+  const host = outward.find((one) => one?.family === "IPv4" && !one.internal)?.address;
+  if (host) await expect(request("/", { host })).rejects.toMatchObject({ code: "ECONNREFUSED" });
+});
+
+test("a response that breaks off arrives broken, and an app that is down gives 502", async () => {
+  await expect(request("/main.js?break")).rejects.toThrow("aborted");
+  expect((await request("/")).status).toBe(200);
+  const orphan = await startProxy({ targetOrigin: "http://localhost:1" });
+  expect(await request("/", { port: orphan.port })).toMatchObject({ status: 502 });
+});
+
+test("without a free port the user is told which ones were tried", async () => {
+  const [port, fallbackPortStart] = [appPort(), Number(proxy.port)];
+  await expect(startProxy({ port, fallbackPortStart })).rejects.toThrow(
+    `every port from ${port} to ${fallbackPortStart} is in use`,
+  );
+});

@@ -1,0 +1,273 @@
+import { once } from "node:events";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
+import { delimiter, join } from "node:path";
+import { afterEach, describe, expect, onTestFinished, test, vi } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { systemContracts } from "#bridge/contracts/system.ts";
+import { startProcess } from "#host/base/processes.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
+import { startTestHost } from "#testing/host.ts";
+import { isAlive } from "#testing/processes.ts";
+import { appRunController } from "../app-run/controller.ts";
+import { addRunnableApp } from "../test-support/test-run.ts";
+import { collectIdleApps } from "./idle-collection.ts";
+import { getProxyFallbackPortStart } from "./ports.ts";
+import { runningApps } from "./running-apps.ts";
+
+const host = startTestHost();
+const silentServer = { installCommand: "true", startCommand: "echo $$ > server.pid; sleep 600" };
+
+afterEach(() => void vi.unstubAllEnvs());
+
+async function listen(port: number): Promise<void> {
+  const server = createServer((socket) => socket.destroy()).listen(port, "localhost");
+  onTestFinished(() => void server.close());
+  await once(server, "listening");
+}
+
+test("an app is installed with npm in the user's environment, and served through its proxy", async () => {
+  vi.stubEnv("npm_lifecycle_event", "start");
+  vi.stubEnv("npm_config_ignore_scripts", "true");
+  const scripts = { postinstall: "touch installed", dev: "node server.cjs" };
+  const manifest = JSON.stringify({ packageManager: "npm@10.2.0", scripts });
+  const app = addRunnableApp(host, { "package.json": manifest, ".npmrc": "audit=false" }, {});
+  await app.start();
+
+  expect(await app.snapshot()).toMatchObject({
+    phase: "ready",
+    url: {
+      appUrl: `http://localhost:${app.proxyPort}`,
+      originalUrl: `http://localhost:${app.port}/`,
+      mode: "host",
+    },
+  });
+  expect(await app.get()).toMatch(/<head>\n<script>.*Hello/s);
+  expect(existsSync(join(app.folder, "installed"))).toBe(true);
+  expect(JSON.parse(app.read("server.env"))).not.toHaveProperty("NODE_ENV");
+  await expect.poll(app.printed).toContain(`Local: http://localhost:${app.port}/`);
+});
+
+test("a second start takes the server over, a restart replaces it, and a crash is reported", async () => {
+  const app = addRunnableApp(host, { "node_modules/old/index.js": "" });
+  // The second one overtakes the first while it is starting.
+  const starts = await Promise.allSettled([app.start(), app.start()]);
+  expect(starts).toMatchObject([
+    { reason: { message: "App run request was superseded" } },
+    { status: "fulfilled" },
+  ]);
+  await app.get("/crash");
+  await expect.poll(app.snapshot).toMatchObject({ phase: "stopped", exit: { exitCode: 7 } });
+  await expect.poll(() => app.remains(app.pid())).toEqual([]);
+
+  await app.start();
+  const first = app.pid();
+  await app.start();
+  expect(app.pid()).toBe(first);
+  await app.restart({ removeNodeModules: true });
+  expect([isAlive(first), existsSync(join(app.folder, "node_modules"))]).toEqual([false, false]);
+  expect(await app.get()).toContain("Hello");
+});
+
+test("a restart by host code keeps the preview, and one that is cancelled beforehand does nothing", async () => {
+  const app = addRunnableApp(host);
+  await app.start();
+  const [first, { previewReloadEpoch }] = [app.pid(), await app.snapshot()];
+  const restart = { appId: app.appId, operation: "restart" } as const;
+  await expect(
+    appRunController.executeExternalLifecycle({ ...restart, abortSignal: AbortSignal.abort() }),
+  ).rejects.toMatchObject({ kind: "user_cancelled" });
+  expect(isAlive(first)).toBe(true);
+
+  await appRunController.executeExternalLifecycle(restart);
+  expect(isAlive(first)).toBe(false);
+  expect(await app.snapshot()).toMatchObject({
+    phase: "ready",
+    previewReloadEpoch: previewReloadEpoch + 1,
+  });
+});
+
+test("what a server prints reloads the preview and asks the user, but never moves the preview", async () => {
+  const app = addRunnableApp(host);
+  await app.start();
+  const before = await app.snapshot();
+  const print = async (text: string) => {
+    await app.get(`/print?text=${encodeURIComponent(text)}`);
+    await expect.poll(app.printed).toContain(text);
+  };
+  await print("[velkrin-studio-proxy-server]started=[http://a.test] original=[b] mode=[host]\n");
+  await print("calling http://localhost:5432/\n");
+  await print("[vite] (client) hmr update /src/App.tsx\n");
+  expect(await app.snapshot()).toMatchObject({
+    url: before.url,
+    previewReloadEpoch: before.previewReloadEpoch + 1,
+  });
+
+  await print("Drop the table? › (y/N) ");
+  expect(app.output.at(-1)?.type).toBe("input-requested");
+  const respond = (response: string) =>
+    app.window.request(appContracts.respondToAppInput, { appId: app.appId, response });
+  await expect(respond("rm -rf")).rejects.toMatchObject({ kind: "validation" });
+  await respond("y");
+  await expect.poll(app.printed).toContain(String.raw`input "y\n"`);
+});
+
+describe("a start that can't succeed ends in a clear state", () => {
+  test("with a broken package.json", async () => {
+    const app = addRunnableApp(host, { "package.json": "{", "package-lock.json": "{}" }, {});
+    await expect(app.start()).rejects.toThrow("exited before the preview became ready");
+    expect(await app.snapshot()).toMatchObject({ phase: "stopped", exit: { exitCode: 1 } });
+    expect(app.printed()).toContain("EJSONPARSE");
+  });
+
+  test("without its folder", async () => {
+    const app = addRunnableApp(host, {}, { ...silentServer, path: "nowhere" });
+    await expect(app.start()).rejects.toThrow(/Failed to spawn process for app \d+\..*ENOENT/s);
+    expect(await app.phase()).toBe("errored");
+  });
+
+  test("when the server never prints an address, and is ready if it does after all", async () => {
+    const startCommand = "until [ -e go ]; do sleep 0.05; done; node server.cjs $(cat port)";
+    const app = addRunnableApp(host, {}, { installCommand: "true", startCommand });
+    const restart = { appId: app.appId, operation: "restart", timeoutMs: 50 } as const;
+    await expect(appRunController.executeExternalLifecycle(restart)).rejects.toThrow("Timed out");
+    expect(await app.phase()).toBe("errored");
+    app.write({ go: "" });
+    await expect.poll(app.phase).toBe("ready");
+  });
+});
+
+test("a stranger on the app's port is ended, and one on the proxy's port is left alone", async () => {
+  const app = addRunnableApp(host);
+  const stranger = startProcess("node", ["server.cjs", String(app.port)], { cwd: app.folder });
+  await once(stranger.stdout, "data");
+  await listen(app.proxyPort);
+  await app.start();
+  expect(isAlive(stranger.pid ?? 0)).toBe(false);
+  expect((await app.snapshot()).url?.appUrl).toBe(`http://localhost:${getProxyFallbackPortStart()}`);
+});
+
+test("the host does not end itself when it holds an app's port", async () => {
+  const app = addRunnableApp(host);
+  await listen(app.port);
+  await expect(app.start()).rejects.toThrow("exited before the preview became ready");
+  expect(app.printed()).toContain("EADDRINUSE");
+});
+
+describe("nothing of an app is left after", () => {
+  type App = ReturnType<typeof addRunnableApp>;
+  const remove = (app: App) => app.window.request(appContracts.deleteApp, { appId: app.appId });
+
+  test.each<[string, (app: App) => Promise<unknown>]>([
+    ["a stop", (app) => app.stop()],
+    ["its deletion", remove],
+    [
+      "a move",
+      ({ window, appId }) =>
+        window.request(appContracts.changeAppLocation, { appId, parentDirectory: host.home }),
+    ],
+  ])("%s", async (_what, end) => {
+    const app = addRunnableApp(host);
+    await app.start();
+    const pid = app.pid();
+    await end(app);
+    expect(await app.remains(pid)).toEqual([]);
+  });
+
+  test.each<[string, (app: App) => Promise<unknown>]>([
+    ["a stop", (app) => app.stop()],
+    ["its deletion", remove],
+  ])("%s during a start that is stuck", async (_what, end) => {
+    const app = addRunnableApp(host, {}, silentServer);
+    const started = app.start().catch((error: unknown) => error);
+    await expect.poll(app.pid).toBeGreaterThan(0);
+    const pid = app.pid();
+    await end(app);
+    expect(await started).toBeInstanceOf(Error);
+    expect(isAlive(pid)).toBe(false);
+  });
+
+  test("ten idle minutes, unless some window shows it", async () => {
+    const [shown, left] = [addRunnableApp(host), addRunnableApp(host)];
+    for (const app of [shown, left]) {
+      await app.start();
+      await app.window.request(appContracts.selectAppForPreview, { appId: app.appId });
+    }
+    left.window.destroy();
+    for (const run of runningApps.values()) run.lastViewedAt -= 10 * 60_000;
+
+    writeSettings({ previewIdleTimeoutPolicy: "never" });
+    await collectIdleApps();
+    expect(isAlive(left.pid())).toBe(true);
+    writeSettings({ previewIdleTimeoutPolicy: "default" });
+    await collectIdleApps();
+    expect([...runningApps.keys()]).toEqual([shown.appId]);
+    expect(await left.remains(left.pid())).toEqual([]);
+    expect(appRunController.getRunState(left.appId).type).toBe("stopped");
+  });
+});
+
+describe("in Docker", () => {
+  /** Records its calls, and runs a container's command in the mounted folder. */
+  const docker = `#!/bin/sh
+echo "$*" >> "$HOME/docker.log"
+case $1 in
+  build) if grep -q BROKEN "$3"; then echo "no such image" >&2; exit 1; fi ;;
+  run) cd "\${8%:/app}"; for command; do :; done; exec sh -c "$command" ;;
+esac`;
+
+  function useDocker() {
+    const bin = join(host.home, "bin");
+    mkdirSync(bin, { recursive: true });
+    writeFileSync(join(bin, "docker"), docker, { mode: 0o755 });
+    writeFileSync(join(host.home, "docker.log"), "");
+    vi.stubEnv("PATH", bin + delimiter + process.env.PATH);
+    writeSettings({ runtimeMode2: "docker" });
+    onTestFinished(() => void writeSettings({ runtimeMode2: "host" }));
+    return () => readFileSync(join(host.home, "docker.log"), "utf8").trim().split("\n");
+  }
+
+  test("the image is built, the container runs, and a rebuild drops its store", async () => {
+    const calls = useDocker();
+    const app = addRunnableApp(host);
+    const { appId, port, folder } = app;
+    const [name, volume] = [`velkrin-studio-app-${appId}`, `velkrin-studio-pnpm-${appId}`];
+    await app.start();
+    expect(await app.get()).toContain("Hello");
+    expect(app.read("Dockerfile.velkrinStudio")).toMatch(/^FROM node:22-alpine\n/);
+    expect(calls()).toEqual([
+      `ps --filter publish=${port} -q`,
+      "--version",
+      `stop ${name}`,
+      `rm ${name}`,
+      `build -f Dockerfile.velkrinStudio -t ${name} .`,
+      `run --rm --name ${name} -p ${port}:${port} -v ${folder}:/app -v ${volume}:/app/.pnpm-store -e PNPM_STORE_PATH=/app/.pnpm-store -w /app ${name} sh -c true && node server.cjs $(cat port)`,
+    ]);
+
+    await app.restart({ removeNodeModules: true });
+    expect(calls()).toContain(`volume rm -f ${volume}`);
+    await app.stop();
+    expect(calls().at(-1)).toBe(`stop ${name}`);
+    expect(await app.remains(app.pid())).toEqual([]);
+  });
+
+  test("a failed build and a missing Docker are explained", async () => {
+    useDocker();
+    const app = addRunnableApp(host, { "Dockerfile.velkrinStudio": "BROKEN" });
+    await expect(app.start()).rejects.toThrow("Docker build failed: no such image");
+    vi.stubEnv("PATH", host.home);
+    await expect(app.start()).rejects.toThrow("Docker is required but not available.");
+  });
+});
+
+// Last: it leaves the host without a database.
+test("a reset ends running apps and those that are starting", async () => {
+  const [running, stuck] = [addRunnableApp(host), addRunnableApp(host, {}, silentServer)];
+  await running.start();
+  void stuck.start().catch(() => {});
+  await expect.poll(stuck.pid).toBeGreaterThan(0);
+  const pids = [running.pid(), stuck.pid()];
+  await host.window.request(systemContracts.resetAll, undefined);
+  expect(pids.filter(isAlive)).toEqual([]);
+  expect(runningApps.size).toBe(0);
+});

@@ -1,0 +1,112 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeAll, expect, test, vi } from "vitest";
+import { terminalContracts, type TerminalDataEvent } from "#bridge/contracts/terminal.ts";
+import { startTestHost } from "#testing/host.ts";
+import { isAlive } from "#testing/processes.ts";
+import { Scrollback } from "./scrollback.ts";
+import { ptySessionManager } from "./session-manager.ts";
+
+const host = startTestHost();
+
+beforeAll(() => {
+  process.env.SHELL = "/bin/bash";
+  writeFileSync(join(host.home, ".bash_profile"), "export FROM_PROFILE=yes\n");
+});
+afterEach(() => {
+  vi.useRealTimers();
+  ptySessionManager.killAll();
+});
+
+async function open(appId: number, window = host.openWindow()) {
+  const opened = await window.request(terminalContracts.open, { appId, cols: 100, rows: 30 });
+  const { sessionId } = opened;
+  const events = () => window.received(`terminal:data:${sessionId}`) as TerminalDataEvent[];
+  return {
+    ...opened,
+    window,
+    events,
+    text: () => events().map(({ chunk }) => chunk).join(""),
+    exits: () => window.received(`terminal:exit:${sessionId}`),
+    run: (line: string) => window.request(terminalContracts.write, { sessionId, data: `${line}\n` }),
+    close: () => window.request(terminalContracts.close, { sessionId }),
+  };
+}
+
+test("two windows that open a terminal at once share one shell, which no other window can use", async () => {
+  const app = host.addApp();
+  const [first, second] = await Promise.all([open(app.id), open(app.id)]);
+  const { sessionId } = first;
+  expect(second.sessionId).toBe(sessionId);
+  await first.window.request(terminalContracts.resize, { sessionId, cols: 120, rows: 40 });
+  await first.close();
+  await second.run('echo "[$PWD $TERM $FROM_PROFILE $(stty size) $NODE_ENV]"');
+  await expect.poll(second.text).toContain(`[${app.folder} xterm-256color yes 40 120 ]`);
+  expect(first.text()).not.toContain("xterm-256color");
+  await expect(first.run("ls")).rejects.toThrow("not attached to this window");
+});
+
+test("a window that joins during a flood gets each character once", async () => {
+  const { id } = host.addApp();
+  const first = await open(id);
+  await first.run("seq 1 200000; exit 3");
+  await expect.poll(first.text).toContain("\n100\r");
+  const late = await open(id);
+  const { sessionId } = late;
+  const replay = await late.window.request(terminalContracts.serialize, { sessionId });
+  await expect.poll(first.exits).toEqual([{ sessionId, exitCode: 3, signal: null }]);
+
+  const { scrollback, scrollbackEndOffset } = replay;
+  const newer = late.events().filter(({ startOffset }) => startOffset >= scrollbackEndOffset);
+  const shown = scrollback + newer.map(({ chunk }) => chunk).join("");
+  expect(first.text().match(/^\d+\r$/gm)?.length).toBeGreaterThanOrEqual(199_999);
+  expect(shown === first.text().slice(scrollbackEndOffset - scrollback.length)).toBe(true);
+  await expect(first.run("ls")).rejects.toThrow("Terminal session is not running");
+});
+
+test("a shell that has exited is kept while a window shows it, and ten minutes longer", async () => {
+  const { id } = host.addApp();
+  const first = await open(id);
+  await first.run("exit");
+  await expect.poll(first.exits).toHaveLength(1);
+  const second = await open(id);
+  expect(second).toMatchObject({ created: false, exited: { exitCode: 0 } });
+  const serialize = () =>
+    second.window.request(terminalContracts.serialize, { sessionId: first.sessionId });
+
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  await first.close();
+  vi.advanceTimersByTime(10 * 60_000);
+  expect((await serialize()).scrollback).toContain("exit");
+  await second.close();
+  vi.advanceTimersByTime(10 * 60_000);
+  await expect(serialize()).rejects.toThrow("Terminal session not found");
+});
+
+test("a sixth shell ends the one that was used least recently, with its programs", async () => {
+  const ids = Array.from({ length: 6 }, () => host.addApp().id);
+  const [used, unused] = [await open(ids[0] ?? 0), await open(ids[1] ?? 0)];
+  await unused.run("sh -c 'echo pid=$$.; exec sleep 600'");
+  await expect.poll(unused.text).toMatch(/pid=\d+\./);
+  await Promise.all(ids.slice(2, 5).map((id) => open(id)));
+  await used.run("true");
+
+  expect((await open(ids[5] ?? 0)).evicted).toEqual({ appId: ids[1], appName: unused.appName });
+  expect(unused.exits()).toMatchObject([{ exitCode: null, signal: null }]);
+  await expect.poll(() => isAlive(Number(/pid=(\d+)/.exec(unused.text())?.[1]))).toBe(false);
+});
+
+test("there is no terminal without the app's folder", async () => {
+  await expect(open(9_999)).rejects.toMatchObject({ kind: "not_found" });
+  const { id } = host.addApp({}, { path: "gone" });
+  await expect(open(id)).rejects.toThrow("App folder no longer exists at ");
+});
+
+test.each([
+  ["10,000 lines", `old\n${"a\r\n".repeat(9_999)}`, "a\r\n".repeat(9_999)],
+  ["2 MiB of whole characters", `${"😀".repeat(3_000_000)}!`, `${"😀".repeat(524_287)}!`],
+])("the scrollback keeps the last %s", (_what, output, kept) => {
+  const scrollback = new Scrollback();
+  scrollback.append(output);
+  expect(scrollback.toString() === kept).toBe(true);
+});
