@@ -11,7 +11,12 @@ import type { ContractInput, ContractOutput, IpcContract } from "#bridge/shared/
 import { findBrowser } from "#host/desktop/browser-path.ts";
 import { startTestDisplay, type TestDisplay } from "#host/desktop/test-support/test-display.ts";
 import { type AppPorts, reserveAppPorts } from "#testing/ports.ts";
-import { giveInstalledPackages, giveManagedPnpm, packageRegistryEnv, sharedStoreEnv } from "#testing/scaffold.ts";
+import {
+  giveInstalledPackages,
+  giveManagedPnpm,
+  packageRegistryEnv,
+  sharedStoreEnv,
+} from "#testing/scaffold.ts";
 
 const root = join(import.meta.dirname, "..");
 

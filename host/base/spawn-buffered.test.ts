@@ -36,8 +36,14 @@ test("a process that ignores SIGTERM is killed five seconds later", async () => 
 test.each([
   [{ command: "echo out; echo err >&2; exit 3" }, { code: 3, stdout: "out\n", stderr: "err\n" }],
   [{ command: "echo", args: ["$HOME; ls"] }, { stdout: "$HOME; ls\n" }],
-  [{ command: "sleep 600", timeoutMs: 10 }, { timedOut: true, aborted: false }],
-  [{ command: "echo never", signal: AbortSignal.abort() }, { aborted: true, stdout: "" }],
+  [
+    { command: "sleep 600", timeoutMs: 10 },
+    { timedOut: true, aborted: false },
+  ],
+  [
+    { command: "echo never", signal: AbortSignal.abort() },
+    { aborted: true, stdout: "" },
+  ],
   [
     { command: "echo long", maxOutputBytes: 2, captureOutputOnSuccess: false },
     { stdout: "", stdoutTruncated: true },

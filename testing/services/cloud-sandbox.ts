@@ -90,7 +90,12 @@ export class CloudSandboxService implements LocalService {
         sandbox.previewAuthToken = randomUUID();
         return Response.json(this.#describe(sandbox));
       case "POST share-links":
-        return enveloped({ sandboxId: id, shareLinkId: "link", url: `${this.#url}/shared/${id}`, expiresAt: now });
+        return enveloped({
+          sandboxId: id,
+          shareLinkId: "link",
+          url: `${this.#url}/shared/${id}`,
+          expiresAt: now,
+        });
       case "GET status":
         return enveloped({
           ...this.#describe(sandbox),

@@ -4,7 +4,14 @@ import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
 import { connectTerminal, terminalEvents } from "./connection.ts";
 
 const sessionId = "s";
-const session = { sessionId, shell: "sh", cwd: "/", appName: "Shop", scrollback: "", created: true };
+const session = {
+  sessionId,
+  shell: "sh",
+  cwd: "/",
+  appName: "Shop",
+  scrollback: "",
+  created: true,
+};
 
 function connect(host: TestHost, signal = new AbortController().signal) {
   host.answer(terminalContracts.open, () => session);

@@ -4,7 +4,12 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { showSuccess, showWarning } from "#ui/shell/toasts/toasts.tsx";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
-import { connectTerminal, type TerminalExit, type TerminalListener, type TerminalSize } from "./connection.ts";
+import {
+  connectTerminal,
+  type TerminalExit,
+  type TerminalListener,
+  type TerminalSize,
+} from "./connection.ts";
 
 /** The host takes at most a million characters at once. */
 const maxWriteLength = 500_000;
@@ -60,8 +65,8 @@ export function useTerminalSession({
         announce(session);
       },
       (error: unknown) => {
- if (!connection.signal.aborted) update({ error: errorMessage(error) });
-},
+        if (!connection.signal.aborted) update({ error: errorMessage(error) });
+      },
     );
     return () => connection.abort();
   }, [target]);

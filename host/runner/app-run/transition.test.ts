@@ -13,7 +13,11 @@ const url = { appUrl: "proxy", originalUrl: "server", mode: "host" } as const;
 const error = { message: "Timed out" };
 
 const start = (id: string): AppRunEvent => ({ type: "START", ...begun(id) });
-const rebuild = (id: string): AppRunEvent => ({ type: "RESTART", operation: "rebuild", ...begun(id) });
+const rebuild = (id: string): AppRunEvent => ({
+  type: "RESTART",
+  operation: "rebuild",
+  ...begun(id),
+});
 const stop = (id: string, run: string): AppRunEvent => ({
   type: "STOP_REQUESTED",
   ...begun(id),
@@ -21,7 +25,12 @@ const stop = (id: string, run: string): AppRunEvent => ({
 });
 const proxy = (id: string): AppRunEvent => ({ type: "PROXY_READY", ...of(id), url });
 const spawned = (id: string): AppRunEvent => ({ type: "PROCESS_SPAWNED", ...of(id) });
-const exited = (id: string): AppRunEvent => ({ type: "PROCESS_EXITED", ...of(id), exitCode: 1, timestamp: 5 });
+const exited = (id: string): AppRunEvent => ({
+  type: "PROCESS_EXITED",
+  ...of(id),
+  exitCode: 1,
+  timestamp: 5,
+});
 const failed = (id: string, runtimeMayBeLive = false): AppRunEvent => ({
   type: "PROCESS_FAILED",
   ...of(id),

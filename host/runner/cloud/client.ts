@@ -1,6 +1,5 @@
 import { posix } from "node:path";
 import { z } from "zod";
-import { parseJson } from "#bridge/shared/json.ts";
 import { cloudSandboxShareLinkSchema, cloudSandboxStatusSchema } from "#bridge/contracts/app.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { parseJson } from "#bridge/shared/json.ts";

@@ -53,7 +53,9 @@ test("an app runs in a sandbox that holds its files, and none that don't belong 
   });
 
   await expect.poll(() => app.sandbox.isLogOpen).toBe(true);
-  app.sandbox.writeLog(': ping\n\ndata: {"message":"Ignored build "}\n\ndata: scripts: odd@1.0.0\nda');
+  app.sandbox.writeLog(
+    ': ping\n\ndata: {"message":"Ignored build "}\n\ndata: scripts: odd@1.0.0\nda',
+  );
   app.sandbox.writeLog("ta: second line\n\n");
   await expect.poll(app.printed).toContain("Ignored build scripts: odd@1.0.0\nsecond line");
   await expect.poll(() => app.git("log", "-1", "--format=%s")).toMatch(/^record denied/);
@@ -70,13 +72,15 @@ test("changes reach the sandbox together and in their last state", async () => {
   scheduleCloudSandboxSync({ appId, changedPaths: ["new.txt", "brief.txt", "link"] });
   rmSync(join(folder, "brief.txt"));
   scheduleCloudSandboxSync({ appPath: folder, deletedPaths: ["brief.txt"] });
-  await expect.poll(() => sandbox.uploads.slice(1)).toEqual([
-    {
-      replaceAll: false,
-      files: [{ path: "new.txt", fieldName: "file_0" }],
-      deletedFiles: ["brief.txt", "link"],
-    },
-  ]);
+  await expect
+    .poll(() => sandbox.uploads.slice(1))
+    .toEqual([
+      {
+        replaceAll: false,
+        files: [{ path: "new.txt", fieldName: "file_0" }],
+        deletedFiles: ["brief.txt", "link"],
+      },
+    ]);
 
   const entries = [{ from: "old", to: "moved" }];
   await app.window.request(fileManagerContracts.movePaths, { appId, entries });

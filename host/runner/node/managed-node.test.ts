@@ -49,7 +49,9 @@ test("two windows share one install, after which apps run on it until it is remo
   const systemNode = await nodeOfApps();
 
   const windows = [host.window, host.openWindow()];
-  await Promise.all(windows.map((one) => one.request(systemContracts.installManagedNode, undefined)));
+  await Promise.all(
+    windows.map((one) => one.request(systemContracts.installManagedNode, undefined)),
+  );
   expect(server.requests).toHaveLength(1);
   for (const window of windows)
     expect(window.received(systemEvents.managedNodeInstallProgress.channel).slice(-2)).toEqual([

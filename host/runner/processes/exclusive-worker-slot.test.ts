@@ -13,7 +13,12 @@ function withExplorer(exitsAtStop: number) {
       steps.push("stop");
       if (++stops === exitsAtStop) handle.clear();
     };
-    const handle = slot.registerResidentProcess({ kind: "code-explorer", reusable: true, token: 1, stop });
+    const handle = slot.registerResidentProcess({
+      kind: "code-explorer",
+      reusable: true,
+      token: 1,
+      stop,
+    });
   });
   const run = (kind: "code-explorer" | "tsc") =>
     slot.runExclusive(kind, async () => void steps.push(kind));
@@ -35,7 +40,12 @@ test("a process that does not exit fails one operation, and the next one stops i
 
 test("only the running operation may register a process, and only one", async () => {
   const { slot } = withExplorer(1);
-  const resident = { kind: "code-explorer", reusable: true, token: 2, stop: async () => {} } as const;
+  const resident = {
+    kind: "code-explorer",
+    reusable: true,
+    token: 2,
+    stop: async () => {},
+  } as const;
   const register = async () => slot.registerResidentProcess(resident);
   await expect(slot.runExclusive("code-explorer", register)).rejects.toThrow("is resident");
   await expect(register()).rejects.toThrow("outside its scheduled operation");

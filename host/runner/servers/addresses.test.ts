@@ -9,7 +9,11 @@ test.each([
   [7, { VELKRIN_STUDIO_E2E_PORT_BLOCK_INDEX: "-1" }, [32_107, 42_107, 52_100]],
   [57, { MORVINT_APP_PORTS: "2000-2149" }, [2_007, 2_057, 2_100]],
 ])("the ports of app %i with %j", (appId, env, ports) => {
-  expect([getAppPort(appId, env), getProxyPort(appId, env), getProxyFallbackPortStart(env)]).toEqual(ports);
+  expect([
+    getAppPort(appId, env),
+    getProxyPort(appId, env),
+    getProxyFallbackPortStart(env),
+  ]).toEqual(ports);
 });
 
 test.each([

@@ -28,7 +28,9 @@ const app = createServer((request, response) => {
   else response.end(body ?? JSON.stringify({ url: request.url, ...request.headers }));
 });
 new WebSocketServer({ server: app, path: "/p/hmr" }).on("connection", (socket, { headers }) =>
-  socket.on("message", (data: Buffer) => socket.send(`${data.toString()} ${headers.authorization}`)),
+  socket.on("message", (data: Buffer) =>
+    socket.send(`${data.toString()} ${headers.authorization}`),
+  ),
 );
 const appPort = () => (app.address() as AddressInfo).port;
 let proxy: URL;
@@ -71,7 +73,10 @@ afterAll(async () => {
 });
 
 test("a document gets the page scripts before its own, and is never cached", async () => {
-  const { status, headers, body } = await page("<HEAD lang=é><script>own()</script>", "&status=404");
+  const { status, headers, body } = await page(
+    "<HEAD lang=é><script>own()</script>",
+    "&status=404",
+  );
   expect(body).toMatch(/^<HEAD lang=é>\n<script>.*<\/script><script>own\(\)<\/script>$/s);
   expect(body).toContain(
     `<script data-velkrin-studio-recorder-token="a&quot;&lt;b&gt;&amp;">record('$&')</script>`,
@@ -141,7 +146,9 @@ test("a WebSocket passes, and one that the app refuses is closed", async () => {
   const socket = new WebSocket(`ws://${proxy.host}/hmr`);
   await once(socket, "open");
   socket.send("ping");
-  expect(String(await once(socket, "message").then(([data]: Buffer[]) => data))).toBe("ping Bearer ours");
+  expect(String(await once(socket, "message").then(([data]: Buffer[]) => data))).toBe(
+    "ping Bearer ours",
+  );
   socket.close();
   await expect(once(new WebSocket(`ws://${proxy.host}/other`), "open")).rejects.toThrow("hang up");
 });

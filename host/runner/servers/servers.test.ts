@@ -144,7 +144,9 @@ test("a stranger on the app's port is ended, and one on the proxy's port is left
   await listen(app.proxyPort);
   await app.start();
   expect(isAlive(stranger.pid ?? 0)).toBe(false);
-  expect((await app.snapshot()).url?.appUrl).toBe(`http://localhost:${getProxyFallbackPortStart()}`);
+  expect((await app.snapshot()).url?.appUrl).toBe(
+    `http://localhost:${getProxyFallbackPortStart()}`,
+  );
 });
 
 test("the host does not end itself when it holds an app's port", async () => {

@@ -26,9 +26,13 @@ async function open(appId: number, window = host.openWindow()) {
     ...opened,
     window,
     events,
-    text: () => events().map(({ chunk }) => chunk).join(""),
+    text: () =>
+      events()
+        .map(({ chunk }) => chunk)
+        .join(""),
     exits: () => window.received(`terminal:exit:${sessionId}`),
-    run: (line: string) => window.request(terminalContracts.write, { sessionId, data: `${line}\n` }),
+    run: (line: string) =>
+      window.request(terminalContracts.write, { sessionId, data: `${line}\n` }),
     close: () => window.request(terminalContracts.close, { sessionId }),
   };
 }

@@ -60,7 +60,11 @@ export function addRunnableApp(
     },
     /** What of the server with this process id is still there. */
     async remains(pid: number): Promise<string[]> {
-      const found = { process: isAlive(pid), port: await isInUse(port), proxy: await isInUse(proxyPort) };
+      const found = {
+        process: isAlive(pid),
+        port: await isInUse(port),
+        proxy: await isInUse(proxyPort),
+      };
       return Object.entries(found).flatMap(([name, isThere]) => (isThere ? name : []));
     },
   };
