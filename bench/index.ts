@@ -6,6 +6,7 @@ import { benchmarkBridge } from "./bridge.ts";
 import { benchmarkDatabase } from "./database.ts";
 import { benchmarkMachines } from "./machines.ts";
 import { printFigures } from "./measure.ts";
+import { benchmarkRunner } from "./runner.ts";
 import { benchmarkStart } from "./start.ts";
 import { benchmarkTurns } from "./turns.ts";
 import { benchmarkWindow } from "./window.ts";
@@ -17,6 +18,7 @@ const benchmarks = {
   machines: benchmarkMachines,
   database: benchmarkDatabase,
   apps: benchmarkApps,
+  runner: benchmarkRunner,
   applier: benchmarkApplier,
   // Last: it starts a whole host in this process.
   turns: benchmarkTurns,

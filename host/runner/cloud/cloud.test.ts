@@ -90,7 +90,8 @@ test("changes reach the sandbox together and in their last state", async () => {
 
 test("a change whose upload has failed comes along with the next one", async () => {
   const app = await startCloudApp();
-  const notices = () => app.output.map(({ type }) => type).filter((type) => /^sync/.test(type));
+  const notices = () =>
+    app.output.map(({ type }) => type).filter((type) => type.startsWith("sync"));
   server.script(/POST .*\/files/, failWith(503));
   await app.save("lost.txt", "found");
   await expect.poll(notices).toEqual(["sync-error"]);

@@ -15,8 +15,8 @@ const pageScriptsFolder = mkdtempSync(join(tmpdir(), "morvint-proxy-"));
 const workers: Worker[] = [];
 
 /** Responds with what the query names, else with the request that it has received. */
-const app = createServer((request, response) => {
-  const query = new URL(request.url ?? "", "http://app").searchParams;
+const app = createServer(({ url = "", headers }, response) => {
+  const query = new URL(url, "http://app").searchParams;
   const body = query.get("body");
   response.writeHead(Number(query.get("status") ?? 200), {
     "content-type": body === null ? "application/json" : "text/html",
@@ -25,7 +25,7 @@ const app = createServer((request, response) => {
     "set-cookie": ["sid=1; Path=/; SameSite=Lax; Secure; HttpOnly", "a=1;;"],
   });
   if (query.has("break")) response.write("half", () => response.destroy());
-  else response.end(body ?? JSON.stringify({ url: request.url, ...request.headers }));
+  else response.end(body ?? JSON.stringify({ url, ...headers }));
 });
 new WebSocketServer({ server: app, path: "/p/hmr" }).on("connection", (socket, { headers }) =>
   socket.on("message", (data: Buffer) =>

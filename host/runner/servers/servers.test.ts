@@ -225,7 +225,7 @@ esac`;
     writeFileSync(join(host.home, "docker.log"), "");
     vi.stubEnv("PATH", bin + delimiter + process.env.PATH);
     writeSettings({ runtimeMode2: "docker" });
-    onTestFinished(() => void writeSettings({ runtimeMode2: "host" }));
+    onTestFinished(() => writeSettings({ runtimeMode2: "host" }));
     return () => readFileSync(join(host.home, "docker.log"), "utf8").trim().split("\n");
   }
 
