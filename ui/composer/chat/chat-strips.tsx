@@ -43,7 +43,7 @@ export function ChatStrips({ chatId, mode, stream, editing }: ChatStripsProps) {
     <>
       <AgentSubtasks chatId={chatId} isStreaming={stream.isStreaming} />
       <QuestionnairePanel chatId={chatId} />
-      {todos && <TodoListPanel todos={todos} />}
+      {todos && <TodoListPanel todos={todos} isStreaming={stream.isStreaming} />}
       {consent && (
         <ToolConsentBanner
           key={consent.requestId}

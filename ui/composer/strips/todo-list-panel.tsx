@@ -7,8 +7,13 @@ import { Spinner } from "#ui/kit/spinner.tsx";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
 import { StripToggle } from "./strip.tsx";
 
+interface TodoListPanelProps {
+  todos: readonly AgentTodo[];
+  isStreaming: boolean;
+}
+
 /** What the agent works through in the current turn. */
-export function TodoListPanel({ todos }: { todos: readonly AgentTodo[] }) {
+export function TodoListPanel({ todos, isStreaming }: TodoListPanelProps) {
   const { t } = useTranslator("chat");
   const [isExpanded, setExpanded] = useState(false);
   if (todos.length === 0) return null;
@@ -28,7 +33,7 @@ export function TodoListPanel({ todos }: { todos: readonly AgentTodo[] }) {
           </>
         ) : (
           <>
-            <TodoStatusIcon status={headline.status} />
+            <TodoStatusIcon status={headline.status} isStreaming={isStreaming} />
             <span className="truncate">{headline.content}</span>{" "}
             <span className="text-3">
               ({done}/{todos.length})
@@ -40,7 +45,7 @@ export function TodoListPanel({ todos }: { todos: readonly AgentTodo[] }) {
         <ul className="flex flex-col gap-1.5 px-3 pt-0.5 pb-2.5 text-small icon-14">
           {todos.map(({ id, content, status }) => (
             <li key={id} className="flex items-start gap-2">
-              <TodoStatusIcon status={status} />
+              <TodoStatusIcon status={status} isStreaming={isStreaming} />
               <span
                 className={cn("wrap-anywhere", status === "completed" && "text-3 line-through")}
               >
@@ -60,6 +65,14 @@ const statusIcons = {
   pending: <Circle className="text-3" />,
 };
 
-function TodoStatusIcon({ status }: Pick<AgentTodo, "status">) {
-  return <span className="flex h-box items-center">{statusIcons[status]}</span>;
+function TodoStatusIcon({
+  status,
+  isStreaming,
+}: {
+  status: AgentTodo["status"];
+  isStreaming: boolean;
+}) {
+  // A turn that was stopped or failed leaves its item open, and nobody works on it.
+  const shown = status === "in_progress" && !isStreaming ? "pending" : status;
+  return <span className="flex h-box items-center">{statusIcons[shown]}</span>;
 }
