@@ -2,7 +2,7 @@ import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/erro
 import { createLogger } from "#host/base/logging.ts";
 import { safeRef, toGitPath } from "./arguments.ts";
 import { gitParentCommit } from "./refs.ts";
-import { detailOf, readGit, runGit } from "./run.ts";
+import { detailOf, readGit, readGitPlain, runGit } from "./run.ts";
 import { isUserVisiblePath } from "./status-lines.ts";
 
 const log = createLogger("git_utils");
@@ -115,9 +115,7 @@ export async function gitLog({
   const options = [`--max-count=${depth}`, `--format=${logFormat}`, "--no-show-signature"];
   const args = ["log", ...options, "--end-of-options", safeRef(ref), "--"];
   if (ref === "HEAD" && !(await hasCommit(path))) return [];
-  const result = await runGit(args, path);
-  if (result.exitCode !== 0) throw new VelkrinStudioError(detailOf(result), ErrorKind.Conflict);
-  return result.stdout
+  return (await readGitPlain(args, path))
     .trim()
     .split(endOfCommit)
     .flatMap((record) => {

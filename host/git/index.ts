@@ -1,5 +1,12 @@
 /** The git layer: every run of git in the host goes through it. */
 export { safeRef, toGitPath } from "./arguments.ts";
+export {
+  gitCreateBranch,
+  gitDeleteBranch,
+  gitListLocalBranches,
+  gitListRemoteBranches,
+  gitRenameBranch,
+} from "./branches.ts";
 export { commitAuthorArgs, getCommitAuthor } from "./commit-author.ts";
 export { gitAuthEnv } from "./credentials.ts";
 export {
@@ -27,12 +34,25 @@ export { restoreGitFile, showGitFile } from "./inspection/historical-files.ts";
 export { readGitStatus } from "./inspection/status.ts";
 export { lineDiffStats } from "./line-stats.ts";
 export {
+  assertNoMergeOrRebase,
+  gitConflictedFiles,
+  gitMerge,
+  gitMergeAbort,
+  gitRebaseAbort,
+  gitRebaseContinue,
+  gitRebaseOntoRemote,
+  isMergeInProgress,
+  isMergeOrRebaseInProgress,
+  isRebaseInProgress,
+} from "./merges.ts";
+export {
   gitCheckout,
   gitCommitExists,
   gitCurrentBranch,
   gitParentCommit,
   gitResolveRef,
 } from "./refs.ts";
+export { gitClone, gitFetch, gitPull, gitPush, gitSetOriginRemote } from "./remotes.ts";
 export { ensureRepoConfig, gitAddSafeDirectory } from "./repo-config.ts";
 export {
   type GitCommandResult,
@@ -61,5 +81,6 @@ export {
   gitStageAll,
   gitStageFile,
   gitUnstageFile,
+  requireCleanWorktree,
   type RevertProgress,
 } from "./working-tree.ts";

@@ -110,6 +110,17 @@ export async function readGit(
   return result.stdout;
 }
 
+/** Runs git for its output; a failure is a conflict in git's words alone. */
+export async function readGitPlain(
+  args: readonly string[],
+  cwd: string,
+  options?: GitRunOptions,
+): Promise<string> {
+  const result = await runGit(args, cwd, options);
+  if (result.exitCode !== 0) throw new VelkrinStudioError(detailOf(result), ErrorKind.Conflict);
+  return result.stdout;
+}
+
 export function gitFailure(message: string, result: GitCommandResult): VelkrinStudioError {
   return new VelkrinStudioError(`${message}: ${detailOf(result)}`, ErrorKind.Conflict);
 }

@@ -2,6 +2,7 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { safeRef, toGitPath } from "./arguments.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
+import { GitErrorCode, preconditionGitError } from "./errors.ts";
 import { ensureRepoConfig } from "./repo-config.ts";
 import { detailOf, gitFailure, readGit, runGit, runGitChecked } from "./run.ts";
 import { isUserVisiblePath, parseStatusPaths } from "./status-lines.ts";
@@ -133,6 +134,15 @@ export async function gitHasStagedChanges({ path }: Repository): Promise<boolean
 /** Untracked files and those that the system keeps for itself count as changes here. */
 export async function gitIsClean({ path }: Repository): Promise<boolean> {
   return (await readStatus(path, "Failed to get status")).trim() === "";
+}
+
+/** `action` completes the sentence "Workspace is not clean before ...". */
+export async function requireCleanWorktree(path: string, action: string): Promise<void> {
+  if (await gitIsClean({ path })) return;
+  throw preconditionGitError(
+    `Workspace is not clean before ${action}. Please commit or stash your changes manually and try again.`,
+    GitErrorCode.UncommittedChanges,
+  );
 }
 
 export async function gitIsPathClean({ path, filepath }: FileOfRepository): Promise<boolean> {

@@ -2,7 +2,7 @@ import { appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { runGit, runGitChecked, safeRef } from "#host/git/index.ts";
+import { gitListLocalBranches, gitRenameBranch } from "#host/git/index.ts";
 import { loadApp } from "../app-records.ts";
 import { resolveAppDirectory } from "../names.ts";
 import {
@@ -37,10 +37,9 @@ export function registerRenameBranch(): void {
 }
 
 async function renameBranch(path: string, from: string, to: string): Promise<void> {
-  const listed = await runGit(["for-each-ref", "--format=%(refname:lstrip=2)", "refs/heads"], path);
-  const branches = listed.stdout.split("\n");
+  const branches = await gitListLocalBranches({ path });
   if (!branches.includes(from))
     throw new VelkrinStudioError(`Branch '${from}' not found.`, ErrorKind.NotFound);
   if (branches.includes(to)) throw new Error(`Branch '${to}' already exists. Cannot rename.`);
-  await runGitChecked(["branch", "-m", safeRef(from), safeRef(to)], path);
+  await gitRenameBranch({ path, oldBranch: from, newBranch: to });
 }

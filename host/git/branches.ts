@@ -1,0 +1,50 @@
+import { safeRef } from "./arguments.ts";
+import { readGitPlain, runGitChecked } from "./run.ts";
+
+interface Repository {
+  path: string;
+}
+
+export function gitListLocalBranches({ path }: Repository): Promise<string[]> {
+  return listRefs(path, "refs/heads/");
+}
+
+/** The branches of the remote as of the last fetch, without its name in front. */
+export async function gitListRemoteBranches({
+  path,
+  remote = "origin",
+}: Repository & { remote?: string }): Promise<string[]> {
+  return (await listRefs(path, `refs/remotes/${remote}/`)).filter((name) => name !== "HEAD");
+}
+
+/** Not `git branch`: what that prints depends on the user's settings, and names a detached HEAD. */
+async function listRefs(path: string, prefix: string): Promise<string[]> {
+  const output = await readGitPlain(["for-each-ref", "--format=%(refname)", prefix], path);
+  const refs = output.split("\n").filter((ref) => ref.startsWith(prefix));
+  return refs.map((ref) => ref.slice(prefix.length));
+}
+
+export async function gitCreateBranch({
+  path,
+  branch,
+  from = "HEAD",
+}: Repository & { branch: string; from?: string }): Promise<void> {
+  const args = ["branch", safeRef(branch), safeRef(from)];
+  await runGitChecked(args, path, `Failed to create branch ${branch}`);
+}
+
+/** Also deletes a branch whose commits are on no other. */
+export async function gitDeleteBranch({
+  path,
+  branch,
+}: Repository & { branch: string }): Promise<void> {
+  await runGitChecked(["branch", "-D", safeRef(branch)], path, `Failed to delete branch ${branch}`);
+}
+
+export async function gitRenameBranch({
+  path,
+  oldBranch,
+  newBranch,
+}: Repository & { oldBranch: string; newBranch: string }): Promise<void> {
+  await readGitPlain(["branch", "-m", safeRef(oldBranch), safeRef(newBranch)], path);
+}

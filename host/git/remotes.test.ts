@@ -1,0 +1,117 @@
+import { execFileSync } from "node:child_process";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, expect, it } from "vitest";
+import * as git from "./index.ts";
+import { temporaryRepository } from "./test-support/test-repository.ts";
+
+const app = temporaryRepository({ "é.txt": "first\n" });
+const origin = () => join(app.home, "origin.git");
+const colleague = () => join(app.home, "colleague");
+
+beforeEach(async () => {
+  app.git("init", "--quiet", "--bare", "-b", "main", origin());
+  await git.gitSetOriginRemote({ path: app.path, url: "/replaced/by/the/next/call" });
+  await git.gitSetOriginRemote({ path: app.path, url: origin() });
+  await git.gitPush({ path: app.path, branch: "main" });
+});
+
+/** Commits a change of the same line here and on the remote. */
+async function diverge(): Promise<string> {
+  const path = colleague();
+  await git.gitClone({ path, url: origin() });
+  writeFileSync(join(path, "é.txt"), "theirs\n");
+  await git.gitService.stageAllAndCommit({ path, message: "Theirs" });
+  await git.gitPush({ path, branch: "main" });
+  return app.commit({ "é.txt": "ours\n" }, "Ours");
+}
+
+it("lists branches by their plain names, also while HEAD is detached", async () => {
+  const { path } = app;
+  await git.gitCreateBranch({ path, branch: "fix/HEADER" });
+  await git.gitPush({ path, branch: "fix/HEADER" });
+  await git.gitRenameBranch({ path, oldBranch: "fix/HEADER", newBranch: "next" });
+  app.git("remote", "set-head", "origin", "main");
+  app.git("update-ref", "refs/remotes/upstream/dev", "HEAD");
+  app.git("checkout", "--quiet", "--detach");
+
+  expect(await git.gitListLocalBranches({ path })).toEqual(["main", "next"]);
+  expect(await git.gitListRemoteBranches({ path })).toEqual(["fix/HEADER", "main"]);
+});
+
+it("refuses names that git would read as options", async () => {
+  const { path } = app;
+  app.git("branch", "keep");
+  const attempts = [
+    git.gitCreateBranch({ path, branch: "keep", from: "-D" }),
+    git.gitRenameBranch({ path, oldBranch: "-f", newBranch: "keep" }),
+    git.gitDeleteBranch({ path, branch: "-r" }),
+    git.gitMerge({ path, branch: "--abort" }),
+    git.gitFetch({ path, remote: "--upload-pack=false" }),
+    git.gitPull({ path, branch: "--force" }),
+    git.gitSetOriginRemote({ path, url: "--mirror" }),
+  ];
+  await Promise.all(
+    attempts.map((run) => expect(run).rejects.toMatchObject({ kind: "validation" })),
+  );
+  expect(await git.gitListLocalBranches({ path })).toEqual(["keep", "main"]);
+});
+
+it("tells a rejected push from other failures, and forces one only when asked", async () => {
+  const { path } = app;
+  const ours = await diverge();
+  const rejected = {
+    code: "NON_FAST_FORWARD",
+    message: expect.stringMatching(/^Git push failed: /),
+  };
+  await expect(git.gitPush({ path, branch: "main" })).rejects.toMatchObject(rejected);
+  await expect(git.gitPush({ path, branch: "+main" })).rejects.toMatchObject({
+    kind: "conflict",
+    name: "VelkrinStudioError",
+  });
+  // The lease is what was fetched last.
+  const leased = { path, branch: "main", forceWithLease: true };
+  await expect(git.gitPush(leased)).rejects.toThrow("stale info");
+  await git.gitFetch({ path });
+  await git.gitPush(leased);
+
+  const pushed = execFileSync("git", ["rev-parse", "main"], { cwd: origin(), encoding: "utf8" });
+  expect(pushed.trim()).toBe(ours);
+});
+
+it("leaves a pull with conflicts as a merge in progress, whatever the settings say", async () => {
+  const { path } = app;
+  const ours = await diverge();
+  app.git("config", "pull.rebase", "true");
+
+  await expect(git.gitPull({ path })).rejects.toBeInstanceOf(git.GitConflictError);
+  expect(await git.gitConflictedFiles({ path })).toEqual(["é.txt"]);
+  expect(() => git.assertNoMergeOrRebase({ path }, "commit")).toThrow("merge in progress");
+
+  await git.gitMergeAbort({ path });
+  expect(git.isMergeOrRebaseInProgress({ path })).toBe(false);
+  expect(app.git("rev-parse", "HEAD")).toBe(ours);
+});
+
+it("continues a rebase without an editor, and sees that it is over", async () => {
+  const { path } = app;
+  await diverge();
+  await git.gitFetch({ path });
+  await expect(git.gitRebaseOntoRemote({ path, branch: "main" })).rejects.toThrow("origin/main");
+  expect(git.isRebaseInProgress({ path })).toBe(true);
+
+  app.write({ "é.txt": "both\n" });
+  await git.gitStageAll({ path });
+  await git.gitRebaseContinue({ path });
+
+  expect(git.isRebaseInProgress({ path })).toBe(false);
+  expect(app.git("log", "--format=%s")).toBe("Ours\nTheirs\nFirst");
+});
+
+it("keeps the login of an address out of the clone", async () => {
+  app.git("config", "--global", `url.${origin()}.insteadOf`, "https://example.test/shop.git");
+  await git.gitClone({ path: colleague(), url: "https://ann:secret@example.test/shop.git" });
+
+  const url = app.git("-C", colleague(), "config", "remote.origin.url");
+  expect(url).toBe("https://example.test/shop.git");
+});

@@ -1,0 +1,98 @@
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { safeRef } from "./arguments.ts";
+import { commitAuthorArgs } from "./commit-author.ts";
+import { gitAuthEnv } from "./credentials.ts";
+import { classifyGitError, GitErrorCode } from "./errors.ts";
+import { mergeFailure } from "./merges.ts";
+import { gitFailure, readGit, readGitPlain, runGit, runGitChecked } from "./run.ts";
+
+const log = createLogger("git_utils");
+
+interface Connection {
+  path: string;
+  /** The user's GitHub token. */
+  token?: string;
+}
+
+export async function gitSetOriginRemote({
+  path,
+  url,
+}: {
+  path: string;
+  url: string;
+}): Promise<void> {
+  try {
+    if (url.startsWith("-"))
+      throw new VelkrinStudioError("Invalid remote URL", ErrorKind.Validation);
+    const added = await runGit(["remote", "add", "origin", url], path);
+    if (added.exitCode === 0) return;
+    if (!added.stderr.includes("already exists")) throw gitFailure("Failed to add remote", added);
+    await readGit(["remote", "set-url", "origin", url], path, "Failed to update remote");
+  } catch (error) {
+    log.error("Error setting up remote:", error);
+    throw error;
+  }
+}
+
+export async function gitFetch({
+  path,
+  remote = "origin",
+  token,
+}: Connection & { remote?: string }): Promise<void> {
+  const args = ["fetch", safeRef(remote)];
+  const options = { env: gitAuthEnv(token) };
+  await runGitChecked(args, path, "Failed to fetch from remote", ErrorKind.External, options);
+}
+
+export async function gitPush({
+  path,
+  branch,
+  token,
+  force = false,
+  forceWithLease = false,
+}: Connection & { branch: string; force?: boolean; forceWithLease?: boolean }): Promise<void> {
+  // In full, since a branch named "+main" would make it a forced push of main.
+  const ref = `refs/heads/${safeRef(branch)}`;
+  const args = ["push", "origin", `${ref}:${ref}`];
+  if (forceWithLease) args.push("--force-with-lease");
+  else if (force) args.push("--force");
+
+  const result = await runGit(args, path, { env: gitAuthEnv(token) });
+  if (result.exitCode === 0) return;
+  const error = gitFailure("Git push failed", result);
+  log.error("Error during git push:", errorMessage(error));
+  throw classifyGitError(error, [GitErrorCode.NonFastForward, GitErrorCode.DivergentBranches]);
+}
+
+/** Always merges, whatever the user's settings say. A merge with conflicts stays in progress. */
+export async function gitPull({
+  path,
+  remote = "origin",
+  branch = "main",
+  token,
+}: Connection & { remote?: string; branch?: string }): Promise<void> {
+  const args = await commitAuthorArgs(["pull", "--rebase=false", safeRef(remote), safeRef(branch)]);
+  const options = { env: gitAuthEnv(token) };
+  try {
+    await runGitChecked(args, path, "Failed to pull from remote", ErrorKind.External, options);
+  } catch (error) {
+    throw mergeFailure(path, "pull", classifyGitError(error, [GitErrorCode.DivergentBranches]));
+  }
+}
+
+/** `path` is the folder to create. */
+export async function gitClone({
+  path,
+  url,
+  token,
+  singleBranch = true,
+  depth = 0,
+}: Connection & { url: string; singleBranch?: boolean; depth?: number }): Promise<void> {
+  const args = ["clone"];
+  if (depth > 0) args.push("--depth", String(depth));
+  if (singleBranch) args.push("--single-branch");
+  // The new repository keeps its address in a plain file.
+  const plainUrl = url.replace(/^(https?:\/\/)[^/]*@/i, "$1");
+  await readGitPlain([...args, "--", plainUrl, path], process.cwd(), { env: gitAuthEnv(token) });
+}
