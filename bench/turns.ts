@@ -36,13 +36,6 @@ export async function benchmarkTurns(): Promise<Figure[]> {
   const openChat = (appId: number) => TestChat.open(new ForgetfulWindow(), host.addChat(appId));
 
   try {
-    const small = host.addApp().id;
-    const wholeTurn = await compare(
-      "a 200 KB answer through a turn | bare provider client",
-      async () => (await openChat(small)).send(longPrompt),
-      () => streamBare(`http://127.0.0.1:${port}/v1`),
-    );
-
     const code = "export const answer = 42;\n".repeat(80);
     const files = Array.from({ length: 200 }, (_, n) => [`src/${n % 20}/part-${n}.ts`, code]);
     const large = host.addApp(Object.fromEntries(files) as Record<string, string>).id;
@@ -53,6 +46,13 @@ export async function benchmarkTurns(): Promise<Figure[]> {
       await chat.send("Hello");
       delays.push(await requested);
     }
+
+    const small = host.addApp().id;
+    const wholeTurn = await compare(
+      "a 200 KB answer through a turn | bare provider client",
+      async () => (await openChat(small)).send(longPrompt),
+      () => streamBare(`http://127.0.0.1:${port}/v1`),
+    );
 
     const chats = await Promise.all(Array.from({ length: 8 }, () => openChat(small)));
     const waits: number[] = [];

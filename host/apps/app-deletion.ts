@@ -5,11 +5,11 @@ import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/erro
 import { gitHubOpsActorKey } from "#bridge/shared/machines/github-ops.ts";
 import { planHandoffActorKey } from "#bridge/shared/machines/plan-handoff.ts";
 import { versionPreviewKey } from "#bridge/shared/machines/version-preview.ts";
-import { type AppRecord, apps, chats, db } from "#host/core/database/index.ts";
+import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { runEveryStep } from "#host/machines/disposal.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
-import { findApp, loadApp } from "./app-records.ts";
+import { findApp, listChatIds, loadApp } from "./app-records.ts";
 import { withLeftoverNote } from "./folders/leftovers.ts";
 import { isChosenFolder, removeProjectFolder } from "./folders/remove-project.ts";
 import { resolveAppDirectory } from "./names.ts";
@@ -76,11 +76,6 @@ export async function deleteQuietApp(deletion: Deletion): Promise<AppRecord | nu
       (error: unknown) => log.warn(error),
     );
   }
-}
-
-function listChatIds(appId: number): number[] {
-  const rows = db.select({ id: chats.id }).from(chats).where(eq(chats.appId, appId)).all();
-  return rows.map(({ id }) => id);
 }
 
 async function deleteRow(

@@ -1,7 +1,7 @@
 import { eq } from "drizzle-orm";
 import { type AppView, appViewSchema } from "#bridge/contracts/app.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { type AppRecord, apps, db } from "#host/core/database/index.ts";
+import { type AppRecord, apps, chats, db } from "#host/core/database/index.ts";
 import { resolveAppDirectory } from "./names.ts";
 
 /** Marks a Neon test branch that the app has left, and that only waits to be deleted. */
@@ -33,4 +33,9 @@ export function toAppView(app: AppRecord): AppView {
 
 export function toLocatedAppView(app: AppRecord): AppView & { resolvedPath: string } {
   return { ...toAppView(app), resolvedPath: resolveAppDirectory(app) };
+}
+
+export function listChatIds(appId: number): number[] {
+  const rows = db.select({ id: chats.id }).from(chats).where(eq(chats.appId, appId)).all();
+  return rows.map(({ id }) => id);
 }

@@ -8,7 +8,7 @@ import { buildProviderOptions } from "#host/models/clients/provider-options.ts";
 import { INTERNAL_REQUEST_ID_HEADER, isGatewayInUse } from "#host/models/gateway/access.ts";
 import { cancelOrphanedStreamBranch, lengthOnlyTextOutput } from "#host/models/text-stream.ts";
 import { compactionSummaryPrompt } from "../prompts/index.ts";
-import { loadChatWithApp, updateChatRow } from "../records/load-chat.ts";
+import { loadChat, updateChatRow } from "../records/load-chat.ts";
 import type { Turn } from "../stream/turn.ts";
 import { loadMessagesSinceCompaction } from "./messages.ts";
 import { formatCompactionTranscript, storeCompactionBackup } from "./transcript.ts";
@@ -29,7 +29,7 @@ export async function compactChatIfDue(turn: Turn): Promise<void> {
   const isDue =
     settings.enableContextCompaction !== false &&
     !continuePrompt.test(request.prompt.trim()) &&
-    loadChatWithApp(chatId).pendingCompaction;
+    loadChat(chatId).pendingCompaction;
   if (!isDue || chatsBeingCompacted.has(chatId)) return;
   chatsBeingCompacted.add(chatId);
   try {

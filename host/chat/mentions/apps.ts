@@ -6,7 +6,7 @@ import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 import { parseChatContext } from "../codebase/chat-context.ts";
 import { type CodebaseFile, extractCodebase } from "../codebase/extract-codebase.ts";
 import { parseReferencedAppIds } from "../records/chat-record.ts";
-import { loadChatWithApp, updateChatRow } from "../records/load-chat.ts";
+import { loadChat, updateChatRow } from "../records/load-chat.ts";
 
 const logger = createLogger("mention_apps");
 
@@ -61,7 +61,7 @@ export function formatMentionedApps(codebases: readonly MentionedAppCodebase[]):
 
 /** For the tool modes: the chat keeps the apps that it mentions. Returns the ids of all of them. */
 export function updateReferencedApps(chatId: number, prompt: string): number[] {
-  const chat = loadChatWithApp(chatId);
+  const chat = loadChat(chatId);
   const stored = parseReferencedAppIds(chat.referencedAppIds);
   const ids = resolveApps(prompt, stored, chat.appId).map(({ id }) => id);
   if (ids.length !== stored.length || ids.some((id) => !stored.includes(id))) {

@@ -3,7 +3,7 @@ import { getAppMediaDirs } from "#host/apps/files/media-manifest.ts";
 import { safeJoin } from "#host/base/safe-paths.ts";
 
 /** The name is URI-encoded, and never ends with the full stop of a sentence. */
-const mentions = / *@media:([\w.%!~*'()-]*[\w%!~*'()-]) */g;
+const mentions = /(?:(?<! ) +)?@media:([\w.%!~*'()-]*[\w%!~*'()-]) */g;
 
 export interface MentionedMedia {
   /** As it is written in the prompt. */

@@ -13,12 +13,9 @@ export async function deleteChat(chatId: number): Promise<void> {
       userInputService.settleChat(chatId);
       await settleChatActorsForDeletion(chatId);
     },
-    mutation: () => removeChat(chatId),
+    mutation() {
+      db.delete(chats).where(eq(chats.id, chatId)).run();
+      entityDisposalPublisher.publish({ kind: "chat", id: chatId });
+    },
   });
-}
-
-/** Only for a chat in which nothing runs. */
-export function removeChat(chatId: number): void {
-  db.delete(chats).where(eq(chats.id, chatId)).run();
-  entityDisposalPublisher.publish({ kind: "chat", id: chatId });
 }

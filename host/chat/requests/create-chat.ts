@@ -3,7 +3,7 @@ import { queryInvalidationBus } from "#bridge/host/invalidation-bus.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { firstPromptCreations } from "#host/apps/first-prompt-creations.ts";
 import { createChatForApp } from "../records/create-chat.ts";
-import { removeChat } from "../records/delete-chat.ts";
+import { deleteChat } from "../records/delete-chat.ts";
 
 export function registerCreateChat(): void {
   registerContractHandler(chatContracts.createChat, async ({ sender }, input) => {
@@ -20,7 +20,7 @@ export function registerCreateChat(): void {
       throw error;
     }
     await firstPromptCreations.complete(operationId, async () => {
-      removeChat(chatId);
+      await deleteChat(chatId);
       queryInvalidationBus.publish([{ family: "chats" }]);
     });
     return chatId;

@@ -7,7 +7,7 @@ import type {
 } from "#bridge/shared/settings-record.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { resolveChatMode, resolveChatModel } from "../records/chat-mode.ts";
-import { loadChatWithApp, updateChatRow } from "../records/load-chat.ts";
+import { loadChat, updateChatRow } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
 import { withChatTurnLock } from "../records/turn-lock.ts";
 import { markTurnAccepted, registerStartingTurn } from "../turns/ledger.ts";
@@ -29,10 +29,10 @@ export function acceptChatTurn(
 ): Promise<AcceptedTurn | undefined> {
   const { chatId, requestedChatMode, userInputRequestId } = intent;
   return withChatTurnLock(chatId, async () => {
-    const model = await resolveChatModel(loadChatWithApp(chatId), settings);
+    const model = await resolveChatModel(loadChat(chatId), settings);
     if (registerStartingTurn(intent)?.acceptedMessageId !== undefined) return undefined;
 
-    const chat = loadChatWithApp(chatId);
+    const chat = loadChat(chatId);
     const storedChatMode =
       chat.chatMode || resolveChatMode({ storedChatMode: null, requestedChatMode, settings });
     const message = db.transaction(() => {

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { ChatResponseChunk } from "#bridge/contracts/chat-stream.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
+import { proposalContracts } from "#bridge/contracts/proposal.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { TestChat } from "#testing/chat.ts";
 import { searchReplaceTag, startTurnHost, writeTag } from "../test-support/turn-host.ts";
@@ -102,6 +103,17 @@ test.each([
     "1",
   ]);
   expect(await chat.load()).toMatchObject({ title: "Add a cart", chatMode: requestedChatMode });
+});
+
+test("a proposal becomes one commit however often it is approved", async () => {
+  writeSettings({ autoApproveChanges: false });
+  const { app, chat } = await openChat();
+  model.reply(writeTag("src/cart.ts", "export {};"));
+  await chat.send("Add a cart");
+  const answer = { chatId: chat.id, messageId: chat.shown.at(-1)!.id };
+  const approve = () => host.window.request(proposalContracts.approveProposal, answer);
+  await Promise.all([approve(), approve()]);
+  expect(app.git("log", "--format=", "--name-only")).toBe("src/cart.ts\nREADME.md");
 });
 
 test("a canned answer is paced by acknowledgements and applied like a model's", async () => {

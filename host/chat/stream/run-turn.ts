@@ -9,7 +9,7 @@ import { setCrashSentinelActiveChat } from "#host/core/crash/session-files.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { gitResolveRef } from "#host/git/index.ts";
-import { loadChatWithApp } from "../records/load-chat.ts";
+import { loadChat, loadChatWithApp } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
 import type { ChatServices } from "../records/services.ts";
 import { waitForStreamStartHolds } from "../turns/holds.ts";
@@ -78,7 +78,7 @@ async function admitTurn(
     throw new VelkrinStudioError(message, ErrorKind.Validation);
   }
   const { chatId, signal } = stream;
-  await waitForStreamStartHolds({ chatId, appId: loadChatWithApp(chatId).appId }, signal);
+  await waitForStreamStartHolds({ chatId, appId: loadChat(chatId).appId }, signal);
   if (signal.aborted) return undefined;
 
   // Whoever held the turn back may have moved or deleted the app.

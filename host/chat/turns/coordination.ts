@@ -1,12 +1,11 @@
 // What other operations use to stop the turns of a chat or an app.
-import { eq } from "drizzle-orm";
 import { chatActorKey, chatStreamWindowMachine } from "#bridge/shared/chat-turns/chat-stream.ts";
 import {
   planHandoffActorKey,
   planHandoffWindowMachine,
 } from "#bridge/shared/machines/plan-handoff.ts";
+import { listChatIds } from "#host/apps/app-records.ts";
 import type { AppTurns } from "#host/apps/services.ts";
-import { chats, db } from "#host/core/database/index.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
 import { userInputService } from "../user-input/index.ts";
 import { waitForChatActorIdle } from "./dispatch.ts";
@@ -35,11 +34,6 @@ export function beginAppChatActorMutation(appId: number): () => void {
   const chatIds = listChatIds(appId);
   const releases = [holdAppUnavailable(appId), ...chatIds.map(holdChatUnavailable)];
   return () => releases.toReversed().forEach((release) => release());
-}
-
-export function listChatIds(appId: number): number[] {
-  const rows = db.select({ id: chats.id }).from(chats).where(eq(chats.appId, appId)).all();
-  return rows.map(({ id }) => id);
 }
 
 export const appTurns: AppTurns = {
