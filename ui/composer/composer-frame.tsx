@@ -31,7 +31,7 @@ export function ComposerFrame({
         onDragLeave={files.handleDragLeave}
         onDrop={files.handleDrop}
         className={cn(
-          "relative overflow-clip rounded-3 border border-line-field bg-paper -outline-offset-1 outline-accent transition-colors",
+          "relative flex min-h-0 flex-col overflow-clip rounded-3 border border-line-field bg-paper -outline-offset-1 outline-accent transition-colors",
           "has-[[data-composer-editor]:focus]:border-accent has-[[data-composer-editor]:focus]:outline-2",
           files.isDraggingOver && "border-accent outline-2",
           disabled && "opacity-60",

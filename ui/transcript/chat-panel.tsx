@@ -48,7 +48,7 @@ export function ChatPanel({
             <CardViewsContext value={cardViews}>
               <MessagesList key={chatId} chatId={chatId} />
             </CardViewsContext>
-            <div className="mx-auto flex w-full max-w-2xl shrink-0 flex-col gap-2 px-3 pb-3">
+            <div className="mx-auto flex w-full max-w-2xl min-h-0 flex-col gap-2 px-3 pb-3">
               <SupabaseLegacyKeyBanner />
               {composer}
             </div>

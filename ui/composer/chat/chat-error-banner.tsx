@@ -18,7 +18,7 @@ export function ChatErrorBanner({ error, onDismiss, onStartNewChat }: ChatErrorB
   return (
     <div data-testid="chat-error-box">
       <Banner variant="danger" onClose={onDismiss}>
-        <p className="max-h-xs overflow-y-auto whitespace-pre-wrap">{message}</p>
+        <p className="max-h-[15vh] overflow-y-auto whitespace-pre-wrap">{message}</p>
         <div className="mt-2 flex flex-wrap gap-2">
           <Tooltip side="top" text="Starting a new chat can fix some issues">
             <Button size="sm" onClick={onStartNewChat}>

@@ -98,7 +98,7 @@ function ChatComposer(props: ChatComposerProps) {
   return (
     <>
       <ChatNotices chatId={chatId} error={stream.error} />
-      <div data-testid="chat-input-container">
+      <div data-testid="chat-input-container" className="flex min-h-0 flex-col">
         {!isStreaming && <ContextLimitBanner chatId={chatId} />}
         <ComposerFrame
           files={files}

@@ -9,6 +9,7 @@ import { previewIframeElementAtom, recordVisualEditAtom } from "#ui/shared/previ
 import { chatTodosAtom } from "#ui/shell/state/chats.ts";
 import { button, ComposerHost, message, type } from "../test-support/test-composer.tsx";
 import { contextWarning } from "../tokens/context-limit-banner.tsx";
+import { readablePreview } from "./consent-preview.ts";
 
 const shows = (text: string | RegExp) => expect.element(page.getByText(text)).toBeVisible();
 const request = { deadlineAt: 0, classifier: "none" } as const;
@@ -53,6 +54,20 @@ test("consents are answered one after the other, and closing one declines it", a
     { requestId: "sql", response: { kind: "agent-consent", decision: "accept-always" } },
     { requestId: "mcp", response: { kind: "mcp-consent", decision: "decline" } },
   ]);
+});
+
+test("a command is shown as a line that keeps its arguments apart, unless that would hide a field", () => {
+  const command = {
+    command: "sh",
+    args: ["-c", "echo 'a b'", ""],
+    workingDirectory: "/app",
+    timeoutSeconds: 5,
+  };
+  expect(readablePreview(JSON.stringify(command)).text).toBe(
+    String.raw`sh -c 'echo '\''a b'\''' ''`,
+  );
+  const longer = JSON.stringify({ ...command, env: { PATH: "/tmp" } });
+  expect(readablePreview(longer).text).toBe(longer);
 });
 
 test("a questionnaire sends an answer for every question", async () => {

@@ -8,6 +8,7 @@ import { Spinner } from "#ui/kit/spinner.tsx";
 import type { ChatConsentRequest } from "#ui/shared/user-input/use-user-input.ts";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
 import { InfoMark } from "../info-mark.tsx";
+import { readablePreview } from "./consent-preview.ts";
 import { askingStrip } from "./strip.tsx";
 
 interface ToolConsentBannerProps {
@@ -78,7 +79,7 @@ export function ToolConsentBanner({
           {hasFlag("sqlDeletesData") && (
             <Warning className="text-danger">{t("destructiveDataChange")}</Warning>
           )}
-          <InputPreview text={inputPreview} />
+          <InputPreview {...(mcp ? { text: inputPreview } : readablePreview(inputPreview))} />
         </>
       )}
 
@@ -108,7 +109,7 @@ function Warning({ className, children }: { className: string; children: ReactNo
 
 const collapsedLines = 6;
 
-function InputPreview({ text }: { text: string }) {
+function InputPreview({ text, note }: { text: string; note?: string }) {
   const [isExpanded, setExpanded] = useState(false);
   const [overflows, setOverflows] = useState(false);
   const measure = useCallback((element: HTMLPreElement) => {
@@ -131,6 +132,11 @@ function InputPreview({ text }: { text: string }) {
       >
         {keepOptionsWhole(text)}
       </pre>
+      {note && (
+        <p title={note} className="mt-0.5 truncate text-micro text-3">
+          {note}
+        </p>
+      )}
       {overflows && (
         <button
           type="button"

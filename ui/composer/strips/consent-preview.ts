@@ -1,0 +1,24 @@
+import { z } from "zod";
+import { parseJson } from "#bridge/shared/json.ts";
+
+// Strict: the user approves what is shown, so a field that is not shown keeps the text as it is.
+const commandPreview = z.strictObject({
+  command: z.string(),
+  args: z.array(z.string()),
+  workingDirectory: z.string(),
+  timeoutSeconds: z.number(),
+});
+
+/** Shows where each argument begins and ends. */
+const quoted = (word: string) =>
+  /^[\w@%+=:,./-]+$/.test(word) ? word : `'${word.replaceAll("'", String.raw`'\''`)}'`;
+
+/** The host describes a command as JSON; people read it more safely as a command line. */
+export function readablePreview(preview: string): { text: string; note?: string } {
+  const { data } = commandPreview.safeParse(parseJson(preview));
+  if (!data) return { text: preview };
+  return {
+    text: [data.command, ...data.args].map(quoted).join(" "),
+    note: `In ${data.workingDirectory}, for at most ${data.timeoutSeconds} s`,
+  };
+}
