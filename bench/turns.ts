@@ -33,7 +33,8 @@ export async function benchmarkTurns(): Promise<Figure[]> {
   const host = createTestHost();
   await host.start();
   writeSettings({ selectedModel: { provider: "ollama", name: "fast" }, defaultChatMode: "build" });
-  const openChat = (appId: number) => TestChat.open(new ForgetfulWindow(), host.addChat(appId));
+  const window = new ForgetfulWindow();
+  const openChat = (appId: number) => TestChat.open(window, host.addChat(appId));
 
   try {
     const code = "export const answer = 42;\n".repeat(80);
