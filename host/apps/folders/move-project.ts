@@ -5,7 +5,12 @@ import { isWithin } from "#host/base/safe-paths.ts";
 import { linkProject } from "./copy-project.ts";
 import { withLeftoverNote } from "./leftovers.ts";
 import { assertHoldsOneProject } from "./remove-project.ts";
-import { discardFolder, placeFolder, withStagingFolder } from "./staging.ts";
+import {
+  discardFolder,
+  discardPackagesInBackground,
+  placeFolder,
+  withStagingFolder,
+} from "./staging.ts";
 
 const log = createLogger("app_handlers");
 
@@ -37,6 +42,8 @@ export async function moveProject({
         placeFolder(staging, to, store);
       }),
     );
+    // Of a linked folder only the link goes.
+    if ((await lstat(from)).isDirectory()) await discardPackagesInBackground(from);
     await discardFolder(from).catch((error: unknown) =>
       log.warn(`Error deleting old app directory ${from}:`, error),
     );

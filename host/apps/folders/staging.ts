@@ -68,6 +68,15 @@ export async function replaceFolder(staging: string, place: string): Promise<voi
   await discardFolder(replaced).catch((error: unknown) => warnOfLeftover(replaced, error));
 }
 
+/** Sets a project's installed packages aside and removes them unawaited: that takes many seconds. */
+export async function discardPackagesInBackground(project: string): Promise<void> {
+  const scratch = scratchPath(dirname(project));
+  await rename(join(project, "node_modules"), scratch).then(
+    () => void removeTree(scratch).catch((error: unknown) => warnOfLeftover(scratch, error)),
+    () => {},
+  );
+}
+
 /** Removes a folder in one step as far as anyone can see; what can't be removed stays in its place. */
 export async function discardFolder(folder: string): Promise<void> {
   const scratch = scratchPath(dirname(folder));
@@ -89,7 +98,7 @@ export async function discardFolder(folder: string): Promise<void> {
  */
 export async function removeTree(path: string): Promise<void> {
   const isFolder = (await lstat(path).catch(() => null))?.isDirectory();
-  const entries = isFolder ? await readdir(path, { withFileTypes: true }) : [];
+  const entries = isFolder ? await readdir(path, { withFileTypes: true }).catch(() => []) : [];
   for (const entry of entries) if (entry.isDirectory()) await removeTree(join(path, entry.name));
   await rm(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
 }

@@ -17,7 +17,7 @@ test("an app moves to its new folder with everything but its packages", async ()
   const appId = host.addToAppsFolder("shop", files);
   symlinkSync("../elsewhere", inApps("shop", "link"));
   expect(await rename(appId, " My  Store ", "store")).toEqual({ name: "My Store", path: "store" });
-  expect(host.appFolders()).toEqual(["store"]);
+  await expect.poll(() => host.appFolders()).toEqual(["store"]);
   expect(host.state().apps).toMatchObject([{ name: "My Store", path: "store" }]);
   expect(listAppFilesSync(inApps(), inApps())).toEqual(["store/link", "store/src/a.ts"]);
   expect(readFileSync(inApps("store", ".git", "refs", "heads", "node_modules"), "utf8")).toBe("");
