@@ -57,10 +57,11 @@ export async function applyBlueprint(
     "Could not load the app before applying the app blueprint.",
     ipcClient.app.getApp(appId),
   );
-  const appName = app
+  const renamed = app
     ? await attempt("Could not rename the app.", renameApp(app, blueprint.appName))
-    : blueprint.appName;
-  if (appName === null) return { kind: "name-conflict" };
+    : { name: blueprint.appName, hasMoved: false };
+  if (renamed === null) return { kind: "name-conflict" };
+  const appName = renamed?.name;
   if (appName !== undefined && appName !== blueprint.appName)
     await attempt(
       `The app was renamed to "${appName}" but the blueprint could not be updated to match.`,
@@ -78,7 +79,8 @@ export async function applyBlueprint(
           ipcClient.template.applyAppTemplate({ appId, templateId, chatId }),
         );
   await attempt("Could not apply the selected theme.", applyTheme(appId, themeId));
-  if (template?.needsRestart)
+  // Moving the folder has stopped the app, also where the template then changed nothing.
+  if (template?.needsRestart || renamed?.hasMoved)
     await attempt("Could not restart the app after the template change.", restartApp());
 
   if (appName === undefined)
@@ -103,14 +105,15 @@ export async function applyBlueprint(
 async function renameApp(
   app: { id: number; name: string; path: string },
   wanted: string,
-): Promise<string | null> {
+): Promise<{ name: string; hasMoved: boolean } | null> {
   const appName = normalizeAppName(wanted);
   const appPath = slugifyAppName(appName);
-  if (!wanted || (appName === app.name && appPath === folderNameOf(app.path))) return wanted;
+  if (!wanted || (appName === app.name && appPath === folderNameOf(app.path)))
+    return { name: wanted, hasMoved: false };
   try {
-    return (
-      await ipcClient.app.renameApp({ appId: app.id, appName, appPath, autoResolveConflicts: true })
-    ).name;
+    const request = { appId: app.id, appName, appPath, autoResolveConflicts: true };
+    const { name, path } = await ipcClient.app.renameApp(request);
+    return { name, hasMoved: path !== app.path };
   } catch (error) {
     if (isVelkrinStudioError(error) && error.kind === ErrorKind.Conflict) return null;
     throw error;
