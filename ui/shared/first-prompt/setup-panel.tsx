@@ -1,6 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { Check, ChevronRight, Gift, KeyRound } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, type Ref, useRef } from "react";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
@@ -21,6 +21,7 @@ const whyAi = "VelkrinStudio uses AI to build your app.";
 export function AiSetupDialog(props: Pick<DialogProps, "open" | "onOpenChange">) {
   const isSetUp = useLanguageModelProviders().isAnyProviderSetup();
   const { hasArmedPayload } = useFirstPromptStatus();
+  const firstOption = useRef<HTMLButtonElement>(null);
   const savedNote = (
     <span className="flex items-center gap-1.5 icon-14">
       <Check className="shrink-0 text-ok" />
@@ -32,10 +33,11 @@ export function AiSetupDialog(props: Pick<DialogProps, "open" | "onOpenChange">)
     <Dialog
       {...props}
       size="lg"
+      initialFocus={firstOption}
       title={isSetUp ? "Manage AI setup" : "You're almost ready to build"}
       description={isSetUp ? "Change how VelkrinStudio accesses AI." : invitation}
     >
-      <ProviderOptions />
+      <ProviderOptions firstOption={firstOption} />
     </Dialog>
   );
 }
@@ -84,12 +86,13 @@ function useSetUpProvider() {
   };
 }
 
-function ProviderOptions() {
+function ProviderOptions({ firstOption }: { firstOption?: Ref<HTMLButtonElement> }) {
   const setUp = useSetUpProvider();
   return (
     <div className="@container">
       <div className="grid gap-2 @lg:auto-cols-auto @lg:grid-flow-col">
         <ProviderOptionRow
+          ref={firstOption}
           label="Google"
           icon={<ProviderIcon brand="gemini" />}
           chip="Free"
@@ -117,11 +120,12 @@ interface ProviderOptionRowProps {
   chip?: ReactNode;
   onClick: () => void;
   className?: string;
+  ref?: Ref<HTMLButtonElement>;
 }
 
-function ProviderOptionRow({ label, icon, chip, onClick, className }: ProviderOptionRowProps) {
+function ProviderOptionRow({ label, icon, chip, className, ...button }: ProviderOptionRowProps) {
   return (
-    <Button className={cn("h-auto w-full min-w-0 gap-2 p-2", className)} onClick={onClick}>
+    <Button className={cn("h-auto w-full min-w-0 gap-2 p-2", className)} {...button}>
       <Tile>{icon}</Tile>
       <span className="min-w-0 flex-1 truncate text-left">{label}</span>
       {chip ? <Badge variant="ok">{chip}</Badge> : <ChevronRight className="text-3" />}
