@@ -3,6 +3,7 @@ import { build } from "../scripts/build.ts";
 import { benchmarkApplier } from "./applier.ts";
 import { benchmarkApps } from "./apps.ts";
 import { benchmarkBridge } from "./bridge.ts";
+import { benchmarkComposer } from "./composer.ts";
 import { benchmarkDatabase } from "./database.ts";
 import { benchmarkMachines } from "./machines.ts";
 import { printFigures } from "./measure.ts";
@@ -14,6 +15,7 @@ import { benchmarkWindow } from "./window.ts";
 const benchmarks = {
   start: benchmarkStart,
   window: benchmarkWindow,
+  composer: benchmarkComposer,
   bridge: benchmarkBridge,
   machines: benchmarkMachines,
   database: benchmarkDatabase,

@@ -80,7 +80,7 @@ function noteWhenUsable(selector: string): void {
 }
 
 /** From the page's first byte to an entry of its own timeline. */
-async function timeUntil(page: Page, entry: string): Promise<number> {
+export async function timeUntil(page: Page, entry: string): Promise<number> {
   await page.waitForFunction((name) => performance.getEntriesByName(name).length > 0, entry);
   return await page.evaluate((name) => {
     const [reached] = performance.getEntriesByName(name);
@@ -89,7 +89,7 @@ async function timeUntil(page: Page, entry: string): Promise<number> {
   }, entry);
 }
 
-function scriptSize(page: Page): Promise<number> {
+export function scriptSize(page: Page): Promise<number> {
   return page.evaluate(() => {
     const resources = performance.getEntriesByType("resource") as PerformanceResourceTiming[];
     const scripts = resources.filter(({ name }) => name.endsWith(".js"));

@@ -1,6 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useAtomValue } from "jotai";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
 import { useCreateChat } from "#ui/shell/data/use-create-chat.ts";
@@ -27,6 +27,7 @@ export function ChatNotices({ chatId, error }: { chatId: number; error: string |
           onStartNewChat={() => void startNewChat()}
         />
       )}
+      {proposal.isLoading && <LoadingProposal />}
       {proposal.error && (
         <p className="text-small text-danger">
           {t("errorLoadingProposal", { message: proposal.error.message })}
@@ -34,6 +35,19 @@ export function ChatNotices({ chatId, error }: { chatId: number; error: string |
       )}
     </>
   );
+}
+
+/** Most proposals load sooner, and a line that flashes would move the messages. */
+const quickLoadMs = 300;
+
+function LoadingProposal() {
+  const { t } = useTranslator("chat");
+  const [isSlow, setSlow] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setSlow(true), quickLoadMs);
+    return () => clearTimeout(timer);
+  }, []);
+  return isSlow && <p className="text-small text-3">{t("loadingProposal")}</p>;
 }
 
 function useStartNewChat(): () => Promise<void> {

@@ -85,7 +85,8 @@ export function useSubmitChatMessage({
 
   const sendToThisChat = async (draft: Draft) => {
     const request = requestOf(chatId, draft);
-    if (stream.isStreaming) stream.queueMessage(request);
+    // The error banner tells of a refused turn, but not of a prompt that the queue refuses.
+    if (stream.isStreaming) stream.queueMessage({ ...request, onAcceptanceRejected: showError });
     else {
       const mode = isLoading ? null : (storedChatMode ?? (await classifyPromptMode(draft.text)));
       startTurn({ ...request, requestedChatMode: mode });

@@ -109,7 +109,7 @@ function Editor({
 
   useEffect(() => {
     editor.setEditable(!disabled);
-    if (!disabled) editor.focus();
+    if (!disabled && !document.activeElement?.closest("[role=dialog]")) editor.focus();
   }, [editor, disabled]);
 
   const isMenuOpen = menu.items.length > 0;

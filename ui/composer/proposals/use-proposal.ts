@@ -17,7 +17,11 @@ import { showWarning } from "#ui/shell/toasts/toasts.tsx";
 
 /** What the chat's last answer proposes. */
 export function useProposal(chatId: number) {
-  const { data: proposalResult = null, error } = useQuery({
+  const {
+    data: proposalResult = null,
+    isLoading,
+    error,
+  } = useQuery({
     queryKey: queryKeys.proposals.detail({ chatId }),
     queryFn: () => ipcClient.proposal.getProposal({ chatId }),
     meta: { showErrorToast: true },
@@ -26,7 +30,7 @@ export function useProposal(chatId: number) {
   const awaitsDecision =
     proposalResult?.proposal.type === "code-proposal" &&
     proposalResult.messageId === undecidedAnswerId;
-  return { proposalResult, error, awaitsDecision };
+  return { proposalResult, isLoading, error, awaitsDecision };
 }
 
 function undecidedLastAnswerId(messages: readonly ChatMessage[] | undefined): number | null {

@@ -28,7 +28,7 @@ export function TokenBar({ chatId }: { chatId: number }) {
       type="button"
       className="block w-full cursor-default px-3 pt-1.5 pb-2.5 -outline-offset-2"
     >
-      <span className="flex gap-3 text-micro text-3">
+      <span className="flex gap-3 text-micro whitespace-nowrap text-3">
         <span>
           Tokens: <span className="text-1">{total.toLocaleString()}</span>
         </span>

@@ -44,6 +44,7 @@ import { Table } from "../table.tsx";
 import { Tab, TabList, Tabs } from "../tabs.tsx";
 import { TextArea } from "../text-area.tsx";
 import { TextField } from "../text-field.tsx";
+import { TileChoice } from "../tile-choice.tsx";
 import { Tile } from "../tile.tsx";
 import { Tree, TreeRow } from "../tree.tsx";
 import { Column, Group, Sheet } from "./sheet.tsx";
@@ -373,6 +374,17 @@ function MoreFields() {
             { value: "local", label: "Local", description: "Runs on your machine." },
             { value: "docker", label: "Docker", description: "Runs in a container." },
             { value: "cloud", label: "Cloud", disabled: true },
+          ]}
+        />
+      </Group>
+      <Group title="Tiles">
+        <TileChoice
+          label="Runtime"
+          value={runtime}
+          onValueChange={setRuntime}
+          options={[
+            { value: "local", label: "Local", description: "On your machine" },
+            { value: "docker", label: "Docker", description: "In a container" },
           ]}
         />
       </Group>
