@@ -10,12 +10,14 @@ import { printFigures } from "./measure.ts";
 import { benchmarkRunner } from "./runner.ts";
 import { benchmarkStart } from "./start.ts";
 import { benchmarkTurns } from "./turns.ts";
+import { benchmarkTranscript } from "./transcript.ts";
 import { benchmarkWindow } from "./window.ts";
 
 const benchmarks = {
   start: benchmarkStart,
   window: benchmarkWindow,
   composer: benchmarkComposer,
+  transcript: benchmarkTranscript,
   bridge: benchmarkBridge,
   machines: benchmarkMachines,
   database: benchmarkDatabase,

@@ -1,3 +1,5 @@
+import type { Page } from "@playwright/test";
+
 /** One line of the report: ours beside what nobody can beat. */
 export interface Figure {
   what: string;
@@ -71,4 +73,14 @@ export async function compare(
     bare.push(await timed(bareWork));
   }
   return { what, ours: median(ours), bare: median(bare), unit: "ms" };
+}
+
+/** Returns a reader of the page's script time in ms. It is the processor's, so other programs don't count. */
+export async function startScriptClock(page: Page): Promise<() => Promise<number>> {
+  const session = await page.context().newCDPSession(page);
+  await session.send("Performance.enable", { timeDomain: "threadTicks" });
+  return async () => {
+    const { metrics } = await session.send("Performance.getMetrics");
+    return (metrics.find(({ name }) => name === "ScriptDuration")?.value ?? 0) * 1000;
+  };
 }

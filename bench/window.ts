@@ -4,7 +4,7 @@ import { primaryWindowSessionId } from "../bridge/shared/window-sessions.ts";
 import { addChatHistory } from "../host/core/database/test-support/fixtures.ts";
 import { openDatabase } from "../host/core/database/open.ts";
 import { Studio } from "../e2e/studio.ts";
-import { type Figure, median } from "./measure.ts";
+import { type Figure, median, startScriptClock } from "./measure.ts";
 
 const loads = 15;
 const starts = 5;
@@ -97,14 +97,8 @@ export function scriptSize(page: Page): Promise<number> {
   });
 }
 
-/** Counts the processor's time, so other programs don't matter. */
 async function switchTime(page: Page): Promise<number> {
-  const session = await page.context().newCDPSession(page);
-  await session.send("Performance.enable", { timeDomain: "threadTicks" });
-  const scriptTime = async () => {
-    const { metrics } = await session.send("Performance.getMetrics");
-    return (metrics.find(({ name }) => name === "ScriptDuration")?.value ?? 0) * 1000;
-  };
+  const scriptTime = await startScriptClock(page);
   const times: number[] = [];
   for (let round = 0; round < switches; round++) {
     const box = await page

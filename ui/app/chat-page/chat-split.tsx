@@ -8,7 +8,7 @@ import { isChatPanelHiddenAtom, isPreviewOpenAtom } from "#ui/shell/state/panels
 // In percent of the page's width.
 const hiddenBelow = 5;
 const hiddenSize = 1;
-const firstSize = 42;
+const firstSize = innerWidth > 1200 ? 42 : 50;
 
 /** The chat and the side area, either of which can give way to the other. */
 export function ChatSplit({ chat, side }: { chat: ReactNode; side: ReactNode }) {
@@ -49,7 +49,13 @@ export function ChatSplit({ chat, side }: { chat: ReactNode; side: ReactNode }) 
         {showsChat && chat}
       </ResizablePanel>
       <ResizableDivider className={cn(!showsChat && "w-0.5")} />
-      <ResizablePanel id="preview-panel" panelRef={sidePanel} collapsible minSize="20%">
+      <ResizablePanel
+        id="preview-panel"
+        panelRef={sidePanel}
+        collapsible
+        minSize="20%"
+        defaultSize={`${100 - firstSize}%`}
+      >
         <div inert={!isSideOpen} className="h-full overflow-hidden">
           {side}
         </div>

@@ -22,9 +22,15 @@ export function useRoutedChat(chatId: number | null, routedAppId: number | null)
 
   useEffect(() => {
     store.set(selectedChatIdAtom, chatId);
-    if (chatId !== null && chatId > 0) store.set(openChatTabAtom, chatId);
+
     if (appId !== null) store.set(selectedAppIdAtom, appId);
   }, [store, chatId, appId]);
+
+  // Only a chat that exists gets a tab.
+  const loadedChatId = chat?.id;
+  useEffect(() => {
+    if (loadedChatId !== undefined) store.set(openChatTabAtom, loadedChatId);
+  }, [store, loadedChatId]);
 
   const { apps } = useApps();
   const app = apps.find(({ id }) => id === (chatId === null ? selectedAppId : appId));

@@ -12,7 +12,7 @@ export class EndFollower {
   /** True while the list follows. */
   readonly pinned = new SnapshotStore(true);
   #list: HTMLElement | null = null;
-  #lastTop = 0;
+  #last = { top: 0, height: 0 };
   #hold: ReturnType<typeof setTimeout> | undefined;
 
   /** A React ref: receives the scrolling element, whose one child is the content. */
@@ -23,6 +23,12 @@ export class EndFollower {
     const options = { signal: detached.signal, passive: true };
     list.addEventListener("scroll", () => this.#readScroll(), options);
     list.addEventListener("wheel", ({ deltaY }) => deltaY < 0 && this.#holdStill(), options);
+    // A press on the list itself is one on its scroll bar.
+    list.addEventListener(
+      "pointerdown",
+      ({ target }) => target === list && this.#holdStill(),
+      options,
+    );
     list.addEventListener("touchmove", () => this.#holdStill(), options);
     list.addEventListener(
       "keydown",
@@ -68,15 +74,19 @@ export class EndFollower {
   #jump(): void {
     if (!this.#list) return;
     this.#list.scrollTop = this.#list.scrollHeight;
-    this.#lastTop = this.#list.scrollTop;
+    this.#readScroll();
   }
 
-  /** Growth alone also leaves the view far from the end, so only a move up lets go of it. */
+  /**
+   * Only a move up lets go of the end, and not one that comes with a change of height: the browser
+   * moves the view itself when content above it shrinks.
+   */
   #readScroll(): void {
-    const top = this.#list?.scrollTop ?? 0;
+    if (!this.#list) return;
+    const { scrollTop: top, scrollHeight: height } = this.#list;
     if (this.distanceToEnd() <= nearEnd) this.pinned.setState(true);
-    else if (top < this.#lastTop) this.pinned.setState(false);
-    this.#lastTop = top;
+    else if (top < this.#last.top && height === this.#last.height) this.pinned.setState(false);
+    this.#last = { top, height };
   }
 
   /** Following would cancel the user's gesture before it got far enough to count. */

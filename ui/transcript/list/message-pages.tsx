@@ -1,7 +1,7 @@
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { endsWithCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
 import { LazyMount } from "#ui/kit/lazy-mount.tsx";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { useChatMessages } from "#ui/shell/data/use-chat-messages.ts";
 import { ChatMessageView } from "../message/chat-message-view.tsx";
 
 const pageSize = 25;
@@ -15,13 +15,15 @@ const heightOf = ({ id, content }: ChatMessage) =>
   measuredHeights.get(id) ?? Math.min(600, 60 + content.length / 4);
 
 interface MessagePagesProps {
-  messages: readonly ChatMessage[];
+  chatId: number | null;
+  /** The last message is being written. */
   isStreaming: boolean;
+  showsAll: boolean;
 }
 
 /** Renders only the messages near the view, and of the pages far from it not even placeholders. */
-export function MessagePages({ messages, isStreaming }: MessagePagesProps) {
-  const showsAll = useSettings().settings?.isTestMode === true;
+export function MessagePages({ chatId, isStreaming, showsAll }: MessagePagesProps) {
+  const messages = useChatMessages(chatId);
   const firstEager = showsAll ? 0 : messages.length - eagerAtEnd;
   return Array.from({ length: Math.ceil(messages.length / pageSize) }, (_, page) => {
     const from = page * pageSize;
@@ -44,7 +46,12 @@ function Page({
   isStreaming,
   from,
   firstEager,
-}: MessagePagesProps & { from: number; firstEager: number }) {
+}: {
+  messages: readonly ChatMessage[];
+  isStreaming: boolean;
+  from: number;
+  firstEager: number;
+}) {
   return messages.slice(from, from + pageSize).map((message, offset) => {
     const next = messages[from + offset + 1];
     return (

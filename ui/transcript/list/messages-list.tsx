@@ -6,8 +6,9 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { StreamingIndicator } from "#ui/kit/streaming-indicator.tsx";
 import { isChatStreamActive } from "#ui/machines/chat-stream/manager.ts";
 import { useChatStreamState } from "#ui/machines/chat-stream/state-hooks.ts";
-import { useChatMessages, useChatMessagesSelector } from "#ui/shell/data/use-chat-messages.ts";
+import { useChatMessagesSelector } from "#ui/shell/data/use-chat-messages.ts";
 import { useStoreSnapshot } from "#ui/shell/services/store-hooks.ts";
+import { useSettings } from "#ui/shell/services/use-settings.ts";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
 import { UndoRetryFooter } from "../last-turn/undo-retry-footer.tsx";
 import type { EndFollower } from "./end-follower.ts";
@@ -21,6 +22,7 @@ const lastRoleOf = (messages?: readonly ChatMessage[]) =>
 /** The transcript of one chat; another chat needs another key. */
 export const MessagesList = memo(function MessagesList({ chatId }: { chatId: number | null }) {
   const follower = useFollowEnd(chatId);
+  const isTestMode = useSettings().settings?.isTestMode === true;
   const stream = useChatStreamState(chatId);
   const isStreaming = isChatStreamActive(stream);
   const lastRole = useChatMessagesSelector(chatId, lastRoleOf);
@@ -36,7 +38,7 @@ export const MessagesList = memo(function MessagesList({ chatId }: { chatId: num
         className="h-full overflow-x-hidden overflow-y-auto -outline-offset-2"
       >
         <div className="mx-auto flex min-h-full max-w-2xl flex-col px-3 pt-3">
-          <Messages chatId={chatId} isStreaming={isAnswering} />
+          <MessagePages chatId={chatId} isStreaming={isAnswering} showsAll={isTestMode} />
           {isEmpty && (
             <div className="my-auto">
               <SetupBanner chatId={chatId}>
@@ -58,11 +60,6 @@ export const MessagesList = memo(function MessagesList({ chatId }: { chatId: num
     </div>
   );
 });
-
-/** The only part of the list that renders with every streamed piece. */
-function Messages({ chatId, isStreaming }: { chatId: number | null; isStreaming: boolean }) {
-  return <MessagePages messages={useChatMessages(chatId)} isStreaming={isStreaming} />;
-}
 
 function JumpToEndButton({ follower }: { follower: EndFollower }) {
   const { t } = useTranslator("chat");

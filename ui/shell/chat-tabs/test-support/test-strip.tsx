@@ -1,3 +1,4 @@
+import { useSearch } from "@tanstack/react-router";
 import { createStore, useAtomValue } from "jotai";
 import { vi, expect } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -62,11 +63,7 @@ export async function openWindow({
     },
     {
       store,
-      Page: () => (
-        <div data-testid="messages-list" style={{ height: 100, overflow: "auto" }}>
-          <div style={{ height: 1000 }} />
-        </div>
-      ),
+      Page: MessageList,
     },
   );
   const tabs = () =>
@@ -87,4 +84,14 @@ export async function openWindow({
     address: () => router.state.location.href,
     selected: () => titles[(store.get(selectedChatIdAtom) ?? 0) - 1],
   };
+}
+
+/** Like the real list, each chat gets an element of its own. */
+function MessageList() {
+  const { id } = useSearch({ strict: false });
+  return (
+    <div key={id} data-testid="messages-list" style={{ height: 100, overflow: "auto" }}>
+      <div style={{ height: 1000 }} />
+    </div>
+  );
 }

@@ -1,0 +1,104 @@
+import { useSearch } from "@tanstack/react-router";
+import { expect, test } from "vitest";
+import { renderInWindow } from "#ui/shell/infrastructure/test-support/test-window.tsx";
+import { openChatTabsAtom } from "#ui/shell/state/chat-tabs.ts";
+import { isChatPanelHiddenAtom, isPreviewOpenAtom } from "#ui/shell/state/panels.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { renderChat } from "#ui/transcript/test-support/render-chat.tsx";
+import { TestChat } from "#ui/transcript/test-support/test-chat.ts";
+import { ChatSplit } from "./chat-split.tsx";
+import { SideArea } from "./side-area.tsx";
+import { useRoutedChat } from "./use-routed-chat.ts";
+
+function RoutedChat() {
+  const { id = null, appId = null } = useSearch({ strict: false });
+  return <p>Chat project: {String(useRoutedChat(id, appId).isChatProject)}</p>;
+}
+
+async function openAt(chat: TestChat, path: string) {
+  const { router, screen } = await renderInWindow(() => null, {
+    path,
+    store: chat.store,
+    Page: RoutedChat,
+  });
+  return { screen, address: () => router.state.location.href };
+}
+
+test("a chat that is opened by its id alone selects its app and gets a tab", async () => {
+  const chat = new TestChat();
+  const { store, appId, chatId } = chat;
+  store.set(selectedAppIdAtom, null);
+  store.set(selectedChatIdAtom, null);
+  await openAt(chat, chat.path);
+  await expect
+    .poll(() => [
+      store.get(selectedAppIdAtom),
+      store.get(selectedChatIdAtom),
+      store.get(openChatTabsAtom),
+    ])
+    .toEqual([appId, chatId, [chatId]]);
+});
+
+test.each<[string, (chat: TestChat) => void, string]>([
+  ["the app's newest chat", () => {}, "/chat?id=102&appId=101"],
+  ["home without an app", ({ store }) => store.set(selectedAppIdAtom, null), "/"],
+  [
+    "the details of an app without chats",
+    ({ host }) => (host.chats = []),
+    "/app-details?appId=101",
+  ],
+])("an address without a chat leads to %s", async (_, prepare, target) => {
+  const chat = new TestChat();
+  prepare(chat);
+  const { address } = await openAt(chat, "/chat");
+  await expect.poll(address).toBe(target);
+});
+
+test("a chat project stays on the page without a chat, and shows its side area", async () => {
+  const chat = new TestChat();
+  chat.store.set(selectedAppIdAtom, chat.host.addApp({ name: "Notes", type: "chat" }).id);
+  chat.store.set(isPreviewOpenAtom, false);
+  const { screen, address } = await openAt(chat, "/chat");
+  await expect.element(screen.getByText("Chat project: true")).toBeVisible();
+  expect([address(), chat.store.get(isPreviewOpenAtom)]).toEqual(["/chat", true]);
+});
+
+test("the chat gets its width back after it was hidden, and after it filled the page", async () => {
+  const chat = new TestChat();
+  const { screen } = await renderChat(chat, <ChatSplit chat="Messages" side="Preview" />);
+  await expect.element(screen.getByText("Messages")).toBeVisible();
+  const width = () =>
+    Math.round(document.getElementById("chat-panel")?.getBoundingClientRect().width ?? 0);
+  await expect.poll(width).toBe(200);
+  for (const [cell, away, widthAway] of [
+    [isChatPanelHiddenAtom, true, 4],
+    [isPreviewOpenAtom, false, 399],
+  ] as const) {
+    chat.store.set(cell, away);
+    await expect.poll(width).toBe(widthAway);
+    chat.store.set(cell, !away);
+    await expect.poll(width).toBe(200);
+  }
+});
+
+test("the browser comes forward once for a message that uses it", async () => {
+  const chat = new TestChat();
+  chat.setMessages("Look it up", "I call read_");
+  const { screen } = await renderChat(
+    chat,
+    <SideArea
+      chatId={chat.chatId}
+      isChatProject={false}
+      preview="The app"
+      browser={() => "The web"}
+    />,
+  );
+  await expect.element(screen.getByText("The app")).toBeVisible();
+  chat.append("page");
+  await expect.element(screen.getByText("The web")).toBeVisible();
+
+  await screen.getByRole("button", { name: "Chats" }).click();
+  chat.append(" and read_page again");
+  await expect.element(screen.getByRole("img", { name: "Browser active" })).toBeVisible();
+  await expect.element(screen.getByText("The app")).toBeVisible();
+});

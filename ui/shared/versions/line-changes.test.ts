@@ -1,0 +1,16 @@
+import { expect, test } from "vitest";
+import { countLineChanges } from "./line-changes.ts";
+
+const numbered = (mark: string) =>
+  `${mark}\n${Array.from({ length: 2998 }, (_, line) => line).join("\n")}\n${mark}`;
+
+test.each([
+  ["a new file", "", "a\nb\nc\n", 3, 0],
+  ["a final line break", "a", "a\n", 0, 0],
+  ["a repeated line", "a\na", "a\na\na", 1, 0],
+  ["changes around common lines", "a\nb\nc\nd", "x\nb\ny\nz\nd\ne", 4, 2],
+  ["a file that the host did not send", "<binary file not shown>", "a", 0, 0],
+  ["a change too large to compare", numbered("old"), numbered("new"), 3000, 3000],
+])("counts %s", (_, oldText, newText, additions, deletions) => {
+  expect(countLineChanges(oldText, newText)).toEqual({ additions, deletions });
+});

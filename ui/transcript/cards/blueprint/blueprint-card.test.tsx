@@ -1,0 +1,156 @@
+import { expect, test } from "vitest";
+import { userEvent } from "vitest/browser";
+import { appBlueprintContracts as blueprints } from "#bridge/contracts/app-blueprint.ts";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { templateContracts } from "#bridge/contracts/template.ts";
+import type { IpcContract } from "#bridge/shared/contract.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { appBlueprintStateAtom } from "#ui/shell/state/blueprints.ts";
+import { renderChat } from "../../test-support/render-chat.tsx";
+import { sampleBlueprint, sampleTags } from "../../test-support/sample-tags.ts";
+import { TestChat } from "../../test-support/test-chat.ts";
+import { approvalPrompt } from "./approval.ts";
+
+const { applyAppTemplate, getAppTheme, setAppTheme } = templateContracts;
+
+async function showBlueprint() {
+  const chat = new TestChat();
+  const { host, store, chatId } = chat;
+  chat.setMessages("Build it", sampleTags.blueprint);
+  const blueprint = {
+    ...sampleBlueprint,
+    themeId: "custom:1",
+    visuals: sampleBlueprint.visuals.slice(0, 1),
+  };
+  store.set(appBlueprintStateAtom, (state) => ({
+    ...state,
+    plansByChatId: new Map([[chatId, blueprint]]),
+  }));
+  host.accept(blueprints.editField, blueprints.approve, setAppTheme);
+  host.answer(templateContracts.getThemes, () => []);
+  host.answer(templateContracts.getCustomThemes, () => []);
+  host.answer(templateContracts.getTemplates, () => []);
+  host.answer(getAppTheme, () => null);
+  host.answer(applyAppTemplate, () => ({ applied: false, needsRestart: false }));
+  host.answer(appContracts.renameApp, ({ appName, appPath }) => ({ name: appName, path: appPath }));
+  const { screen } = await renderChat(chat);
+  const fail = (contract: IpcContract, kind: ErrorKind = ErrorKind.External) =>
+    host.answer(contract, () => Promise.reject(new VelkrinStudioError("No luck", kind)));
+  return {
+    chat,
+    host,
+    screen,
+    fail,
+    approve: screen.getByRole("button", { name: "Approve Plan" }),
+  };
+}
+
+test("the edited blueprint is applied in order, once, and goes to the agent", async () => {
+  const { chat, host, screen, approve } = await showBlueprint();
+  host.answer(appContracts.renameApp, () => ({ name: "Hot Room 2", path: "hot-room-2" }));
+  await screen.getByRole("button", { name: "Edit app name" }).click();
+  await screen.getByRole("textbox", { name: "App Name" }).fill(" Hot Room ");
+  await userEvent.keyboard("{Enter}");
+  for (const color of ["#12ab9F", "#12ab9"]) {
+    await screen.getByLabelText("Primary Color Hex Code").fill(color);
+    await userEvent.keyboard("{Enter}");
+  }
+  expect(host.take(blueprints.editField)).toMatchObject([
+    { value: "Hot Room" },
+    { value: "#12ab9F" },
+  ]);
+
+  const button = approve.element() as HTMLElement;
+  button.click();
+  button.click();
+  await expect.element(screen.getByText("Plan approved", { exact: true })).toBeVisible();
+  const steps = [
+    appContracts.renameApp,
+    blueprints.editField,
+    applyAppTemplate,
+    setAppTheme,
+    blueprints.approve,
+  ].map(({ channel }): string => channel);
+  expect(host.requests.map(([channel]) => channel).filter((one) => steps.includes(one))).toEqual(
+    steps,
+  );
+  await expect
+    .poll(() => chat.submitted().map(({ prompt }) => prompt))
+    .toEqual([
+      `The app blueprint has been approved. Please build the app based on the following approved blueprint:
+
+App Name: Hot Room 2
+Template: react
+Theme: custom:1
+Primary Color: #12ab9F
+Design Direction: ${sampleBlueprint.designDirection}
+
+Visual Assets:
+- logo: A flame over waves
+  Prompt: Flat logo, two colours
+
+Original Prompt: ${sampleBlueprint.userPrompt}`,
+    ]);
+});
+
+test.each([
+  [
+    appContracts.renameApp,
+    "Please choose a different name and try again:\n- Could not rename the app. (No luck)",
+    false,
+  ],
+  [applyAppTemplate, "Please review the plan and try again", false],
+  [blueprints.approve, "Failed to approve the app blueprint.", false],
+  [
+    setAppTheme,
+    "some changes could not be applied:\n- Could not apply the selected theme. (No luck)",
+    true,
+  ],
+])("a failure of $channel", async (contract, report, isApproved) => {
+  const { chat, screen, fail, approve } = await showBlueprint();
+  fail(contract);
+  await approve.click();
+  await expect.poll(() => document.body.textContent).toContain(report);
+  await expect
+    .element(isApproved ? screen.getByText("Plan approved with issues") : approve)
+    .toBeVisible();
+  await expect.poll(() => chat.submitted()).toHaveLength(isApproved ? 1 : 0);
+});
+
+test("a name that is taken is replaced by a free one", async () => {
+  const { chat, host, screen, fail, approve } = await showBlueprint();
+  fail(appContracts.renameApp, ErrorKind.Conflict);
+  host.answer(appContracts.checkAppName, ({ appName }) => ({ exists: appName === "Taken" }));
+  await approve.click();
+  const name = screen.getByRole("dialog").getByRole("textbox");
+  await name.fill("Taken");
+  await expect.element(screen.getByText(/That name is also already in use/)).toBeVisible();
+
+  host.answer(appContracts.renameApp, ({ appName, appPath }) => ({ name: appName, path: appPath }));
+  await name.fill("Free");
+  await screen.getByRole("button", { name: "Use name & approve" }).click();
+  await expect.poll(() => chat.submitted()[0]?.prompt).toContain("App Name: Free\n");
+});
+
+test("a visual takes the host's id, and comes back when it could not be removed", async () => {
+  const { host, screen, fail } = await showBlueprint();
+  host.answer(blueprints.addVisual, () => ({ visualId: "visual_host" }));
+  await screen.getByRole("button", { name: "Add visual" }).click();
+  await screen.getByLabelText("Visual description").fill("The boat");
+  await screen.getByLabelText("Image generation prompt").fill("A rowing boat");
+  await userEvent.keyboard("{Control>}{Enter}{/Control}");
+
+  fail(blueprints.removeVisual);
+  await screen.getByRole("button", { name: "Remove visual" }).last().click();
+  await screen.getByRole("button", { name: "Confirm remove visual" }).click();
+  await expect.poll(() => document.body.textContent).toContain("Could not remove visual.");
+  expect(host.take(blueprints.removeVisual)).toMatchObject([{ visualId: "visual_host" }]);
+  await expect.element(screen.getByText("The boat")).toBeVisible();
+});
+
+test("a window that opens later sees the approval in the chat", async () => {
+  const chat = new TestChat();
+  chat.setMessages("Build it", sampleTags.blueprint, approvalPrompt(sampleBlueprint));
+  const { screen } = await renderChat(chat);
+  await expect.element(screen.getByText("Plan approved", { exact: true })).toBeVisible();
+});

@@ -1,0 +1,146 @@
+import { expect, test, vi } from "vitest";
+import type { ChatMessage } from "#bridge/contracts/chat.ts";
+import { gitContracts } from "#bridge/contracts/git.ts";
+import { versionContracts } from "#bridge/contracts/version.ts";
+import { formatResponseTag as tag } from "#bridge/shared/response-tags/format.ts";
+import { previewModeAtom } from "#ui/shell/state/panels.ts";
+import { renderChat } from "../test-support/render-chat.tsx";
+import { TestChat } from "../test-support/test-chat.ts";
+
+interface Scene {
+  /** Newest first. */
+  commits?: string[];
+  prompt?: string;
+  answer?: Partial<ChatMessage>;
+  uncommitted?: string[];
+}
+
+async function showLastTurn({
+  commits = ["bbbb", "aaaa"],
+  prompt = "Add tides",
+  answer = { commitHash: "bbbb" },
+  uncommitted = [],
+}: Scene = {}) {
+  const chat = new TestChat();
+  const { host } = chat;
+  chat.setMessages("Start", "Started", prompt, {
+    content: "Done",
+    sourceCommitHash: "aaaa",
+    ...answer,
+  });
+  const versions = commits.map((oid) => ({
+    oid,
+    message: `Commit ${oid}`,
+    timestamp: 0,
+    isFavorite: false,
+    note: null,
+  }));
+  host.answer(versionContracts.listVersions, () => versions);
+  host.answer(versionContracts.getVersionChanges, () => [
+    { path: "src/a.ts", type: "modified" as const, oldContent: "a\nb\n", newContent: "a\nc\nd\n" },
+  ]);
+  host.answer(gitContracts.getUncommittedFiles, () =>
+    uncommitted.map((path) => ({ path, status: "added" as const, additions: 0, deletions: 0 })),
+  );
+  const { screen } = await renderChat(chat);
+  const press = (name: string) => screen.getByRole("button", { name, exact: true }).click();
+  return { chat, screen, press, versions };
+}
+
+const restoreOf = (chat: TestChat, expectedHeadOid: string) => ({
+  type: "RESTORE",
+  versionId: "aaaa",
+  expectedHeadOid,
+  currentChatMessageId: { chatId: chat.chatId, messageId: 3 },
+});
+
+test("the answer's version and files show, and a file opens in the code view", async () => {
+  const { chat, screen } = await showLastTurn();
+  await expect.element(screen.getByText("Version 2:")).toBeVisible();
+  await screen.getByRole("button", { name: "M src/ a.ts +2 -1" }).click();
+  expect(chat.store.get(previewModeAtom)).toBe("code");
+});
+
+test("undo restores the version before the answer and cuts the chat at its prompt", async () => {
+  const { chat, press } = await showLastTurn();
+  await press("Undo");
+  await expect.poll(() => chat.versionIntents()).toMatchObject([restoreOf(chat, "bbbb")]);
+});
+
+test("undo asks before it reverts other commits too", async () => {
+  const { chat, screen, press } = await showLastTurn({ commits: ["cccc", "bbbb", "aaaa"] });
+  await press("Undo");
+  await expect.element(screen.getByText(/1 more commit was made afterwards/)).toBeVisible();
+  expect(screen.getByRole("dialog").getByRole("listitem").element().textContent).toContain(
+    "Commit cccc",
+  );
+  expect(chat.versionIntents()).toEqual([]);
+  await press("Undo anyway");
+  await expect.poll(() => chat.versionIntents()).toMatchObject([restoreOf(chat, "cccc")]);
+});
+
+test("retry restores first, and sends the prompt's files instead of their tags", async () => {
+  const fetched = vi.spyOn(globalThis, "fetch").mockResolvedValueOnce(new Response("13:25"));
+  const file = tag("attachment", {
+    name: "tides.txt",
+    type: "text/plain",
+    url: "velkrin-studio-media://media/a/tides.txt",
+  });
+  const { chat, press } = await showLastTurn({ prompt: `Add tides\n${file}\n` });
+  await press("Retry");
+  await expect
+    .poll(() => chat.submitted())
+    .toMatchObject([
+      {
+        prompt: "Add tides",
+        redo: false,
+        attachments: [{ name: "tides.txt", data: `data:text/plain;base64,${btoa("13:25")}` }],
+      },
+    ]);
+  expect(chat.versionIntents()).toMatchObject([restoreOf(chat, "bbbb")]);
+  fetched.mockRestore();
+});
+
+test("retry of an answer without a commit redoes it in place", async () => {
+  const { chat, press } = await showLastTurn({ answer: {} });
+  await press("Retry");
+  await expect.poll(() => chat.submitted()).toMatchObject([{ prompt: "Add tides", redo: true }]);
+  expect(chat.versionIntents()).toEqual([]);
+});
+
+test("retry never reverts uncommitted work", async () => {
+  const { chat, screen, press } = await showLastTurn({ uncommitted: ["a.ts"] });
+  await press("Retry");
+  await expect.element(screen.getByText("1 uncommitted file change")).toBeVisible();
+  expect(screen.getByRole("button", { name: "Restore and retry" }).query()).toBeNull();
+  await press("Retry from current code");
+  await expect.poll(() => chat.submitted()).toMatchObject([{ redo: true }]);
+  expect(chat.versionIntents()).toEqual([]);
+});
+
+test.each([
+  ["the host refuses the restore", "Add tides", 1],
+  [
+    "an attachment cannot be read",
+    tag("attachment", { name: "a.png", url: "https://example.org/a.png" }),
+    0,
+  ],
+])("nothing is sent when %s", async (_, prompt, restores) => {
+  const { chat, press } = await showLastTurn({ prompt });
+  chat.machines.answer = () => ({ kind: "ignored", reason: "busy" });
+  await press("Retry");
+  await expect.poll(() => document.body.textContent).toContain("Failed to retry message");
+  expect([chat.versionIntents().length, chat.submitted().length]).toEqual([restores, 0]);
+});
+
+test("an undo ends without a trace when the chat goes on while the versions load", async () => {
+  const { chat, screen, press, versions } = await showLastTurn();
+  await expect.element(screen.getByText("Version 2:")).toBeVisible();
+  const loaded = Promise.withResolvers<typeof versions>();
+  chat.host.answer(versionContracts.listVersions, () => loaded.promise);
+  await press("Undo");
+  chat.setMessages("Start", "Started", "Add tides", "Done", "More", "Done too");
+  loaded.resolve(versions);
+  await expect.element(screen.getByRole("button", { name: "Undo" })).toBeEnabled();
+  expect(chat.versionIntents()).toEqual([]);
+});

@@ -1,0 +1,111 @@
+import { expect, test } from "vitest";
+import { userEvent } from "vitest/browser";
+import { appendCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
+import { formatResponseTag as tag } from "#bridge/shared/response-tags/format.ts";
+import { distanceToEnd, nextFrame } from "#ui/shell/chat-tabs/message-list.ts";
+import { renderChat } from "../test-support/render-chat.tsx";
+import { sampleTags, unclosed } from "../test-support/sample-tags.ts";
+import { TestChat } from "../test-support/test-chat.ts";
+
+const paragraphs = "The tide turns twice a day.\n\n".repeat(10);
+
+async function showChat(...messages: Parameters<TestChat["setMessages"]>) {
+  const chat = new TestChat();
+  chat.setMessages(...messages);
+  const { screen } = await renderChat(chat);
+  const locator = screen.getByTestId("messages-list");
+  await expect.element(locator).toBeVisible();
+  return { chat, screen, list: locator.element() };
+}
+
+test("a long chat opens at its end, renders little, and is whole wherever the user goes", async () => {
+  const messages = Array.from({ length: 1000 }, (_, index) => `Message ${index}.`);
+  const { screen, list } = await showChat(...messages);
+  await expect.element(screen.getByText("Message 999.")).toBeInViewport();
+  expect(list.querySelectorAll("article").length).toBeLessThan(50);
+
+  list.scrollTop = 0;
+  await expect.element(screen.getByText("Message 0.")).toBeInViewport();
+  await screen.getByRole("button", { name: "Scroll to bottom" }).click();
+  await expect.element(screen.getByText("Message 999.")).toBeInViewport();
+  await expect.element(screen.getByText("Message 0.")).not.toBeInTheDocument();
+});
+
+test("the list follows an answer until the user scrolls up, and again in the next turn", async () => {
+  const { chat, screen, list } = await showChat("Tell me", paragraphs.repeat(3));
+  chat.startTurn();
+  chat.append(`${paragraphs}First end`);
+  await expect.element(screen.getByText("First end")).toBeInViewport();
+
+  await userEvent.wheel(list, { delta: { y: -300 } });
+  await expect.element(screen.getByRole("button", { name: "Scroll to bottom" })).toBeVisible();
+  await expect.poll(() => distanceToEnd(list)).toBe(300);
+  const top = list.scrollTop;
+  chat.append(`\n\n${paragraphs}Second end`);
+  await expect.element(screen.getByText("Second end")).toBeInTheDocument();
+  await nextFrame();
+  expect(list.scrollTop).toBe(top);
+
+  chat.startTurn("next");
+  await expect.element(screen.getByText("Second end")).toBeInViewport();
+});
+
+test("an answer looks the same however it arrives, and what is on the page stays there", async () => {
+  const answer = `${sampleTags.think}Some **bold** text.\n\n\`\`\`\ncode\n\`\`\`\n\n${sampleTags.write}\n\n- one\n- two`;
+  const { chat, screen, list } = await showChat("Earlier", answer, "Again", "");
+  const [whole, streamed] = list.querySelectorAll('[data-role="assistant"]');
+  chat.startTurn();
+  await expect.element(screen.getByRole("status", { name: "Answering" })).toBeVisible();
+
+  let firstCard: Element | null = null;
+  for (const piece of answer.match(/.{1,9}/gs) ?? []) {
+    chat.append(piece);
+    await nextFrame();
+    expect(streamed?.textContent).not.toMatch(/<\/?(?:velk|think)/);
+    firstCard ??= streamed?.querySelector("[data-state]") ?? null;
+  }
+  chat.endTurn();
+  await expect
+    .poll(() =>
+      (streamed as HTMLElement).innerText.replace(
+        /Reading the gauge\n+Reading.*?value\./s,
+        "Reading the gauge",
+      ),
+    )
+    .toBe((whole as HTMLElement).innerText);
+  expect(firstCard?.isConnected).toBe(true);
+});
+
+test("a card that was cut off stays so while a later answer streams", async () => {
+  const { chat, screen } = await showChat(
+    "One",
+    appendCancellationMarker(unclosed(sampleTags.write)),
+    "Two",
+    "",
+  );
+  chat.startTurn();
+  await expect.element(screen.getByRole("status", { name: "Answering" })).toBeVisible();
+  await expect.element(screen.getByText("Did not finish")).toBeVisible();
+  expect(screen.getByText("Cancelled", { exact: true }).elements()).toHaveLength(2);
+  expect(screen.getByTestId("restore-to-message-button").elements()).toHaveLength(1);
+});
+
+test.each([
+  ["Fork chat only", false],
+  ["Restore code & fork chat", true],
+])("%s asks the host for a chat before the prompt", async (name, restoreCodebase) => {
+  const file = tag("attachment", {
+    name: "tides.zip",
+    path: "/tides.zip",
+    "attachment-type": "upload-to-codebase",
+  });
+  const { chat, screen } = await showChat("One", "Done", file);
+  await expect.element(screen.getByRole("button", { name: "tides.zip Upload" })).toBeVisible();
+  await screen.getByRole("button", { name: "Restore to this point" }).last().click();
+  await screen.getByRole("button", { name }).click();
+  await expect
+    .poll(() => chat.versionIntents())
+    .toMatchObject([
+      { type: "RESTORE_TO_MESSAGE", chatId: chat.chatId, messageId: 3, restoreCodebase },
+    ]);
+});
