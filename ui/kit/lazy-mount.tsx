@@ -34,7 +34,7 @@ interface LazyMountProps {
   estimateHeight: () => number;
   /** Renders the content wherever it is. */
   eager?: boolean;
-  /** Receives the content's height whenever it is taken off the page. */
+  /** Receives the content's height whenever it changes. */
   onMeasure?: (height: number) => void;
   children: ReactNode;
 }
@@ -51,23 +51,27 @@ export function LazyMount({ estimateHeight, eager = false, onMeasure, children }
   }));
   const isShown = use(EagerMounting) || eager || isNear;
 
-  const measure = useEffectEvent((measured: number) => {
-    if (isShown) onMeasure?.(measured);
-  });
-  useLayoutEffect(() => {
+  useEffect(() => {
     const element = ref.current;
     if (!element) return undefined;
-    const stop = observe(element, ({ isIntersecting, boundingClientRect }) => {
+    return observe(element, ({ isIntersecting, boundingClientRect }) => {
       // What the user is working in stays.
       const stays = isIntersecting || element.contains(document.activeElement);
-      if (!stays) measure(boundingClientRect.height);
       setPlace({ isNear: stays, height: boundingClientRect.height });
     });
-    return () => {
-      stop();
-      measure(element.getBoundingClientRect().height);
-    };
   }, []);
+
+  // Reading the height while React removes the content would lay out half a page, and move the view.
+  const measure = useEffectEvent((measured: number) => onMeasure?.(measured));
+  const isMeasured = isShown && onMeasure !== undefined;
+  useEffect(() => {
+    if (!isMeasured || !ref.current) return undefined;
+    const sizes = new ResizeObserver(
+      ([entry]) => entry?.target.isConnected && measure(entry.contentRect.height),
+    );
+    sizes.observe(ref.current);
+    return () => sizes.disconnect();
+  }, [isMeasured]);
 
   return (
     <div ref={ref} style={isShown ? undefined : { height }}>
