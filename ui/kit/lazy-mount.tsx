@@ -2,8 +2,8 @@ import {
   createContext,
   use,
   type ReactNode,
+  useEffect,
   useEffectEvent,
-  useLayoutEffect,
   useRef,
   useState,
 } from "react";
