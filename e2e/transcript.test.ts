@@ -1,5 +1,5 @@
 import type { Page } from "@playwright/test";
-import { beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, onTestFinished, test } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { windowInfrastructureContracts } from "#bridge/contracts/window-infrastructure.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
@@ -50,6 +50,9 @@ test("an answer shows as it streams, also after a reload and in a second window"
   answer.write('**.\n\n<velkrin-studio-write path="src/tides.ts">export const high = ');
   await answerIn(page).getByText("Writing...").waitFor();
 
+  // The answer keeps growing while the window comes back.
+  const ticks = setInterval(() => answer.write(" "), 20);
+  onTestFinished(() => clearInterval(ticks));
   await page.reload();
   await answerIn(page).getByText("Writing...").waitFor();
   await studio.request(windowInfrastructureContracts.openEntityInNewWindow, {
@@ -62,13 +65,14 @@ test("an answer shows as it streams, also after a reload and in a second window"
   answer.write('"13:25";\n</velkrin-studio-write>\n\nThe table is in place.');
   for (const window of [page, second])
     await answerIn(window).getByText("The table is in place.").waitFor();
+  clearInterval(ticks);
   answer.end();
   for (const window of [page, second]) await answerIn(window).getByText("Approved").waitFor();
   await second.close();
 
   await answerIn(page).getByText("src/tides.ts").click();
   await answerIn(page).locator('pre [style*="code-key"]', { hasText: "export" }).waitFor();
-  expect(app.git("show", "HEAD:src/tides.ts")).toBe('export const high = "13:25";');
+  expect(app.git("show", "HEAD:src/tides.ts")).toMatch(/^export const high = +"13:25";$/);
 });
 
 test("a hostile answer neither runs, leads away nor stalls the page", async () => {

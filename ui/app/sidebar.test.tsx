@@ -1,8 +1,10 @@
 import { createStore } from "jotai";
 import { expect, test, vi } from "vitest";
+import { HostMachinesProvider } from "#ui/machines/host-machines-provider.tsx";
 import { TestLibrary } from "#ui/navigation/test-support/test-library.ts";
 import { renderInWindow } from "#ui/shell/infrastructure/test-support/test-window.tsx";
 import { SettingsPage } from "#ui/settings/page/settings-page.tsx";
+import { EntityDisposalProvider } from "#ui/shell/services/entity-disposal.tsx";
 import { ThemeProvider } from "#ui/shell/services/theme.tsx";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
 import { AppSidebar } from "./app-sidebar.tsx";
@@ -72,7 +74,16 @@ test("the chats of an app lead back to all projects, from where another app can 
   const store = createStore();
   store.set(selectedAppIdAtom, app.id);
   store.set(selectedChatIdAtom, chat.id);
-  const { screen, router } = await renderInWindow(AppSidebar, { path: "/chat", store });
+  const { screen, router } = await renderInWindow(
+    () => (
+      <EntityDisposalProvider>
+        <HostMachinesProvider>
+          <AppSidebar />
+        </HostMachinesProvider>
+      </EntityDisposalProvider>
+    ),
+    { path: "/chat", store },
+  );
   await expect.element(screen.getByText("Tide times")).toBeVisible();
 
   await screen.getByRole("button", { name: "View all apps" }).click();
