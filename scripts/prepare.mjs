@@ -26,6 +26,8 @@ const programs = {
   },
   display: { commands: ["Xvfb"], debian: "xvfb" },
   windowManager: { commands: ["openbox"], debian: "openbox" },
+  // Debian keeps `initdb` itself off the search path.
+  postgres: { commands: ["initdb", "pg_createcluster"], debian: "postgresql" },
 };
 
 /** The application starts without these, but something in it does not work. */

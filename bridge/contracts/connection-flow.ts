@@ -56,6 +56,17 @@ const connectionFlowSnapshotSchema = z.object({
 });
 export type ConnectionFlowSnapshot = z.infer<typeof connectionFlowSnapshotSchema>;
 
+const disconnected = { status: "disconnected", revision: 0 } as const;
+export const initialConnectionFlows: ConnectionFlowSnapshot = {
+  github: disconnected,
+  supabase: disconnected,
+  neon: disconnected,
+};
+
+export function isConnectionFlowActive({ status }: ConnectionFlowState): boolean {
+  return status === "starting" || status === "awaiting-return" || status === "exchanging-token";
+}
+
 export const connectionFlowContracts = {
   /** Returns the flow under way, with `started` false, when there is one. */
   start: defineContract({
@@ -93,6 +104,12 @@ export const connectionFlowContracts = {
     channel: "connection-flow:get-states",
     input: z.void(),
     output: connectionFlowSnapshotSchema,
+  }),
+  /** The pages that a window opens for a sign-in; null when the installation has no OAuth relay. */
+  getSignInPages: defineContract({
+    channel: "connection-flow:get-sign-in-pages",
+    input: z.void(),
+    output: z.object({ supabase: z.string().nullable(), neon: z.string().nullable() }),
   }),
 };
 

@@ -12,12 +12,16 @@ const focus = vi.fn<() => void>();
 const showErrorBox = vi.fn<DeepLinkServices["showErrorBox"]>();
 const completeDeepLinkLogin = vi.fn<DeepLinkServices["completeDeepLinkLogin"]>();
 const listSupabaseOrganizations = vi.fn<DeepLinkServices["listSupabaseOrganizationsForToken"]>();
+const showQuestion = vi.fn<DeepLinkServices["showQuestion"]>();
 let isClaimed = false;
+let wasStarted = true;
 
 const handleDeepLink = createDeepLinkHandler({
   mainWindow: () =>
     ({ page, isMinimized: () => false, show: () => {}, focus }) as unknown as ShellWindow,
   showErrorBox,
+  showQuestion,
+  wasConnectionFlowStarted: () => wasStarted,
   finishConnectionFlowReturn: async (_provider, saveTokens) => {
     try {
       await saveTokens();
@@ -36,6 +40,7 @@ const handleDeepLink = createDeepLinkHandler({
 beforeEach(() => {
   page = new TestWindow();
   isClaimed = false;
+  wasStarted = true;
   vi.resetAllMocks();
   completeDeepLinkLogin.mockResolvedValue();
 });
@@ -98,6 +103,16 @@ describe("a provider's tokens", () => {
 
   test("are kept without an organization when none can be listed", async () => {
     listSupabaseOrganizations.mockRejectedValue(new Error("offline"));
+    await handleDeepLink(`morvint://supabase-oauth-return?${tokens}`);
+    expect(readSettings().supabase).toEqual(saved("a"));
+  });
+
+  test("that nobody asked for are kept only after the user agrees", async () => {
+    wasStarted = false;
+    listSupabaseOrganizations.mockResolvedValue([]);
+    showQuestion.mockResolvedValueOnce(1).mockResolvedValueOnce(0);
+    await handleDeepLink(`morvint://supabase-oauth-return?${tokens}`);
+    expect(readSettings().supabase).toBeUndefined();
     await handleDeepLink(`morvint://supabase-oauth-return?${tokens}`);
     expect(readSettings().supabase).toEqual(saved("a"));
   });

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { type DeepLinkReceivedMessage, miscEvents } from "#bridge/contracts/misc.ts";
 import { safeSend } from "#bridge/host/broadcast.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import type { ShellWindow } from "#host/desktop/types.ts";
+import type { Dialogs, ShellWindow } from "#host/desktop/types.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readSettings, writeSettings } from "./settings/index.ts";
 import { deepLinkPrefixes } from "./shutdown.ts";
@@ -30,10 +30,12 @@ export interface DeepLinkLogin {
 export interface DeepLinkServices extends AccountLinks {
   mainWindow(): ShellWindow | null;
   showErrorBox(title: string, text: string): void;
+  showQuestion: Dialogs["message"];
 }
 
 /** What the links of a sign-in need of the subsystems that own the accounts. */
 export interface AccountLinks {
+  wasConnectionFlowStarted(provider: "neon" | "supabase"): boolean;
   /** Saves the tokens for the sign-in that waits for them, if one does. */
   finishConnectionFlowReturn(
     provider: "neon" | "supabase",
@@ -84,15 +86,26 @@ export function createDeepLinkHandler(services: DeepLinkServices): (text: string
       showErrorBox("Invalid URL", "Expected token, refreshToken, and expiresIn");
       return;
     }
+    const name = provider === "neon" ? "Neon" : "Supabase";
+    if (!services.wasConnectionFlowStarted(provider) && !(await confirmSignIn(name))) return;
     const result = await services.finishConnectionFlowReturn(provider, async () =>
       save({ token, refreshToken, expiresIn }),
     );
     // A sign-in that waits for the tokens shows its failure itself.
     if (!result.ok && !result.claimed)
-      showSettingsSaveError(
-        provider === "neon" ? "save Neon credentials" : "save Supabase credentials",
-        result.error,
-      );
+      showSettingsSaveError(`save ${name} credentials`, result.error);
+  }
+
+  /** Any web page can send such a link, with the tokens of somebody else's account. */
+  async function confirmSignIn(name: string): Promise<boolean> {
+    const choice = await services.showQuestion(mainWindow(), {
+      title: `Connect ${name}`,
+      message: `Connect this ${name} account?`,
+      detail: `A link asks to connect a ${name} account, but no sign-in was started in Morvint Studio. Connect only if you have just signed in to ${name} yourself.`,
+      buttons: ["Connect", "Cancel"],
+      defaultId: 1,
+    });
+    return choice === 0;
   }
 
   function showSettingsSaveError(what: string, error: unknown): void {

@@ -36,6 +36,7 @@ export function createApplicationWindows(
   const handleDeepLink = createDeepLinkHandler({
     mainWindow: () => product.mainWindow,
     showErrorBox: (title, text) => void shell.dialogs.error(title, text),
+    showQuestion: (window, question) => shell.dialogs.message(window, question),
     ...accountLinks,
   });
   const deepLinks = createReadinessQueue<string>((link) => {

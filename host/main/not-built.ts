@@ -36,8 +36,7 @@ export const chatCloud: ChatCloud = {
   storeDbTimestampAtCurrentVersion: refuse("Neon"),
 };
 
-export const accountLinks: AccountLinks = {
-  finishConnectionFlowReturn: refuse("Connecting an account"),
+export const accountLinks: Omit<AccountLinks, `${string}Flow${string}`> = {
   saveNeonTokens: refuse("Connecting an account"),
   listSupabaseOrganizationsForToken: refuse("Connecting an account"),
   completeDeepLinkLogin: refuse("Pairing a phone"),

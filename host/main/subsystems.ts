@@ -10,6 +10,11 @@ import {
 import { createChatSubsystem } from "#host/chat/subsystem.ts";
 import { appTurns } from "#host/chat/turns/coordination.ts";
 import { activeChatStreamCount } from "#host/chat/turns/running-streams.ts";
+import {
+  finishConnectionFlowReturn,
+  wasConnectionFlowStarted,
+} from "#host/cloud/connection-flows/flows.ts";
+import { createCloudSubsystem } from "#host/cloud/subsystem.ts";
 import { applicationVersion } from "#host/core/project-files.ts";
 import { quitRelaunchRequest } from "#host/core/shutdown.ts";
 import type { Shell } from "#host/desktop/types.ts";
@@ -41,6 +46,8 @@ export function createSubsystems(shell: () => Shell) {
   });
 
   const models = createModelsSubsystem();
+
+  const cloud = createCloudSubsystem();
 
   const office = createOfficeSubsystem();
 
@@ -91,8 +98,12 @@ export function createSubsystems(shell: () => Shell) {
   });
 
   return {
-    ...combine([core, apps, runner, models, office, chat, agent, versions, gitHub]),
-    accountLinks: notBuilt.accountLinks,
+    ...combine([core, apps, runner, models, cloud, office, chat, agent, versions, gitHub]),
+    accountLinks: {
+      ...notBuilt.accountLinks,
+      finishConnectionFlowReturn,
+      wasConnectionFlowStarted,
+    },
     /** What the host is busy with, for the performance monitor. */
     activity: (): ActivitySnapshot => ({
       activeStreams: activeChatStreamCount(),

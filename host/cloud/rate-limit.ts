@@ -1,0 +1,92 @@
+import { createLogger } from "#host/base/logging.ts";
+
+const logger = createLogger("retryWithRateLimit");
+
+const maxAttempts = 11;
+const maxBackoffMs = 30_000;
+/** A longer timer would fire at once. */
+const maxTimerMs = 2 ** 31 - 1;
+/** Without it, a service that hangs would hold the app's operation queue for minutes. */
+const requestTimeoutMs = 120_000;
+
+export class RateLimitError extends Error {
+  override readonly name = "RateLimitError";
+  readonly status = 429;
+  readonly retryAfterMs: number | undefined;
+
+  constructor(response: Response) {
+    super(`Rate limited (429): ${response.statusText}`);
+    this.retryAfterMs = parseRetryAfter(response.headers.get("Retry-After"));
+  }
+}
+
+/** The header holds seconds or a date. */
+function parseRetryAfter(header: string | null): number | undefined {
+  const text = header?.trim() ?? "";
+  if (/^\d+$/.test(text)) return Number(text) * 1000;
+  const date = Date.parse(text);
+  return Number.isNaN(date) ? undefined : Math.max(0, date - Date.now());
+}
+
+/** The HTTP status of a failed request to a service. */
+export function statusOf(error: unknown): number | undefined {
+  const status = error instanceof Error && "status" in error ? error.status : undefined;
+  return typeof status === "number" ? status : undefined;
+}
+
+export function isRateLimitError(error: unknown): boolean {
+  return statusOf(error) === 429;
+}
+
+/** Doubles with each attempt, counted from 1, and adds up to a tenth at random. */
+export function backoffMs(firstMs: number, attempt: number): number {
+  return Math.round(firstMs * 2 ** (attempt - 1) * (1 + Math.random() / 10));
+}
+
+export function wait(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, Math.min(ms, maxTimerMs)));
+}
+
+/** `label` names the operation in the log. */
+export async function retryWithRateLimit<T>(
+  operation: () => Promise<T>,
+  label: string,
+): Promise<T> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      const result = await operation();
+      if (attempt > 1) logger.info(`${label}: Success after ${attempt} attempts`);
+      return result;
+    } catch (error) {
+      if (!isRateLimitError(error)) throw error;
+      if (attempt === maxAttempts) {
+        logger.error(`${label}: Failed after ${attempt} attempts due to rate limit`);
+        throw error;
+      }
+      const asked = error instanceof RateLimitError ? error.retryAfterMs : undefined;
+      const delay = asked ?? Math.min(backoffMs(2000, attempt), maxBackoffMs);
+      const how = asked === undefined ? "retrying in" : "honoring Retry-After:";
+      logger.warn(`${label}: Rate limited (attempt ${attempt}/${maxAttempts}), ${how} ${delay}ms`);
+      await wait(delay);
+    }
+  }
+}
+
+/** One request that gives up on a service that hangs. */
+export function fetchWithTimeout(url: string, init: RequestInit): Promise<Response> {
+  return fetch(url, { signal: AbortSignal.timeout(requestTimeoutMs), ...init });
+}
+
+/** Returns any response but a 429. */
+export function fetchWithRateLimitRetry(
+  url: string,
+  init: RequestInit,
+  label: string,
+): Promise<Response> {
+  return retryWithRateLimit(async () => {
+    const response = await fetchWithTimeout(url, init);
+    if (response.status !== 429) return response;
+    await response.body?.cancel();
+    throw new RateLimitError(response);
+  }, label);
+}
