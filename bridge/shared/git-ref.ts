@@ -5,3 +5,12 @@ export const gitRefSchema = z
   .string()
   .min(1)
   .refine((ref) => !ref.startsWith("-"), "git ref must not start with '-'");
+
+/** The current branch of an app without a repository, or with a detached HEAD. */
+export const noBranch = "<no-branch>";
+
+/** Followed by the version's hash, this is the message of the commit that restores a version. */
+export const revertMessagePrefix = "Reverted all changes back to version ";
+
+/** How many versions of an app are listed at most. */
+export const maxListedVersions = 100_000;

@@ -34,6 +34,8 @@ export interface AppOperationRequest {
   resources: (AppResource | ResourceClaim)[];
   /** Completes "Stop the recording session before you ..."; without it, recordings don't matter. */
   refuseWhenRecording?: string;
+  /** For clean-up that a deletion asks for and waits for, before it drains the app. */
+  allowDuringDeletion?: boolean;
 }
 
 export function readResourceClaim(resource: AppResource): ResourceClaim {
@@ -85,7 +87,7 @@ export class AppOperationCoordinator {
 
   async run<T>(request: AppOperationRequest, operation: () => Promise<T> | T): Promise<T> {
     const { appId, refuseWhenRecording } = request;
-    if (this.#states.get(appId)?.deletion) {
+    if (this.#states.get(appId)?.deletion && !request.allowDuringDeletion) {
       throw new VelkrinStudioError("App is temporarily unavailable", ErrorKind.Precondition);
     }
     if (refuseWhenRecording) assertNotRecording(appId, refuseWhenRecording);

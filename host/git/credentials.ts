@@ -1,4 +1,4 @@
-const gitHubWebOrigin = "https://github.com";
+export const gitHubWebOrigin = "https://github.com";
 
 /**
  * Lets one run reach GitHub with the user's token. The environment is the only way by which a token

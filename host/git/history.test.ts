@@ -4,7 +4,6 @@ import { expect, test } from "vitest";
 import {
   gitChangedFilesOfCommit,
   gitFileAtCommit,
-  gitFileAtParent,
   gitListProjectFiles,
   gitLog,
 } from "./history.ts";
@@ -31,13 +30,13 @@ test("the history is read newest first, with whole messages", async () => {
   expect(await gitLog({ path: empty })).toEqual([]);
 });
 
-test("a commit knows its files, as they are there and as they were before", async () => {
+test("a commit knows its files and their texts", async () => {
   const { path } = app;
   const first = app.git("rev-parse", "HEAD");
   app.git("rm", "-q", "b.txt");
   const files = { "a.txt": "two\n", "dir/é.txt": "new", "pnpm-workspace.yaml": "x" };
   const commitHash = app.commit(files);
-  expect(await gitChangedFilesOfCommit({ path, commitHash })).toEqual([
+  expect(await gitChangedFilesOfCommit({ path, commitHash })).toMatchObject([
     { path: "a.txt", type: "modified" },
     { path: "b.txt", type: "deleted" },
     { path: "dir/é.txt", type: "added" },
@@ -47,7 +46,6 @@ test("a commit knows its files, as they are there and as they were before", asyn
 
   const file = { path, commitHash, filePath: "a.txt" };
   expect(await gitFileAtCommit(file)).toBe("two\n");
-  expect(await gitFileAtParent(file)).toBe("one\n");
   expect(await gitFileAtCommit({ ...file, filePath: "b.txt" })).toBeNull();
   expect(await gitFileAtCommit({ ...file, path: join(path, "missing") })).toBeNull();
 });

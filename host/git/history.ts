@@ -22,6 +22,9 @@ export interface GitLogEntry {
 export interface ChangedFile {
   path: string;
   type: "added" | "deleted" | "modified";
+  /** The contents before and after, for `gitReadBlobs`; all zeros where there is no file. */
+  oldBlob: string;
+  newBlob: string;
 }
 
 /** The text of a file as of a commit; null when it can't be read there. */
@@ -32,10 +35,6 @@ export async function gitFileAtCommit(file: FileOfCommit): Promise<string | null
     log.error(`Error getting file at commit ${file.commitHash}: ${errorMessage(error)}`);
     return null;
   }
-}
-
-export function gitFileAtParent({ commitHash, ...file }: FileOfCommit): Promise<string | null> {
-  return gitFileAtCommit({ ...file, commitHash: `${commitHash}^` });
 }
 
 /** Null when the commit has no such file; throws when it is larger than `maxBytes`. */
@@ -67,16 +66,17 @@ export async function gitChangedFilesOfCommit({
   commitHash: string;
 }): Promise<ChangedFile[]> {
   const parent = await gitParentCommit({ path, commitHash });
-  const options = ["--no-commit-id", "--no-renames", "--name-status", "-r", "-z"];
+  const options = ["--no-commit-id", "--no-renames", "--raw", "-r", "-z"];
   const result = await runGit(["diff-tree", ...options, parent ?? "--root", commitHash], path);
   if (result.exitCode !== 0) throw new VelkrinStudioError(detailOf(result), ErrorKind.External);
 
   const fields = result.stdout.split("\0");
   const files: ChangedFile[] = [];
   for (let i = 0; i + 1 < fields.length; i += 2) {
-    const type = changeTypes[fields[i]!.charAt(0)];
+    const [, , oldBlob = "", newBlob = "", status = ""] = fields[i]!.split(" ");
+    const type = changeTypes[status];
     const file = fields[i + 1]!;
-    if (type && isUserVisiblePath(file)) files.push({ path: file, type });
+    if (type && isUserVisiblePath(file)) files.push({ path: file, type, oldBlob, newBlob });
   }
   return files;
 }

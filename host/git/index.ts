@@ -1,5 +1,6 @@
 /** The git layer: every run of git in the host goes through it. */
 export { safeRef, toGitPath } from "./arguments.ts";
+export { gitReadBlobs } from "./blobs.ts";
 export {
   gitCreateBranch,
   gitDeleteBranch,
@@ -8,7 +9,7 @@ export {
   gitRenameBranch,
 } from "./branches.ts";
 export { commitAuthorArgs, getCommitAuthor } from "./commit-author.ts";
-export { gitAuthEnv } from "./credentials.ts";
+export { gitAuthEnv, gitHubWebOrigin } from "./credentials.ts";
 export {
   classifyGitError,
   GitConflictError,
@@ -23,7 +24,6 @@ export {
   type ChangedFile,
   gitChangedFilesOfCommit,
   gitFileAtCommit,
-  gitFileAtParent,
   gitListProjectFiles,
   gitLog,
   type GitLogEntry,
@@ -49,6 +49,7 @@ export {
   gitCheckout,
   gitCommitExists,
   gitCurrentBranch,
+  gitIsAncestor,
   gitParentCommit,
   gitResolveRef,
 } from "./refs.ts";
@@ -64,8 +65,9 @@ export {
 } from "./run.ts";
 export { gitStagePaths, gitUntrackPaths } from "./stage-paths.ts";
 export { isUserVisiblePath, unquoteGitPath } from "./status-lines.ts";
-export { listUncommittedFiles, listUncommittedPaths } from "./uncommitted.ts";
+export { findRenamedFrom, listUncommittedFiles, listUncommittedPaths } from "./uncommitted.ts";
 export {
+  assertRevertible,
   gitCommit,
   gitDiscardAll,
   gitHasStagedChanges,
@@ -80,6 +82,7 @@ export {
   gitRevertToCommit,
   gitStageAll,
   gitStageFile,
+  gitUndoInterruptedRevert,
   gitUnstageFile,
   requireCleanWorktree,
   type RevertProgress,

@@ -43,6 +43,12 @@ export async function gitParentCommit({
   return (exitCode === 0 && stdout.trim()) || null;
 }
 
+/** Whether the history of HEAD holds the commit. */
+export async function gitIsAncestor({ path, commitHash }: { path: string; commitHash: string }): Promise<boolean> {
+  const args = ["merge-base", "--is-ancestor", safeRef(commitHash), "HEAD"];
+  return (await runGit(args, path)).exitCode === 0;
+}
+
 export async function gitCheckout({ path, ref }: { path: string; ref: string }): Promise<void> {
   try {
     // Without the dashes, the name of a file would throw away the changes in that file.

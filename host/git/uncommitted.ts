@@ -24,9 +24,7 @@ export async function listUncommittedPaths({ path }: { path: string }): Promise<
 }
 
 export async function listUncommittedFiles({ path }: { path: string }): Promise<UncommittedFile[]> {
-  const entries = (await statusLines(path))
-    .flatMap((line) => parseStatusEntry(line) ?? [])
-    .filter((entry) => isUserVisiblePath(entry.path));
+  const entries = await listEntries(path);
   const files: UncommittedFile[] = [];
   for (let start = 0; start < entries.length; start += filesAtOnce) {
     const group = entries.slice(start, start + filesAtOnce);
@@ -34,6 +32,17 @@ export async function listUncommittedFiles({ path }: { path: string }): Promise<
     files.push(...group.map((entry, i) => ({ ...entry, ...(stats[i] ?? none) })));
   }
   return files;
+}
+
+/** The path that a file had in the last commit, when it has been renamed since. */
+export async function findRenamedFrom({ path, filePath }: { path: string; filePath: string }) {
+  return (await listEntries(path)).find((entry) => entry.path === filePath)?.oldPath;
+}
+
+async function listEntries(path: string): Promise<StatusEntry[]> {
+  return (await statusLines(path))
+    .flatMap((line) => parseStatusEntry(line) ?? [])
+    .filter((entry) => isUserVisiblePath(entry.path));
 }
 
 async function statusLines(path: string): Promise<string[]> {

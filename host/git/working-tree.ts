@@ -3,6 +3,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { safeRef, toGitPath } from "./arguments.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
 import { GitErrorCode, preconditionGitError } from "./errors.ts";
+import { gitResolveRef } from "./refs.ts";
 import { ensureRepoConfig } from "./repo-config.ts";
 import { detailOf, gitFailure, readGit, runGit, runGitChecked } from "./run.ts";
 import { isUserVisiblePath, parseStatusPaths } from "./status-lines.ts";
@@ -151,7 +152,8 @@ export async function gitIsPathClean({ path, filepath }: FileOfRepository): Prom
 }
 
 export function readStatus(path: string, message: string): Promise<string> {
-  return readGit(["status", "--porcelain"], path, message);
+  // Windows poll this: with the lock on the index it would make a commit or a checkout fail.
+  return readGit(["--no-optional-locks", "status", "--porcelain"], path, message);
 }
 
 const systemFolders = [".morvint", ".velkrinStudio"];
@@ -164,6 +166,16 @@ export async function gitDiscardAll({ path }: Repository): Promise<void> {
   await runGitChecked(["reset", "--hard", "HEAD"], path, resetMessage);
   const kept = systemFolders.flatMap((folder) => ["-e", `/${folder}`]);
   await runGitChecked(["clean", "-fd", ...kept], path, "Failed to remove untracked files");
+}
+
+/** A revert would overwrite uncommitted work. */
+export async function assertRevertible({ path }: Repository): Promise<void> {
+  const changed = (await readStatus(path, "Failed to get status")).split("\n").filter(Boolean);
+  if (!changed.flatMap(parseStatusPaths).some(isUserVisiblePath)) return;
+  throw new VelkrinStudioError(
+    "Cannot revert: working tree has uncommitted changes. Commit or discard them first.",
+    ErrorKind.Conflict,
+  );
 }
 
 export interface RevertProgress {
@@ -188,11 +200,7 @@ export async function gitRevertToCommit({
   const target = safeRef(targetHash);
   const head = await readGit(["rev-parse", "HEAD"], path, "Failed to get current commit");
   const preRestoreHead = head.trim();
-  const changed = (await readStatus(path, "Failed to get status")).split("\n").filter(Boolean);
-  if (changed.flatMap(parseStatusPaths).some(isUserVisiblePath)) {
-    const message = "Cannot revert: working tree has uncommitted changes.";
-    throw new VelkrinStudioError(message, ErrorKind.Conflict);
-  }
+  await assertRevertible({ path });
   if (preRestoreHead === target) return false;
 
   await onProgress?.({ preRestoreHead, targetHead: target, nextStep: "hard-reset" });
@@ -202,4 +210,21 @@ export async function gitRevertToCommit({
   const softMessage = "Failed to reset back to original HEAD";
   await runGitChecked(["reset", "--soft", preRestoreHead, "--"], path, softMessage);
   return gitHasStagedChanges({ path });
+}
+
+/**
+ * Takes back the resets of `gitRevertToCommit` when no commit followed them. The files go back only
+ * while they are exactly those of the target, so nothing is lost that someone has edited since.
+ */
+export async function gitUndoInterruptedRevert({
+  path,
+  preRestoreHead,
+  targetHead,
+}: Repository & Omit<RevertProgress, "nextStep">): Promise<void> {
+  const head = await gitResolveRef({ path });
+  if (head !== preRestoreHead && head !== targetHead) return;
+  const comparison = await runGit(["diff", "--quiet", safeRef(targetHead), "--"], path);
+  const mode = comparison.exitCode === 0 ? "--hard" : "--soft";
+  const args = ["reset", mode, safeRef(preRestoreHead), "--"];
+  await runGitChecked(args, path, "Failed to reset back to original HEAD");
 }

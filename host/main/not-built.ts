@@ -6,6 +6,7 @@ import type { ChatCloud } from "#host/chat/cloud.ts";
 import type { AccountLinks } from "#host/core/deep-links.ts";
 import { notBuiltYet } from "#host/core/not-built-yet.ts";
 import type { UserSettingsServices } from "#host/core/requests/user-settings.ts";
+import type { VersionCloud } from "#host/versions/services.ts";
 
 const nothing = () => {};
 const done = async () => {};
@@ -34,6 +35,18 @@ export const chatCloud: ChatCloud = {
   getNeonContext: refuse("Neon"),
   executeNeonSql: refuse("Neon"),
   storeDbTimestampAtCurrentVersion: refuse("Neon"),
+};
+
+export const versionCloud: VersionCloud = {
+  storeDbTimestampAtCurrentVersion: refuse("Neon"),
+  restoreNeonBranch: refuse("Neon"),
+  deleteNeonBranch: refuse("Neon"),
+  getNeonConnectionUri: refuse("Neon"),
+  writeDatabaseUrlEnv: refuse("Neon"),
+  setDbPushDisabledEnv: refuse("Neon"),
+  formatNeonError: String,
+  neonRetentionWindowText: () => null,
+  deployAllSupabaseFunctions: refuse("Supabase"),
 };
 
 export const accountLinks: Omit<AccountLinks, `${string}Flow${string}`> = {
@@ -65,10 +78,6 @@ export const tessorinBridge: UserSettingsServices["tessorinBridge"] = {
   status: () => notBuiltYet("The browser extension"),
   sync: done,
 };
-
-// Versions
-
-export const versionPreviews = idleWorker("version-preview");
 
 // GitHub
 

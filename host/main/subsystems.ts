@@ -64,7 +64,7 @@ export function createSubsystems(shell: () => Shell) {
     cloud: notBuilt.chatCloud,
   });
 
-  const versions = createVersionsSubsystem();
+  const versions = createVersionsSubsystem({ cloud: notBuilt.versionCloud });
 
   const gitHub = createGitHubSubsystem();
 
@@ -81,7 +81,7 @@ export function createSubsystems(shell: () => Shell) {
     cloud: notBuilt.cloud,
     turns: appTurns,
     typeChecks: agent.typeChecks,
-    workers: [notBuilt.versionPreviews, notBuilt.gitHubOperations, notBuilt.imageJobs],
+    workers: [versions.previews, notBuilt.gitHubOperations, notBuilt.imageJobs],
   });
 
   const core = createCoreSubsystem({

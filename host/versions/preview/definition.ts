@@ -1,45 +1,105 @@
-import {
-  type VersionPreviewIntent,
-  type VersionPreviewSnapshot,
-  type VersionPreviewWindowTypes,
-  versionPreviewWindowMachine,
-} from "#bridge/shared/machines/version-preview.ts";
+import { versionPreviewWindowMachine } from "#bridge/shared/machines/version-preview.ts";
+import type { TransitionObserver } from "#bridge/shared/state/dispatcher.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { denial, requireApp } from "#host/machines/access.ts";
 import { hostHeldLifecycle, type MachineDefinition } from "#host/machines/definition.ts";
-import { standIn } from "#host/machines/stand-in.ts";
+import { loadCheckpoint, saveCheckpoint } from "./checkpoints.ts";
+import { type RunnerServices, VersionPreviewCommandRunner } from "./command-runner.ts";
+import {
+  projectVersionPreviewState,
+  type VersionPreviewActorState,
+  type VersionPreviewCommand,
+  type VersionPreviewEvent,
+  type VersionPreviewTypes,
+} from "./state.ts";
+import { transitionVersionPreview } from "./transition.ts";
+import type { VersionPreviewWindowInterests } from "./window-interests.ts";
 
-interface VersionPreviewTypes extends VersionPreviewWindowTypes {
-  state: Pick<VersionPreviewSnapshot, "state" | "activeInvocationRef" | "lastSettlement">;
-  event: VersionPreviewIntent;
-  command: never;
-  outcome: never;
+const log = createLogger("version_preview");
+
+export interface VersionPreviewServices extends RunnerServices {
+  interests: VersionPreviewWindowInterests;
 }
 
 /** Moves the repository of each app away from its branch, and back. */
-export const versionPreviewMachine: MachineDefinition<VersionPreviewTypes> = {
-  ...standIn,
-  id: versionPreviewWindowMachine.id,
-  host: "main",
-  initialState: () => ({
-    state: { type: "closed" },
-    activeInvocationRef: null,
-    lastSettlement: null,
-  }),
-  lifecycle: { ...hostHeldLifecycle, flushOnShutdown: true },
-  remote: {
-    ...versionPreviewWindowMachine.remote,
-    projectSnapshot: (state, { appId }, { snapshotRevision }) => ({
-      appId,
-      revision: snapshotRevision,
-      ...state,
+export function createVersionPreviewMachine(
+  services: VersionPreviewServices,
+): MachineDefinition<VersionPreviewTypes> {
+  const { gate, presenter } = services;
+  return {
+    id: versionPreviewWindowMachine.id,
+    host: "main",
+    initialState: ({ appId }) => ({
+      state: loadCheckpoint(appId),
+      activeInvocationRef: null,
+      lastSettlement: null,
     }),
-    revisionPolicy: () => "reject-stale",
-    authorizeSubscribe: ({ key }) => {
-      if (key.appId !== 0) requireApp(key.appId);
+    transition: transitionVersionPreview,
+    createCommandRunner(context) {
+      const { appId } = context.key;
+      if (context.getSnapshot().state.type !== "closed") {
+        gate.reconciling.add(appId);
+        context.send({ type: "RECONCILE_REQUESTED" });
+      }
+      const runner = new VersionPreviewCommandRunner(context, services);
+      return (command) => gate.track(appId, runner.run(command));
     },
-    authorizeDispatch: ({ key }) => {
-      if (key.appId === 0) throw denial("A real app is required for version preview");
-      requireApp(key.appId);
+    createObserver: ({ key }) => createObserver(key.appId, services),
+    lifecycle: {
+      ...hostHeldLifecycle,
+      flushOnShutdown: true,
+      flush: ({ key }) => gate.settle(key.appId),
+      onDisposed: ({ key }) => void gate.reconciling.delete(key.appId),
     },
-  },
-};
+    remote: {
+      ...versionPreviewWindowMachine.remote,
+      projectSnapshot: (actor, { appId }, { snapshotRevision }) => ({
+        ...actor,
+        appId,
+        revision: snapshotRevision,
+        state: projectVersionPreviewState(actor.state),
+      }),
+      revisionPolicy: () => "reject-stale",
+      authorizeSubscribe({ key: { appId } }) {
+        if (appId !== 0) requireApp(appId);
+        gate.assertAcceptingOperations(appId);
+      },
+      authorizeDispatch({ key: { appId }, event, sender }) {
+        if (appId === 0) throw denial("A real app is required for version preview");
+        requireApp(appId);
+        gate.assertReadyForIntent(appId);
+        presenter.recordInitiator(event.operationId, sender.windowSessionId);
+      },
+    },
+  };
+}
+
+function createObserver(
+  appId: number,
+  { interests, presenter }: VersionPreviewServices,
+): TransitionObserver<VersionPreviewActorState, VersionPreviewEvent, VersionPreviewCommand> {
+  return {
+    onTransitionApplied({ previous, state, event, commands }) {
+      try {
+        saveCheckpoint(appId, state.state);
+      } catch (error) {
+        // A step that depends on the checkpoint saves it again, and does not start without it.
+        log.error(`Failed to save the checkpoint of app ${appId}:`, error);
+      }
+      if (state.state.type === "closed") interests.clear(appId);
+
+      const active = state.activeInvocationRef?.operationId;
+      if ("operationId" in event) {
+        if (event.operationId === active) presenter.confirm(active);
+        else presenter.forget(event.operationId);
+      }
+      const ended = previous.activeInvocationRef?.operationId;
+      const hasErrorToSend = commands.some(({ type }) => type === "notify-error");
+      if (ended !== undefined && ended !== active && !hasErrorToSend) presenter.forget(ended);
+    },
+    onEventIgnored({ state, event }) {
+      if ("operationId" in event && event.operationId !== state.activeInvocationRef?.operationId)
+        presenter.forget(event.operationId);
+    },
+  };
+}

@@ -1,0 +1,40 @@
+import { readGitPlain } from "./run.ts";
+
+/**
+ * Reads the texts of many blobs in two runs of git. A blob over `maxBytes` is null and never read;
+ * one that the repository lacks is left out.
+ */
+export async function gitReadBlobs({
+  path,
+  blobs,
+  maxBytes,
+}: {
+  path: string;
+  blobs: readonly string[];
+  maxBytes: number;
+}): Promise<Map<string, string | null>> {
+  const texts = new Map<string, string | null>();
+  const wanted: { blob: string; size: number }[] = [];
+  for (const line of (await catFile(path, "--batch-check", blobs)).toString().split("\n")) {
+    const [blob = "", type, size] = line.split(" ");
+    if (type !== "blob") continue;
+    if (Number(size) > maxBytes) texts.set(blob, null);
+    else wanted.push({ blob, size: Number(size) });
+  }
+
+  const output = await catFile(path, "--batch", wanted.map(({ blob }) => blob));
+  let end = -1;
+  for (const { blob, size } of wanted) {
+    // Each content stands between a header line and a line break.
+    const start = output.indexOf("\n", end + 1) + 1;
+    end = start + size;
+    texts.set(blob, output.toString("utf8", start, end));
+  }
+  return texts;
+}
+
+async function catFile(path: string, mode: string, blobs: readonly string[]): Promise<Buffer> {
+  const stdin = blobs.map((blob) => `${blob}\n`).join("");
+  const output = await readGitPlain(["cat-file", mode], path, { stdin, encoding: "latin1" });
+  return Buffer.from(output, "latin1");
+}

@@ -1,0 +1,134 @@
+// The caller of each of these holds the app's repository in the operation coordinator.
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { findApp, loadApp } from "#host/apps/app-records.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
+import { createLogger } from "#host/base/logging.ts";
+import type { AppRecord } from "#host/core/database/index.ts";
+import { readSettings } from "#host/core/settings/index.ts";
+import {
+  assertNoMergeOrRebase,
+  gitCheckout,
+  gitCreateBranch,
+  gitCurrentBranch,
+  gitDeleteBranch,
+  gitFetch,
+  gitHubWebOrigin,
+  gitListLocalBranches,
+  gitListRemoteBranches,
+  gitMerge,
+  gitMergeAbort,
+  gitPull,
+  gitRenameBranch,
+  isMissingRemoteRefError,
+  requireCleanWorktree,
+} from "#host/git/index.ts";
+import { linkAppToGitHubRepo } from "./link-app.ts";
+
+const log = createLogger("git_branch_handlers");
+
+const folderOf = (appId: number) => resolveAppDirectory(loadApp(appId));
+const isLinked = (app: AppRecord) => Boolean(app.githubOrg && app.githubRepo);
+
+export async function fetchFromGitHub(appId: number): Promise<void> {
+  await gitFetch(connectionOf(appId));
+}
+
+/** Pulls the branch that is checked out; one that has never been pushed has nothing to pull. */
+export async function pullFromGitHub(appId: number): Promise<void> {
+  const connection = connectionOf(appId);
+  try {
+    await gitPull({ ...connection, branch: (await gitCurrentBranch(connection)) ?? "main" });
+  } catch (error) {
+    if (!isMissingRemoteRefError(error)) throw error;
+    log.debug("[GitHub Handler] Remote branch missing during pull, continuing", errorMessage(error));
+  }
+}
+
+function connectionOf(appId: number): { path: string; token: string } {
+  const token = readSettings().githubAccessToken?.value;
+  if (!token) throw new VelkrinStudioError("Not authenticated with GitHub.", ErrorKind.Auth);
+  const app = findApp(appId);
+  if (!app || !isLinked(app))
+    throw new VelkrinStudioError("App is not linked to a GitHub repo.", ErrorKind.Precondition);
+  return { path: resolveAppDirectory(app), token };
+}
+
+export async function abortAppMerge(appId: number): Promise<void> {
+  await gitMergeAbort({ path: folderOf(appId) });
+}
+
+export async function mergeAppBranch(appId: number, branch: string): Promise<void> {
+  const path = folderOf(appId);
+  const isOnlyRemote =
+    !(await gitListLocalBranches({ path })).includes(branch) &&
+    (await listRemoteBranches(path))?.includes(branch);
+  await requireCleanWorktree(path, `merging branch '${branch}'`);
+  await gitMerge({ path, branch: isOnlyRemote ? `origin/${branch}` : branch });
+}
+
+export async function switchAppBranch(appId: number, branch: string): Promise<void> {
+  const path = folderOf(appId);
+  // First, since an unfinished merge also makes the tree dirty, and has another way out.
+  assertNoMergeOrRebase({ path }, "switch branches");
+  await requireCleanWorktree(path, `switching to branch '${branch}'`);
+  await gitCheckout({ path, ref: branch });
+  recordBranch(appId, branch);
+}
+
+export async function createAppBranch(appId: number, branch: string, from?: string): Promise<void> {
+  validateBranchName(branch);
+  await gitCreateBranch({ path: folderOf(appId), branch, from });
+}
+
+const branchNameFaults: [fault: RegExp, message: string][] = [
+  [/^$|^.{256}/s, "Branch name must be between 1 and 255 characters"],
+  [/[^\w/.-]|\.\./, "Branch name contains invalid characters"],
+  [/^[-/]|^HEAD$|(\.|\.lock|\/)$/, "Invalid branch name"],
+];
+
+export function validateBranchName(name: string): void {
+  const [, message] = branchNameFaults.find(([fault]) => fault.test(name)) ?? [];
+  if (message) throw new VelkrinStudioError(message, ErrorKind.Validation);
+}
+
+/** Never deletes a branch of the remote. */
+export async function deleteAppBranch(appId: number, branch: string): Promise<void> {
+  const app = loadApp(appId);
+  const path = resolveAppDirectory(app);
+  if ((await gitListLocalBranches({ path })).includes(branch))
+    return gitDeleteBranch({ path, branch });
+
+  const refusal = (reason: string) =>
+    new VelkrinStudioError(`Branch '${branch}' ${reason}`, ErrorKind.Conflict);
+  const remote = await listRemoteBranches(path);
+  if (!remote)
+    throw refusal("does not exist locally and remote branches could not be checked. Please try again later.");
+  if (remote.includes(branch)) {
+    throw refusal(
+      isLinked(app)
+        ? `only exists on the remote. To delete it, please delete the branch on GitHub directly. Visit ${gitHubWebOrigin}/${app.githubOrg}/${app.githubRepo}/branches to manage remote branches.`
+        : "only exists on the remote and cannot be deleted locally. Please delete it from your remote Git hosting provider.",
+    );
+  }
+  log.info(`Branch '${branch}' not found locally or remotely - may have already been deleted`);
+}
+
+export async function renameAppBranch(appId: number, oldBranch: string, newBranch: string): Promise<void> {
+  const path = folderOf(appId);
+  const isCurrent = (await gitCurrentBranch({ path })) === oldBranch;
+  await gitRenameBranch({ path, oldBranch, newBranch });
+  if (isCurrent) recordBranch(appId, newBranch);
+}
+
+/** Null when git can't tell. */
+function listRemoteBranches(path: string): Promise<string[] | null> {
+  return gitListRemoteBranches({ path }).catch((error: unknown) => {
+    log.warn(`Failed to list remote branches: ${errorMessage(error)}`);
+    return null;
+  });
+}
+
+/** An app without a repository on GitHub stays unlinked. */
+function recordBranch(appId: number, branch: string): void {
+  linkAppToGitHubRepo({ appId, repo: loadApp(appId).githubRepo ?? "", branch });
+}

@@ -1,0 +1,136 @@
+import { and, eq, gt } from "drizzle-orm";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
+import { createLogger } from "#host/base/logging.ts";
+import type { NeonBranch } from "#host/chat/cloud.ts";
+import { type AppRecord, db, versions } from "#host/core/database/index.ts";
+import type { VersionCloud } from "../services.ts";
+
+const log = createLogger("version_handlers");
+
+const checkConnection = "Please check your app's database connection before relying on its data.";
+
+/** The Neon database of an app, which follows its code to another version. */
+export class AppDatabase {
+  readonly #cloud: VersionCloud;
+  readonly #appId: number;
+  readonly #appPath: string;
+  readonly #development: NeonBranch;
+  readonly #preview: NeonBranch | null;
+
+  /** Null for an app without one. */
+  static of(cloud: VersionCloud, app: AppRecord): AppDatabase | null {
+    const { neonProjectId: projectId, neonDevelopmentBranchId: branchId } = app;
+    return projectId && branchId ? new AppDatabase(cloud, app, { projectId, branchId }) : null;
+  }
+
+  private constructor(cloud: VersionCloud, app: AppRecord, development: NeonBranch) {
+    this.#cloud = cloud;
+    this.#appId = app.id;
+    this.#appPath = resolveAppDirectory(app);
+    this.#development = development;
+    this.#preview = app.neonPreviewBranchId
+      ? { ...development, branchId: app.neonPreviewBranchId }
+      : null;
+  }
+
+  /** Lets a later restore of the current version bring back the data as they are now. */
+  async markCurrentVersion(): Promise<void> {
+    await this.#cloud.storeDbTimestampAtCurrentVersion({ appId: this.#appId });
+  }
+
+  /** Brings back the data of the version, if they are known. A failure is returned as a warning. */
+  async restore(version: string, preRestoreHead: string) {
+    const timestamp = this.#timestampOf(version);
+    const warnings: string[] = [];
+    let isRestored = false;
+    try {
+      if (timestamp) await this.#restoreDevelopmentBranch(timestamp, preRestoreHead);
+      isRestored = Boolean(timestamp);
+    } catch (error) {
+      warnings.push(this.#describeRestoreFailure(error));
+    }
+    try {
+      await this.#reconnectDevelopmentBranch();
+    } catch (error) {
+      warnings.push(
+        `Restored your code to this version, but could not switch the app's database connection back to the development branch: ${this.#cloud.formatNeonError(error)}. ${checkConnection}`,
+      );
+    }
+    return { isRestored, warnings };
+  }
+
+  /** Connects the app to a copy of the version's data. Returns a warning when that fails. */
+  async enterPreview(version: string): Promise<string | null> {
+    if (!this.#preview) return null;
+    try {
+      await this.#cloud.setDbPushDisabledEnv({ appPath: this.#appPath, disabled: true });
+      const timestamp = this.#timestampOf(version);
+      // Without data of its own, it must not go on showing those of the version before it.
+      if (!timestamp) return await this.#fallBackToDevelopmentBranch(null);
+      const sourceBranchId = this.#development.branchId;
+      await this.#cloud.restoreNeonBranch({ ...this.#preview, sourceBranchId, timestamp });
+      await this.#connect(this.#preview);
+      log.info(`App ${this.#appId} uses the preview branch, as of ${timestamp}`);
+      return null;
+    } catch (error) {
+      return this.#fallBackToDevelopmentBranch(this.#describeRestoreFailure(error));
+    }
+  }
+
+  async leavePreview(): Promise<void> {
+    if (this.#preview) await this.#reconnectDevelopmentBranch();
+  }
+
+  async #fallBackToDevelopmentBranch(warning: string | null): Promise<string | null> {
+    try {
+      await this.#connect(this.#development);
+      return warning;
+    } catch (error) {
+      return `Restored your code to this version, but the database could not be switched and we were unable to confirm which database branch your app is connected to: ${this.#cloud.formatNeonError(error)}. ${checkConnection}`;
+    }
+  }
+
+  async #reconnectDevelopmentBranch(): Promise<void> {
+    await this.#connect(this.#development);
+    await this.#cloud.setDbPushDisabledEnv({ appPath: this.#appPath, disabled: false });
+  }
+
+  async #connect(branch: NeonBranch): Promise<void> {
+    const connectionUri = await this.#cloud.getNeonConnectionUri(branch);
+    await this.#cloud.writeDatabaseUrlEnv({ appPath: this.#appPath, connectionUri });
+  }
+
+  async #restoreDevelopmentBranch(timestamp: string, preRestoreHead: string): Promise<void> {
+    const { parentId } = await this.#cloud.restoreNeonBranch({
+      ...this.#development,
+      sourceBranchId: this.#development.branchId,
+      timestamp,
+      preserveUnderName: `preserve_${preRestoreHead}-${Date.now()}`,
+    });
+    // Later timestamps belong to data that no longer exist.
+    db.update(versions)
+      .set({ neonDbTimestamp: null })
+      .where(and(eq(versions.appId, this.#appId), gt(versions.neonDbTimestamp, timestamp)))
+      .run();
+    if (!parentId) throw new VelkrinStudioError("Preserve branch ID not found", ErrorKind.NotFound);
+    // Not awaited: Neon refuses it for a while.
+    this.#cloud
+      .deleteNeonBranch({ ...this.#development, branchId: parentId })
+      .catch((error: unknown) => log.error(`Failed to delete preserve branch ${parentId}:`, error));
+  }
+
+  #timestampOf(version: string): string | null | undefined {
+    const isVersion = and(eq(versions.appId, this.#appId), eq(versions.commitHash, version));
+    return db.select().from(versions).where(isVersion).get()?.neonDbTimestamp;
+  }
+
+  #describeRestoreFailure(error: unknown): string {
+    const text = this.#cloud.formatNeonError(error);
+    log.error(`Failed to restore the database of app ${this.#appId}: ${text}`);
+    if (!/retention window/i.test(text))
+      return `Could not restore the database because of an error: ${text}`;
+    const window = this.#cloud.neonRetentionWindowText(text);
+    return `Restored your code to this version, but the database could not be restored: this version is older than your database's restore window${window ? ` (${window})` : ""}. Neon's free plan only keeps a limited window of database history, so this snapshot has expired. Your current database was left unchanged.`;
+  }
+}

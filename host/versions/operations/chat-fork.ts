@@ -1,0 +1,72 @@
+import { asc, eq } from "drizzle-orm";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { chats, db, messages } from "#host/core/database/index.ts";
+
+type Message = typeof messages.$inferSelect;
+
+/** A chat at one of its messages. */
+export interface ForkPoint {
+  chat: typeof chats.$inferSelect;
+  earlierMessages: Message[];
+  /** The code as it was at the message, when that is known. */
+  version: string | null;
+}
+
+export function readForkPoint({
+  appId,
+  chatId,
+  messageId,
+}: Record<"appId" | "chatId" | "messageId", number>): ForkPoint {
+  const chat = db.select().from(chats).where(eq(chats.id, chatId)).get();
+  if (!chat) throw new VelkrinStudioError("Chat not found", ErrorKind.NotFound);
+  if (chat.appId !== appId)
+    throw new VelkrinStudioError("Chat does not belong to this app", ErrorKind.Validation);
+  const all = db
+    .select()
+    .from(messages)
+    .where(eq(messages.chatId, chatId))
+    .orderBy(asc(messages.createdAt), asc(messages.id))
+    .all();
+  const index = all.findIndex(({ id }) => id === messageId);
+  if (index < 0) throw new VelkrinStudioError("Message not found", ErrorKind.NotFound);
+
+  // A summary is dated back, and a later one tells of what happened after the message.
+  const isLaterSummary = (message: Message) => message.isCompactionSummary && message.id > messageId;
+  return {
+    chat,
+    earlierMessages: all.slice(0, index).filter((message) => !isLaterSummary(message)),
+    version: commitHashForMessageRestore(all, index) ?? chat.initialCommitHash,
+  };
+}
+
+/** The commit on which the answer to the message began, else the last one made before it. */
+function commitHashForMessageRestore(all: Message[], index: number): string | null | undefined {
+  const isAnswer = ({ role }: Message) => role === "assistant";
+  return (
+    all.slice(index + 1).find(isAnswer)?.sourceCommitHash ??
+    all.slice(0, index).findLast((message) => isAnswer(message) && message.commitHash)?.commitHash
+  );
+}
+
+/** Creates a chat with copies of the earlier messages, and returns its id. */
+export function forkChat(
+  { chat, earlierMessages }: ForkPoint,
+  initialCommitHash: string | null,
+): number {
+  const { appId, title, chatMode, modelSelection } = chat;
+  const referenced = chat.referencedAppIds?.filter(Number.isInteger);
+  const referencedAppIds = referenced?.length ? referenced : null;
+  return db.transaction((tx) => {
+    const { id: chatId } = tx
+      .insert(chats)
+      .values({ appId, title, chatMode, modelSelection, initialCommitHash, referencedAppIds })
+      .returning()
+      .get();
+    for (const message of earlierMessages.toSorted((a, b) => a.id - b.id)) {
+      tx.insert(messages)
+        .values({ ...message, id: undefined, chatId, userInputRequestId: null })
+        .run();
+    }
+    return chatId;
+  });
+}

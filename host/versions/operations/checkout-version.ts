@@ -1,0 +1,64 @@
+import { loadApp } from "#host/apps/app-records.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
+import {
+  type AppOperationRequest,
+  appOperationCoordinator,
+  readResourceClaim,
+} from "#host/apps/operation-coordinator.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { assertNoMergeOrRebase, gitCheckout, gitCurrentBranch } from "#host/git/index.ts";
+import type { VersionCloud } from "../services.ts";
+import { AppDatabase } from "./app-database.ts";
+import { syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
+import { appliedResult, type VersionOperationResult } from "./records.ts";
+
+const log = createLogger("version_handlers");
+
+export interface CheckoutVersionParams {
+  appId: number;
+  /** A preview checks out a version, a return a branch. */
+  purpose: "preview" | "return";
+  ref: string;
+}
+
+export function checkoutVersion(
+  cloud: VersionCloud,
+  { appId, purpose, ref }: CheckoutVersionParams,
+): Promise<VersionOperationResult> {
+  const request: AppOperationRequest = {
+    appId,
+    operation: `checkout-version:${purpose}`,
+    resources: [readResourceClaim("app-path"), "provider", "repository", "runtime-config"],
+    refuseWhenRecording: "check out this version",
+    // A folder that outlives its app must be on its branch.
+    allowDuringDeletion: purpose === "return",
+  };
+  return appOperationCoordinator.run(request, async () => {
+    const app = loadApp(appId);
+    const path = resolveAppDirectory(app);
+    // A checkout drops the state of a merge without a word.
+    assertNoMergeOrRebase({ path }, "check out this version");
+    const database = AppDatabase.of(cloud, app);
+    let warning: string | null | undefined;
+    if (purpose === "return") await database?.leavePreview();
+    else warning = await database?.enterPreview(ref);
+
+    try {
+      await gitCheckout({ path, ref });
+    } catch (error) {
+      if (database && purpose === "preview") await leavePreviewIfOnBranch(path, database);
+      throw error;
+    }
+    await syncCloudSandboxAfterVersionOperation(appId);
+    return appliedResult(app, warning ? { kind: "warning", message: warning } : null);
+  });
+}
+
+/** An app on its branch must not write to the throwaway database of a preview. Never fails. */
+export async function leavePreviewIfOnBranch(path: string, database: AppDatabase): Promise<void> {
+  try {
+    if ((await gitCurrentBranch({ path })) !== null) await database.leavePreview();
+  } catch (error) {
+    log.error("Failed to reconnect the development branch:", error);
+  }
+}

@@ -1,0 +1,40 @@
+// Brings what runs outside this machine up to the files of another version.
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
+import { createLogger } from "#host/base/logging.ts";
+import type { AppRecord } from "#host/core/database/index.ts";
+import { readSettings } from "#host/core/settings/index.ts";
+import { syncCloudSandboxNow } from "#host/runner/cloud/sync.ts";
+import type { VersionCloud } from "../services.ts";
+
+const log = createLogger("version_handlers");
+
+/** Returns a warning when that fails. */
+export async function redeploySupabaseFunctions(
+  cloud: VersionCloud,
+  app: AppRecord,
+): Promise<string | null> {
+  const { supabaseProjectId, supabaseOrganizationSlug } = app;
+  if (!supabaseProjectId) return null;
+  let warning: string;
+  try {
+    const failures = await cloud.deployAllSupabaseFunctions({
+      appPath: resolveAppDirectory(app),
+      supabaseProjectId,
+      supabaseOrganizationSlug,
+      skipPruneEdgeFunctions: readSettings().skipPruneEdgeFunctions ?? false,
+    });
+    if (failures.length === 0) return null;
+    warning = `Some Supabase functions failed to deploy after revert: ${failures.join(", ")}`;
+  } catch (error) {
+    warning = `Error re-deploying Supabase edge functions after revert: ${errorMessage(error)}`;
+  }
+  log.warn(warning);
+  return warning;
+}
+
+export async function syncCloudSandboxAfterVersionOperation(appId: number): Promise<void> {
+  await syncCloudSandboxNow({ appId }).catch((error: unknown) =>
+    log.warn(`Failed to sync the cloud sandbox of app ${appId}:`, error),
+  );
+}

@@ -1,0 +1,140 @@
+import { loadApp } from "#host/apps/app-records.ts";
+import {
+  type AppOperationRequest,
+  appOperationCoordinator,
+  readResourceClaim as read,
+} from "#host/apps/operation-coordinator.ts";
+import { assertNotRecording, holdRecordingStart } from "#host/apps/recording-holds.ts";
+import { beginAppChatActorMutation, waitForAppChatActorsIdle } from "#host/chat/turns/coordination.ts";
+import { holdAppStreamStarts, holdChatStreamStarts } from "#host/chat/turns/holds.ts";
+import { abortStartedAppChatStreams } from "#host/chat/turns/running-streams.ts";
+import { gitCommitExists, gitCurrentBranch, gitResolveRef } from "#host/git/index.ts";
+import { appFolder } from "../repository.ts";
+import type { VersionCloud } from "../services.ts";
+import { forkChat, type ForkPoint, readForkPoint } from "./chat-fork.ts";
+import { appliedResult, type ReportProgress, unchangedResult, type VersionOperationResult } from "./records.ts";
+import { resolveRestoreBranch, restoreVersion } from "./restore-version.ts";
+
+export interface RestoreToMessageParams {
+  appId: number;
+  chatId: number;
+  messageId: number;
+  restoreCodebase: boolean;
+  targetBranch: string | null;
+}
+
+const cancellationNote =
+  "An in-progress generation was cancelled during this restore attempt. Re-submit its prompt to continue.";
+
+/** Continues a chat from one of its messages in a new chat; the old one stays whole. */
+export async function restoreToMessage(
+  cloud: VersionCloud,
+  params: RestoreToMessageParams,
+  report: ReportProgress,
+): Promise<VersionOperationResult> {
+  const { appId, chatId, restoreCodebase } = params;
+  // No turn is cancelled for a restore that can't happen.
+  const warning = await checkRestore(params);
+  if (warning) return unchangedResult({ kind: "warning", message: warning });
+
+  assertNotRecording(appId, "restore this version");
+  const releases = [
+    holdRecordingStart(appId, "restore a version"),
+    ...(restoreCodebase
+      ? [beginAppChatActorMutation(appId), holdAppStreamStarts(appId)]
+      : [holdChatStreamStarts(chatId)]),
+  ];
+  try {
+    return await (restoreCodebase ? restoreAndFork(cloud, params, report) : forkOnly(params, report));
+  } finally {
+    for (const release of releases.toReversed()) release?.();
+  }
+}
+
+/** Returns a warning when there is no version to restore. */
+function checkRestore(params: RestoreToMessageParams): Promise<string | undefined> {
+  const request: AppOperationRequest = {
+    appId: params.appId,
+    operation: "prepare-restore-to-message",
+    resources: [read("app-path"), read("chat-content"), read("repository")],
+    refuseWhenRecording: "restore this version",
+  };
+  return appOperationCoordinator.run(request, async () => {
+    const path = appFolder(params.appId);
+    const point = readForkPoint(params);
+    if (!params.restoreCodebase) return undefined;
+    await resolveRestoreBranch(path, params.targetBranch);
+    return (await findVersion(path, point)).warning;
+  });
+}
+
+async function findVersion(path: string, { version }: ForkPoint) {
+  if (!version) return { warning: "Could not determine a version to restore to for this message." };
+  if (await gitCommitExists({ path, commitHash: version })) return { version };
+  return {
+    warning: "Could not restore the codebase because the target version no longer exists in the repository.",
+  };
+}
+
+async function restoreAndFork(
+  cloud: VersionCloud,
+  params: RestoreToMessageParams,
+  report: ReportProgress,
+): Promise<VersionOperationResult> {
+  const { appId, targetBranch } = params;
+  const wasRunning = [
+    await waitForAppChatActorsIdle(appId, { cancelActive: true }),
+    await abortStartedAppChatStreams(appId),
+  ].includes(true);
+
+  const request: AppOperationRequest = {
+    appId,
+    operation: "restore-to-message",
+    resources: [read("app-path"), "chat-content", "chat-membership", "provider", "repository", "runtime-config"],
+  };
+  return appOperationCoordinator.run(request, async () => {
+    const app = loadApp(appId);
+    const point = readForkPoint(params);
+    const { version, warning: refusal } = await findVersion(appFolder(appId), point);
+    if (version === undefined) {
+      const message = wasRunning ? `${refusal}\n${cancellationNote}` : refusal;
+      return unchangedResult({ kind: "warning", message });
+    }
+
+    const restore = { app, version, targetBranch, preserveDirtyTree: wasRunning, report };
+    const { completion, warning, successMessage } = await restoreVersion(cloud, restore);
+    const createdChatId = forkChat(point, version);
+    report({ ...completion, nextStep: "completed" });
+    const result = appliedResult(
+      app,
+      warning
+        ? { kind: "warning", message: `Code restored, but: ${warning}` }
+        : { kind: "success", message: successMessage },
+    );
+    return { ...result, createdChatId };
+  });
+}
+
+function forkOnly(
+  params: RestoreToMessageParams,
+  report: ReportProgress,
+): Promise<VersionOperationResult> {
+  const request: AppOperationRequest = {
+    appId: params.appId,
+    operation: "restore-to-message",
+    resources: [read("app-path"), "chat-content", "chat-membership", read("repository")],
+  };
+  return appOperationCoordinator.run(request, async () => {
+    const head = await readBranchHead(appFolder(params.appId), params.targetBranch).catch(() => null);
+    const point = readForkPoint(params);
+    report({ repositoryOutcome: "unchanged", nextStep: "chat-mutation" });
+    const createdChatId = forkChat(point, head ?? point.chat.initialCommitHash ?? point.version);
+    report({ repositoryOutcome: "unchanged", nextStep: "completed" });
+    const message = "Forked the chat into a new chat.";
+    return { ...unchangedResult({ kind: "success", message }), createdChatId };
+  });
+}
+
+async function readBranchHead(path: string, targetBranch: string | null): Promise<string> {
+  return gitResolveRef({ path, ref: (await gitCurrentBranch({ path })) ?? targetBranch ?? "HEAD" });
+}

@@ -1,0 +1,170 @@
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import type { VersionPreviewInvocationRef as Ref } from "#bridge/shared/machines/version-preview.ts";
+import { gitCurrentBranch } from "#host/git/index.ts";
+import type { MachineContext } from "#host/machines/definition.ts";
+import { appRunController } from "#host/runner/app-run/controller.ts";
+import { runningApps } from "#host/runner/servers/running-apps.ts";
+import { checkoutVersion } from "../operations/checkout-version.ts";
+import type { RestoreRecoveryCheckpoint, VersionOperationResult } from "../operations/records.ts";
+import { recoverRepository } from "../operations/recover-repository.ts";
+import { restoreToMessage } from "../operations/restore-to-message.ts";
+import { revertVersion } from "../operations/revert-version.ts";
+import { requireRepository } from "../repository.ts";
+import type { VersionCloud } from "../services.ts";
+import { saveCheckpoint } from "./checkpoints.ts";
+import type { VersionOperationGate } from "./operation-gate.ts";
+import { repositoryScopes, type VersionPreviewPresenter } from "./presenter.ts";
+import type {
+  CheckoutCommand,
+  CommandResult,
+  RestoreCommand,
+  VersionPreviewCommand,
+  VersionPreviewTypes,
+} from "./state.ts";
+
+export interface RunnerServices {
+  cloud: VersionCloud;
+  gate: VersionOperationGate;
+  presenter: VersionPreviewPresenter;
+}
+
+const checkouts = {
+  checkout: { purpose: "preview", success: "CHECKOUT_SUCCEEDED", failure: "CHECKOUT_FAILED" },
+  return: { purpose: "return", success: "RETURN_SUCCEEDED", failure: "RETURN_FAILED" },
+  "switch-branch": { purpose: "return", success: "SWITCH_BRANCH_SUCCEEDED", failure: "SWITCH_BRANCH_FAILED" },
+} as const;
+
+/**
+ * Runs the commands of one app's actor. It reports through `context.send`: the `send` of a command
+ * would drop its result once a window has asked to close meanwhile.
+ */
+export class VersionPreviewCommandRunner {
+  readonly #context: MachineContext<VersionPreviewTypes>;
+  readonly #services: RunnerServices;
+  readonly #appId: number;
+
+  constructor(context: MachineContext<VersionPreviewTypes>, services: RunnerServices) {
+    this.#context = context;
+    this.#services = services;
+    this.#appId = context.key.appId;
+  }
+
+  async run(command: VersionPreviewCommand): Promise<void> {
+    if (command.type === "reconcile") return this.#reconcile();
+    const { invocationRef } = command;
+    const report = (result: CommandResult) => this.#context.send({ ...result, invocationRef });
+    switch (command.type) {
+      case "resolve-origin":
+        return report(await this.#resolveOrigin());
+      case "restore":
+      case "restore-to-message":
+        return report(await this.#restore(command, invocationRef));
+      case "notify-error":
+        this.#services.presenter.publishError(invocationRef, command.message);
+        return this.#services.presenter.forget(invocationRef.operationId);
+      default:
+        return report(await this.#checkOut(command, invocationRef));
+    }
+  }
+
+  async #reconcile(): Promise<void> {
+    const { state } = this.#context.getSnapshot();
+    const record = "restoreRecovery" in state ? state.restoreRecovery : undefined;
+    const repository = await recoverRepository(this.#services.cloud, this.#appId, record);
+    this.#services.gate.reconciling.delete(this.#appId);
+    this.#context.send({ type: "RECONCILED", ...repository });
+    if (record) publishInvalidations(repositoryScopes(this.#appId));
+  }
+
+  async #resolveOrigin(): Promise<CommandResult> {
+    try {
+      const branch = await gitCurrentBranch({ path: requireRepository(this.#appId) });
+      if (branch !== null) return { type: "ORIGIN_RESOLVED", branch };
+    } catch {
+      // As without a branch, there would be nowhere to return to.
+    }
+    return { type: "ORIGIN_RESOLUTION_FAILED" };
+  }
+
+  async #checkOut({ type, ref }: CheckoutCommand, invocation: Ref): Promise<CommandResult> {
+    const { cloud, gate } = this.#services;
+    const { purpose, success, failure } = checkouts[type];
+    let result: VersionOperationResult;
+    try {
+      if (type !== "return") gate.assertAcceptingOperations(this.#appId);
+      this.#saveCheckpointFirst();
+      result = await checkoutVersion(cloud, { appId: this.#appId, purpose, ref });
+    } catch (error) {
+      return { type: failure, error: this.#fail(invocation, error) };
+    }
+    await this.#complete(invocation, result);
+    return { type: success };
+  }
+
+  #saveCheckpointFirst(): void {
+    try {
+      saveCheckpoint(this.#appId, this.#context.getSnapshot().state);
+    } catch (error) {
+      const message = `The version operation was not started because its recovery checkpoint could not be saved: ${errorMessage(error)}`;
+      throw new Error(message, { cause: error });
+    }
+  }
+
+  async #restore(command: RestoreCommand, invocation: Ref): Promise<CommandResult> {
+    const { cloud, gate } = this.#services;
+    const appId = this.#appId;
+    let lastRecord: RestoreRecoveryCheckpoint | undefined;
+    const onProgress = (restoreRecovery: RestoreRecoveryCheckpoint) => {
+      const { state } = this.#context.getSnapshot();
+      if (state.type !== "restoring")
+        throw new Error("Restore recovery checkpoint requires restoring state");
+      saveCheckpoint(appId, { ...state, restoreRecovery });
+      lastRecord = restoreRecovery;
+    };
+
+    let result: VersionOperationResult;
+    try {
+      gate.assertAcceptingOperations(appId);
+      result = await (command.type === "restore"
+        ? revertVersion(cloud, { ...command, appId }, onProgress)
+        : restoreToMessage(cloud, { ...command, appId }, onProgress));
+    } catch (error) {
+      return this.#failRestore(this.#fail(invocation, error), lastRecord);
+    }
+    await this.#complete(invocation, result);
+    return { type: "RESTORE_SUCCEEDED", repositoryOutcome: result.repositoryOutcome };
+  }
+
+  async #failRestore(
+    error: { message: string },
+    restoreRecovery: RestoreRecoveryCheckpoint | undefined,
+  ): Promise<CommandResult> {
+    if (!restoreRecovery) return { type: "RESTORE_FAILED", error };
+    const repository = await recoverRepository(this.#services.cloud, this.#appId, restoreRecovery);
+    publishInvalidations(repositoryScopes(this.#appId));
+    return repository.isSound
+      ? { type: "RESTORE_FAILED", error, isOnBranch: repository.branch !== null }
+      : { type: "RESTORE_RECOVERY_REQUIRED", error, restoreRecovery };
+  }
+
+  #fail(invocation: Ref, error: unknown): { message: string } {
+    const message = errorMessage(error);
+    this.#services.presenter.publishError(invocation, message);
+    return { message };
+  }
+
+  /** The operation is over only when the app runs on the other version. */
+  async #complete(invocation: Ref, result: VersionOperationResult): Promise<void> {
+    const { gate, presenter } = this.#services;
+    const appId = this.#appId;
+    presenter.publishResult(invocation, result);
+    if (result.runtimeAction === "none" || !runningApps.has(appId) || gate.isFenced(appId)) return;
+    try {
+      await appRunController.executeExternalLifecycle({ appId, operation: "restart" });
+    } catch (error) {
+      const message = `The version changed, but the app could not restart: ${errorMessage(error)}`;
+      presenter.publishError(invocation, message);
+    }
+  }
+}

@@ -1,0 +1,111 @@
+import type { VersionPreviewExit } from "#bridge/contracts/version.ts";
+import { versionPreviewKey } from "#bridge/shared/machines/version-preview.ts";
+import type { AppWorker, ClosedWorker } from "#host/apps/services.ts";
+import type { MachineDefinition, RemoteSender } from "#host/machines/definition.ts";
+import { mainActorHost } from "#host/machines/main-actor-host.ts";
+import type { VersionCloud } from "../services.ts";
+import { removeAllCheckpoints, removeCheckpoint } from "./checkpoints.ts";
+import { createVersionPreviewMachine } from "./definition.ts";
+import { VersionOperationGate } from "./operation-gate.ts";
+import { VersionPreviewPresenter } from "./presenter.ts";
+import type { VersionPreviewState, VersionPreviewTypes } from "./state.ts";
+import { VersionPreviewWindowInterests } from "./window-interests.ts";
+
+/** In these states the repository is on a branch, or on its way to one. */
+const needsNoClose = new Set(["closed", "returning", "switching-branch"]);
+
+/** Ends a preview when its last window leaves it, and before its app is deleted. */
+export class VersionPreviewCoordinator implements AppWorker {
+  readonly name = "version-preview";
+  readonly machine: MachineDefinition<VersionPreviewTypes>;
+  readonly #gate = new VersionOperationGate();
+  readonly #presenter = new VersionPreviewPresenter();
+  readonly #interests = new VersionPreviewWindowInterests();
+
+  constructor(cloud: VersionCloud) {
+    this.machine = createVersionPreviewMachine({
+      cloud,
+      gate: this.#gate,
+      presenter: this.#presenter,
+      interests: this.#interests,
+    });
+  }
+
+  isOpen(appId: number): boolean {
+    return this.#stateOf(appId) !== "closed";
+  }
+
+  /** A commit or a discard may have cleaned up what an interrupted restore left. */
+  recheckInterruptedRestore(appId: number): void {
+    if (this.#stateOf(appId) === "restore-recovery-required")
+      this.#actor(appId)?.send({ type: "RECONCILE_REQUESTED" });
+  }
+
+  acquireWindowInterest(appId: number, windowId: number): boolean {
+    this.#gate.assertAcceptingOperations(appId);
+    return this.#interests.acquire(appId, windowId);
+  }
+
+  restoreWindowInterest(appId: number, windowId: number): boolean {
+    this.#gate.assertAcceptingOperations(appId);
+    return this.#interests.acquireIfUnowned(appId, windowId);
+  }
+
+  /** Returns whether this began to close the preview. */
+  releaseWindowInterest({
+    appId,
+    webContentsId,
+    windowSessionId,
+    operationId,
+    exit,
+  }: RemoteSender & { appId: number; operationId: string; exit: VersionPreviewExit }): boolean {
+    const closes =
+      this.#interests.isLastOwner(appId, webContentsId) && !needsNoClose.has(this.#stateOf(appId));
+    if (closes) this.#presenter.recordInitiator(operationId, windowSessionId);
+    this.#interests.release(appId, webContentsId);
+    if (!closes) return false;
+    this.#actor(appId)?.send(
+      exit.type === "close"
+        ? { type: "CLOSE", operationId }
+        : { type: "APP_CHANGED", nextAppId: exit.nextAppId, operationId },
+    );
+    return true;
+  }
+
+  close(appId: number | "all"): ClosedWorker {
+    return {
+      reopen: this.#gate.fence(appId),
+      settle: async () => appId !== "all" && this.#returnToBranch(appId),
+      dispose: () => this.#dispose(appId),
+    };
+  }
+
+  async #returnToBranch(appId: number): Promise<void> {
+    // What to send depends on how the running operation ends.
+    await this.#gate.settle(appId);
+    const state = this.#stateOf(appId);
+    if (needsNoClose.has(state)) return;
+    const type = state === "recovery-required" ? "RETRY_RETURN" : "CLOSE";
+    await this.#actor(appId)?.enqueue({ type, operationId: `version-preview:delete:${appId}` }).settled;
+    await this.#gate.settle(appId);
+  }
+
+  async #dispose(appId: number | "all"): Promise<void> {
+    try {
+      if (appId === "all") await mainActorHost.disposeMachine(this.machine.id);
+      else await mainActorHost.entityDeleted(this.machine.id, versionPreviewKey(appId));
+    } finally {
+      this.#interests.clear(appId);
+      if (appId === "all") removeAllCheckpoints();
+      else removeCheckpoint(appId);
+    }
+  }
+
+  #actor(appId: number) {
+    return mainActorHost.peek<VersionPreviewTypes>(this.machine.id, versionPreviewKey(appId));
+  }
+
+  #stateOf(appId: number): VersionPreviewState["type"] {
+    return this.#actor(appId)?.getSnapshot().state.type ?? "closed";
+  }
+}

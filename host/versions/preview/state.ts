@@ -1,0 +1,91 @@
+import type {
+  VersionPreviewIntent,
+  VersionPreviewInvocationRef,
+  VersionPreviewProjectedState,
+  VersionPreviewSession,
+  VersionPreviewSettlement,
+  VersionPreviewWindowTypes,
+} from "#bridge/shared/machines/version-preview.ts";
+import type { RepositoryOutcome, RestoreRecoveryCheckpoint } from "../operations/records.ts";
+import type { RecoveredRepository } from "../operations/recover-repository.ts";
+import type { RestoreToMessageParams } from "../operations/restore-to-message.ts";
+import type { RevertVersionParams } from "../operations/revert-version.ts";
+
+type WithRecovery<State> = State extends { type: "restoring" | "restore-recovery-required" }
+  ? State & { restoreRecovery?: RestoreRecoveryCheckpoint }
+  : State;
+
+/** What windows see, and how far an interrupted restore had come. */
+export type VersionPreviewState = WithRecovery<VersionPreviewProjectedState>;
+
+export type StateOf<Type extends VersionPreviewState["type"]> = VersionPreviewState & { type: Type };
+
+export interface VersionPreviewActorState {
+  state: VersionPreviewState;
+  activeInvocationRef: VersionPreviewInvocationRef | null;
+  lastSettlement: VersionPreviewSettlement | null;
+}
+
+type Failure = { error: { message: string } };
+
+/** How a command has ended. */
+export type CommandResult =
+  | { type: "ORIGIN_RESOLVED"; branch: string }
+  | { type: "ORIGIN_RESOLUTION_FAILED" }
+  | { type: "CHECKOUT_SUCCEEDED" | "RETURN_SUCCEEDED" | "SWITCH_BRANCH_SUCCEEDED" }
+  | ({ type: "CHECKOUT_FAILED" | "RETURN_FAILED" | "SWITCH_BRANCH_FAILED" } & Failure)
+  | { type: "RESTORE_SUCCEEDED"; repositoryOutcome: RepositoryOutcome }
+  | ({ type: "RESTORE_FAILED"; /** It got as far as the branch. */ isOnBranch?: boolean } & Failure)
+  | ({ type: "RESTORE_RECOVERY_REQUIRED"; restoreRecovery: RestoreRecoveryCheckpoint } & Failure);
+
+export type VersionPreviewEvent =
+  | VersionPreviewIntent
+  | (CommandResult & { invocationRef: VersionPreviewInvocationRef })
+  | { type: "RECONCILE_REQUESTED" }
+  | ({ type: "RECONCILED" } & RecoveredRepository);
+
+export type CheckoutCommand = { type: "checkout" | "return" | "switch-branch"; ref: string };
+
+export type RestoreCommand =
+  | ({ type: "restore" } & Omit<RevertVersionParams, "appId">)
+  | ({ type: "restore-to-message" } & Omit<RestoreToMessageParams, "appId">);
+
+/** The commands of an operation that a window has started. */
+export type OperationCommand =
+  | { type: "resolve-origin" }
+  | CheckoutCommand
+  | RestoreCommand
+  | { type: "notify-error"; message: string };
+
+export type VersionPreviewCommand =
+  | { type: "reconcile" }
+  | (OperationCommand & { invocationRef: VersionPreviewInvocationRef });
+
+export interface VersionPreviewTypes extends VersionPreviewWindowTypes {
+  state: VersionPreviewActorState;
+  event: VersionPreviewEvent;
+  command: VersionPreviewCommand;
+  outcome: never;
+}
+
+export const closed: StateOf<"closed"> = { type: "closed" };
+
+/** Each window decides for itself which diff it shows. */
+export const noDiff = { selectedDiffFile: null, isDiffVisible: false } as const;
+
+export function emptySession(appId: number): VersionPreviewSession {
+  return {
+    appId,
+    originBranch: null,
+    targetVersionId: null,
+    checkedOutVersionId: null,
+    exitIntent: { type: "none" },
+    ...noDiff,
+  };
+}
+
+export function projectVersionPreviewState(state: VersionPreviewState): VersionPreviewProjectedState {
+  if (!("restoreRecovery" in state)) return state;
+  const { restoreRecovery: _, ...projected } = state;
+  return projected;
+}

@@ -1,0 +1,51 @@
+import { gitContracts } from "#bridge/contracts/git.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
+import {
+  type AppOperationRequest,
+  appOperationCoordinator,
+  readResourceClaim,
+} from "#host/apps/operation-coordinator.ts";
+import { assertNoMergeOrRebase, gitCurrentBranch, gitDiscardAll, gitService } from "#host/git/index.ts";
+import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
+import { viewingVersionError } from "../operations/restore-version.ts";
+import type { VersionPreviewCoordinator } from "../preview/coordinator.ts";
+import { appFolder } from "../repository.ts";
+
+export function registerCommitAndDiscard(previews: VersionPreviewCoordinator): void {
+  registerContractHandler(gitContracts.commitChanges, async (_event, { appId, message }) => {
+    const commitHash = await runGitChangeOperation(appId, "commit", async (path) => {
+      // The return to the branch would leave the commit behind, where nothing leads to it.
+      if (previews.isOpen(appId) && (await gitCurrentBranch({ path })) === null)
+        throw viewingVersionError("commit");
+      await ensureAppDataDirsGitignored(path);
+      return gitService.stageAllAndCommit({ path, message });
+    });
+    previews.recheckInterruptedRestore(appId);
+    return commitHash;
+  });
+
+  registerContractHandler(gitContracts.discardChanges, async (_event, { appId }) => {
+    await runGitChangeOperation(appId, "discard changes", (path) => gitDiscardAll({ path }));
+    scheduleCloudSandboxSync({ appId, fullSync: true });
+    previews.recheckInterruptedRestore(appId);
+  });
+}
+
+function runGitChangeOperation<T>(
+  appId: number,
+  action: string,
+  work: (path: string) => Promise<T>,
+): Promise<T> {
+  const request: AppOperationRequest = {
+    appId,
+    operation: `git:${action}`,
+    resources: [readResourceClaim("app-path"), "repository"],
+    refuseWhenRecording: action,
+  };
+  return appOperationCoordinator.run(request, () => {
+    const path = appFolder(appId);
+    assertNoMergeOrRebase({ path }, action);
+    return work(path);
+  });
+}

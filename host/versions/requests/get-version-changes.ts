@@ -1,0 +1,37 @@
+import { type VersionChange, versionContracts } from "#bridge/contracts/version.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { gitChangedFilesOfCommit, gitReadBlobs } from "#host/git/index.ts";
+import { displayableFileContent, maxDisplayedBytes } from "../displayable-content.ts";
+import { requireRepository } from "../repository.ts";
+
+const log = createLogger("version_handlers");
+
+export function registerGetVersionChanges(): void {
+  registerContractHandler(versionContracts.getVersionChanges, async (_event, input) => {
+    try {
+      return await readChanges(requireRepository(input.appId), input.versionId);
+    } catch (error) {
+      if (error instanceof VelkrinStudioError) throw error;
+      log.error(`Failed to read version ${input.versionId} of app ${input.appId}:`, error);
+      const message = `Failed to get version changes: ${errorMessage(error)}`;
+      throw new VelkrinStudioError(message, ErrorKind.External, { cause: error });
+    }
+  });
+}
+
+async function readChanges(path: string, commitHash: string): Promise<VersionChange[]> {
+  const files = await gitChangedFilesOfCommit({ path, commitHash });
+  const blobs = files.flatMap(({ oldBlob, newBlob }) => [oldBlob, newBlob]);
+  const texts = await gitReadBlobs({ path, blobs, maxBytes: maxDisplayedBytes });
+  const contentOf = (blob: string) => {
+    const text = texts.get(blob);
+    return text === undefined ? "" : displayableFileContent(text);
+  };
+  return files.map(({ oldBlob, newBlob, ...file }) => ({
+    ...file,
+    oldContent: contentOf(oldBlob),
+    newContent: contentOf(newBlob),
+  }));
+}

@@ -1,0 +1,18 @@
+import type { VersionPreviewCoordinator } from "../preview/coordinator.ts";
+import { registerBranchQueries } from "./branches.ts";
+import { registerCommitAndDiscard } from "./commit-and-discard.ts";
+import { registerGetVersionChanges } from "./get-version-changes.ts";
+import { registerListVersions } from "./list-versions.ts";
+import { registerUncommittedFiles } from "./uncommitted-files.ts";
+import { registerVersionMetadata } from "./version-metadata.ts";
+import { registerWindowInterests } from "./window-interests.ts";
+
+export function registerVersionHandlers(previews: VersionPreviewCoordinator): void {
+  registerBranchQueries();
+  registerCommitAndDiscard(previews);
+  registerGetVersionChanges();
+  registerListVersions();
+  registerUncommittedFiles();
+  registerVersionMetadata();
+  registerWindowInterests(previews);
+}

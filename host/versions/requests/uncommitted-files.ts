@@ -1,0 +1,49 @@
+import { readFile, stat } from "node:fs/promises";
+import { gitContracts } from "#bridge/contracts/git.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { safeJoin } from "#host/base/safe-paths.ts";
+import { findRenamedFrom, gitFileAtCommit, listUncommittedFiles } from "#host/git/index.ts";
+import { displayableFileContent, maxDisplayedBytes } from "../displayable-content.ts";
+import { appFolder, hasRepository } from "../repository.ts";
+
+export function registerUncommittedFiles(): void {
+  registerContractHandler(gitContracts.getUncommittedFiles, async (_event, { appId }) => {
+    const path = appFolder(appId);
+    return hasRepository(path) ? listUncommittedFiles({ path }) : [];
+  });
+
+  registerContractHandler(gitContracts.getUncommittedFileDiff, async (_event, input) => {
+    const path = appFolder(input.appId);
+    const file = locate(path, input.filePath);
+    const [oldText, newText] = await Promise.all([
+      readCommitted(path, input.filePath),
+      readCurrent(file).catch(() => ""),
+    ]);
+    return {
+      path: input.filePath,
+      oldContent: displayableFileContent(oldText),
+      newContent: displayableFileContent(newText),
+    };
+  });
+}
+
+function locate(folder: string, filePath: string): string {
+  try {
+    return safeJoin(folder, filePath);
+  } catch (error) {
+    throw new VelkrinStudioError("Invalid file path", ErrorKind.Validation, { cause: error });
+  }
+}
+
+async function readCommitted(path: string, filePath: string): Promise<string> {
+  const atHead = (file: string) => gitFileAtCommit({ path, filePath: file, commitHash: "HEAD" });
+  const text = await atHead(filePath);
+  if (text !== null) return text;
+  const oldPath = await findRenamedFrom({ path, filePath });
+  return (oldPath && (await atHead(oldPath))) ?? "";
+}
+
+async function readCurrent(file: string): Promise<string | null> {
+  return (await stat(file)).size > maxDisplayedBytes ? null : readFile(file, "utf8");
+}
