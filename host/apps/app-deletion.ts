@@ -4,7 +4,6 @@ import { chatActorKey } from "#bridge/shared/chat-turns/chat-stream.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { gitHubOpsActorKey } from "#bridge/shared/machines/github-ops.ts";
 import { planHandoffActorKey } from "#bridge/shared/machines/plan-handoff.ts";
-import { versionPreviewKey } from "#bridge/shared/machines/version-preview.ts";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { runEveryStep } from "#host/machines/disposal.ts";
@@ -120,7 +119,6 @@ async function disposeAll(
 ): Promise<void> {
   const { servers, turns } = services;
   const actors: [machineId: string, key: unknown][] = [
-    ["version_preview", versionPreviewKey(appId)],
     ["github_ops", gitHubOpsActorKey(appId)],
     ...chatIds.flatMap((id): [string, unknown][] => [
       ["chat_stream", chatActorKey(id)],

@@ -19,7 +19,7 @@ import type { AppServers, AppServices } from "./services.ts";
 
 const log = createLogger("app_handlers");
 
-const machineIds = ["github_ops", "image_generation", "version_preview"];
+const machineIds = ["github_ops", "image_generation"];
 
 /**
  * Deletes all apps with their folders, all chats and the settings. Afterwards the host has no

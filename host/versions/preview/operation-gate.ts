@@ -15,7 +15,7 @@ export class VersionOperationGate {
   }
 
   isFenced(appId: number): boolean {
-    return this.#fences.values().some((fence) => fence.appId === appId || fence.appId === "all");
+    return [...this.#fences].some((fence) => fence.appId === appId || fence.appId === "all");
   }
 
   assertAcceptingOperations(appId: number): void {
