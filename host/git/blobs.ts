@@ -22,7 +22,11 @@ export async function gitReadBlobs({
     else wanted.push({ blob, size: Number(size) });
   }
 
-  const output = await catFile(path, "--batch", wanted.map(({ blob }) => blob));
+  const output = await catFile(
+    path,
+    "--batch",
+    wanted.map(({ blob }) => blob),
+  );
   let end = -1;
   for (const { blob, size } of wanted) {
     // Each content stands between a header line and a line break.

@@ -44,7 +44,13 @@ export async function gitParentCommit({
 }
 
 /** Whether the history of HEAD holds the commit. */
-export async function gitIsAncestor({ path, commitHash }: { path: string; commitHash: string }): Promise<boolean> {
+export async function gitIsAncestor({
+  path,
+  commitHash,
+}: {
+  path: string;
+  commitHash: string;
+}): Promise<boolean> {
   const args = ["merge-base", "--is-ancestor", safeRef(commitHash), "HEAD"];
   return (await runGit(args, path)).exitCode === 0;
 }

@@ -40,7 +40,10 @@ export async function pullFromGitHub(appId: number): Promise<void> {
     await gitPull({ ...connection, branch: (await gitCurrentBranch(connection)) ?? "main" });
   } catch (error) {
     if (!isMissingRemoteRefError(error)) throw error;
-    log.debug("[GitHub Handler] Remote branch missing during pull, continuing", errorMessage(error));
+    log.debug(
+      "[GitHub Handler] Remote branch missing during pull, continuing",
+      errorMessage(error),
+    );
   }
 }
 
@@ -102,7 +105,9 @@ export async function deleteAppBranch(appId: number, branch: string): Promise<vo
     new VelkrinStudioError(`Branch '${branch}' ${reason}`, ErrorKind.Conflict);
   const remote = await listRemoteBranches(path);
   if (!remote)
-    throw refusal("does not exist locally and remote branches could not be checked. Please try again later.");
+    throw refusal(
+      "does not exist locally and remote branches could not be checked. Please try again later.",
+    );
   if (remote.includes(branch)) {
     throw refusal(
       isLinked(app)
@@ -113,7 +118,11 @@ export async function deleteAppBranch(appId: number, branch: string): Promise<vo
   log.info(`Branch '${branch}' not found locally or remotely - may have already been deleted`);
 }
 
-export async function renameAppBranch(appId: number, oldBranch: string, newBranch: string): Promise<void> {
+export async function renameAppBranch(
+  appId: number,
+  oldBranch: string,
+  newBranch: string,
+): Promise<void> {
   const path = folderOf(appId);
   const isCurrent = (await gitCurrentBranch({ path })) === oldBranch;
   await gitRenameBranch({ path, oldBranch, newBranch });

@@ -31,7 +31,8 @@ export function readForkPoint({
   if (index < 0) throw new VelkrinStudioError("Message not found", ErrorKind.NotFound);
 
   // A summary is dated back, and a later one tells of what happened after the message.
-  const isLaterSummary = (message: Message) => message.isCompactionSummary && message.id > messageId;
+  const isLaterSummary = (message: Message) =>
+    message.isCompactionSummary && message.id > messageId;
   return {
     chat,
     earlierMessages: all.slice(0, index).filter((message) => !isLaterSummary(message)),

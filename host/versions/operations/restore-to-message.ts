@@ -5,14 +5,22 @@ import {
   readResourceClaim as read,
 } from "#host/apps/operation-coordinator.ts";
 import { assertNotRecording, holdRecordingStart } from "#host/apps/recording-holds.ts";
-import { beginAppChatActorMutation, waitForAppChatActorsIdle } from "#host/chat/turns/coordination.ts";
+import {
+  beginAppChatActorMutation,
+  waitForAppChatActorsIdle,
+} from "#host/chat/turns/coordination.ts";
 import { holdAppStreamStarts, holdChatStreamStarts } from "#host/chat/turns/holds.ts";
 import { abortStartedAppChatStreams } from "#host/chat/turns/running-streams.ts";
 import { gitCommitExists, gitCurrentBranch, gitResolveRef } from "#host/git/index.ts";
 import { appFolder } from "../repository.ts";
 import type { VersionCloud } from "../services.ts";
 import { forkChat, type ForkPoint, readForkPoint } from "./chat-fork.ts";
-import { appliedResult, type ReportProgress, unchangedResult, type VersionOperationResult } from "./records.ts";
+import {
+  appliedResult,
+  type ReportProgress,
+  unchangedResult,
+  type VersionOperationResult,
+} from "./records.ts";
 import { resolveRestoreBranch, restoreVersion } from "./restore-version.ts";
 
 export interface RestoreToMessageParams {
@@ -45,7 +53,9 @@ export async function restoreToMessage(
       : [holdChatStreamStarts(chatId)]),
   ];
   try {
-    return await (restoreCodebase ? restoreAndFork(cloud, params, report) : forkOnly(params, report));
+    return await (restoreCodebase
+      ? restoreAndFork(cloud, params, report)
+      : forkOnly(params, report));
   } finally {
     for (const release of releases.toReversed()) release?.();
   }
@@ -72,7 +82,8 @@ async function findVersion(path: string, { version }: ForkPoint) {
   if (!version) return { warning: "Could not determine a version to restore to for this message." };
   if (await gitCommitExists({ path, commitHash: version })) return { version };
   return {
-    warning: "Could not restore the codebase because the target version no longer exists in the repository.",
+    warning:
+      "Could not restore the codebase because the target version no longer exists in the repository.",
   };
 }
 
@@ -90,7 +101,14 @@ async function restoreAndFork(
   const request: AppOperationRequest = {
     appId,
     operation: "restore-to-message",
-    resources: [read("app-path"), "chat-content", "chat-membership", "provider", "repository", "runtime-config"],
+    resources: [
+      read("app-path"),
+      "chat-content",
+      "chat-membership",
+      "provider",
+      "repository",
+      "runtime-config",
+    ],
   };
   return appOperationCoordinator.run(request, async () => {
     const app = loadApp(appId);
@@ -125,7 +143,9 @@ function forkOnly(
     resources: [read("app-path"), "chat-content", "chat-membership", read("repository")],
   };
   return appOperationCoordinator.run(request, async () => {
-    const head = await readBranchHead(appFolder(params.appId), params.targetBranch).catch(() => null);
+    const head = await readBranchHead(appFolder(params.appId), params.targetBranch).catch(
+      () => null,
+    );
     const point = readForkPoint(params);
     report({ repositoryOutcome: "unchanged", nextStep: "chat-mutation" });
     const createdChatId = forkChat(point, head ?? point.chat.initialCommitHash ?? point.version);

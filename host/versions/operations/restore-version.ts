@@ -91,7 +91,10 @@ async function restoreFiles(
     advance({ nextStep: "preserve-dirty-tree" });
     // Once committed, attachments and plans would go with the later versions.
     await ensureAppDataDirsGitignored(path);
-    partialWork = await gitService.stageAllAndCommitIfChanged({ path, message: partialWorkMessage });
+    partialWork = await gitService.stageAllAndCommitIfChanged({
+      path,
+      message: partialWorkMessage,
+    });
   }
   // Before the checkout, so that a refusal leaves a preview as it is.
   await assertRevertible({ path });
@@ -103,5 +106,10 @@ async function restoreFiles(
   await commitFilesOf(targetHead, revertMessagePrefix + targetHead);
 
   const completedHead = await gitResolveRef({ path });
-  return { ...start, completedHead, repositoryOutcome: "target-applied", nextStep: "chat-mutation" };
+  return {
+    ...start,
+    completedHead,
+    repositoryOutcome: "target-applied",
+    nextStep: "chat-mutation",
+  };
 }

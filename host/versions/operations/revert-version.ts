@@ -41,7 +41,13 @@ export function revertVersion(
   const request: AppOperationRequest = {
     appId,
     operation: "revert-version",
-    resources: [readResourceClaim("app-path"), "chat-content", "provider", "repository", "runtime-config"],
+    resources: [
+      readResourceClaim("app-path"),
+      "chat-content",
+      "provider",
+      "repository",
+      "runtime-config",
+    ],
     refuseWhenRecording: "undo to a previous version",
   };
   return appOperationCoordinator.run(request, async () => {
@@ -56,7 +62,10 @@ export function revertVersion(
     if (firstRemoved) removeMessagesFrom(firstRemoved);
     report({ ...completion, nextStep: "completed" });
 
-    const notification = { kind: warning ? "warning" : "success", message: warning || successMessage } as const;
+    const notification = {
+      kind: warning ? "warning" : "success",
+      message: warning || successMessage,
+    } as const;
     return { ...appliedResult(app, notification), affectedChatId: firstRemoved?.chatId ?? null };
   });
 }

@@ -32,7 +32,11 @@ export interface RunnerServices {
 const checkouts = {
   checkout: { purpose: "preview", success: "CHECKOUT_SUCCEEDED", failure: "CHECKOUT_FAILED" },
   return: { purpose: "return", success: "RETURN_SUCCEEDED", failure: "RETURN_FAILED" },
-  "switch-branch": { purpose: "return", success: "SWITCH_BRANCH_SUCCEEDED", failure: "SWITCH_BRANCH_FAILED" },
+  "switch-branch": {
+    purpose: "return",
+    success: "SWITCH_BRANCH_SUCCEEDED",
+    failure: "SWITCH_BRANCH_FAILED",
+  },
 } as const;
 
 /**

@@ -86,7 +86,8 @@ export class VersionPreviewCoordinator implements AppWorker {
     const state = this.#stateOf(appId);
     if (needsNoClose.has(state)) return;
     const type = state === "recovery-required" ? "RETRY_RETURN" : "CLOSE";
-    await this.#actor(appId)?.enqueue({ type, operationId: `version-preview:delete:${appId}` }).settled;
+    await this.#actor(appId)?.enqueue({ type, operationId: `version-preview:delete:${appId}` })
+      .settled;
     await this.#gate.settle(appId);
   }
 

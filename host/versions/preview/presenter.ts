@@ -52,7 +52,11 @@ export class VersionPreviewPresenter {
   ): void {
     const initiator = this.#initiators.get(operationId);
     const endpoint = initiator && windowRegistry.endpointForSession(initiator.windowSessionId);
-    safeSend(endpoint, versionPreviewEvents.previewResult.channel, { operationId, appId, ...result });
+    safeSend(endpoint, versionPreviewEvents.previewResult.channel, {
+      operationId,
+      appId,
+      ...result,
+    });
   }
 }
 

@@ -22,7 +22,11 @@ export interface Step {
 }
 
 /** Returns null for an event that has no meaning in the state. */
-export function reduceVersionPreview(appId: number, state: VersionPreviewState, event: Event): Step | null {
+export function reduceVersionPreview(
+  appId: number,
+  state: VersionPreviewState,
+  event: Event,
+): Step | null {
   const exitIntent = exitIntentOf(event);
   if (exitIntent) return requestExit(state, exitIntent);
 
@@ -58,7 +62,10 @@ function exitIntentOf(event: Event): VersionPreviewExitIntent | null {
   return event.type === "APP_CHANGED" ? { type: "switch-app", nextAppId: event.nextAppId } : null;
 }
 
-function requestExit(state: VersionPreviewState, exitIntent: VersionPreviewExitIntent): Step | null {
+function requestExit(
+  state: VersionPreviewState,
+  exitIntent: VersionPreviewExitIntent,
+): Step | null {
   switch (state.type) {
     case "browsing":
     case "resolving-origin":
@@ -92,8 +99,18 @@ function whileIdle(
     case "RESTORE": {
       const { versionId, expectedHeadOid, currentChatMessageId } = event;
       return {
-        state: { type: "restoring", session: { ...session, targetVersionId: versionId }, fallback: state.type },
-        command: { type: "restore", versionId, targetBranch, expectedHeadOid, currentChatMessageId },
+        state: {
+          type: "restoring",
+          session: { ...session, targetVersionId: versionId },
+          fallback: state.type,
+        },
+        command: {
+          type: "restore",
+          versionId,
+          targetBranch,
+          expectedHeadOid,
+          currentChatMessageId,
+        },
       };
     }
     case "RESTORE_TO_MESSAGE": {

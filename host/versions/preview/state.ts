@@ -18,7 +18,9 @@ type WithRecovery<State> = State extends { type: "restoring" | "restore-recovery
 /** What windows see, and how far an interrupted restore had come. */
 export type VersionPreviewState = WithRecovery<VersionPreviewProjectedState>;
 
-export type StateOf<Type extends VersionPreviewState["type"]> = VersionPreviewState & { type: Type };
+export type StateOf<Type extends VersionPreviewState["type"]> = VersionPreviewState & {
+  type: Type;
+};
 
 export interface VersionPreviewActorState {
   state: VersionPreviewState;
@@ -84,7 +86,9 @@ export function emptySession(appId: number): VersionPreviewSession {
   };
 }
 
-export function projectVersionPreviewState(state: VersionPreviewState): VersionPreviewProjectedState {
+export function projectVersionPreviewState(
+  state: VersionPreviewState,
+): VersionPreviewProjectedState {
   if (!("restoreRecovery" in state)) return state;
   const { restoreRecovery: _, ...projected } = state;
   return projected;

@@ -25,7 +25,8 @@ export function transitionVersionPreview(
   event: VersionPreviewEvent,
   { appId }: VersionPreviewKey,
 ): TransitionResult<VersionPreviewActorState, VersionPreviewCommand> {
-  if (event.type === "RECONCILE_REQUESTED") return appliedTransition(actor, [{ type: "reconcile" }]);
+  if (event.type === "RECONCILE_REQUESTED")
+    return appliedTransition(actor, [{ type: "reconcile" }]);
   if (event.type === "RECONCILED") {
     const state = reconcileAfterRestart(actor.state, event);
     if (deepEqual(state, actor.state)) return ignoredTransition(actor, "no-change");

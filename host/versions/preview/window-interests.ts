@@ -15,7 +15,10 @@ export class VersionPreviewWindowInterests {
 
   /** Succeeds unless another window holds the app; after a reload, this one may still hold it. */
   acquireIfUnowned(appId: number, windowId: number): boolean {
-    return this.isLastOwner(appId, windowId) || (this.#holdersOf(appId).size === 0 && this.acquire(appId, windowId));
+    return (
+      this.isLastOwner(appId, windowId) ||
+      (this.#holdersOf(appId).size === 0 && this.acquire(appId, windowId))
+    );
   }
 
   isLastOwner(appId: number, windowId: number): boolean {

@@ -6,7 +6,12 @@ import {
   appOperationCoordinator,
   readResourceClaim,
 } from "#host/apps/operation-coordinator.ts";
-import { assertNoMergeOrRebase, gitCurrentBranch, gitDiscardAll, gitService } from "#host/git/index.ts";
+import {
+  assertNoMergeOrRebase,
+  gitCurrentBranch,
+  gitDiscardAll,
+  gitService,
+} from "#host/git/index.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { viewingVersionError } from "../operations/restore-version.ts";
 import type { VersionPreviewCoordinator } from "../preview/coordinator.ts";

@@ -1,0 +1,198 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { gitContracts } from "#bridge/contracts/git.ts";
+import { db, messages } from "#host/core/database/index.ts";
+import { TestChat } from "#testing/chat.ts";
+import { startTestHost } from "#testing/host.ts";
+import { scriptModel } from "#testing/scripted-model.ts";
+import { commit, openPreview } from "../test-support/test-preview.ts";
+
+vi.setConfig({ testTimeout: 60_000 });
+const model = scriptModel();
+const host = startTestHost();
+
+/** An app with three versions, of which a chat has made the last two. */
+async function setUp() {
+  const app = host.addApp({ "page.txt": "one" });
+  const first = app.git("rev-parse", "HEAD");
+  const second = commit(app, { "page.txt": "two" });
+  const third = commit(app, { "page.txt": "three", "extra.txt": "x" });
+  const chatId = host.addChat(app.id, { title: "Shop" });
+  const rows = db
+    .insert(messages)
+    .values([
+      { chatId, role: "user", content: "Make two" },
+      { chatId, role: "assistant", content: "Two", sourceCommitHash: first, commitHash: second },
+      { chatId, role: "user", content: "Make three" },
+      { chatId, role: "assistant", content: "Three", sourceCommitHash: second, commitHash: third },
+    ])
+    .returning()
+    .all();
+  return {
+    app,
+    first,
+    second,
+    third,
+    chatId,
+    lastPrompt: { chatId, messageId: rows[2]!.id },
+    preview: await openPreview(host.window, app.id),
+    page: () => readFileSync(join(app.folder, "page.txt"), "utf8"),
+    branch: () => app.git("branch", "--show-current"),
+  };
+}
+
+const textsOf = async (chatId: number) => (await TestChat.open(host.window, chatId)).texts();
+
+test("a preview lasts until its last window leaves, and only that one is told", async () => {
+  const { app, first, second, preview, page, branch } = await setUp();
+  const other = await openPreview(host.openWindow(), app.id);
+  await preview.acquire();
+  await other.acquire();
+  await preview.run({ type: "SELECT_VERSION", versionId: first });
+  await preview.run({ type: "SELECT_VERSION", versionId: second });
+  expect([page(), branch(), other.state.type]).toEqual(["two", "", "previewing"]);
+
+  app.write({ "new.txt": "would be left behind" });
+  const committed = host.window.request(gitContracts.commitChanges, {
+    appId: app.id,
+    message: "x",
+  });
+  await expect(committed).rejects.toThrow("Cannot commit while viewing a historical version");
+
+  expect(await preview.release()).toEqual({ cleanupStarted: false });
+  expect(await other.release()).toEqual({ cleanupStarted: true });
+  await other.reaches("closed");
+  expect([page(), branch()]).toEqual(["three", "main"]);
+  expect([preview.results().length, other.results().length]).toEqual([2, 1]);
+});
+
+test("a close during the checkout is carried out after it", async () => {
+  const { app, first, preview, branch } = await setUp();
+  const hook = "#!/bin/sh\nwhile [ ! -e .git/go ]; do sleep 0.05; done\n";
+  writeFileSync(join(app.folder, ".git/hooks/post-checkout"), hook, { mode: 0o755 });
+  await preview.acquire();
+  await preview.start({ type: "SELECT_VERSION", versionId: first });
+  await preview.reaches("checking-out");
+  await preview.release();
+  app.write({ ".git/go": "" });
+
+  await preview.reaches("closed");
+  expect(branch()).toBe("main");
+});
+
+test("uncommitted work stops a preview and a restore, and nothing stays locked", async () => {
+  const { app, first, preview, page, chatId } = await setUp();
+  app.write({ "page.txt": "mine" });
+
+  const selected = await preview.run({ type: "SELECT_VERSION", versionId: first });
+  const restored = await preview.run({ type: "RESTORE", versionId: first });
+  expect(selected.message).toContain("would be overwritten");
+  expect(restored.message).toContain("Cannot revert: working tree has uncommitted changes.");
+  expect([page(), preview.state.type, (await textsOf(chatId)).length]).toEqual([
+    "mine",
+    "browsing",
+    4,
+  ]);
+});
+
+test("a return that fails can be retried", async () => {
+  const { app, first, preview, branch } = await setUp();
+  await preview.run({ type: "SELECT_VERSION", versionId: first });
+  app.write({ "page.txt": "edited in the preview" });
+  await preview.run({ type: "CLOSE" });
+  expect(preview.state.type).toBe("recovery-required");
+
+  await host.window.request(gitContracts.discardChanges, { appId: app.id });
+  await preview.run({ type: "RETRY_RETURN" });
+  expect([branch(), preview.state.type]).toEqual(["main", "closed"]);
+});
+
+test("a restore from a preview commits on the branch and rewinds the chat", async () => {
+  const { app, second, third, preview, chatId, branch } = await setUp();
+  await preview.run({ type: "SELECT_VERSION", versionId: second });
+  const result = await preview.run({ type: "RESTORE", versionId: second });
+
+  expect(result).toMatchObject({ message: "Restored version", affectedChatId: chatId });
+  expect([branch(), preview.state.type]).toEqual(["main", "closed"]);
+  expect(app.git("log", "-1", "--format=%P %s")).toBe(
+    `${third} Reverted all changes back to version ${second}`,
+  );
+  expect(app.git("diff", second)).toBe("");
+  expect(await textsOf(chatId)).toEqual(["Make two", "Two"]);
+});
+
+test("an undo holds only for the history that the user saw", async () => {
+  const { first, second, third, preview, lastPrompt, chatId, page } = await setUp();
+  const undo = { type: "RESTORE", versionId: second, currentChatMessageId: lastPrompt } as const;
+  const refused = await preview.run({ ...undo, expectedHeadOid: first });
+  expect([refused.message, page()]).toEqual([expect.stringContaining("history changed"), "three"]);
+
+  await preview.run({ ...undo, expectedHeadOid: third });
+  expect([page(), await textsOf(chatId)]).toEqual(["two", ["Make two", "Two"]]);
+});
+
+test.each([
+  ["a stale lock", ".git/index.lock", "index.lock"],
+  ["a hook that refuses the commit", ".git/hooks/pre-commit", "Failed to create commit"],
+])("%s leaves the repository as it was", async (_, file, message) => {
+  const { app, first, third, preview } = await setUp();
+  writeFileSync(join(app.folder, file), "#!/bin/sh\nexit 1\n", { mode: 0o755 });
+  const result = await preview.run({ type: "RESTORE", versionId: first });
+
+  expect(result.message).toContain(message);
+  expect([app.git("rev-parse", "main"), app.git("status", "--porcelain")]).toEqual([third, ""]);
+  expect(preview.state.type).toBe("closed");
+});
+
+test("nothing is checked out without a checkpoint on disk", async () => {
+  const { app, first, preview, branch } = await setUp();
+  const file = join(host.userData, "state-machines", `version-preview-${app.id}.json`);
+  mkdirSync(file, { recursive: true });
+  const result = await preview.run({ type: "SELECT_VERSION", versionId: first });
+  rmSync(file, { recursive: true });
+
+  expect(result.message).toContain("recovery checkpoint could not be saved");
+  expect(branch()).toBe("main");
+});
+
+test("a fork copies the earlier messages and leaves the code and the old chat", async () => {
+  const { preview, lastPrompt, chatId, page } = await setUp();
+  const result = await preview.run({
+    type: "RESTORE_TO_MESSAGE",
+    ...lastPrompt,
+    restoreCodebase: false,
+  });
+
+  expect(result.message).toBe("Forked the chat into a new chat.");
+  expect(await textsOf(result.createdChatId!)).toEqual(["Make two", "Two"]);
+  expect([page(), (await textsOf(chatId)).length]).toEqual(["three", 4]);
+});
+
+test("a restore to a message cancels the running turn and commits what it has written", async () => {
+  const { app, preview, lastPrompt, chatId, page } = await setUp();
+  const chat = await TestChat.open(host.window, chatId);
+  model.stream("Working");
+  await chat.submit("Make four");
+  await chat.shows("Working");
+  app.write({ "page.txt": "half of four", ".velkrinStudio/media/logo.png": "x" });
+  const result = await preview.run({
+    type: "RESTORE_TO_MESSAGE",
+    ...lastPrompt,
+    restoreCodebase: true,
+  });
+
+  expect([result.kind, page()]).toEqual(["success", "two"]);
+  expect(app.git("show", "HEAD^:page.txt")).toBe("half of four");
+  expect(readFileSync(join(app.folder, ".velkrinStudio/media/logo.png"), "utf8")).toBe("x");
+  expect(await textsOf(result.createdChatId!)).toEqual(["Make two", "Two"]);
+});
+
+test("the folder of a deleted app is left on its branch", async () => {
+  const { app, first, preview, branch } = await setUp();
+  await preview.run({ type: "SELECT_VERSION", versionId: first });
+  await host.window.request(appContracts.deleteApp, { appId: app.id, keepProjectFiles: true });
+
+  expect(branch()).toBe("main");
+});

@@ -1,0 +1,98 @@
+import { execFileSync } from "node:child_process";
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { gitContracts } from "#bridge/contracts/git.ts";
+import { startTestHost, type TestApp } from "#testing/host.ts";
+import { commit, openPreview } from "../test-support/test-preview.ts";
+
+vi.setConfig({ testTimeout: 120_000 });
+const host = startTestHost();
+
+const checkpointOf = (app: TestApp) =>
+  join(host.userData, "state-machines", `version-preview-${app.id}.json`);
+
+/**
+ * Copies the app and its checkpoint before and after each git command that changes it: all that a
+ * kill between two steps can leave on disk. Returns the folders of the copies.
+ */
+async function recordSteps(app: TestApp, work: () => Promise<unknown>): Promise<string[]> {
+  const root = join(host.home, `steps-${app.id}`);
+  mkdirSync(join(root, "bin"), { recursive: true });
+  const git = execFileSync("sh", ["-c", "command -v git"], { encoding: "utf8" }).trim();
+  const script = `#!/bin/sh
+copy() { to=$(printf '${root}/%03d' $(ls ${root} | wc -l)); mkdir $to; cp -a . $to/app; cp '${checkpointOf(app)}' $to/checkpoint; }
+case " $* " in *" checkout "*|*" reset "*|*" commit "*) ;; *) exec ${git} "$@";; esac
+copy; ${git} "$@"; status=$?; copy; exit $status`;
+  writeFileSync(join(root, "bin/git"), script, { mode: 0o755 });
+  vi.stubEnv("LOCAL_GIT_DIRECTORY", root);
+  await work().finally(() => vi.unstubAllEnvs());
+  return readdirSync(root).flatMap((name) => (name === "bin" ? [] : join(root, name)));
+}
+
+/** An app that nobody has opened since the start, as the step has left it. */
+function appAt(step: string): TestApp {
+  const app = host.addApp();
+  rmSync(app.folder, { recursive: true });
+  cpSync(join(step, "app"), app.folder, { recursive: true });
+  const checkpoint = readFileSync(join(step, "checkpoint"), "utf8");
+  writeFileSync(checkpointOf(app), checkpoint.replaceAll(/"appId":\d+/g, `"appId":${app.id}`));
+  return app;
+}
+
+async function setUp() {
+  const app = host.addApp({ "page.txt": "one", "old.txt": "x" });
+  const first = app.git("rev-parse", "HEAD");
+  app.git("rm", "-q", "old.txt");
+  const latest = commit(app, { "page.txt": "two", "new.txt": "y" });
+  return { app, first, latest, preview: await openPreview(host.window, app.id) };
+}
+
+test("after a kill at any step, the app gets back on its branch with all its commits", async () => {
+  const { app, first, latest, preview } = await setUp();
+  const steps = await recordSteps(app, async () => {
+    await preview.run({ type: "SELECT_VERSION", versionId: first });
+    await preview.run({ type: "RESTORE", versionId: first });
+  });
+  // Two checkouts, two resets and a commit.
+  expect(steps).toHaveLength(10);
+
+  for (const step of steps) {
+    const killed = appAt(step);
+    const wasDetached = killed.git("branch", "--show-current") === "";
+    const restarted = await openPreview(host.window, killed.id);
+    await restarted.reaches(wasDetached ? "recovery-required" : "closed");
+    if (wasDetached) await restarted.run({ type: "RETRY_RETURN" });
+
+    expect(killed.git("status", "--porcelain", "--branch"), step).toBe("## main");
+    expect(killed.git("log", "--format=%H"), step).toContain(latest);
+    expect(existsSync(checkpointOf(killed)), step).toBe(false);
+  }
+});
+
+test("files that were edited after the kill stay until the user decides", async () => {
+  const { app, first, latest, preview } = await setUp();
+  const steps = await recordSteps(app, () => preview.run({ type: "RESTORE", versionId: first }));
+  const afterHardReset = appAt(steps[3]!);
+  expect(afterHardReset.git("rev-parse", "main")).toBe(first);
+  afterHardReset.write({ "page.txt": "mine" });
+
+  const restarted = await openPreview(host.window, afterHardReset.id);
+  await restarted.reaches("restore-recovery-required");
+  expect(afterHardReset.git("rev-parse", "main")).toBe(latest);
+
+  await host.window.request(gitContracts.commitChanges, {
+    appId: afterHardReset.id,
+    message: "Mine",
+  });
+  await restarted.reaches("closed");
+  expect(afterHardReset.git("show", "main:page.txt")).toBe("mine");
+});

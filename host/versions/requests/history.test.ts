@@ -1,0 +1,104 @@
+import { existsSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { gitContracts } from "#bridge/contracts/git.ts";
+import { versionContracts as contracts } from "#bridge/contracts/version.ts";
+import { startTestHost } from "#testing/host.ts";
+import { commit } from "../test-support/test-preview.ts";
+
+const host = startTestHost();
+const { window } = host;
+
+test("lists versions with what the user noted, and changes one field at a time", async () => {
+  const app = host.addApp();
+  const appId = app.id;
+  const versionId = commit(app, { "a.txt": "a" }, "Second\n\nWith a body");
+  await window.request(contracts.setVersionFavorite, { appId, versionId, isFavorite: true });
+  await window.request(contracts.setVersionNote, { appId, versionId, note: " works " });
+
+  expect(await window.request(contracts.listVersions, { appId })).toMatchObject([
+    { oid: versionId, message: "Second\n\nWith a body\n", isFavorite: true, note: "works" },
+    { message: "First\n", isFavorite: false, note: null },
+  ]);
+  const cleared = await window.request(contracts.setVersionNote, { appId, versionId, note: " " });
+  expect(cleared).toEqual({ oid: versionId, isFavorite: true, note: null });
+  const unknown = { appId, versionId: "f".repeat(40), note: "x" };
+  await expect(window.request(contracts.setVersionNote, unknown)).rejects.toThrow(
+    "Version not found",
+  );
+});
+
+test("an app without a repository has no versions and no branch", async () => {
+  const { id: appId, folder } = host.addApp();
+  rmSync(join(folder, ".git"), { recursive: true });
+
+  expect(await window.request(contracts.listVersions, { appId })).toEqual([]);
+  expect(await window.request(contracts.getCurrentBranch, { appId })).toEqual({
+    branch: "<no-branch>",
+  });
+  const changes = window.request(contracts.getVersionChanges, { appId, versionId: "abcd" });
+  await expect(changes).rejects.toThrow("Not a git repository");
+});
+
+test("returns both texts of each changed file, but no binary or huge ones", async () => {
+  const app = host.addApp({ "edit.txt": "é\n\nold\n", "gone.txt": "bye" });
+  app.git("rm", "-q", "gone.txt");
+  const versionId = commit(app, {
+    "edit.txt": "😀 new",
+    "empty.txt": "",
+    "huge.txt": `${"x".repeat(999_999)}é`,
+    "image.png": "PNG\0",
+  });
+
+  const changes = await window.request(contracts.getVersionChanges, {
+    appId: app.id,
+    versionId: versionId.slice(0, 8),
+  });
+  expect(
+    changes.map(({ path, type, oldContent, newContent }) => [path, type, oldContent, newContent]),
+  ).toEqual([
+    ["edit.txt", "modified", "é\n\nold\n", "😀 new"],
+    ["empty.txt", "added", "", ""],
+    ["gone.txt", "deleted", "bye", ""],
+    ["huge.txt", "added", "", "<file too large to display>"],
+    ["image.png", "added", "", "<binary file not shown>"],
+  ]);
+});
+
+test("compares a renamed file with its old text, and refuses a path outside the app", async () => {
+  const text = "one\ntwo\nthree\n";
+  const app = host.addApp({ "old.txt": text });
+  app.git("mv", "old.txt", "new.txt");
+  app.write({ "new.txt": `${text}four\n` });
+  const diffOf = (filePath: string) =>
+    window.request(gitContracts.getUncommittedFileDiff, { appId: app.id, filePath });
+
+  expect(await diffOf("new.txt")).toEqual({
+    path: "new.txt",
+    oldContent: text,
+    newContent: `${text}four\n`,
+  });
+  await expect(diffOf("../secret")).rejects.toThrow("Invalid file path");
+});
+
+test("commits and discards everything but attachments and plans, and neither during a merge", async () => {
+  const app = host.addApp();
+  const appId = app.id;
+  const plan = ".velkrinStudio/plans/a.md";
+  app.write({ [plan]: "plan", "junk.txt": "x" });
+  await window.request(gitContracts.discardChanges, { appId });
+  expect([plan, "junk.txt"].map((file) => existsSync(join(app.folder, file)))).toEqual([
+    true,
+    false,
+  ]);
+
+  app.write({ "kept.txt": "x" });
+  const hash = await window.request(gitContracts.commitChanges, { appId, message: "Keep" });
+  expect(app.git("ls-tree", "-r", "--name-only", hash)).toBe(".gitignore\nREADME.md\nkept.txt");
+
+  app.write({ ".git/MERGE_HEAD": hash });
+  const refusal = { code: "MERGE_IN_PROGRESS" };
+  await expect(window.request(gitContracts.discardChanges, { appId })).rejects.toMatchObject(
+    refusal,
+  );
+});

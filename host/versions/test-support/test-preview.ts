@@ -1,0 +1,87 @@
+import { randomUUID } from "node:crypto";
+import { expect, vi } from "vitest";
+import {
+  distributedMachineContracts,
+  distributedMachineEvents,
+} from "#bridge/contracts/distributed-machine.ts";
+import {
+  versionContracts,
+  versionPreviewEvents,
+  type VersionPreviewResult,
+} from "#bridge/contracts/version.ts";
+import type { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
+import {
+  type VersionPreviewIntent,
+  type VersionPreviewSnapshot,
+  versionPreviewWindowMachine,
+} from "#bridge/shared/machines/version-preview.ts";
+import type { RemoteSnapshotEnvelope } from "#bridge/shared/remote-protocol/records.ts";
+import type { TestApp } from "#testing/host.ts";
+
+type Intent<Any = VersionPreviewIntent> = Any extends unknown ? Omit<Any, "operationId"> : never;
+
+const patience = { timeout: 20_000, interval: 10 };
+
+/** Returns the new commit. */
+export function commit(app: TestApp, files: Record<string, string>, message = "Change"): string {
+  app.write(files);
+  app.git("add", "--all");
+  app.git("commit", "--quiet", "-m", message);
+  return app.git("rev-parse", "HEAD");
+}
+
+/** The version preview of an app as one window of `startTestHost` follows it. */
+export async function openPreview(window: TestWindow, appId: number) {
+  const { id: machineId, remote } = versionPreviewWindowMachine;
+  const address = { protocolVersion: remote.protocolVersion, machineId, encodedKey: { appId } };
+  let snapshot = remote.unavailableSnapshot({ appId });
+  const take = (envelope: RemoteSnapshotEnvelope) => {
+    const next = envelope.encodedState as VersionPreviewSnapshot;
+    if (envelope.machineId === machineId && next.appId === appId) snapshot = next;
+  };
+  window.listen(distributedMachineEvents.snapshot.channel, (sent) =>
+    take(sent as RemoteSnapshotEnvelope),
+  );
+  take(await window.request(distributedMachineContracts.subscribe, address));
+
+  async function start(intent: Intent): Promise<string> {
+    const operationId = randomUUID();
+    const receipt = await window.request(distributedMachineContracts.dispatch, {
+      ...address,
+      messageId: randomUUID(),
+      expectedRevision: snapshot.revision,
+      encodedEvent: { ...intent, operationId },
+    });
+    expect(receipt).toMatchObject({ kind: "applied" });
+    return operationId;
+  }
+
+  const results = () =>
+    (window.received(versionPreviewEvents.previewResult.channel) as VersionPreviewResult[]).filter(
+      (result) => result.appId === appId,
+    );
+
+  return {
+    get state() {
+      return snapshot.state;
+    },
+    start,
+    results,
+    /** Waits for the end of the operation, and returns what the window was told. */
+    async run(intent: Intent) {
+      const operationId = await start(intent);
+      await vi.waitUntil(() => snapshot.lastSettlement?.operationId === operationId, patience);
+      const result = results().findLast((one) => one.operationId === operationId);
+      return { ...result, ...result?.notification };
+    },
+    reaches: (...types: VersionPreviewSnapshot["state"]["type"][]) =>
+      vi.waitFor(() => expect(types).toContain(snapshot.state.type), patience),
+    acquire: () => window.request(versionContracts.acquirePreviewWindowInterest, { appId }),
+    release: () =>
+      window.request(versionContracts.releasePreviewWindowInterest, {
+        appId,
+        operationId: randomUUID(),
+        exit: { type: "close" },
+      }),
+  };
+}
