@@ -98,8 +98,10 @@ export function validateBranchName(name: string): void {
 export async function deleteAppBranch(appId: number, branch: string): Promise<void> {
   const app = loadApp(appId);
   const path = resolveAppDirectory(app);
-  if ((await gitListLocalBranches({ path })).includes(branch))
-    return gitDeleteBranch({ path, branch });
+  if ((await gitListLocalBranches({ path })).includes(branch)) {
+    await gitDeleteBranch({ path, branch });
+    return;
+  }
 
   const refusal = (reason: string) =>
     new VelkrinStudioError(`Branch '${branch}' ${reason}`, ErrorKind.Conflict);

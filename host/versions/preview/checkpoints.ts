@@ -36,7 +36,10 @@ export function loadCheckpoint(appId: number): VersionPreviewState {
 
 /** Synchronous: the state that names a step is on disk before the step begins. */
 export function saveCheckpoint(appId: number, state: VersionPreviewState): void {
-  if (unstoredStates.has(state.type)) return removeCheckpoint(appId);
+  if (unstoredStates.has(state.type)) {
+    removeCheckpoint(appId);
+    return;
+  }
   // The file keeps what the restore has reported last, or the state before it.
   if (state.type === "restoring" && !state.restoreRecovery) return;
   const text = JSON.stringify({ version: 3, state }, (key, value: unknown) =>

@@ -51,8 +51,7 @@ export function reduceVersionPreview(
     case "recovery-required":
       if (event.type === "RETRY_RETURN") return startReturn(state.session);
       return event.type === "SWITCH_BRANCH" ? switchBranch(appId, state, event.branch) : null;
-    case "viewing-diff":
-    case "restore-recovery-required":
+    default:
       return null;
   }
 }
