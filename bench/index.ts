@@ -1,10 +1,12 @@
 // npm run bench [name ...]: prints figures side by side; it judges nothing.
 import { build } from "../scripts/build.ts";
+import { benchmarkAgent } from "./agent.ts";
 import { benchmarkApplier } from "./applier.ts";
 import { benchmarkApps } from "./apps.ts";
 import { benchmarkBridge } from "./bridge.ts";
 import { benchmarkComposer } from "./composer.ts";
 import { benchmarkDatabase } from "./database.ts";
+import { stopBenchHost } from "./host.ts";
 import { benchmarkMachines } from "./machines.ts";
 import { printFigures } from "./measure.ts";
 import { benchmarkRunner } from "./runner.ts";
@@ -24,12 +26,14 @@ const benchmarks = {
   apps: benchmarkApps,
   runner: benchmarkRunner,
   applier: benchmarkApplier,
-  // Last: it starts a whole host in this process.
+  // Last: these start a whole host in this process.
   turns: benchmarkTurns,
+  agent: benchmarkAgent,
 };
 
 await build();
 const wanted = process.argv.slice(2);
 for (const [name, run] of Object.entries(benchmarks))
   if (wanted.length === 0 || wanted.includes(name)) printFigures(await run());
+await stopBenchHost();
 process.exit(0);

@@ -20,6 +20,25 @@ const notify = (message: unknown) => parentPort?.postMessage(message);
 
 const long = toEvents(file.repeat(Math.ceil(200_000 / file.length)));
 
+/** Reads the lines of a file one by one, until as many tool results are in the request as asked for. */
+function nextToolStep(body: string, steps: number): string {
+  const step = body.split('"role":"tool"').length;
+  if (step > steps) return toEvents("Done");
+  const input = { file_path: "README.md", start_line_one_indexed: step };
+  const call = {
+    index: 0,
+    id: `call-${step}`,
+    function: { name: "read_file", arguments: JSON.stringify(input) },
+  };
+  return event({ delta: { tool_calls: [call] }, finish_reason: "tool_calls" });
+}
+
+function answerTo(body: string): string {
+  const steps = /Take (\d+) tool steps/.exec(body)?.[1];
+  if (steps) return nextToolStep(body, Number(steps));
+  return body.includes("A long answer") ? long : toEvents("Done");
+}
+
 /** Answers that are asked for "together" begin when there are eight of them. */
 const waiting: (() => void)[] = [];
 
@@ -27,7 +46,7 @@ const server = createServer((request, response) => {
   void text(request).then((body) => {
     if (request.method === "POST") notify("requested");
     response.writeHead(200, { "content-type": "text/event-stream" });
-    waiting.push(() => response.end(body.includes("A long answer") ? long : toEvents("Done")));
+    waiting.push(() => response.end(answerTo(body)));
     if (body.includes("answer, together") && waiting.length < 8) return;
     for (const respond of waiting.splice(0)) respond();
   });

@@ -10,7 +10,7 @@ import { StreamedAnswer } from "#host/chat/stream/streamed-answer.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { lengthOnlyTextOutput } from "#host/models/text-stream.ts";
 import { TestChat } from "#testing/chat.ts";
-import { createTestHost } from "#testing/host.ts";
+import { benchHost } from "./host.ts";
 import { compare, type Figure, longestWait, median, timed } from "./measure.ts";
 
 const longPrompt = "A long answer";
@@ -30,8 +30,7 @@ export async function benchmarkTurns(): Promise<Figure[]> {
   // Without a listener, the notices of earlier requests would be kept for the next one.
   server.on("message", () => {});
   process.env.OLLAMA_HOST = `http://127.0.0.1:${port}`;
-  const host = createTestHost();
-  await host.start();
+  const host = await benchHost();
   writeSettings({ selectedModel: { provider: "ollama", name: "fast" }, defaultChatMode: "build" });
   const window = new ForgetfulWindow();
   const openChat = (appId: number) => TestChat.open(window, host.addChat(appId));
@@ -77,7 +76,6 @@ export async function benchmarkTurns(): Promise<Figure[]> {
       },
     ].map((figure) => ({ aim: 2, ...figure }));
   } finally {
-    await host.stop();
     await server.terminate();
   }
 }

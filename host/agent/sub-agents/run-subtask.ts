@@ -92,7 +92,7 @@ async function prepareSubtask(
   const economyMode = turn.settings.economyMode ?? false;
   const client = await resolveModelClient(turn, task);
   const modelLimit = await resolveMaxOutputTokens(task.model, economyMode);
-  const earlierActions = resumeFromTaskId ? readActionsOfTask(resumeFromTaskId) : [];
+  const earlierActions = resumeFromTaskId ? readResumeState(resumeFromTaskId) : [];
   return {
     model: client.model,
     systemPrompt: buildSubAgentSystemPrompt({
@@ -112,6 +112,15 @@ async function prepareSubtask(
     },
     abortSignal: turn.abortSignal,
   };
+}
+
+function readResumeState(taskId: string): unknown[] {
+  try {
+    return readActionsOfTask(taskId);
+  } catch (error) {
+    log.warn(`Failed to load resume state for ${taskId}`, error);
+    return [];
+  }
 }
 
 async function resolveModelClient(
@@ -144,7 +153,8 @@ async function tryOpenCode(
       role,
       allowedFiles,
       workspacePath: turn.appPath,
-      requestConsent: ({ action, resources, message }) =>
+      requestConsent: async ({ action, resources, message }) =>
+        turn.settings.agentToolConsents?.[`opencode:${action}`] === "always" ||
         turn.requestToolConsent({
           toolName: `opencode:${action}`,
           toolDescription: message ?? `Allow OpenCode to perform ${action}`,

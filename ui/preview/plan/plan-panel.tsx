@@ -35,7 +35,7 @@ export function PlanPanel() {
     savedPlan.title === plan.title &&
     savedPlan.summary === (plan.summary ?? null);
   return (
-    <div key={chatId} className="relative flex h-full flex-col">
+    <div key={chatId} className="relative isolate flex h-full flex-col">
       <CommentablePlan chatId={chatId} plan={plan} />
       <PlanFooter appId={appId} chatId={chatId} isSavedAsAccepted={isSavedAsAccepted} />
     </div>

@@ -51,39 +51,41 @@ export function SecurityReviewHeader({ appId, review, fixes, ...run }: SecurityR
             </IconButton>
           )}
         </div>
-        <Tooltip text="Edit security rules">
-          <Button
-            size="sm"
-            variant="ghost"
-            aria-label="Edit security rules"
-            onClick={() => setEditingRules(true)}
-          >
-            <Pencil />
-            Edit rules
-          </Button>
-        </Tooltip>
-        {showsLastFix && (
-          <ShowFixButton
-            label={`Show fix for ${lastSelection}`}
-            subject={lastSelection}
-            disabled={run.isRunning}
-            onShow={lastFix.onShow}
-            onRerun={lastFix.onRerun}
-          />
-        )}
-        <RunSecurityReviewButton {...run} isMain={!offersFix} />
-        {offersFix && (
-          <Button
-            size="sm"
-            variant="ink"
-            busy={isFixingSelected}
-            disabled={run.isRunning}
-            onClick={fixes.fixSelected}
-          >
-            {!isFixingSelected && <Wrench />}
-            {isFixingSelected ? `Fixing ${lastSelection ?? selection}...` : `Fix ${selection}`}
-          </Button>
-        )}
+        <div className="flex flex-wrap gap-2">
+          <Tooltip text="Edit security rules">
+            <Button
+              size="sm"
+              variant="ghost"
+              aria-label="Edit security rules"
+              onClick={() => setEditingRules(true)}
+            >
+              <Pencil />
+              Edit rules
+            </Button>
+          </Tooltip>
+          {showsLastFix && (
+            <ShowFixButton
+              label={`Show fix for ${lastSelection}`}
+              subject={lastSelection}
+              disabled={run.isRunning}
+              onShow={lastFix.onShow}
+              onRerun={lastFix.onRerun}
+            />
+          )}
+          <RunSecurityReviewButton {...run} isMain={!offersFix} />
+          {offersFix && (
+            <Button
+              size="sm"
+              variant="ink"
+              busy={isFixingSelected}
+              disabled={run.isRunning}
+              onClick={fixes.fixSelected}
+            >
+              {!isFixingSelected && <Wrench />}
+              {isFixingSelected ? `Fixing ${lastSelection ?? selection}...` : `Fix ${selection}`}
+            </Button>
+          )}
+        </div>
       </div>
       {review && total > 0 && <SecurityReviewSummary review={review} />}
       <SecurityRulesDialog appId={appId} open={isEditingRules} onOpenChange={setEditingRules} />

@@ -12,7 +12,7 @@ import { useLatestSecurityReview, useRunSecurityReview } from "./use-security-re
 export function SecurityPanel() {
   const appId = useAtomValue(selectedAppIdAtom);
   return (
-    <div className="flex min-h-full flex-col">
+    <div className="isolate flex min-h-full flex-col">
       {appId === null ? (
         <EmptyState icon={<Shield />} title="No App Selected" className="my-auto">
           Select an app to run a security review

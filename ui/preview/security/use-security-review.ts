@@ -1,5 +1,5 @@
 import { useQuery } from "@tanstack/react-query";
-import { useSetAtom } from "jotai";
+import { useStore } from "jotai";
 import { useState } from "react";
 import { securityContracts } from "#bridge/contracts/security.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
@@ -8,7 +8,11 @@ import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
 import { useCreateChat } from "#ui/shell/data/use-create-chat.ts";
 import { queryKeys } from "#ui/shell/query-keys.ts";
-import { isChatPanelHiddenAtom } from "#ui/shell/state/panels.ts";
+import {
+  isChatPanelHiddenAtom,
+  isPreviewOpenAtom,
+  previewModeAtom,
+} from "#ui/shell/state/panels.ts";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
 
 export const securityClient = createContractClient(securityContracts);
@@ -23,12 +27,16 @@ export function useLatestSecurityReview(appId: number) {
   });
 }
 
+/** Shows a chat beside the security panel. */
 export function useOpenChat(appId: number): (chatId: number) => void {
-  const setChatPanelHidden = useSetAtom(isChatPanelHiddenAtom);
+  const store = useStore();
   const { selectChat } = useSelectChat();
   return (chatId) => {
-    setChatPanelHidden(false);
     selectChat({ chatId, appId });
+    // Afterwards: selecting a chat brings back the panels as that chat last had them.
+    store.set(isChatPanelHiddenAtom, false);
+    store.set(isPreviewOpenAtom, true);
+    store.set(previewModeAtom, "security");
   };
 }
 

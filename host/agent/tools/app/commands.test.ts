@@ -4,9 +4,13 @@ import { expect, test, vi } from "vitest";
 import { agentContracts } from "#bridge/contracts/agent.ts";
 import { appendAppLog } from "#host/apps/app-logs.ts";
 import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
+import { serveForTests } from "#testing/services/for-tests.ts";
+import { NpmRegistry } from "#testing/services/npm-registry.ts";
 import { startTestTurn } from "../../test-support/test-turn.ts";
 
+serveForTests(new NpmRegistry({ "tide-tables": ["1.2.0"] }));
 const host = startTestHost();
 
 const shell = (script: string, more = {}) => ({ command: "sh", args: ["-c", script], ...more });
@@ -107,6 +111,19 @@ test.each([
     () => expect(() => process.kill(Number(readFileSync(pidFile, "utf8")), 0)).toThrow("ESRCH"),
     20_000,
   );
+});
+
+test("add_dependency installs a package, and passes on why it could not", async () => {
+  writeSettings({ blockUnsafeNpmPackages: false });
+  const app = host.addApp({ "package.json": "{}", "package-lock.json": "{}" });
+  const { call, onFilesChanged } = startTestTurn(host, app);
+  expect(await call("add_dependency", { packages: ["nope"] })).toMatch(
+    /^Error adding dependency: [^]*404/,
+  );
+  await call("add_dependency", { packages: ["tide-tables"], dev: true });
+  const manifest: unknown = JSON.parse(readFileSync(join(app.folder, "package.json"), "utf8"));
+  expect(manifest).toEqual({ devDependencies: { "tide-tables": "^1.2.0" } });
+  expect(onFilesChanged).toHaveBeenCalledOnce();
 });
 
 test("read_logs prefers what the app has printed to its log files", async () => {

@@ -1,0 +1,142 @@
+import { execFile } from "node:child_process";
+import { once } from "node:events";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import { Worker } from "node:worker_threads";
+import { createOpenAICompatible } from "@ai-sdk/openai-compatible";
+import { rgPath } from "@vscode/ripgrep";
+import { isStepCount, streamText } from "ai";
+import { codeExplorer } from "#host/agent/code-explorer/code-explorer.ts";
+import { searchCodeSymbols } from "#host/agent/code-index/symbol-index.ts";
+import { noServices } from "#host/agent/test-support/test-turn.ts";
+import { installTypeScript, tsconfig } from "#host/agent/test-support/test-typescript.ts";
+import { createExecutor } from "#host/agent/tool-set/executor.ts";
+import { objectToolSchema } from "#host/agent/tool-set/input.ts";
+import { grepTool } from "#host/agent/tools/files/grep.ts";
+import { listCatalogTools } from "#host/agent/tools/index.ts";
+import { runTypeCheck } from "#host/agent/type-checks/run-type-check.ts";
+import { userEnvironment } from "#host/base/user-environment.ts";
+import { applicationFolder } from "#host/core/project-files.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
+import { TestChat } from "#testing/chat.ts";
+import type { TestApp, TestHost } from "#testing/host.ts";
+import { benchHost } from "./host.ts";
+import { compare, type Figure, longestWait, timed } from "./measure.ts";
+
+const run = promisify(execFile);
+
+/** The agent's tools in a large app, and a turn that calls many of them. */
+export async function benchmarkAgent(): Promise<Figure[]> {
+  const host = await benchHost();
+  const app = host.addApp({ ...sourceFiles(5000), "tsconfig.json": tsconfig });
+  installTypeScript(app.folder, 6);
+  const wait = await longestWait(() => searchCodeSymbols(app.folder, "total"));
+  return [
+    { ...(await compareGrep(app)), aim: 1.3 },
+    { ...(await compareTypeCheck(app, host.home)), aim: 1.2 },
+    { ...(await compareExplorations()), aim: 0.2 },
+    { ...(await compareToolSteps(host)), aim: 2 },
+    {
+      what: "longest wait of others while 5,000 files are indexed",
+      ours: wait,
+      unit: "ms",
+      aim: 50,
+    },
+  ];
+}
+
+/** One file in a hundred holds the text that is searched. */
+function sourceFiles(count: number): Record<string, string> {
+  const declaration = (n: number) =>
+    `export function total${n}(prices: number[]) {\n  return prices.length + ${n};\n}\n`;
+  const code = Array.from({ length: 10 }, (_, n) => declaration(n)).join("\n");
+  const files = Array.from(
+    { length: count },
+    (_, n) => [`src/${n % 50}/part-${n}.ts`, n % 100 ? code : `${code}// needle\n`] as const,
+  );
+  return Object.fromEntries(files);
+}
+
+function compareGrep({ id, folder }: TestApp): Promise<Figure> {
+  const grep = createExecutor(grepTool, {
+    appId: id,
+    appPath: folder,
+    chatId: 0,
+    chatMode: "local-agent",
+    sender: undefined,
+    agentToolConsents: {},
+    prompt: "",
+    onFilesChanged() {},
+  });
+  return compare(
+    "grep in 5,000 files | ripgrep",
+    () => grep({ query: "needle" }, {}),
+    () => run(rgPath, ["--ignore-case", "--fixed-strings", "needle", "."], { cwd: folder }),
+  );
+}
+
+function compareTypeCheck({ folder }: TestApp, scratch: string): Promise<Figure> {
+  const args = [
+    "--noEmit",
+    "--incremental",
+    "--tsBuildInfoFile",
+    join(scratch, "bare.tsbuildinfo"),
+  ];
+  return compare(
+    "type check of 5,000 files | bare compiler",
+    () => runTypeCheck({ appPath: folder }),
+    () =>
+      run("node", ["node_modules/typescript/bin/tsc", ...args], {
+        cwd: folder,
+        env: userEnvironment(),
+      }),
+  );
+}
+
+async function compareExplorations(): Promise<Figure> {
+  const explore = (query: string) =>
+    timed(() =>
+      codeExplorer.requestCodeExploration({
+        appPath: applicationFolder,
+        tsconfigPath: "host/tsconfig.json",
+        query,
+      }),
+    );
+  const bare = await explore("where is a chat created");
+  const ours = await explore("restart the app");
+  return { what: "second exploration of our own host | the first", ours, bare, unit: "ms" };
+}
+
+async function compareToolSteps(host: TestHost): Promise<Figure> {
+  const server = new Worker(new URL("./turns-server.ts", import.meta.url));
+  const [port] = (await once(server, "message")) as [number];
+  process.env.OLLAMA_HOST = `http://127.0.0.1:${port}`;
+  writeSettings({ selectedModel: { provider: "ollama", name: "fast" }, maxToolCallSteps: 200 });
+  const appId = host.addApp().id;
+  const prompt = "Take 100 tool steps";
+
+  const turn = async () => {
+    const chat = await TestChat.open(host.window, host.addChat(appId, { chatMode: "local-agent" }));
+    const { outcome } = await chat.send(prompt);
+    if (outcome !== "completed") throw new Error(`The turn ended as ${outcome}.`);
+  };
+  // The same definitions, so that both send requests of about one size.
+  const tools = Object.fromEntries(
+    listCatalogTools(noServices).map(({ name, description, input }) => [
+      name,
+      { description, inputSchema: objectToolSchema(input), execute: () => "" },
+    ]),
+  );
+  const bareTurn = async () => {
+    const model = createOpenAICompatible({ name: "bare", baseURL: `http://127.0.0.1:${port}/v1` })(
+      "fast",
+    );
+    const { stream } = streamText({ model, prompt, tools, stopWhen: isStepCount(200) });
+    for await (const part of stream) if (part.type === "error") throw part.error;
+  };
+  try {
+    return await compare("a turn of 100 tool steps | bare provider client", turn, bareTurn);
+  } finally {
+    await server.terminate();
+  }
+}

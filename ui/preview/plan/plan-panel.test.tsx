@@ -1,0 +1,138 @@
+import { expect, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
+import { planContracts, type PlanRecord } from "#bridge/contracts/plan.ts";
+import { planHandoffWindowMachine } from "#bridge/shared/machines/plan-handoff.ts";
+import { remoteProtocolVersion } from "#bridge/shared/remote-protocol/records.ts";
+import { previewModeAtom } from "#ui/shell/state/panels.ts";
+import { planAnnotationsAtom, planStateAtom } from "#ui/shell/state/plans.ts";
+import { renderChat } from "#ui/transcript/test-support/render-chat.tsx";
+import { TestChat } from "#ui/transcript/test-support/test-chat.ts";
+import { PlanPanel } from "./plan-panel.tsx";
+
+async function openPanel(saved: Partial<PlanRecord> | null, chat = new TestChat()) {
+  const { appId, chatId, host, store } = chat;
+  const record = {
+    id: "p",
+    appId,
+    chatId,
+    title: "",
+    summary: null,
+    content: "",
+    status: "draft" as const,
+    createdAt: "",
+    updatedAt: "",
+  };
+  host.answer(planContracts.getPlanForChat, () => saved && { ...record, ...saved });
+  store.set(previewModeAtom, "plan");
+  const { screen } = await renderChat(chat, <PlanPanel />);
+  const rewrite = (content: string) =>
+    store.set(planStateAtom, { plansByChatId: new Map([[chatId, { title: "", content }]]) });
+  return {
+    chat,
+    screen,
+    store,
+    rewrite,
+    button: (name: string) => screen.getByRole("button", { name, exact: true }),
+  };
+}
+
+test("gives way to the preview only when the host has no plan either", async () => {
+  const saved = await openPanel({ content: "Step one", status: "accepted" });
+  await expect
+    .element(saved.screen.getByRole("heading", { name: "Implementation Plan" }))
+    .toBeVisible();
+  await expect.element(saved.screen.getByText("Plan accepted")).toBeVisible();
+  expect(saved.store.get(previewModeAtom)).toBe("plan");
+  saved.rewrite("Step two");
+  await expect.element(saved.button("Accept plan and continue here")).toBeVisible();
+
+  const { store } = await openPanel(null);
+  await vi.waitFor(() => expect(store.get(previewModeAtom)).toBe("preview"));
+});
+
+test("a comment is added, opened by keyboard, edited and deleted", async () => {
+  const { screen, button } = await openPanel({ content: "Use **cookies** for sessions" });
+  await screen.getByText("cookies").dblClick();
+  await button("Add comment").click();
+  await expect.element(button("Add Comment")).toBeDisabled();
+  await userEvent.keyboard(" Why? {Control>}{Enter}{/Control}");
+
+  const mark = button("View comment for cookies");
+  await expect.element(mark).toBeVisible();
+  mark.element().focus();
+  await userEvent.keyboard("{Enter}");
+  const popover = screen.getByRole("dialog", { name: "Comment on selected text" });
+  await expect.element(button("Edit comment")).toHaveFocus();
+  await userEvent.keyboard("{Escape}");
+  await expect.element(mark).toHaveFocus();
+
+  await mark.click();
+  await button("Edit comment").click();
+  await userEvent.keyboard("discarded{Escape}");
+  await expect.element(popover).toHaveTextContent("cookiesWhy?");
+  await button("Edit comment").click();
+  await screen.getByRole("textbox").fill("Use tokens");
+  await button("Save").click();
+  await expect.element(popover).toHaveTextContent("cookiesUse tokens");
+  await button("Delete comment").click();
+  await expect.element(popover).not.toBeInTheDocument();
+  await expect.element(mark).not.toBeInTheDocument();
+});
+
+test("a mark survives the highlighting of its code, and a rewritten plan keeps the comment listed", async () => {
+  const chat = new TestChat();
+  const { chatId } = chat;
+  const annotation = {
+    id: "a",
+    chatId,
+    selectedText: "const a",
+    startOffset: 0,
+    selectionLength: 7,
+    comment: "Rename",
+    createdAt: 0,
+  };
+  chat.store.set(planAnnotationsAtom, new Map([[chatId, [annotation]]]));
+  const { screen, button, rewrite } = await openPanel(
+    { content: "```ts\nconst a = 1;\n```" },
+    chat,
+  );
+  const content = screen.getByTestId("plan-content");
+  await vi.waitUntil(() => content.query()?.querySelector("span[style] > mark"), 30_000);
+  expect(content.element().querySelector("code")?.textContent).toBe("const a = 1;");
+
+  rewrite("Something else");
+  await expect.element(content).toHaveTextContent("Something else");
+  await button("View comments").click();
+  await button("Send Comments").click();
+  await vi.waitFor(() =>
+    expect(chat.submitted()).toMatchObject([
+      {
+        prompt:
+          "I have the following comments on the plan:\n\n**Comment 1:**\n> const a\n\nRename\n\nPlease update the plan based on these comments.",
+      },
+    ]),
+  );
+});
+
+test("a hand-off that failed is retried without a new turn", async () => {
+  const { chat, screen, button } = await openPanel({ content: "Step one" });
+  await expect.element(button("Accept plan and start a new chat")).toBeVisible();
+  const address = {
+    protocolVersion: remoteProtocolVersion,
+    machineId: planHandoffWindowMachine.id,
+    encodedKey: { sourceChatId: chat.chatId },
+  };
+  chat.machines.change(address, () => ({ phase: "failed", failure: "Disk full" }));
+  await expect.element(screen.getByText("Failed to start implementation: Disk full")).toBeVisible();
+  await button("Retry in a new chat").click();
+  await vi.waitFor(() =>
+    expect(chat.machines.dispatched).toMatchObject([
+      {
+        encodedEvent: {
+          type: "ACCEPT",
+          intent: { acceptInNewChat: true, plan: { content: "Step one" } },
+        },
+      },
+    ]),
+  );
+});

@@ -1,0 +1,81 @@
+import { expect, test, vi } from "vitest";
+import { securityContracts, type SecurityReview } from "#bridge/contracts/security.ts";
+import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { renderChat } from "#ui/transcript/test-support/render-chat.tsx";
+import { TestChat } from "#ui/transcript/test-support/test-chat.ts";
+import { formatReviewAge } from "./findings.ts";
+import { SecurityPanel } from "./security-panel.tsx";
+
+const findings: SecurityReview["findings"] = [
+  { title: "Verbose errors", level: "low", description: "x".repeat(150) },
+  { title: "Open bucket", level: "high", description: `${"y".repeat(150)}END` },
+  { title: "Injection", level: "critical", description: "Quote it." },
+];
+
+async function openPanel(shown: SecurityReview["findings"], { created = true } = {}) {
+  const chat = new TestChat();
+  const fixChatId = chat.host.addChat({ appId: chat.appId }).id;
+  chat.host.answer(securityContracts.getLatestSecurityReview, () => ({
+    findings: created ? shown : shown.map((finding) => ({ ...finding, fixChatId })),
+    chatId: chat.chatId,
+    timestamp: new Date().toISOString(),
+  }));
+  chat.host.answer(securityContracts.getOrCreateSecurityFixChat, () => ({
+    chatId: fixChatId,
+    created,
+  }));
+  const { screen } = await renderChat(chat, <SecurityPanel />);
+  return {
+    chat,
+    screen,
+    fixChatId,
+    button: (name: string) => screen.getByRole("button", { name, exact: true }),
+  };
+}
+
+test("shows the findings by level, and sends the selected ones in the order of the review", async () => {
+  const { chat, screen, button, fixChatId } = await openPanel(findings);
+  await expect.element(screen.getByRole("row").nth(1).getByText("Injection")).toBeVisible();
+  await screen.getByText("Show more").click();
+  await expect.element(screen.getByRole("dialog").getByText(/END$/)).toBeVisible();
+  await button("Close").click();
+
+  await screen.getByRole("checkbox", { name: "Select all issues" }).click();
+  await screen.getByRole("checkbox", { name: "Select Open bucket" }).click();
+  await button("Fix 2 issues").click();
+  await expect.element(button("Fixing 2 issues...")).toBeVisible();
+  const prompt = `Please fix the following 2 security issues in a simple and effective way:\n\n1. **Verbose errors** (low severity)\n${"x".repeat(150)}\n\n2. **Injection** (critical severity)\nQuote it.`;
+  await vi.waitFor(() => expect(chat.submitted()).toMatchObject([{ chatId: fixChatId, prompt }]));
+});
+
+test("a fix chat that exists is opened without a turn, and gets one re-run at a time", async () => {
+  const { chat, screen, button, fixChatId } = await openPanel(findings.slice(2), {
+    created: false,
+  });
+  await button("Fix all issues").click();
+  await expect.element(button("Show fix for all issues")).toBeVisible();
+  expect(chat.store.get(selectedChatIdAtom)).toBe(fixChatId);
+  expect(chat.submitted()).toEqual([]);
+
+  for (const subject of ["all issues", "Injection"]) {
+    await button(`More fix actions for ${subject}`).click();
+    await screen.getByRole("menuitem", { name: "Re-run fix" }).click();
+    await vi.waitFor(() => expect(chat.submitted()).toMatchObject([{ chatId: fixChatId }]));
+  }
+  await expect.element(button("Show fix")).toBeVisible();
+});
+
+test("a review without findings says so", async () => {
+  const { screen } = await openPanel([]);
+  await expect.element(screen.getByText("No Security Issues Found")).toBeVisible();
+  await expect.element(screen.getByText("Last reviewed just now")).toBeVisible();
+});
+
+test.each([
+  [-5, "just now"],
+  [59, "59 minutes ago"],
+  [61, "1 hour ago"],
+  [49 * 60, "2 days ago"],
+])("a review of %i minutes ago is from %s", (minutes, text) => {
+  expect(formatReviewAge(new Date(0).toISOString(), minutes * 60_000)).toBe(text);
+});
