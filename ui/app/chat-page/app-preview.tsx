@@ -1,3 +1,4 @@
+import { useAttachments } from "#ui/composer/attachments/use-attachments.ts";
 import type { PreviewModeBodies } from "#ui/preview/extensions.ts";
 import { PlanPanel } from "#ui/preview/plan/plan-panel.tsx";
 import { PreviewPanel } from "#ui/preview/preview-panel.tsx";
@@ -7,5 +8,6 @@ const modes: PreviewModeBodies = { security: SecurityPanel, plan: PlanPanel };
 
 /** The preview panel with all that other features add to it. */
 export function AppPreview() {
-  return <PreviewPanel modes={modes} />;
+  const { addAttachments } = useAttachments();
+  return <PreviewPanel modes={modes} onAttachFiles={addAttachments} />;
 }

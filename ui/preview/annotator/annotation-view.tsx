@@ -58,7 +58,12 @@ export function PreviewAnnotationView({
             <Icon />
           </IconButton>
         ))}
-        <ColorField aria-label={t("preview.annotator.color")} value={color} onChange={setColor} />
+        <ColorField
+          aria-label={t("preview.annotator.color")}
+          value={color}
+          onChange={setColor}
+          className="w-0 max-w-xs min-w-form flex-1 overflow-hidden"
+        />
         <IconButton
           label={t("preview.annotator.deleteSelected")}
           disabled={!marks.some(({ id }) => id === selectedId)}

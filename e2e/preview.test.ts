@@ -1,0 +1,263 @@
+import { readFileSync, symlinkSync, unlinkSync } from "node:fs";
+import { join } from "node:path";
+import { expect as expectPage, type Page } from "@playwright/test";
+import { beforeAll, expect, test } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { writeFiles } from "#testing/host.ts";
+import { serveForTests } from "#testing/services/for-tests.ts";
+import { ModelService } from "#testing/services/models.ts";
+import { startJourney } from "./journey.ts";
+import type { Studio } from "./studio.ts";
+
+// One app from the scaffold, served by its own development server. Each test goes on from the last.
+
+const models = new ModelService();
+const server = serveForTests(models);
+const journey = startJourney(() => ({ env: server.env }));
+const see = expectPage.configure({ timeout: 45_000 });
+
+let page: Page;
+let app: Awaited<ReturnType<Studio["seedApp"]>>;
+
+const frame = () => page.getByTestId("preview-iframe-element").contentFrame();
+const inApp = <Result>(script: string) =>
+  frame()
+    .locator("body")
+    .evaluate<Result, string>((_, code) => (0, eval)(code), script);
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+const read = (path: string) => readFileSync(join(app.folder, path), "utf8");
+const lastPrompt = () => JSON.stringify(models.mock.getLastRequest()?.body?.messages?.at(-1) ?? "");
+
+const writeIndex = (title: string, statement = "") =>
+  writeFiles(app.folder, {
+    "src/pages/Index.tsx": `import { Link } from "react-router-dom";
+
+export default function Index() {
+  ${statement}
+  return (
+    <main className="grid justify-items-start gap-12 p-12">
+      <h1 className="text-4xl uppercase">${title}</h1>
+      <img src="/placeholder.svg" alt="Logo" className="size-24" />
+      <Link to="/prices">Prices</Link>
+    </main>
+  );
+}
+`,
+  });
+
+beforeAll(async () => {
+  const { studio } = journey;
+  models.mock.onMessage(/./s, { content: "I will look into it." });
+  await studio.seedSettings({
+    selectedModel: { provider: "ollama", name: "x" },
+    defaultChatMode: "build",
+  });
+  app = await studio.seedApp("Sauna");
+  page = await studio.open(`/chat?id=${app.chatId}`);
+});
+
+test("opening a chat starts its app, shows changed files and takes a picture for its card", async () => {
+  await see(page.getByTestId("preview-loading-log-list")).toContainText("Connecting to app...");
+  await see(frame().getByRole("heading")).toHaveText("Welcome to Your Blank App");
+  await see(page.getByTestId("preview-navigate-back-button")).toBeDisabled();
+  const screenshots = async () =>
+    (await journey.studio.request(appContracts.listAppScreenshots, { appId: app.id })).screenshots;
+  await expect.poll(screenshots).toMatchObject([{ commitHash: app.git("rev-parse", "HEAD") }]);
+
+  writeIndex("Hot room, kühles Wasser");
+  await see(frame().getByRole("heading")).toHaveText("Hot room, kühles Wasser");
+  await see(page.getByTestId("preview-error-banner")).toBeHidden();
+});
+
+test("the toolbar follows and steers the page", async () => {
+  const address = page.getByTestId("preview-address-bar-input");
+  await frame().getByRole("link", { name: "Prices" }).click();
+  await see(address).toHaveValue("/prices");
+  await button("Navigate back").click();
+  await see(frame().getByRole("link", { name: "Prices" })).toBeVisible();
+  await button("Navigate forward").click();
+  await see(frame().getByText("404")).toBeVisible();
+
+  await address.fill("about?tab=2");
+  await address.press("Enter");
+  await see(frame().getByText("404")).toBeVisible();
+  await button("Refresh preview").click();
+  await expect.poll(() => inApp("location.pathname + location.search")).toBe("/about?tab=2");
+  await button("Show detected routes").click();
+  await page.getByRole("menuitem", { name: "Home" }).click();
+  await see(address).toHaveValue("/");
+
+  await button("Device Mode").click();
+  await button("Mobile view").click();
+  await expect.poll(() => inApp("innerWidth")).toBe(375);
+  await button("Device Mode").click();
+  await button("Device Mode").click();
+  await expect.poll(() => inApp("innerWidth")).toBeGreaterThan(375);
+});
+
+test("the console lists the page's logs and requests, and a cookie works in the frame", async () => {
+  const plugin = `{ name: "sign-in", configureServer: (server) => void server.middlewares.use("/api", (request, response) =>
+    response.setHeader("set-cookie", "session=ada; HttpOnly; SameSite=Lax").end(request.headers.cookie ?? "nobody")) }`;
+  const config = read("vite.config.ts").replace("plugins: [", `plugins: [${plugin}, `);
+  writeFiles(app.folder, { "vite.config.ts": config });
+  await button("Restart App").click();
+  await see(page.getByTestId("preview-loading-screen")).toBeVisible();
+  await see(frame().getByRole("link", { name: "Prices" })).toBeVisible();
+
+  const signIn = `fetch("/api/me").then(() => fetch("/api/me")).then((response) => response.text())`;
+  expect(await inApp(signIn)).toBe("session=ada");
+  await inApp(`console.warn("Low tide", { metres: 0.4 })`);
+  await page.getByRole("button", { name: /^System Messages/ }).click();
+  const entries = page.getByTestId("console-entry");
+  await see(entries.filter({ hasText: /\[200\] GET .*\/api\/me/ })).toHaveCount(2);
+  await see(entries.last()).toContainText('[WARN] Low tide { "metres": 0.4 }');
+  await entries.last().getByTestId("send-to-chat").click();
+  const draft = page.getByRole("textbox", { name: "Message" });
+  await see(draft).toContainText("WARN : [WARN] Low tide");
+  await draft.clear();
+  await page.getByRole("button", { name: /^System Messages/ }).click();
+});
+
+test("a syntax error and a thrown error show their place, and go to the model", async () => {
+  const banner = page.getByTestId("preview-error-banner");
+  writeIndex("Hot room", "const = 1;");
+  await see(banner).toBeVisible();
+  await banner.getByRole("button", { expanded: false }).click();
+  await see(banner).toContainText("src/pages/Index.tsx");
+
+  writeIndex("Hot room", `if (location) throw new Error("No tide table");`);
+  await see(banner).toContainText("Error No tide table");
+  await button("Fix error with AI").click();
+  await expect.poll(lastPrompt).toMatch(/Fix error: Error No tide table.*Index\.tsx:4:\d+/);
+
+  // Vite bundles a package when it is first imported, and fails the page's requests meanwhile.
+  writeIndex(
+    "Hot room",
+    `void import("date-fns").then(({ getYear }) => (document.title = String(getYear(0))));`,
+  );
+  await expect
+    .poll(() => inApp("document.title").catch(String), { timeout: 45_000 })
+    .toMatch(/^19/);
+  await see(banner).toBeHidden();
+});
+
+test("a picked component goes into the prompt with its file and line", async () => {
+  writeIndex("Hot rooms");
+  await see(frame().getByRole("heading")).toHaveText("Hot rooms");
+  await button("Select component").click();
+  await frame().getByRole("link", { name: "Prices" }).click();
+  await see(page.getByTestId("selected-component-display")).toContainText("src/pages/Index.tsx:9");
+  await page.getByRole("textbox", { name: "Message" }).fill("Make it a button");
+  await button("Send message").click();
+  await expect.poll(lastPrompt).toMatch(/Make it a button.*src\/pages\/Index\.tsx/);
+  // Picking alone is no edit, and the click did not follow the link.
+  await see(button("Save Changes")).toBeHidden();
+  await see(page.getByTestId("preview-address-bar-input")).toHaveValue("/");
+});
+
+test("text, styles and an image are written to the source; a failed save keeps them", async () => {
+  const before = read("src/pages/Index.tsx");
+  await button("Select component").click();
+  await frame().getByRole("heading").click();
+  await see(frame().getByRole("heading")).toBeFocused();
+  await page.keyboard.type("Cold water");
+  await button("Padding").click();
+  await page.getByLabel("Horizontal").fill("12");
+  await see(frame().getByRole("heading")).toHaveCSS("padding-left", "12px");
+  await page.keyboard.press("Escape");
+
+  await frame().getByRole("img").click();
+  await button("Swap Image").click();
+  await page.getByRole("tab", { name: "Upload" }).click();
+  const icon = join(import.meta.dirname, "../ui/kit/logo/icon.png");
+  await page.getByRole("dialog").locator("input[type=file]").setInputFiles(icon);
+  await see(page.getByText("components modified")).toContainText("2");
+
+  const images = join(app.folder, "public/images");
+  symlinkSync(journey.studio.userData, images);
+  await button("Save Changes").click();
+  await see(page.getByText(/Failed to save changes.*outside the app/)).toBeVisible();
+  expect(read("src/pages/Index.tsx")).toBe(before);
+  unlinkSync(images);
+  await button("Save Changes").click();
+  await see(frame().getByRole("img")).toHaveAttribute("src", "/images/icon.png");
+  await see(button("Save Changes")).toBeHidden();
+  const style = `style={{ paddingRight: "12px", paddingLeft: "12px" }}`;
+  expect(read("src/pages/Index.tsx")).toBe(
+    before
+      .replace(">Hot rooms", ` ${style}>Cold water`)
+      .replace("/placeholder.svg", "/images/icon.png"),
+  );
+  await expect
+    .poll(() => inApp("document.images[0].naturalWidth").catch(String))
+    .toBeGreaterThan(0);
+});
+
+test("a drawing on the page's screenshot becomes an attachment", async () => {
+  await see(frame().getByRole("heading")).toHaveText("Cold water");
+  await button("Activate annotator").click();
+  const surface = page.getByTestId("annotation-surface");
+  const [sourcePosition, targetPosition] = [
+    { x: 40, y: 100 },
+    { x: 300, y: 120 },
+  ];
+  await surface.dragTo(surface, { sourcePosition, targetPosition });
+  await button("Text").click();
+  await surface.click({ position: { x: 200, y: 180 } });
+  await page.keyboard.type("Larger\n");
+  await see(surface.locator("[data-mark]")).toHaveCount(2);
+  await button("Undo").click();
+  await see(surface.locator("[data-mark]")).toHaveCount(1);
+  await button("Add to Chat").click();
+  await see(page.getByText("annotated-screenshot.png")).toBeVisible();
+  await see(surface).toBeHidden();
+});
+
+test("the app reaches neither the bridge, nor the window, nor files, nor the selection", async () => {
+  const other = await journey.studio.seedApp("Other");
+  const origin = new URL(page.url()).origin;
+  const outcomes = await inApp(`(async () => {
+    const attempt = async (action) => { try { return (await action()) ?? "done"; } catch { return "refused"; } };
+    const picked = { id: "src/App.tsx:1:0", name: "Forged" };
+    parent.postMessage({ type: "velkrin-studio-component-selected", component: picked }, "*");
+    parent.postMessage({ type: "velkrin-studio-text-updated", componentId: picked.id, text: "Forged" }, "*");
+    parent.postMessage({ type: "pushState", payload: { newUrl: "http://example.com/forged" } }, "*");
+    const nested = document.body.appendChild(document.createElement("iframe"));
+    nested.contentWindow.eval('top.postMessage({ type: "window-error", payload: { message: "Forged" } }, "*")');
+    console.log("All sent");
+    return {
+      bridge: typeof hostBridge,
+      window: await attempt(() => parent.document.title),
+      navigation: await attempt(() => { top.location.href = "about:blank"; }),
+      page: await attempt(async () => (await fetch("${origin}/", { credentials: "include" })).status),
+      file: await attempt(async () => (await fetch("/@fs${other.folder}/package.json")).status),
+      cookies: document.cookie,
+    };
+  })()`);
+  expect(outcomes).toEqual({
+    bridge: "undefined",
+    window: "refused",
+    navigation: "refused",
+    page: "refused",
+    file: 403,
+    cookies: "",
+  });
+  await page.getByRole("button", { name: /^System Messages/ }).click();
+  await see(page.getByText("[LOG] All sent")).toBeVisible();
+  await see(page.getByText(/Forged|modified/)).toHaveCount(0);
+  await see(page.getByTestId("preview-address-bar-input")).toHaveValue("/");
+  await page.getByRole("button", { name: /^System Messages/ }).click();
+});
+
+test("a server that fails shows its errors, and offers them to the model", async () => {
+  const manifest = read("package.json");
+  writeFiles(app.folder, { "package.json": manifest.replace("{", "{,") });
+  await button("Restart App").click();
+  await see(page.getByTestId("preview-loading-screen")).toContainText("The app is not running");
+  await page.getByTestId("preview-loading-fix-errors-button").click();
+  await expect.poll(lastPrompt).toMatch(/The app failed to start.*package\.json/);
+
+  writeFiles(app.folder, { "package.json": manifest });
+  await page.getByTestId("preview-loading-rebuild-button").click();
+  await see(frame().getByRole("heading")).toHaveText("Cold water");
+});
