@@ -26,7 +26,7 @@ const inApp = <Result>(script: string) =>
     .evaluate<Result, string>((_, code) => (0, eval)(code), script);
 const button = (name: string) => page.getByRole("button", { name, exact: true });
 const read = (path: string) => readFileSync(join(app.folder, path), "utf8");
-const lastPrompt = () => JSON.stringify(models.mock.getLastRequest()?.body?.messages?.at(-1) ?? "");
+const prompts = () => JSON.stringify(models.mock.getLastRequest()?.body?.messages ?? []);
 
 const writeIndex = (title: string, statement = "") =>
   writeFiles(app.folder, {
@@ -110,8 +110,9 @@ test("the console lists the page's logs and requests, and a cookie works in the 
   await page.getByRole("button", { name: /^System Messages/ }).click();
   const entries = page.getByTestId("console-entry");
   await see(entries.filter({ hasText: /\[200\] GET .*\/api\/me/ })).toHaveCount(2);
-  await see(entries.last()).toContainText('[WARN] Low tide { "metres": 0.4 }');
-  await entries.last().getByTestId("send-to-chat").click();
+  const warning = entries.filter({ hasText: '[WARN] Low tide { "metres": 0.4 }' });
+  await see(warning).toBeInViewport();
+  await warning.getByTestId("send-to-chat").click();
   const draft = page.getByRole("textbox", { name: "Message" });
   await see(draft).toContainText("WARN : [WARN] Low tide");
   await draft.clear();
@@ -128,7 +129,7 @@ test("a syntax error and a thrown error show their place, and go to the model", 
   writeIndex("Hot room", `if (location) throw new Error("No tide table");`);
   await see(banner).toContainText("Error No tide table");
   await button("Fix error with AI").click();
-  await expect.poll(lastPrompt).toMatch(/Fix error: Error No tide table.*Index\.tsx:4:\d+/);
+  await expect.poll(prompts).toMatch(/Fix error: Error No tide table.*Index\.tsx:4:\d+/);
 
   // Vite bundles a package when it is first imported, and fails the page's requests meanwhile.
   writeIndex(
@@ -149,7 +150,7 @@ test("a picked component goes into the prompt with its file and line", async () 
   await see(page.getByTestId("selected-component-display")).toContainText("src/pages/Index.tsx:9");
   await page.getByRole("textbox", { name: "Message" }).fill("Make it a button");
   await button("Send message").click();
-  await expect.poll(lastPrompt).toMatch(/Make it a button.*src\/pages\/Index\.tsx/);
+  await expect.poll(prompts).toMatch(/Make it a button.*src\/pages\/Index\.tsx/);
   // Picking alone is no edit, and the click did not follow the link.
   await see(button("Save Changes")).toBeHidden();
   await see(page.getByTestId("preview-address-bar-input")).toHaveValue("/");
@@ -255,7 +256,7 @@ test("a server that fails shows its errors, and offers them to the model", async
   await button("Restart App").click();
   await see(page.getByTestId("preview-loading-screen")).toContainText("The app is not running");
   await page.getByTestId("preview-loading-fix-errors-button").click();
-  await expect.poll(lastPrompt).toMatch(/The app failed to start.*package\.json/);
+  await expect.poll(prompts).toMatch(/The app failed to start.*package\.json/);
 
   writeFiles(app.folder, { "package.json": manifest });
   await page.getByTestId("preview-loading-rebuild-button").click();

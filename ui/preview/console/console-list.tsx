@@ -4,6 +4,7 @@ import { Skeleton } from "#ui/kit/skeleton.tsx";
 import type { ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
 import { withMember, withoutMember } from "#ui/shell/state/collections.ts";
 import { ConsoleEntryRow } from "./entry-row.tsx";
+import { useStickToBottom } from "./use-stick-to-bottom.ts";
 
 const components = {
   ScrollSeekPlaceholder: ({ height }: { height: number }) => (
@@ -33,6 +34,7 @@ export default function ConsoleList({ entries, showsType, isVirtual }: ConsoleLi
     () => (entry: ConsoleEntry) =>
       setExpanded((set) => (set.has(entry) ? withoutMember(set, entry) : withMember(set, entry))),
   );
+  const { ref, follow, onScroll } = useStickToBottom(100);
   const renderRow = (index: number, entry: ConsoleEntry) => (
     <ConsoleEntryRow
       key={index}
@@ -54,10 +56,12 @@ export default function ConsoleList({ entries, showsType, isVirtual }: ConsoleLi
       className="min-h-0 flex-1"
       data={entries}
       itemContent={renderRow}
-      initialTopMostItemIndex={{ index: "LAST", align: "end" }}
+      defaultItemHeight={26}
       increaseViewportBy={500}
-      atBottomThreshold={100}
-      followOutput
+      scrollerRef={ref}
+      onScroll={onScroll}
+      // The list's own `followOutput` loses the end when many lines arrive at once.
+      totalListHeightChanged={() => requestAnimationFrame(follow)}
       components={components}
       scrollSeekConfiguration={scrollSeek}
     />

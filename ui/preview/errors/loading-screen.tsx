@@ -1,5 +1,5 @@
 import { CircleStop } from "lucide-react";
-import { memo, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { memo, useLayoutEffect, useMemo, useState } from "react";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
@@ -8,6 +8,7 @@ import type { ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
 import { useAppRunState, usePreviewConsoleEntries } from "#ui/shared/app-run/state-hooks.ts";
 import { catchAppRunFailure, useRunApp } from "#ui/shared/app-run/use-run-app.ts";
 import { formatConsoleTime, plainLogText } from "../console/log-text.ts";
+import { useStickToBottom } from "../console/use-stick-to-bottom.ts";
 import { StartupFailure } from "./startup-failure.tsx";
 import { readStartupLog, startupLogDisplayLevel } from "./startup-log.ts";
 
@@ -62,18 +63,13 @@ export function PreviewLoadingScreen({ appId, loading }: { appId: number; loadin
 
 /** Follows new lines until the user scrolls up. */
 function LogList({ entries }: { entries: readonly ConsoleEntry[] }) {
-  const list = useRef<HTMLDivElement>(null);
-  const sticks = useRef(true);
-  useLayoutEffect(() => {
-    if (sticks.current) list.current?.scrollTo({ top: list.current.scrollHeight });
-  });
+  const { ref, follow, onScroll } = useStickToBottom(8);
+  useLayoutEffect(follow);
   return (
     <div
-      ref={list}
+      ref={ref}
       data-testid="preview-loading-log-list"
-      onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
-        sticks.current = scrollHeight - scrollTop - clientHeight < 8;
-      }}
+      onScroll={onScroll}
       className="min-h-0 flex-1 overflow-y-auto py-2 font-mono text-code"
     >
       {entries.length === 0 && <p className="px-3 text-3">Waiting for server logs…</p>}
