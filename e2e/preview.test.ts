@@ -20,10 +20,7 @@ let page: Page;
 let app: Awaited<ReturnType<Studio["seedApp"]>>;
 
 const frame = () => page.getByTestId("preview-iframe-element").contentFrame();
-const inApp = <Result>(script: string) =>
-  frame()
-    .locator("body")
-    .evaluate<Result, string>((_, code) => (0, eval)(code), script);
+const inApp = (script: string) => frame().locator("body").evaluate(script);
 const button = (name: string) => page.getByRole("button", { name, exact: true });
 const read = (path: string) => readFileSync(join(app.folder, path), "utf8");
 const prompts = () => JSON.stringify(models.mock.getLastRequest()?.body?.messages ?? []);
@@ -96,8 +93,11 @@ test("the toolbar follows and steers the page", async () => {
 });
 
 test("the console lists the page's logs and requests, and a cookie works in the frame", async () => {
-  const plugin = `{ name: "sign-in", configureServer: (server) => void server.middlewares.use("/api", (request, response) =>
-    response.setHeader("set-cookie", "session=ada; HttpOnly; SameSite=Lax").end(request.headers.cookie ?? "nobody")) }`;
+  const plugin = `{ name: "api", configureServer({ middlewares }) {
+    middlewares.use("/api/me", (request, response) =>
+      response.setHeader("set-cookie", "session=ada; HttpOnly; SameSite=Lax").end(request.headers.cookie));
+    middlewares.use("/api/crash", () => process.stderr.write("Out of steam", () => process.exit(3)));
+  } }`;
   const config = read("vite.config.ts").replace("plugins: [", `plugins: [${plugin}, `);
   writeFiles(app.folder, { "vite.config.ts": config });
   await button("Restart App").click();
@@ -261,4 +261,10 @@ test("a server that fails shows its errors, and offers them to the model", async
   writeFiles(app.folder, { "package.json": manifest });
   await page.getByTestId("preview-loading-rebuild-button").click();
   await see(frame().getByRole("heading")).toHaveText("Cold water");
+});
+
+test("a server that crashes later leaves its last words on the screen", async () => {
+  await inApp(`void fetch("/api/crash")`);
+  await see(page.getByTestId("preview-loading-log-list")).toContainText("Out of steam");
+  await see(page.getByTestId("preview-loading-fix-errors-button")).toBeEnabled();
 });

@@ -18,11 +18,13 @@ export function PreviewLoadingScreen({ appId, loading }: { appId: number; loadin
   const { restartApp } = useRunApp();
   const all = usePreviewConsoleEntries(appId);
   const [shownAt] = useState(Date.now);
-  const { attemptStart, entries, errors, latestLine } = useMemo(
-    () => readStartupLog(all, startedAt ?? shownAt, exit),
-    [all, startedAt, shownAt, exit],
-  );
   const hasEnded = !loading && (phase === "stopped" || phase === "errored");
+  // A run that has ended no longer tells when it began; its last lines say why it ended.
+  const runStart = startedAt ?? (hasEnded ? 0 : shownAt);
+  const { attemptStart, entries, errors, latestLine } = useMemo(
+    () => readStartupLog(all, runStart, exit),
+    [all, runStart, exit],
+  );
 
   return (
     <div data-testid="preview-loading-screen" className="flex h-full p-4">

@@ -1,0 +1,41 @@
+import { expect, test } from "vitest";
+import type { ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
+import { buildStartupFixPrompt, readStartupLog, startupLogDisplayLevel } from "./startup-log.ts";
+
+const lines: [ConsoleEntry["level"], string][] = [
+  ["error", "Of the attempt before"],
+  ["info", "Restarting app..."],
+  ["error", "(node:1) DeprecationWarning: punycode"],
+  ["info", "ERR_PNPM_FETCH_404 left-pad\nNot found"],
+  ["error", "Broken"],
+  ["error", "Broken"],
+];
+const log = lines.map(([level, message], timestamp): ConsoleEntry => ({
+  appId: 1,
+  type: "server",
+  level,
+  message,
+  timestamp,
+}));
+
+test("counts each error of the newest attempt once, whichever stream it came on", () => {
+  const { entries, errors, latestLine } = readStartupLog(log, 0, { exitCode: 1, timestamp: 9 });
+  expect(entries.map(startupLogDisplayLevel)).toEqual(["info", "warn", "error", "error", "error"]);
+  expect(errors).toEqual(["ERR_PNPM_FETCH_404 left-pad\nNot found", "Broken"]);
+  expect(latestLine).toBe("ERR_PNPM_FETCH_404 left-pad");
+});
+
+test.each([null, { exitCode: 0, timestamp: 9 }, { exitCode: 1, timestamp: 0 }])(
+  "errors are no failure with the exit %j",
+  (exit) => expect(readStartupLog(log, 0, exit).errors).toEqual([]),
+);
+
+test("the prompt holds ten excerpts, without colour codes and cut to length", () => {
+  const prompt = buildStartupFixPrompt(
+    Array.from({ length: 12 }, () => `\x1b[31m${"x".repeat(2001)}`),
+  );
+  expect(prompt).toMatch(
+    /^The app failed to start. We ran into 10 error.*\n\n2 additional error\(s\) omitted.$/s,
+  );
+  expect(prompt).toContain(`"index": 10,\n    "message": "${"x".repeat(2000)}\\n[truncated]"`);
+});

@@ -1,0 +1,239 @@
+import { createStore } from "jotai";
+import { beforeEach, expect, test } from "vitest";
+import { page } from "vitest/browser";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { type AppOutputEvent, miscContracts, miscEvents } from "#bridge/contracts/misc.ts";
+import { settingsContracts } from "#bridge/contracts/settings.ts";
+import { type NodejsStatus, systemContracts, systemEvents } from "#bridge/contracts/system.ts";
+import { upgradeContracts } from "#bridge/contracts/upgrade.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import type { UserSettings } from "#bridge/shared/settings-record.ts";
+import { ChatStreamProvider } from "#ui/machines/chat-stream/provider.ts";
+import { PackageManagerWarningProvider } from "#ui/machines/package-manager-warnings.ts";
+import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
+import { TestRunHost } from "#ui/shared/app-run/test-support/test-run-host.ts";
+import { PreviewProviders } from "#ui/shared/preview/providers.tsx";
+import { VersionPreviewProvider } from "#ui/shared/versions/provider.ts";
+import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
+import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { isPreviewOpenAtom, previewModeAtom } from "#ui/shell/state/panels.ts";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import "#ui/styles/base.css";
+import { PreviewPanel } from "./preview-panel.tsx";
+import { usePreviewServices } from "./use-preview-services.ts";
+
+let host: TestHost;
+let runs: TestRunHost;
+let node: NodejsStatus;
+let settings: Partial<UserSettings>;
+
+beforeEach(() => {
+  host = new TestHost();
+  runs = new TestRunHost();
+  runs.answer = () => {
+    runs.settle("succeeded");
+    return { kind: "applied" };
+  };
+  settings = { enablePnpmMinimumReleaseAgeWarning: true };
+  node = {
+    nodeVersion: "v22.13.0",
+    pnpmVersion: null,
+    nodeDownloadUrl: "https://example.com/node",
+    source: null,
+    nodePath: null,
+    managedNodeInstalled: false,
+    managedNodeVersion: null,
+    systemNodeTooOld: false,
+    managedNodeSupported: true,
+  };
+  host.answer(systemContracts.getNodejsStatus, () => ({ ...node }));
+  host.answer(settingsContracts.getUserSettings, () => settings as UserSettings);
+  host.answer(settingsContracts.setUserSettings, (changes) => {
+    settings = { ...settings, ...changes };
+    return settings as UserSettings;
+  });
+  host.accept(appContracts.selectAppForPreview, systemContracts.reloadEnvPath);
+});
+
+const modes = { code: () => "Files", publish: () => "Deploys", tests: () => "Test runs" };
+
+function Panel() {
+  usePreviewServices();
+  return <PreviewPanel modes={modes} />;
+}
+
+async function renderPanel(width = 700) {
+  await page.viewport(width, 700);
+  const store = createStore();
+  store.set(selectedAppIdAtom, 1);
+  await renderWithToasts(
+    () => (
+      <RemoteMachineProvider connection={runs}>
+        <ChatStreamProvider>
+          <PackageManagerWarningProvider>
+            <PreviewProviders>
+              <VersionPreviewProvider>
+                <div className="h-screen bg-paper">
+                  <Panel />
+                </div>
+              </VersionPreviewProvider>
+            </PreviewProviders>
+          </PackageManagerWarningProvider>
+        </ChatStreamProvider>
+      </RemoteMachineProvider>
+    ),
+    { store },
+  );
+  return store;
+}
+
+const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
+const intentTypes = () => runs.intents().map(({ type }) => type);
+const started = () => expect.poll(intentTypes).toEqual(["START"]);
+const output = (...events: Partial<AppOutputEvent>[]) =>
+  host.send(
+    miscEvents.appOutputBatch,
+    events.map((event) => ({ type: "stdout" as const, appId: 1, message: "", ...event })),
+  );
+
+test("without Node.js it installs one by itself, stops that for good, and starts the app later", async () => {
+  node.nodeVersion = null;
+  const install = Promise.withResolvers<never>();
+  host.answer(systemContracts.installManagedNode, () => install.promise);
+  host.answer(systemContracts.cancelManagedNodeInstall, () =>
+    install.reject(new VelkrinStudioError("Cancelled", ErrorKind.UserCancelled)),
+  );
+  await renderPanel();
+  await expect.element(page.getByText("starting 0%")).toBeVisible();
+  host.send(systemEvents.managedNodeInstallProgress, { phase: "downloading", percent: 42 });
+  await expect.element(page.getByText("downloading 42%")).toBeVisible();
+  await button("Cancel").click();
+  await expect.element(button("Install Node.js for me (~30 MB)")).toBeVisible();
+  await expect.poll(() => settings.disablePreviewNodeAutoInstall).toBe(true);
+  expect(page.getByText("Cancelled").query()).toBeNull();
+  expect(intentTypes()).toEqual([]);
+
+  host.answer(systemContracts.selectNodeFolder, () => {
+    node.nodeVersion = "v24.0.0";
+    return { path: "/opt/node/bin", selectedPath: "/opt/node", canceled: false };
+  });
+  await button("I already have Node.js").click();
+  await started();
+  expect(settings.customNodePath).toBe("/opt/node/bin");
+  expect(host.take(systemContracts.installManagedNode)).toHaveLength(1);
+});
+
+test("a migration that failed is offered again, and then restarts the app", async () => {
+  await renderPanel();
+  await started();
+  output({ type: "package-manager-warning", warningKind: "pnpm-migration", message: "Old pnpm" });
+  host.answer(upgradeContracts.executeAppUpgrade, () => Promise.reject(new Error("No lock file")));
+  await button("Migrate").click();
+  await expect.element(page.getByText("No lock file.")).toBeVisible();
+
+  host.accept(upgradeContracts.executeAppUpgrade);
+  await button("Migrate").click();
+  await expect.poll(intentTypes).toEqual(["START", "RESTART"]);
+  await expect.element(button("Migrate")).not.toBeInTheDocument();
+});
+
+test.each([
+  ["v22.13.0", "Install"],
+  ["v22.13.0-rc.1", "Download Node.js"],
+])("a release-age warning on Node.js %s offers: %s", async (nodeVersion, action) => {
+  node.nodeVersion = nodeVersion;
+  host.answer(systemContracts.installPnpm, () => ({ pnpmVersion: "11.0.0" }));
+  host.accept(systemContracts.openExternalUrl);
+  await renderPanel();
+  await started();
+  output({ type: "package-manager-warning", message: "Install pnpm 11" });
+  await button(action).click();
+  if (action !== "Install") {
+    expect(host.take(systemContracts.openExternalUrl)).toEqual([node.nodeDownloadUrl]);
+    return;
+  }
+  await expect.element(page.getByText("pnpm installed. Rebuilding preview...")).toBeVisible();
+  expect(runs.intents().at(-1)).toMatchObject({ operation: "rebuild" });
+  await expect.poll(() => settings.hidePnpmMinimumReleaseAgeWarning).toBe(true);
+});
+
+test("the console starts anew with a restart, filters, follows a flood and is cleared", async () => {
+  await renderPanel();
+  await button(/^System Messages/).click();
+  output(
+    { message: "Before" },
+    { message: "Restarting app..." },
+    { type: "stderr", message: "Broken" },
+    { type: "app-exit", message: "Exited" },
+    { message: "Another app's", appId: 2 },
+  );
+  await expect.element(page.getByText("2 logs")).toBeVisible();
+  await page.getByRole("combobox", { name: "Level" }).click();
+  await page.getByRole("option", { name: "Error" }).click();
+  await expect.element(page.getByText("1 logs")).toBeVisible();
+  await button("Clear Filters").click();
+
+  output(...Array.from({ length: 3000 }, (_, n) => ({ message: `Line ${n}` })));
+  const last = page.getByTestId("console-entry").getByText("Line 2999");
+  await expect.element(last).toBeInViewport();
+  expect(page.getByTestId("console-entry").all().length).toBeLessThan(100);
+
+  host.accept(miscContracts.clearLogs);
+  await button("Clear logs").click();
+  await expect.element(page.getByText("0 logs", { exact: true })).toBeVisible();
+});
+
+test("a question of the app is answered, and a sync error shows until sync recovers", async () => {
+  host.accept(appContracts.respondToAppInput);
+  await renderPanel();
+  await started();
+  output(
+    { type: "input-requested", message: "Other?", appId: 2 },
+    { type: "input-requested", message: "Go on?" },
+  );
+  await button("Yes").click();
+  expect(host.take(appContracts.respondToAppInput)).toEqual([{ appId: 1, response: "y" }]);
+
+  output({ type: "sync-error", message: "Offline" }, { type: "sync-error", message: "Offline" });
+  const banner = page.getByTestId("preview-error-banner");
+  await expect.element(banner.getByText("Cloud sync issue")).toBeVisible();
+  await expect
+    .poll(() => document.querySelectorAll("[data-sonner-toast]:not([data-removed=true])").length)
+    .toBe(1);
+  output({ type: "sync-recovered" });
+  await expect.element(banner).not.toBeInTheDocument();
+});
+
+test("problems are checked only on request, and a changed report selects all of them anew", async () => {
+  const problem = { file: "a.ts", column: 1, message: "Wrong", code: 2322, snippet: "" };
+  let lines = [1, 2];
+  host.answer(miscContracts.checkProblems, () => ({
+    problems: lines.map((line) => ({ ...problem, line })),
+  }));
+  await renderPanel();
+  await button("Problems").click();
+  expect(host.take(miscContracts.checkProblems)).toEqual([]);
+  await button("Run checks").click();
+  await page.getByRole("checkbox", { name: "Select problem", exact: true }).first().click();
+  await expect.element(button("Fix 1 problem(s)")).toBeEnabled();
+  lines = [1, 2, 3];
+  await button("Run checks").click();
+  await expect.element(button("Fix 3 problem(s)")).toBeEnabled();
+  await expect.element(button("Problems")).toHaveTextContent("Problems3");
+
+  host.answer(miscContracts.checkProblems, () => Promise.reject(new Error("No TypeScript")));
+  await button("Run checks").click();
+  await expect.element(page.getByTestId("problems-pane").getByText("No TypeScript")).toBeVisible();
+});
+
+test("the header offers the modes that it was given, in a menu where they don't fit", async () => {
+  const store = await renderPanel(290);
+  await page.getByTestId("preview-mode-overflow-button").click();
+  await expect
+    .poll(() => page.getByRole("menu").element().textContent)
+    .toBe("PublishProblemsTests");
+  await page.getByRole("menuitem", { name: "Tests" }).click();
+  await expect.element(page.getByText("Test runs")).toBeVisible();
+  await button("Tests").click();
+  expect([store.get(previewModeAtom), store.get(isPreviewOpenAtom)]).toEqual(["tests", false]);
+});

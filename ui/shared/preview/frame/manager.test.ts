@@ -1,0 +1,111 @@
+import { createStore } from "jotai";
+import { expect, test } from "vitest";
+import type { HistoryEffect, PanelMessage } from "#bridge/shared/preview-page/messages.ts";
+import { selectedComponentsAtom } from "#ui/shell/state/panels.ts";
+import { PreviewIframeManager } from "./manager.ts";
+import { type PreviewIframeEvent as Event, resolveIframeSrc } from "./state.ts";
+
+const origin = "http://localhost:42101/";
+const at = (path: string) => origin + path;
+const go = (path: string): Event => ({ type: "NAVIGATE", url: at(path) });
+const back: Event = { type: "GO_BACK" };
+const replaced: Event = { type: "IFRAME_REPLACED" };
+const loaded = (path: string, historyEffect: HistoryEffect): Event => ({
+  type: "NAVIGATED_IN_APP",
+  kind: "documentLoad",
+  url: at(path),
+  historyEffect,
+});
+const restored: Event = {
+  type: "RESTORE_PRESENTATION",
+  history: [at("a"), at("b")],
+  position: 9,
+  preserveHistoryOnNextReplacement: true,
+};
+
+function openFrame(...events: Event[]) {
+  const store = createStore();
+  const manager = new PreviewIframeManager(store);
+  const posted: PanelMessage[] = [];
+  manager.attach(1, () => ({ postMessage: (message: PanelMessage) => void posted.push(message) }));
+  const send = (...more: Event[]) => more.forEach((event) => manager.send(1, event));
+  send({ type: "APP_URL_CHANGED", url: origin }, ...events);
+  return { store, manager, posted, send, state: () => manager.getSnapshot(1) };
+}
+
+test.each<[string, Event[], string]>([
+  ["going somewhere drops the entries ahead", [go("a"), go("b"), back, back, go("c")], "/ [/c]"],
+  ["the page's report of a chosen address", [go("a"), back, loaded("", "push")], "[/] /a"],
+  ["moves beyond both ends", [go("a"), { type: "GO_FORWARD" }, back, back], "[/] /a"],
+  ["a redirect", [go("a"), loaded("login", "replace")], "/ [/login]"],
+  [
+    "a traversal",
+    [go("a"), go("b"), loaded("x", "traverse"), loaded("a", "traverse")],
+    "/ [/a] /b",
+  ],
+  [
+    "the router's own calls",
+    [
+      { type: "NAVIGATED_IN_APP", kind: "pushState", url: origin },
+      { type: "NAVIGATED_IN_APP", kind: "replaceState", url: at("a") },
+    ],
+    "/ [/a]",
+  ],
+  ["a restored tab", [restored, replaced, { type: "APP_URL_CHANGED", url: origin }], "/a [/b]"],
+  ["a second new frame after it", [restored, replaced, replaced], "[/b]"],
+  ["another port", [go("a"), { type: "APP_URL_CHANGED", url: "http://localhost:1/" }], "[/]"],
+])("history after %s", (_, events, expected) => {
+  const { history, position, currentUrl } = openFrame(...events).state();
+  const paths = history.map((url) => new URL(url).pathname);
+  expect(paths.with(position, `[${paths[position]}]`).join(" ")).toBe(expected);
+  expect(currentUrl).toBe(history[position]);
+});
+
+test("a long history keeps its newest entries, and a new frame opens the current one", () => {
+  const state = openFrame(...Array.from({ length: 150 }, (_, n) => go(String(n)))).state();
+  expect([state.history[0], state.position]).toEqual([at("50"), 99]);
+  expect(resolveIframeSrc(state, origin)).toBe(at("149"));
+  expect(resolveIframeSrc(state, "http://localhost:1/")).toBe("http://localhost:1/");
+});
+
+const pageError: Event = { type: "IFRAME_ERROR", source: "preview-app", message: "page" };
+const syncError: Event = { type: "SYNC_ERROR", message: "sync" };
+
+test.each<[Event[], string | undefined]>([
+  [[syncError, pageError], "page"],
+  [[pageError, syncError, { type: "SYNC_RECOVERED" }], "page"],
+  [[syncError, { type: "SYNC_RECOVERED" }], undefined],
+  [[pageError, { type: "RELOAD_REQUESTED" }], undefined],
+])("a sync error gives way to any other, case %#", (events, message) => {
+  expect(openFrame(...events).state().error?.message).toBe(message);
+});
+
+test("picking and restoring a selection wait for the page's selector", () => {
+  const toggled: Event = { type: "PICKER_TOGGLED" };
+  const { store, posted, send, state } = openFrame(toggled, { type: "SELECTION_RESTORE_QUEUED" });
+  expect(posted).toEqual([]);
+  const component = {
+    id: "a.tsx:1:0",
+    name: "p",
+    relativePath: "a.tsx",
+    lineNumber: 1,
+    columnNumber: 0,
+  };
+  store.set(selectedComponentsAtom, [component]);
+  send({ type: "SELECTOR_READY" }, toggled, toggled);
+  expect(posted).toEqual([
+    { type: "restore-velkrin-studio-component-overlays", componentIds: ["a.tsx:1:0"] },
+    { type: "activate-velkrin-studio-component-selector" },
+    { type: "cleanup-all-text-editing" },
+    { type: "deactivate-velkrin-studio-component-selector" },
+  ]);
+  expect(state().restoreQueued).toBe(false);
+});
+
+test("an error that is on its way does not bring a deleted app back", async () => {
+  const { manager, state } = openFrame();
+  manager.errors.setAppError(1, "Stopped");
+  manager.disposeKey(1);
+  await Promise.resolve();
+  expect(state().error).toBeUndefined();
+});

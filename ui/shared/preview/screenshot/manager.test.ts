@@ -1,0 +1,95 @@
+import { QueryClient } from "@tanstack/react-query";
+import { beforeEach, expect, test, vi } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
+import { ScreenshotManager } from "./manager.ts";
+
+let host: TestHost;
+let manager: ScreenshotManager;
+/** The ids of the captures that the page was asked for. */
+let asked: string[];
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  host = new TestHost();
+  host.answer(appContracts.getCurrentCommitHash, () => ({ commitHash: "abc" }));
+  host.answer(appContracts.listAppScreenshots, () => ({ screenshots: [] }));
+  host.accept(appContracts.saveAppScreenshot);
+  asked = [];
+  manager = new ScreenshotManager({
+    frames: {
+      post: (_, message) => void ("requestId" in message && asked.push(message.requestId)),
+    },
+    queryClient: new QueryClient(),
+  });
+  return () => vi.useRealTimers();
+});
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const send = (type: "IFRAME_LOADED" | "SELECTOR_READY" | "APP_HIDDEN") => manager.send(1, { type });
+const respond = (index: number, ok = true) =>
+  manager.send(1, {
+    type: "RESPONSE",
+    requestId: asked[index] ?? "",
+    ok,
+    dataUrl: `picture ${index}`,
+  });
+const saved = () => host.take(appContracts.saveAppScreenshot);
+
+test("waits for a frame, then for 3 s after its newest load", async () => {
+  manager.requestCapture(1, "stream");
+  send("IFRAME_LOADED");
+  send("APP_HIDDEN");
+  await pass(10_000);
+  send("IFRAME_LOADED");
+  await pass(2000);
+  send("IFRAME_LOADED");
+  await pass(2000);
+  manager.requestCapture(1, "commit");
+  await pass(999);
+  expect(asked).toHaveLength(0);
+  await pass(1);
+  respond(0);
+  await pass(10_000);
+  expect(saved()).toEqual([{ appId: 1, commitHash: "abc", dataUrl: "picture 0" }]);
+  expect(asked).toHaveLength(1);
+});
+
+test("requests during a capture make one more, also when it fails", async () => {
+  send("IFRAME_LOADED");
+  manager.requestCapture(1, "stream");
+  await pass(3000);
+  manager.requestCapture(1, "stream");
+  manager.requestCapture(1, "commit");
+  respond(0, false);
+  await pass(3000);
+  respond(1);
+  await pass(10_000);
+  expect(saved()).toMatchObject([{ dataUrl: "picture 1" }]);
+  expect(asked).toHaveLength(2);
+});
+
+test("the picture of a page that was replaced meanwhile is not saved", async () => {
+  send("IFRAME_LOADED");
+  manager.requestCapture(1, "stream");
+  await pass(3000);
+  send("IFRAME_LOADED");
+  await pass(3000);
+  respond(0);
+  respond(1);
+  expect(saved()).toMatchObject([{ dataUrl: "picture 1" }]);
+});
+
+test("looks once whether an app lacks a picture, and takes none without a commit", async () => {
+  host.answer(appContracts.getCurrentCommitHash, () => ({ commitHash: null }));
+  send("SELECTOR_READY");
+  await pass(3000);
+  send("IFRAME_LOADED");
+  send("SELECTOR_READY");
+  await pass(3000);
+  expect(host.requests.map(([channel]) => channel)).toEqual([
+    appContracts.listAppScreenshots.channel,
+    appContracts.getCurrentCommitHash.channel,
+  ]);
+  expect(asked).toEqual([]);
+});

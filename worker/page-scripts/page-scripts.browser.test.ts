@@ -1,0 +1,213 @@
+import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Browser, chromium, type Frame, type Page } from "@playwright/test";
+import sharp from "sharp";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import type {
+  MessageOfType,
+  PageMessage,
+  PanelMessage,
+} from "#bridge/shared/preview-page/messages.ts";
+import { findBrowser } from "#host/desktop/browser-path.ts";
+import { buildPageScripts } from "../../scripts/page-scripts.ts";
+import { createInjector } from "../preview-proxy/inject.ts";
+import { readResources } from "../preview-proxy/resources.ts";
+import { createProxyServer } from "../preview-proxy/server.ts";
+import { Upstream } from "../preview-proxy/upstream.ts";
+
+const tag = (line: number) =>
+  `data-velkrin-studio-id="src/App.tsx:${line}:0" data-velkrin-studio-name="line${line}"`;
+
+const app = `<!doctype html><html><head></head><body style="margin:0">
+  <header style="position:fixed;inset:0 0 auto;height:20px;background:red"></header>
+  <div style="height:40px"></div>
+  <a ${tag(1)} href="/next" style="display:block;position:relative;height:80px">
+    <i ${tag(2)} style="position:absolute;inset:0"></i>
+  </a>
+  <p ${tag(3)} style="text-transform:uppercase">First</p>
+  <p ${tag(3)} style="text-transform:uppercase">Second</p>
+  <img ${tag(4)} src="/broken.png" width="20" height="20">
+</body></html>`;
+
+const folder = mkdtempSync(join(tmpdir(), "page-scripts-"));
+const servers: Server[] = [];
+let browser: Browser;
+let proxyUrl: string;
+let panelUrl: string;
+let panel: Page;
+let page: Frame;
+
+async function listen(server: Server): Promise<string> {
+  servers.push(server);
+  await once(server.listen(0, "localhost"), "listening");
+  return `http://localhost:${(server.address() as AddressInfo).port}`;
+}
+
+const serveHtml = (html: () => string) =>
+  createServer(({ url = "" }, response) => {
+    if (url.includes(".")) response.writeHead(404).end();
+    else response.setHeader("content-type", "text/html").end(html());
+  });
+
+beforeAll(async () => {
+  await buildPageScripts(folder);
+  const resources = readResources(folder, () => {});
+  proxyUrl = await listen(
+    createProxyServer({
+      upstream: new Upstream(await listen(serveHtml(() => app)), {}),
+      serviceWorker: resources.get("velkrin-studio-sw.js"),
+      injectHTML: createInjector(resources, "", () => {}),
+    }),
+  );
+  panelUrl = await listen(
+    serveHtml(
+      () => `<script>received = []; onmessage = ({ data }) => received.push(data)</script>
+        <iframe name="app" src="${proxyUrl}" width="600" height="400"></iframe>`,
+    ),
+  );
+  browser = await chromium.launch({ executablePath: findBrowser()?.path });
+  panel = await browser.newPage();
+});
+
+beforeEach(async () => {
+  await panel.goto(panelUrl);
+  await next("velkrin-studio-component-selector-initialized");
+  page = panel.frame("app")!;
+});
+
+afterAll(async () => {
+  await browser.close();
+  for (const server of servers) server.close().closeAllConnections();
+  rmSync(folder, { recursive: true });
+});
+
+async function post(...messages: PanelMessage[]): Promise<void> {
+  const postAll = (all: unknown[]) => all.forEach((one) => frames[0]?.postMessage(one, "*"));
+  await panel.evaluate(postAll, messages);
+}
+
+/** Waits for the oldest message of a type that was not taken yet. */
+async function next<Type extends PageMessage["type"]>(type: Type) {
+  const taken = await panel.waitForFunction(`{
+    const index = received.findIndex(({ type }) => type === "${type}");
+    index >= 0 && received.splice(index, 1)[0];
+  }`);
+  return (await taken.jsonValue()) as MessageOfType<PageMessage, Type>;
+}
+
+/** Resolves when the page has handled all that was posted before. */
+async function handled(): Promise<void> {
+  await post({ type: "get-velkrin-studio-text-content", data: { componentId: "none" } });
+  expect(await next("velkrin-studio-text-content-response")).toMatchObject({ text: null });
+}
+
+const overlays = () => page.locator(".__velkrin_studio_overlay__").count();
+
+test("reports loads and history calls, and follows only the panel, only to the web", async () => {
+  await next("velkrin-studio-document-loaded");
+  await page.evaluate(`history.pushState(null, "", "?tab=2")`);
+  expect((await next("pushState")).payload).toEqual({
+    oldUrl: `${proxyUrl}/`,
+    newUrl: `${proxyUrl}/?tab=2`,
+  });
+  await page.evaluate(`history.pushState(() => {}, "", "/function")`);
+  expect((await next("navigation-error")).payload.urlAttempted).toBe("/function");
+
+  await page.evaluate(`postMessage({ type: "navigate", payload: { url: "/forged" } }, "*")`);
+  await post({ type: "navigate", payload: { url: "javascript:window.ran = true" } });
+  await handled();
+  expect(await page.evaluate("[location.search, window.ran]")).toEqual(["?tab=2", undefined]);
+
+  await post({ type: "navigate", payload: { url: "/next" } });
+  expect((await next("velkrin-studio-document-loaded")).payload).toEqual({
+    newUrl: `${proxyUrl}/next`,
+    historyEffect: "push",
+  });
+  await page.evaluate("setTimeout(() => location.reload())");
+  expect((await next("velkrin-studio-document-loaded")).payload.historyEffect).toBe("replace");
+});
+
+test("reports thrown values that are no errors, and requests that fail", async () => {
+  const script = `Promise.reject(); throw "Plain text";`;
+  await page.addScriptTag({ content: script });
+  expect((await next("window-error")).payload.message).toBe("Plain text");
+  expect((await next("unhandled-rejection")).payload.message).toBe("undefined");
+
+  await page.waitForFunction("navigator.serviceWorker.controller");
+  const request = `fetch("/@vite/x.js").then(() => fetch("http://localhost:1/")).catch(String)`;
+  expect(await page.evaluate(request)).toBe("TypeError: Failed to fetch");
+  expect(await next("network-error")).toMatchObject({ url: "http://localhost:1/", status: 0 });
+  expect(await panel.evaluate("JSON.stringify(received)")).not.toContain("@vite");
+});
+
+test("picks the card below a layer, and deselects all instances of a component at once", async () => {
+  await post({ type: "activate-velkrin-studio-component-selector" });
+  await handled();
+  await page.click("a");
+  expect(await next("velkrin-studio-component-selected")).toMatchObject({
+    component: { id: "src/App.tsx:1:0", name: "line1" },
+    coordinates: { top: 40, height: 80 },
+  });
+  await page.click("text=First");
+  await page.click("text=Second");
+  expect(await overlays()).toBe(3);
+  await page.click("text=Second");
+  expect((await next("velkrin-studio-component-deselected")).componentId).toBe("src/App.tsx:3:0");
+
+  const componentIds = ["src/App.tsx:3:0", "src/App.tsx:4:0", 'gone"]'];
+  await post(
+    { type: "deactivate-velkrin-studio-component-selector" },
+    { type: "restore-velkrin-studio-component-overlays", componentIds },
+  );
+  await handled();
+  expect(await overlays()).toBe(2);
+  await page.press("body", "ControlOrMeta+Shift+C");
+  await next("velkrin-studio-select-component-shortcut");
+  await page.click("a");
+  await page.waitForURL("**/next");
+});
+
+test("edits the instance that was clicked, and reports its text as it was typed", async () => {
+  await post({ type: "activate-velkrin-studio-component-selector" });
+  await handled();
+  await page.click("text=Second");
+  const { id, runtimeId } = (await next("velkrin-studio-component-selected")).component;
+  const styles = { border: { width: "2px" } };
+  await post(
+    { type: "modify-velkrin-studio-component-styles", data: { elementId: id, runtimeId, styles } },
+    { type: "enable-velkrin-studio-text-editing", data: { componentId: id, runtimeId } },
+  );
+  await handled();
+  await panel.keyboard.type("Two\nlines");
+  await post({ type: "cleanup-all-text-editing" });
+  expect((await next("velkrin-studio-text-finalized")).text).toBe("Two\nlines");
+  const borders = `[...document.querySelectorAll("p")].map((p) => getComputedStyle(p).borderTopWidth)`;
+  expect(await page.evaluate(borders)).toEqual(["0px", "2px"]);
+
+  const swap = (src: string): PanelMessage => ({
+    type: "modify-velkrin-studio-image-src",
+    data: { elementId: "src/App.tsx:4:0", src },
+  });
+  await post(swap("/first.png"), swap("/second.png"));
+  expect((await next("velkrin-studio-image-load-error")).src).toBe("/second.png");
+});
+
+test.each([
+  ["the whole of a page that fits", 3000, 3000],
+  ["the view of a longer page, with its fixed header in place", 9000, 400],
+])("captures %s, once for all requests, despite a broken image", async (_, length, height) => {
+  await page.evaluate(`document.body.style.height = "${length}px"; scrollTo(0, 900)`);
+  const type = "velkrin-studio-take-screenshot";
+  await post({ type, requestId: "one" }, { type, requestId: "two" });
+  const first = await next("velkrin-studio-screenshot-response");
+  expect(first).toMatchObject({ requestId: "one", success: true });
+  expect(await next("velkrin-studio-screenshot-response")).toEqual({ ...first, requestId: "two" });
+  const png = Buffer.from(first.dataUrl?.split(",")[1] ?? "", "base64");
+  const { data, info } = await sharp(png).raw().toBuffer({ resolveWithObject: true });
+  expect(info).toMatchObject({ width: 600, height });
+  expect([...data.subarray(0, 4)]).toEqual([255, 0, 0, 255]);
+});
