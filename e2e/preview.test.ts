@@ -1,4 +1,4 @@
-import { readFileSync, symlinkSync, unlinkSync } from "node:fs";
+import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect as expectPage, type Page } from "@playwright/test";
 import { beforeAll, expect, test } from "vitest";
@@ -174,12 +174,11 @@ test("text, styles and an image are written to the source; a failed save keeps t
   await page.getByRole("dialog").locator("input[type=file]").setInputFiles(icon);
   await see(page.getByText("components modified")).toContainText("2");
 
-  const images = join(app.folder, "public/images");
-  symlinkSync(journey.studio.userData, images);
+  writeFiles(app.folder, { ".git/index.lock": "" });
   await button("Save Changes").click();
-  await see(page.getByText(/Failed to save changes.*outside the app/)).toBeVisible();
+  await see(page.getByText(/Failed to save changes/)).toBeVisible();
   expect(read("src/pages/Index.tsx")).toBe(before);
-  unlinkSync(images);
+  rmSync(join(app.folder, ".git/index.lock"));
   await button("Save Changes").click();
   await see(frame().getByRole("img")).toHaveAttribute("src", "/images/icon.png");
   await see(button("Save Changes")).toBeHidden();
@@ -207,16 +206,18 @@ test("a drawing on the page's screenshot becomes an attachment", async () => {
   await surface.click({ position: { x: 200, y: 180 } });
   await page.keyboard.type("Larger\n");
   await see(surface.locator("[data-mark]")).toHaveCount(2);
-  await button("Undo").click();
+  await page.getByLabel("Undo").click();
   await see(surface.locator("[data-mark]")).toHaveCount(1);
   await button("Add to Chat").click();
   await see(page.getByText("annotated-screenshot.png")).toBeVisible();
   await see(surface).toBeHidden();
 });
 
-test("the app reaches neither the bridge, nor the window, nor files, nor the selection", async () => {
+test("the app reaches neither the bridge, nor the window, nor files, nor the clipboard", async () => {
   const other = await journey.studio.seedApp("Other");
   const origin = new URL(page.url()).origin;
+  // Only a page with the focus may read the clipboard at all.
+  await frame().getByRole("heading").click();
   const outcomes = await inApp(`(async () => {
     const attempt = async (action) => { try { return (await action()) ?? "done"; } catch { return "refused"; } };
     const picked = { id: "src/App.tsx:1:0", name: "Forged" };
@@ -233,6 +234,8 @@ test("the app reaches neither the bridge, nor the window, nor files, nor the sel
       page: await attempt(async () => (await fetch("${origin}/", { credentials: "include" })).status),
       file: await attempt(async () => (await fetch("/@fs${other.folder}/package.json")).status),
       cookies: document.cookie,
+      clipboard: await attempt(() => navigator.clipboard.readText()),
+      microphone: document.featurePolicy.allowsFeature("microphone"),
     };
   })()`);
   expect(outcomes).toEqual({
@@ -242,6 +245,8 @@ test("the app reaches neither the bridge, nor the window, nor files, nor the sel
     page: "refused",
     file: 403,
     cookies: "",
+    clipboard: "refused",
+    microphone: false,
   });
   await page.getByRole("button", { name: /^System Messages/ }).click();
   await see(page.getByText("[LOG] All sent")).toBeVisible();

@@ -1,4 +1,5 @@
 import { createStore } from "jotai";
+import { toast } from "sonner";
 import { beforeEach, expect, test } from "vitest";
 import { page } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -28,6 +29,7 @@ let node: NodejsStatus;
 let settings: Partial<UserSettings>;
 
 beforeEach(() => {
+  toast.dismiss();
   host = new TestHost();
   runs = new TestRunHost();
   runs.answer = () => {

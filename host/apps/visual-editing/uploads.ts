@@ -42,8 +42,9 @@ export class ImageUploads {
     for (let number = 1; ; number++) {
       const address = `/images/${name || "image"}${number > 1 ? `-${number}` : ""}${ending}`;
       const existing = await this.#contentAt(`public${address}`);
-      if (!existing) this.files.set(`public${address}`, bytes);
-      if (!existing || existing.equals(bytes)) return address;
+      if (existing && !existing.equals(bytes)) continue;
+      this.files.set(`public${address}`, bytes);
+      return address;
     }
   }
 

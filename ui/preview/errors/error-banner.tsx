@@ -1,9 +1,9 @@
-import { Check, Copy, Sparkles } from "lucide-react";
+import { Sparkles } from "lucide-react";
 import { useState } from "react";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Chevron } from "#ui/kit/chevron.tsx";
-import { useCopy } from "#ui/kit/use-copy.ts";
+import { CopyErrorButton } from "#ui/shared/copy-error-button.tsx";
 import type { PreviewError } from "#ui/shared/preview/frame/state.ts";
 import { useAskSelectedChat } from "../use-ask-selected-chat.ts";
 
@@ -33,7 +33,6 @@ export function PreviewErrorBanner({
 }) {
   const { message, source } = error;
   const { ask, canAsk } = useAskSelectedChat();
-  const { copied, copy } = useCopy();
   const [isExpanded, setExpanded] = useState(false);
   const isDocker = message.includes("Cannot connect to the Docker");
   return (
@@ -65,10 +64,7 @@ export function PreviewErrorBanner({
               <Sparkles />
               Fix error with AI
             </Button>
-            <Button size="sm" onClick={() => copy(message)}>
-              {copied ? <Check /> : <Copy />}
-              {copied ? "Copied" : "Copy"}
-            </Button>
+            <CopyErrorButton errorMessage={message} />
           </div>
         )}
       </Banner>

@@ -43,8 +43,10 @@ export function AppPage({ appId, appUrl: given }: AppPageProps) {
 // Without "allow-top-navigation", so that the app can't lead the window away.
 const sandbox =
   "allow-same-origin allow-scripts allow-forms allow-popups allow-modals allow-orientation-lock allow-pointer-lock allow-presentation allow-downloads";
+// Without "clipboard-read" and "microphone": the window has both for good, and a frame that is
+// allowed them would inherit that without the user ever being asked.
 const permissions =
-  "clipboard-read; clipboard-write; fullscreen; microphone; camera; display-capture; geolocation; autoplay; picture-in-picture";
+  "clipboard-write; fullscreen; camera; display-capture; geolocation; autoplay; picture-in-picture";
 
 /** One frame element. Its source never changes: that would load the page again. */
 function Frame({ appId, appUrl, initialSrc }: AppPageProps & { initialSrc: string }) {

@@ -13,13 +13,13 @@ import {
 } from "#ui/machines/package-manager-warnings.ts";
 import { useRebuildApp, useRunApp } from "#ui/shared/app-run/use-run-app.ts";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
+import { buildSettings } from "#ui/shell/build-settings.ts";
 import { nodejsStatusQuery } from "#ui/shell/data/nodejs-status.ts";
 import { queryKeys } from "#ui/shell/query-keys.ts";
 import { useSettings } from "#ui/shell/services/use-settings.ts";
 import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
 
 const pnpmMinimumNodeVersion = "22.13.0";
-const pnpmDocsUrl = "https://pnpm.io/installation";
 const successShownMs = 2000;
 
 /** The selected app's package-manager warning, with the one action that resolves it. */
@@ -86,7 +86,7 @@ function PnpmInstallBanner({ appId, message }: PackageManagerWarning) {
       <WarningStrip
         appId={appId}
         text={pnpmInstallErrorText(error)}
-        action={{ children: "Docs", onClick: () => openExternalUrl(pnpmDocsUrl) }}
+        action={{ children: "Docs", onClick: () => openExternalUrl(buildSettings.pnpmDocsUrl) }}
       />
     );
   if (node && !isSuccess && !isVersionAtLeast(node.nodeVersion ?? "", pnpmMinimumNodeVersion))

@@ -1,10 +1,8 @@
 import { useAtomValue } from "jotai";
-import { Check, CircleX, Copy, TriangleAlert, Wrench } from "lucide-react";
+import { CircleX, TriangleAlert, Wrench } from "lucide-react";
 import { Button } from "#ui/kit/button.tsx";
-import { cn } from "#ui/kit/cn.ts";
-import { Tooltip } from "#ui/kit/tooltip.tsx";
-import { useCopy } from "#ui/kit/use-copy.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { CopyErrorButton } from "#ui/shared/copy-error-button.tsx";
 import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import { ToolCardOutput } from "./frame/card-texts.tsx";
@@ -45,25 +43,6 @@ export function OutputMessageCard({ properties: { type, message = "" }, content 
   );
 }
 
-function CopyErrorButton({ errorMessage }: { errorMessage: string }) {
-  const { copied, copy } = useCopy("Failed to copy error message:");
-  return (
-    <Tooltip text={copied ? "Copied!" : "Copy error message"}>
-      <Button
-        variant="ghost"
-        size="sm"
-        className={cn(copied && "text-ok hover:text-ok")}
-        onClick={(event) => {
-          keepClick(event);
-          copy(errorMessage);
-        }}
-      >
-        {copied ? <Check /> : <Copy />}
-        {copied ? "Copied" : "Copy"}
-      </Button>
-    </Tooltip>
-  );
-}
 
 function FixErrorButton({ message }: { message: string }) {
   const chatId = useAtomValue(selectedChatIdAtom);

@@ -18,7 +18,9 @@ beforeEach(() => {
   asked = [];
   manager = new ScreenshotManager({
     frames: {
-      post: (_, message) => void ("requestId" in message && asked.push(message.requestId)),
+      post(_, message) {
+ if ("requestId" in message) asked.push(message.requestId);
+},
     },
     queryClient: new QueryClient(),
   });
