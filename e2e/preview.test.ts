@@ -42,6 +42,14 @@ export default function Index() {
 `,
   });
 
+/** The old frame shows a change first, and is then replaced: a click in between would be lost. */
+async function showIndex(title: string): Promise<void> {
+  const oldFrame = await page.getByTestId("preview-iframe-element").elementHandle();
+  writeIndex(title);
+  await oldFrame?.waitForElementState("hidden");
+  await see(frame().getByRole("heading")).toHaveText(title);
+}
+
 beforeAll(async () => {
   const { studio } = journey;
   models.mock.onMessage(/./s, { content: "I will look into it." });
@@ -61,8 +69,7 @@ test("opening a chat starts its app, shows changed files and takes a picture for
     (await journey.studio.request(appContracts.listAppScreenshots, { appId: app.id })).screenshots;
   await expect.poll(screenshots).toMatchObject([{ commitHash: app.git("rev-parse", "HEAD") }]);
 
-  writeIndex("Hot room, kühles Wasser");
-  await see(frame().getByRole("heading")).toHaveText("Hot room, kühles Wasser");
+  await showIndex("Hot room, kühles Wasser");
   await see(page.getByTestId("preview-error-banner")).toBeHidden();
 });
 
@@ -143,8 +150,7 @@ test("a syntax error and a thrown error show their place, and go to the model", 
 });
 
 test("a picked component goes into the prompt with its file and line", async () => {
-  writeIndex("Hot rooms");
-  await see(frame().getByRole("heading")).toHaveText("Hot rooms");
+  await showIndex("Hot rooms");
   await button("Select component").click();
   await frame().getByRole("link", { name: "Prices" }).click();
   await see(page.getByTestId("selected-component-display")).toContainText("src/pages/Index.tsx:9");
@@ -226,7 +232,6 @@ test("the app reaches neither the bridge, nor the window, nor files, nor the cli
     parent.postMessage({ type: "pushState", payload: { newUrl: "http://example.com/forged" } }, "*");
     const nested = document.body.appendChild(document.createElement("iframe"));
     nested.contentWindow.eval('top.postMessage({ type: "window-error", payload: { message: "Forged" } }, "*")');
-    console.log("All sent");
     return {
       bridge: typeof hostBridge,
       window: await attempt(() => parent.document.title),
@@ -249,6 +254,8 @@ test("the app reaches neither the bridge, nor the window, nor files, nor the cli
     microphone: false,
   });
   await page.getByRole("button", { name: /^System Messages/ }).click();
+  // Messages arrive in order, so the forged ones were handled once this one shows.
+  await inApp(`console.log("All sent")`);
   await see(page.getByText("[LOG] All sent")).toBeVisible();
   await see(page.getByText(/Forged|modified/)).toHaveCount(0);
   await see(page.getByTestId("preview-address-bar-input")).toHaveValue("/");

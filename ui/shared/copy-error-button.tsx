@@ -14,7 +14,7 @@ export function CopyErrorButton({ errorMessage }: { errorMessage: string }) {
         className={cn(copied && "text-ok hover:text-ok")}
         onClick={(event) => {
           // A card around the button would open or close.
-event.stopPropagation();
+          event.stopPropagation();
           copy(errorMessage);
         }}
       >

@@ -9,7 +9,8 @@ export const buildSettings = {
   /** The website that has a page for each npm package. */
   packageRegistrySite:
     setting(import.meta.env.VITE_MORVINT_PACKAGE_SITE_URL) ?? "https://www.npmjs.com",
-  pnpmDocsUrl: setting(import.meta.env.VITE_MORVINT_PNPM_DOCS_URL) ?? "https://pnpm.io/installation",
+  pnpmDocsUrl:
+    setting(import.meta.env.VITE_MORVINT_PNPM_DOCS_URL) ?? "https://pnpm.io/installation",
   /** Where the speech models are downloaded from. */
   modelHubUrl: setting(import.meta.env.VITE_MORVINT_MODEL_HUB_URL) ?? "https://huggingface.co",
   providerSites: {

@@ -21,6 +21,10 @@ test.each([
 
 test("of a mapped stack only the top frame is shown, of any other all", () => {
   const payload = { reason: "Gone", stack: "one\ntwo" };
-  expect(thrownError({ type: "iframe-sourcemapped-error", payload }).text).toBe("Error Gone\nStack trace: one");
-  expect(thrownError({ type: "window-error", payload }).text).toBe("Error Gone\nStack trace: one\ntwo");
+  expect(thrownError({ type: "iframe-sourcemapped-error", payload }).text).toBe(
+    "Error Gone\nStack trace: one",
+  );
+  expect(thrownError({ type: "window-error", payload }).text).toBe(
+    "Error Gone\nStack trace: one\ntwo",
+  );
 });

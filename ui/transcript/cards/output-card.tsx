@@ -43,7 +43,6 @@ export function OutputMessageCard({ properties: { type, message = "" }, content 
   );
 }
 
-
 function FixErrorButton({ message }: { message: string }) {
   const chatId = useAtomValue(selectedChatIdAtom);
   const { isStreaming, streamMessage } = useChatStream();

@@ -19,8 +19,8 @@ beforeEach(() => {
   manager = new ScreenshotManager({
     frames: {
       post(_, message) {
- if ("requestId" in message) asked.push(message.requestId);
-},
+        if ("requestId" in message) asked.push(message.requestId);
+      },
     },
     queryClient: new QueryClient(),
   });
