@@ -104,6 +104,7 @@ async function measureFloods(studio: Studio): Promise<Figure[]> {
   const app = await studio.seedApp("Flood");
   const flood = `process.on("SIGUSR2", () => {
     for (let line = 1; line <= 100000; line++) console.log("a line of a chatty server, number " + line);
+    process.stdout.write("", () => setTimeout(() => console.log("the last line"), 200));
   });`;
   writeFileSync(join(app.folder, "server.cjs"), smallServer("Flood") + flood);
   await studio.request(appContracts.updateAppCommands, {
@@ -119,7 +120,7 @@ async function measureFloods(studio: Studio): Promise<Figure[]> {
     studio,
     page,
     "100,000 lines of an app",
-    "number 100000",
+    "the last line",
     () => process.kill(serverPid, "SIGUSR2"),
   );
 

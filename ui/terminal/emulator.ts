@@ -11,6 +11,8 @@ import { readToken, searchDecorations } from "./theme.ts";
 
 /** Of output that comes faster than it can be shown, no more than this waits: the newest. */
 const maxBacklog = 2 * 1024 * 1024;
+const pieceLength = 32 * 1024;
+const floodPauseMs = 10;
 
 /** The largest that the host accepts. */
 const maxSize: TerminalSize = { cols: 500, rows: 200 };
@@ -123,10 +125,14 @@ export class Emulator {
   }
 
   #writeBacklog(): void {
-    // In pieces, so that the page can react between them.
-    const piece = this.#backlog.slice(0, 64 * 1024);
+    const piece = this.#backlog.slice(0, pieceLength);
     this.#backlog = this.#backlog.slice(piece.length);
     this.#isWriting = piece !== "";
-    if (this.#isWriting) this.#terminal.write(piece, () => this.#writeBacklog());
+    if (!this.#isWriting) return;
+    this.#terminal.write(piece, () => {
+      // Without a pause, a flood would keep the page from reading the host's other messages.
+      if (piece.length === pieceLength) setTimeout(() => this.#writeBacklog(), floodPauseMs);
+      else this.#writeBacklog();
+    });
   }
 }

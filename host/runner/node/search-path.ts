@@ -10,6 +10,7 @@ import {
 } from "#host/base/search-path.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { readSettings } from "#host/core/settings/index.ts";
+import { forgetFoundPnpm } from "../pnpm/probes.ts";
 import { applyManagedPnpmPath } from "../processes/managed-tools.ts";
 import { clearPathSanitizeCache, sanitizePathEnv } from "../processes/sanitize-path.ts";
 import { WindowsPathReader } from "../processes/windows-path.ts";
@@ -37,6 +38,7 @@ export function refreshNodeSearchPath(): Promise<void> {
     const env = sanitizePathEnv(systemEnvironment());
     adoptSearchPath(nodeFolder ? prependPathEntry(env, nodeFolder) : env);
     applyManagedPnpmPath();
+    forgetFoundPnpm();
   });
   return lastRefresh;
 }

@@ -3,7 +3,7 @@ import { buildMode } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { ensureManagedPnpmInBackground } from "../pnpm/managed-pnpm.ts";
-import { probePnpm } from "../pnpm/probes.ts";
+import { findPnpm } from "../pnpm/probes.ts";
 import { isVersionAtLeast } from "#bridge/shared/version.ts";
 import { runShellCommand } from "../processes/run-shell-command.ts";
 import { nodeInstallerUrl, pickNodeArchive } from "./archives.ts";
@@ -48,7 +48,7 @@ export async function getNodePath(): Promise<string | null> {
 }
 
 async function findTools(managed: FoundNode | null) {
-  const [node, pnpm] = await Promise.all([findNodeInUse(managed), probePnpm()]);
+  const [node, pnpm] = await Promise.all([findNodeInUse(managed), findPnpm()]);
   if (!node.nodeVersion) return { ...node, pnpmVersion: null };
   if (pnpm.minimumReleaseAgeSupported)
     log.info(`Using existing pnpm ${pnpm.version}; no managed install needed.`);

@@ -12,7 +12,7 @@ import {
 import { runCommandForOutput } from "../processes/run-command-for-output.ts";
 import { clearPathSanitizeCache } from "../processes/sanitize-path.ts";
 import { readManifestText } from "./package-manager.ts";
-import { minimumPnpmVersion } from "./probes.ts";
+import { forgetFoundPnpm, minimumPnpmVersion } from "./probes.ts";
 import { isVersionAtLeast } from "#bridge/shared/version.ts";
 
 const log = createLogger("node_handlers");
@@ -57,6 +57,7 @@ async function installManagedPnpm(): Promise<string> {
   await run("npm", "install", "--force", "--bin-links=true", pnpm);
   clearPathSanitizeCache();
   applyManagedPnpmPath();
+  forgetFoundPnpm();
   const version = await run("node", managedPnpmEntryScript(), "--version");
   if (!version) throw new Error("pnpm installed, but its version could not be verified");
   hasInstallFailed = false;

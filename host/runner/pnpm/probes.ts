@@ -31,6 +31,21 @@ export async function probePnpm(run: CommandRunner = runCommandForOutput): Promi
   }
 }
 
+let goodPnpm: PnpmProbe | null = null;
+
+/** Like `probePnpm`, but a good one is remembered: asking it costs a start half a second. */
+export async function findPnpm(): Promise<PnpmProbe> {
+  if (goodPnpm) return goodPnpm;
+  const probe = await probePnpm();
+  if (probe.minimumReleaseAgeSupported) goodPnpm = probe;
+  return probe;
+}
+
+/** For when another Node.js or pnpm may be on the search path. */
+export function forgetFoundPnpm(): void {
+  goodPnpm = null;
+}
+
 /** Fetches the npm firewall if need be. With a warning, the caller installs without it. */
 export async function probeSocketFirewall(
   run: CommandRunner = runCommandForOutput,

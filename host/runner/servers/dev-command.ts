@@ -10,7 +10,7 @@ import {
   type PackageManagerId,
   readPackageManagerSignals,
 } from "../pnpm/package-manager.ts";
-import { probePnpm } from "../pnpm/probes.ts";
+import { findPnpm } from "../pnpm/probes.ts";
 import { getAppPort } from "./ports.ts";
 import type { AppStart } from "./running-apps.ts";
 
@@ -44,7 +44,7 @@ export async function resolveDevCommand(
 async function canRunWithPnpm({ appPath, output }: AppStart): Promise<boolean> {
   if (!appUsesPnpm(readPackageManagerSignals(appPath))) return false;
   await waitForManagedPnpmInstall();
-  const { available, warningMessage: message } = await probePnpm();
+  const { available, warningMessage: message } = await findPnpm();
   if (message && shouldWarnPnpmMinimumReleaseAge(readSettings()))
     output.send({ type: "package-manager-warning", warningKind: "release-age", message });
   return available;

@@ -16,6 +16,9 @@ const floodLimit = { characters: 256 * 1024, periodMs: 100 };
 
 const keptOutputLength = 65_536;
 
+/** Of each piece; a flood would push everything else out of our own log. */
+const loggedLength = 4_096;
+
 /** Passes a server's output on and acts on it. Returns a function that reads the end of it. */
 export function attachAppProcessOutput(run: LocalRun, start: AppStart): () => string {
   const { process: child } = run;
@@ -25,7 +28,7 @@ export function attachAppProcessOutput(run: LocalRun, start: AppStart): () => st
   let tail = "";
 
   readText(child.stdout, (message) => {
-    log.debug(`${name} stdout: ${message}`);
+    log.debug(`${name} stdout: ${message.slice(0, loggedLength)}`);
     tail = (tail + message).slice(-keptOutputLength);
     if (start.isNeon && message.includes("created or renamed from another")) {
       child.stdin.write("\r\n");
@@ -41,7 +44,7 @@ export function attachAppProcessOutput(run: LocalRun, start: AppStart): () => st
   });
   readText(child.stderr, (message) => {
     // Not as an error: that would be printed in the terminal in which the host was started.
-    log.info(`${name} stderr: ${message}`);
+    log.info(`${name} stderr: ${message.slice(0, loggedLength)}`);
     tail = (tail + message).slice(-keptOutputLength);
     run.output.enqueue({ type: "stderr", message });
   });

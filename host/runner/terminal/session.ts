@@ -17,7 +17,7 @@ const log = createLogger("pty_session_manager");
 const flushDelayMs = 8;
 
 /** A shell that prints more than this for one flush waits for the next. */
-const maxPendingLength = 128 * 1024;
+const maxPendingLength = 64 * 1024;
 
 /** How long a shell that has exited stays readable while no window shows it. */
 const reapDelayMs = 10 * 60_000;
