@@ -1,16 +1,29 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import { expect as expectPage, type Page } from "@playwright/test";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { isInUse } from "#host/runner/servers/free-port.ts";
 import { getAppPort, getProxyPort } from "#host/runner/servers/ports.ts";
+import { installFakeDocker } from "#host/runner/test-support/fake-docker.ts";
 import { smallServer } from "#host/runner/test-support/small-server.ts";
 import { isAlive } from "#testing/processes.ts";
+import { CloudSandboxService } from "#testing/services/cloud-sandbox.ts";
+import { serveForTests } from "#testing/services/for-tests.ts";
 import { startJourney } from "./journey.ts";
 import { waitUntil } from "./studio.ts";
 
-const journey = startJourney();
+const cloud = new CloudSandboxService();
+const server = serveForTests(cloud);
+let docker: ReturnType<typeof installFakeDocker>;
+const journey = startJourney(() => ({
+  env: server.env,
+  prepare({ home, env }) {
+    docker = installFakeDocker(home);
+    env.PATH = docker.folder + delimiter + env.PATH;
+  },
+}));
 const patiently = expectPage.configure({ timeout: 30_000 });
 
 /** An app whose server is up at once, and which notes its process id. */
@@ -92,6 +105,22 @@ test("the terminal is a real shell in the app's folder, and outlives a reload", 
   const shellPid = Number(readFileSync(join(app.folder, "shell.pid"), "utf8"));
   await journey.studio.request(appContracts.deleteApp, { appId: app.appId });
   await expect.poll(() => isAlive(shellPid)).toBe(false);
+});
+
+test("the preview shows an app in Docker, and then in a cloud sandbox", async () => {
+  const { studio } = journey;
+  await studio.seedSettings({ runtimeMode2: "docker" });
+  const { appId, chatId, folder } = await seedSmallApp("Boxed");
+  const page = await studio.open(`/chat?id=${chatId}`);
+  const preview = page.frameLocator("iframe[src^='http://localhost']");
+  await patiently(preview.getByText("Boxed")).toBeVisible();
+  expect(docker.calls().at(-1)).toMatch(/^run --rm /);
+
+  writeFileSync(join(folder, "index.html"), "<head></head>Cloudy");
+  await studio.request(settingsContracts.setUserSettings, { runtimeMode2: "cloud" });
+  await studio.request(appContracts.restartApp, { appId });
+  await patiently(preview.getByText("Cloudy")).toBeVisible();
+  await studio.request(settingsContracts.setUserSettings, { runtimeMode2: "host" });
 });
 
 test("after a killed host an app starts again, and after a quit nothing of it is left", async () => {

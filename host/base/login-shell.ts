@@ -21,12 +21,13 @@ export async function readLoginShellEnv({
   const listing = process.platform === "win32" ? null : await listVariables(shell, env, timeoutMs);
   if (listing === null) return env;
   const variables = stripVTControlCharacters(listing).matchAll(/^([^=\s]+)=(.*)$/gm);
-  return Object.fromEntries(
-    Array.from(variables, ([, name = "", value]) => [name, value] as const).filter(
-      // Of an exported function we would get only the first line.
-      ([name]) => !ofThatShell.test(name) && !name.startsWith("BASH_FUNC_"),
-    ),
-  );
+  const loginEnv: NodeJS.ProcessEnv = {};
+  for (const [, name = "", firstLine] of variables) {
+    // Of a value with several lines, such as a key or a function, the listing shows only the first.
+    if (env[name]?.includes("\n")) loginEnv[name] = env[name];
+    else if (!ofThatShell.test(name) && !name.startsWith("BASH_FUNC_")) loginEnv[name] = firstLine;
+  }
+  return loginEnv;
 }
 
 function defaultShell(): string {

@@ -13,6 +13,8 @@ const isWindows = process.platform === "win32";
 
 /** The process groups that each child's descendants are known to be in, starting with its own. */
 const groupsOf = new WeakMap<ChildProcess, Set<number>>();
+/** Only tells whether a group still has members. */
+const probeSignal = 0;
 const running = new Set<ChildProcess>();
 
 /**
@@ -44,11 +46,13 @@ export function startProcess(
   // Writing to a process that has just exited is no failure of the host.
   child.stdin?.on("error", () => {});
   if (child.pid === undefined) return child;
-  groupsOf.set(child, new Set([child.pid]));
+  const groups = new Set([child.pid]);
+  groupsOf.set(child, groups);
   if (running.size === 0) process.once("exit", killAllOnExit);
   running.add(child);
   child.once("close", () => {
     running.delete(child);
+    if (!isWindows) signalGroups(groups, probeSignal);
     if (running.size === 0) process.off("exit", killAllOnExit);
   });
   return child;
@@ -63,9 +67,11 @@ export async function killProcessTree(
   if (child.pid === undefined || !groups) {
     child.kill(signal);
   } else if (isWindows) {
+    // The id of one that has exited may be a stranger's by now.
+    if (child.exitCode !== null || child.signalCode !== null) return;
     const result = await runProgram(...taskKillCommand(child.pid)).catch(() => null);
     if (result?.code !== 0) child.kill(signal);
-  } else {
+  } else if (groups.size > 0) {
     // Looked up first: once a parent is gone, nothing leads to a child in another group.
     await addDescendantGroups(groups);
     signalGroups(groups, signal);
@@ -96,7 +102,7 @@ async function addDescendantGroups(groups: Set<number>): Promise<void> {
   }
 }
 
-function signalGroups(groups: Set<number>, signal: NodeJS.Signals): void {
+function signalGroups(groups: Set<number>, signal: NodeJS.Signals | typeof probeSignal): void {
   for (const group of groups) {
     try {
       process.kill(-group, signal);

@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, readlinkSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { withoutLinuxFolders } from "./environment.ts";
+import { gitEnvironment, withoutLinuxFolders } from "./environment.ts";
 import { createLibcurlShim } from "./libcurl-shim.ts";
 
 test("folders of the Linux subsystem leave the search path of Windows", () => {
@@ -15,6 +15,12 @@ test("folders of the Linux subsystem leave the search path of Windows", () => {
     "/mnt/c/Windows",
   ];
   expect(withoutLinuxFolders([own[0], ...foreign, own[1]].join(";"))).toBe(own.join(";"));
+});
+
+test("git, and so the user's hooks, get none of our own tools and variables", () => {
+  const env = gitEnvironment({ program: "git", env: {}, isShipped: false }, tmpdir());
+  expect(env.NODE_ENV).toBeUndefined();
+  expect(env.PATH).not.toContain(join(import.meta.dirname, "..", "..", "node_modules"));
 });
 
 let userData: string;

@@ -1,8 +1,6 @@
 import { buildMode } from "#host/base/build-mode.ts";
 import { serviceAddress } from "#host/core/service-addresses.ts";
 
-export { engineBaseUrl, engineUrlOverride } from "#host/core/service-addresses.ts";
-
 const OLLAMA_PORT = 11434;
 
 /** The variables that point a provider at another address, such as a proxy or a local server. */

@@ -6,7 +6,7 @@ import type {
   UserSettings,
 } from "#bridge/shared/settings-record.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { engineUrlOverride } from "../addresses.ts";
+import { engineUrlOverride } from "#host/core/service-addresses.ts";
 import { AUTO_ALIAS_IDS } from "../catalog/aliases.ts";
 import { FREE_OPENROUTER_MODELS, OPENROUTER_FREE_MODEL } from "../catalog/built-in-models.ts";
 import { resolveModelAlias } from "../catalog/catalog.ts";

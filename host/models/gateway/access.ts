@@ -1,7 +1,7 @@
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { normalizeApiKey } from "#bridge/shared/models/api-key.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
-import { engineBaseUrl } from "../addresses.ts";
+import { engineBaseUrl } from "#host/core/service-addresses.ts";
 
 /** The name of the gateway's clients, and the key of its entry in a call's provider options. */
 export const ENGINE_NAME = "velkrin-studio-engine";

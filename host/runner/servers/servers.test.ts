@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { createServer } from "node:net";
 import { delimiter, join } from "node:path";
 import { afterEach, describe, expect, onTestFinished, test, vi } from "vitest";
@@ -10,6 +10,7 @@ import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
 import { isAlive } from "#testing/processes.ts";
 import { appRunController } from "../app-run/controller.ts";
+import { installFakeDocker } from "../test-support/fake-docker.ts";
 import { addRunnableApp } from "../test-support/test-run.ts";
 import { collectIdleApps } from "./idle-collection.ts";
 import { getProxyFallbackPortStart } from "./ports.ts";
@@ -210,23 +211,12 @@ describe("nothing of an app is left after", () => {
 });
 
 describe("in Docker", () => {
-  /** Records its calls, and runs a container's command in the mounted folder. */
-  const docker = `#!/bin/sh
-echo "$*" >> "$HOME/docker.log"
-case $1 in
-  build) if grep -q BROKEN "$3"; then echo "no such image" >&2; exit 1; fi ;;
-  run) cd "\${8%:/app}"; for command; do :; done; exec sh -c "$command" ;;
-esac`;
-
   function useDocker() {
-    const bin = join(host.home, "bin");
-    mkdirSync(bin, { recursive: true });
-    writeFileSync(join(bin, "docker"), docker, { mode: 0o755 });
-    writeFileSync(join(host.home, "docker.log"), "");
-    vi.stubEnv("PATH", bin + delimiter + process.env.PATH);
+    const { folder, calls } = installFakeDocker(host.home);
+    vi.stubEnv("PATH", folder + delimiter + process.env.PATH);
     writeSettings({ runtimeMode2: "docker" });
     onTestFinished(() => writeSettings({ runtimeMode2: "host" }));
-    return () => readFileSync(join(host.home, "docker.log"), "utf8").trim().split("\n");
+    return calls;
   }
 
   test("the image is built, the container runs, and a rebuild drops its store", async () => {

@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
-import { startProcess } from "#host/base/processes.ts";
+import { killProcessTree, startProcess } from "#host/base/processes.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { selfHealIgnoredBuilds } from "../pnpm/self-heal.ts";
 import { managedPnpmEnv } from "../processes/managed-tools.ts";
@@ -68,6 +68,8 @@ async function launch(start: AppStart, mode: LocalRun["mode"], dev: DevCommand, 
       `App ${appId} (PID: ${child.pid}) process closed with code ${exitCode}, signal ${signal}.`,
     );
     run.output.flush();
+    // What a crashed server has started would have nobody to stop it.
+    if (!run.isStopping) void killProcessTree(child);
     if (mayHeal && exitCode !== 0 && isWanted()) {
       await healAndLaunchAgain().catch((error: unknown) =>
         log.warn(`Failed to self-heal pnpm ignored builds for app ${appId}:`, error),
