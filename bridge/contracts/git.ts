@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
+import type { QueryInvalidationScope } from "#bridge/shared/invalidation-scopes.ts";
 import { appRefSchema } from "./common.ts";
 import { versionsOf } from "./scopes.ts";
 
@@ -11,6 +12,11 @@ const uncommittedFileSchema = z.object({
   deletions: z.int().nonnegative(),
 });
 export type UncommittedFile = z.infer<typeof uncommittedFileSchema>;
+
+const workingTreeOf = ({ appId }: { appId: number }): QueryInvalidationScope[] => [
+  ...versionsOf({ appId }),
+  { family: "uncommitted-files", appId },
+];
 
 export const gitContracts = {
   getUncommittedFiles: defineContract({
@@ -33,12 +39,12 @@ export const gitContracts = {
       filesToStage: z.array(z.string()).optional(),
     }),
     output: z.string(),
-    invalidates: versionsOf,
+    invalidates: workingTreeOf,
   }),
   discardChanges: defineContract({
     channel: "git:discard-changes",
     input: appRefSchema,
     output: z.void(),
-    invalidates: versionsOf,
+    invalidates: workingTreeOf,
   }),
 };

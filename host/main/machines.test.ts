@@ -68,7 +68,6 @@ describe("a window", () => {
       { scope: "jobs" },
       { type: "SUBMIT", job, requestId: "r", operationId: "o" },
     ],
-    ["version_preview", app, { type: "CLOSE", operationId: "o" }],
   ])("learns that %s is not available yet", async (machineId, key, intent) => {
     expect(await send(machineId, key, intent)).toMatchObject({
       kind: "ignored",

@@ -5,6 +5,7 @@ import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
 import { Logo } from "#ui/kit/logo/logo.tsx";
 import { usePreviewIframeManager } from "#ui/shared/preview/frame/provider.ts";
+import { clearCommitDialogStateAtom } from "#ui/shared/versions/commit/dialog-state.ts";
 import { ChatTabStrip } from "#ui/shell/chat-tabs/strip.tsx";
 import { isFramelessWindow } from "#ui/kit/platform.ts";
 import { useApps } from "#ui/shell/data/use-apps.ts";
@@ -31,6 +32,7 @@ export function TitleBar() {
         services={{
           previewFrames,
           hasPendingAttachments: () => store.get(composerAttachmentsAtom).length > 0,
+          clearCommitDialogState: () => store.set(clearCommitDialogStateAtom),
           chatStreams: {
             isActive: (chatId) => chatStreams.getIsStreaming(chatId),
             subscribeKey: (chatId, listener) => chatStreams.ensure(chatId).subscribe(listener),

@@ -3,39 +3,49 @@ import { PanelRight, Plus, SquareTerminal } from "lucide-react";
 import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { useChatActions } from "#ui/navigation/chat-list/use-chat-actions.ts";
+import { HistoryToggle } from "#ui/preview/history/history-toggle.tsx";
+import { RepositoryNotices } from "#ui/preview/history/repository-notices.tsx";
 import { withEntry } from "#ui/shell/state/collections.ts";
 import { isPreviewOpenAtom, terminalOpenByChatAtom } from "#ui/shell/state/panels.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
 
-/** The bar above the chat: a new chat, and the toggles of the terminal and the side area. */
-export function ChatHeader() {
+/** The bar above the chat: a new chat, and the toggles of the history, the terminal and the side area. */
+export function ChatHeader({
+  codeAppId,
+}: {
+  /** Null in a project without code. */ codeAppId: number | null;
+}) {
   const { t } = useTranslator("chat");
   const { startChat } = useChatActions(useAtomValue(selectedAppIdAtom));
   const [isPreviewOpen, setPreviewOpen] = useAtom(isPreviewOpenAtom);
   return (
-    <header className="flex h-bar shrink-0 items-center gap-1 border-b px-2">
-      <Button
-        variant="ghost"
-        size="sm"
-        data-testid="new-chat-button"
-        className="@max-sm:hidden"
-        onClick={() => void startChat()}
-      >
-        <Plus />
-        {t("newChat")}
-      </Button>
-      <span className="flex-1" />
-      <TerminalToggle />
-      <IconButton
-        label={isPreviewOpen ? "Hide preview" : "Show preview"}
-        pressed={isPreviewOpen}
-        data-testid="toggle-preview-panel-button"
-        onClick={() => setPreviewOpen(!isPreviewOpen)}
-      >
-        <PanelRight />
-      </IconButton>
-    </header>
+    <>
+      <header className="flex h-bar shrink-0 items-center gap-1 border-b px-2">
+        <Button
+          variant="ghost"
+          size="sm"
+          data-testid="new-chat-button"
+          className="@max-sm:hidden"
+          onClick={() => void startChat()}
+        >
+          <Plus />
+          {t("newChat")}
+        </Button>
+        {codeAppId !== null && <HistoryToggle appId={codeAppId} />}
+        <span className="flex-1" />
+        <TerminalToggle />
+        <IconButton
+          label={isPreviewOpen ? "Hide preview" : "Show preview"}
+          pressed={isPreviewOpen}
+          data-testid="toggle-preview-panel-button"
+          onClick={() => setPreviewOpen(!isPreviewOpen)}
+        >
+          <PanelRight />
+        </IconButton>
+      </header>
+      {codeAppId !== null && <RepositoryNotices key={codeAppId} appId={codeAppId} />}
+    </>
   );
 }
 

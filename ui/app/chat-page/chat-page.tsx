@@ -1,6 +1,10 @@
 import { useSearch } from "@tanstack/react-router";
+import { useAtomValue } from "jotai";
+import { lazy, Suspense } from "react";
 import { ChatInputContainer } from "#ui/composer/chat/chat-input-container.tsx";
 import { NotificationTipBanner } from "#ui/shared/notifications/notification-tip-banner.tsx";
+import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
 import { ChatPanel } from "#ui/transcript/chat-panel.tsx";
 import { AppPreview } from "./app-preview.tsx";
 import { ChatHeader } from "./chat-header.tsx";
@@ -9,17 +13,31 @@ import { renderTerminal } from "./chat-terminal.tsx";
 import { SideArea } from "./side-area.tsx";
 import { useRoutedChat } from "./use-routed-chat.ts";
 
+const VersionHistoryPane = lazy(async () => ({
+  default: (await import("#ui/preview/history/version-history-pane.tsx")).VersionHistoryPane,
+}));
+
 /** A chat, and beside it the app that it builds. The features that fill the page meet here. */
 export function ChatPage() {
   const { id: chatId = null, appId = null } = useSearch({ strict: false });
   const { isChatProject } = useRoutedChat(chatId, appId);
+  const selectedAppId = useAtomValue(selectedAppIdAtom);
+  const codeAppId = isChatProject === false ? selectedAppId : null;
+  const { isPaneVisible } = useVersionPreview(codeAppId);
   return (
     <ChatSplit
       chat={
         <ChatPanel
           chatId={chatId}
-          header={<ChatHeader />}
-
+          header={<ChatHeader codeAppId={codeAppId} />}
+          versionPane={
+            codeAppId !== null &&
+            isPaneVisible && (
+              <Suspense>
+                <VersionHistoryPane key={codeAppId} appId={codeAppId} />
+              </Suspense>
+            )
+          }
           composer={
             chatId !== null && (
               <>

@@ -14,7 +14,10 @@ import { VersionPaneStore } from "./pane-store.ts";
 import { type Acceptance, type VersionPreviewActor, watchOperation } from "./settlement.ts";
 import { mergeVersionPaneState, type VersionPreviewState } from "./state.ts";
 
-const releaseAttempts = 3;
+/** Tries a request three times, and throws its last failure. */
+export function attempt<Result>(request: () => Promise<Result>): Promise<Result> {
+  return request().catch(request).catch(request);
+}
 
 /** The window's side of the version previews: it never changes a repository, it asks the host. */
 export class VersionPreviewClient {
@@ -50,6 +53,11 @@ export class VersionPreviewClient {
     } finally {
       operation.stop();
     }
+  }
+
+  async giveBackLease(appId: number): Promise<void> {
+    const operationId = newVersionPreviewOperationId();
+    await attempt(() => this.interest.release(appId, operationId, { type: "close" }));
   }
 
   dispose(): void {
@@ -94,7 +102,7 @@ export class VersionPreviewClient {
       isShown = true;
       return acceptance;
     } finally {
-      if (acquired && !isShown) await this.#giveBackLease(appId);
+      if (acquired && !isShown) await this.giveBackLease(appId);
     }
   }
 
@@ -111,14 +119,5 @@ export class VersionPreviewClient {
       state.session.targetVersionId === intent.versionId;
     if (isSelectedAlready) return null;
     throw new Error("The version operation was not accepted");
-  }
-
-  async #giveBackLease(appId: number, attemptsLeft = releaseAttempts): Promise<void> {
-    try {
-      await this.interest.release(appId, newVersionPreviewOperationId(), { type: "close" });
-    } catch (error) {
-      if (attemptsLeft === 1) throw error;
-      await this.#giveBackLease(appId, attemptsLeft - 1);
-    }
   }
 }

@@ -21,7 +21,3 @@ export function listInterveningVersions({
   if (target < 0) return null;
   return versions.slice(0, target).filter(({ oid }) => !ownCommitHashes.includes(oid));
 }
-
-/** Names one pending save of a note, so that a newer edit replaces an older one. */
-export const versionNoteKey = (appId: number | null, versionId: string): string =>
-  `${appId ?? "none"}:${versionId}`;

@@ -19,8 +19,8 @@ export function showInfo(message: string): void {
   toast.info(message);
 }
 
-export function showWarning(message: string): void {
-  toast.warning(message);
+export function showWarning(message: string, options?: { duration: number }): void {
+  toast.warning(message, options);
   console.warn(message);
 }
 

@@ -1,0 +1,87 @@
+import { useQuery } from "@tanstack/react-query";
+import { History, Star, X } from "lucide-react";
+import { useMemo, useState } from "react";
+import { Virtuoso } from "react-virtuoso";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { EmptyState } from "#ui/kit/empty-state.tsx";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { SearchField } from "#ui/kit/search-field.tsx";
+import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { filterVersions, type VersionEntry } from "./entries.ts";
+import { useHistory } from "./use-history.ts";
+import { VersionHistoryRow } from "./version-history-row.tsx";
+
+/** Every version of an app, to look at, mark and restore. Its state is that of one app: key it. */
+export function VersionHistoryPane({ appId }: { appId: number }) {
+  const preview = useVersionPreview(appId);
+  const { entries, loading, actions } = useHistory(appId);
+  const [search, setSearch] = useState("");
+  const [favoritesOnly, setFavoritesOnly] = useState(false);
+  const query = search.trim();
+  const found = useMemo(
+    () => filterVersions(entries, { query, favoritesOnly }),
+    [entries, query, favoritesOnly],
+  );
+  const { data: thumbnails } = useQuery({
+    queryKey: queryKeys.apps.screenshots({ appId }),
+    queryFn: () => ipcClient.app.listAppScreenshots({ appId }),
+  });
+
+  const renderRow = (_: number, version: VersionEntry) => (
+    <VersionHistoryRow
+      appId={appId}
+      version={version}
+      thumbnail={thumbnails?.screenshots.find(({ commitHash }) => commitHash === version.oid)?.url}
+      query={query}
+      preview={preview}
+      actions={actions}
+    />
+  );
+
+  let emptyText = favoritesOnly && !query ? "No favorite versions" : "No matching versions";
+  if (entries.length === 0) emptyText = "No versions available";
+
+  return (
+    <section aria-label="Version History" className="flex min-h-0 flex-1 flex-col">
+      <header className="flex flex-col gap-2 border-b py-2 pr-2 pl-3">
+        <div className="flex items-center justify-between">
+          <h2 className="text-title">Version History</h2>
+          <IconButton label="Close version pane" onClick={() => preview.send({ type: "CLOSE" })}>
+            <X />
+          </IconButton>
+        </div>
+        <div className="flex items-center gap-1">
+          <SearchField
+            value={search}
+            onValueChange={setSearch}
+            placeholder="Search versions..."
+            aria-label="Search versions"
+            clearLabel="Clear search"
+            className="flex-1"
+          />
+          <IconButton
+            variant="tool"
+            label={favoritesOnly ? "Show all versions" : "Show favorite versions only"}
+            pressed={favoritesOnly}
+            onClick={() => setFavoritesOnly(!favoritesOnly)}
+          >
+            <Star />
+          </IconButton>
+        </div>
+      </header>
+      {found.length === 0 ? (
+        !loading && <EmptyState icon={<History />} title={emptyText} />
+      ) : (
+        <Virtuoso
+          className="min-h-0 flex-1"
+          data={found}
+          computeItemKey={(_, { oid }) => oid}
+          defaultItemHeight={96}
+          increaseViewportBy={400}
+          itemContent={renderRow}
+        />
+      )}
+    </section>
+  );
+}

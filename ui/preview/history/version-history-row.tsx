@@ -1,0 +1,206 @@
+import { Database, RotateCcw, Star } from "lucide-react";
+import { type MouseEvent, useState } from "react";
+import { Badge } from "#ui/kit/badge.tsx";
+import { Button } from "#ui/kit/button.tsx";
+import { cn } from "#ui/kit/cn.ts";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { Spinner } from "#ui/kit/spinner.tsx";
+import { TextArea } from "#ui/kit/text-area.tsx";
+import { Tooltip } from "#ui/kit/tooltip.tsx";
+import { selectDiffTargetVersionId } from "#ui/shared/versions/state.ts";
+import type { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
+import { Age } from "#ui/shell/data/age.tsx";
+import { useNow } from "#ui/shell/data/use-now.ts";
+import type { VersionEntry } from "./entries.ts";
+import type { HistoryActions } from "./use-history.ts";
+
+interface RowProps {
+  appId: number;
+  version: VersionEntry;
+  thumbnail: string | undefined;
+  query: string;
+  preview: ReturnType<typeof useVersionPreview>;
+  actions: HistoryActions;
+}
+
+export function VersionHistoryRow({
+  appId,
+  version,
+  thumbnail,
+  query,
+  preview,
+  actions,
+}: RowProps) {
+  const { oid, number, message, isFavorite, dbTimestamp } = version;
+  const { state, projection, send } = preview;
+  const isSelected = selectDiffTargetVersionId(state) === oid;
+  const isLoading = isSelected && state.type === "checking-out";
+  const select = () => {
+    if (projection.capabilities.canSelectVersion) send({ type: "SELECT_VERSION", versionId: oid });
+  };
+  const selectUnlessOnControl = ({ target }: MouseEvent) => {
+    if (!(target instanceof Element && target.closest("button, textarea"))) select();
+  };
+
+  return (
+    // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions -- the keyboard selects by the title
+    <div
+      data-testid={`version-row-${number}`}
+      className={cn(
+        "flex cursor-pointer gap-3 border-b px-3 py-2",
+        isSelected ? "index-mark bg-select" : "hover:bg-hover",
+        isLoading && "cursor-not-allowed opacity-72",
+      )}
+      onClick={selectUnlessOnControl}
+    >
+      <span className="mt-0.5 flex aspect-8/5 w-[64px] shrink-0 items-center justify-center self-start overflow-hidden rounded-1 border bg-sunken font-mono text-code-micro text-3">
+        {thumbnail ? (
+          <img
+            src={thumbnail}
+            alt=""
+            loading="lazy"
+            className="size-full object-cover object-top"
+          />
+        ) : (
+          oid.slice(0, 4)
+        )}
+      </span>
+      <div data-testid="version-list-item" className="flex min-w-0 flex-1 flex-col gap-0.5">
+        <div className="flex items-center gap-1">
+          <IconButton
+            size="sm"
+            label={isFavorite ? "Remove version from favorites" : "Favorite version"}
+            aria-label={
+              isFavorite ? `Remove version ${number} from favorites` : `Favorite version ${number}`
+            }
+            data-testid={`version-favorite-button-${number}`}
+            className="-ml-1.5"
+            onClick={() => actions.toggleFavorite(version)}
+          >
+            <Star className={cn(isFavorite && "fill-accent text-accent")} />
+          </IconButton>
+          <button
+            type="button"
+            aria-current={isSelected}
+            className="truncate font-medium"
+            onClick={select}
+          >
+            Version <HighlightedMatch text={String(number)} query={query} />{" "}
+            <span className="font-mono text-code-micro font-normal text-2">
+              (<HighlightedMatch text={oid.slice(0, 7)} query={query} />)
+            </span>
+          </button>
+          {dbTimestamp && <DatabaseBadge timestamp={dbTimestamp} />}
+          <span className="ml-auto flex shrink-0 items-center gap-1 pl-1 text-micro text-2">
+            {isLoading && <Spinner />}
+            {isLoading ? "Loading..." : <Age of={new Date(version.timestamp * 1000)} />}
+          </span>
+        </div>
+        <p className="line-clamp-3 text-small wrap-anywhere text-2">
+          <HighlightedMatch text={message} query={query} />
+        </p>
+        <div className="flex items-end justify-between gap-2">
+          <VersionNote version={version} actions={actions} />
+          {isSelected && (
+            <RestoreButton
+              preview={preview}
+              onClick={() => send({ type: "RESTORE", appId, versionId: oid })}
+            />
+          )}
+        </div>
+      </div>
+    </div>
+  );
+}
+
+function HighlightedMatch({ text, query }: { text: string; query: string }) {
+  const start = query ? text.toLowerCase().indexOf(query.toLowerCase()) : -1;
+  if (start < 0) return text;
+  const end = start + query.length;
+  return (
+    <>
+      {text.slice(0, start)}
+      <mark className="rounded-1 bg-warn-line text-1">{text.slice(start, end)}</mark>
+      {text.slice(end)}
+    </>
+  );
+}
+
+const snapshotLifetimeMs = 24 * 60 * 60 * 1000;
+
+function DatabaseBadge({ timestamp }: { timestamp: string }) {
+  const isOld = useNow() - Date.parse(timestamp) > snapshotLifetimeMs;
+  return (
+    <Tooltip
+      text={
+        isOld
+          ? "DB snapshot may have expired (older than 24 hours)"
+          : `Database snapshot available at timestamp ${timestamp}`
+      }
+    >
+      <Badge variant={isOld ? "plain" : "ask"}>
+        <Database />
+        DB
+      </Badge>
+    </Tooltip>
+  );
+}
+
+const focus = (field: HTMLElement | null) => field?.focus();
+
+function VersionNote({ version, actions }: Pick<RowProps, "version" | "actions">) {
+  const [isAdded, setAdded] = useState(false);
+  if (!isAdded && version.note === null) {
+    return (
+      <Button
+        variant="ghost"
+        size="sm"
+        aria-label={`Add note for version ${version.number}`}
+        className="-ml-2"
+        onClick={() => setAdded(true)}
+      >
+        Add note
+      </Button>
+    );
+  }
+  return (
+    <TextArea
+      ref={isAdded ? focus : undefined}
+      rows={1}
+      maxLength={10_000}
+      value={version.note ?? ""}
+      placeholder="Add note..."
+      aria-label={`Note for version ${version.number}`}
+      className="mt-0.5 max-h-thumb-lg min-w-0 flex-1 text-small"
+      onChange={({ target }) => actions.changeNote(version, target.value)}
+      onBlur={() => actions.notes.flush(version.oid)}
+    />
+  );
+}
+
+function RestoreButton({ preview, onClick }: Pick<RowProps, "preview"> & { onClick: () => void }) {
+  const { type } = preview.state;
+  const isRestoring = type === "restoring";
+  const label = "Restore to this version";
+  const hints: Partial<Record<typeof type, string>> = {
+    restoring: "Restoring to this version...",
+    "checking-out": "Preparing version preview...",
+    "resolving-origin": "Preparing version preview...",
+  };
+  return (
+    <Tooltip text={hints[type] ?? label}>
+      <Button
+        variant="ink"
+        size="sm"
+        aria-label={label}
+        busy={isRestoring}
+        disabled={!preview.projection.capabilities.canRestore}
+        focusableWhenDisabled
+        onClick={onClick}
+      >
+        {!isRestoring && <RotateCcw />}
+        {isRestoring ? "Restoring..." : "Restore"}
+      </Button>
+    </Tooltip>
+  );
+}

@@ -1,0 +1,59 @@
+import { FileMinus, FilePen, FilePlus, FileSymlink } from "lucide-react";
+import type { UncommittedFile } from "#bridge/contracts/git.ts";
+import { Badge } from "#ui/kit/badge.tsx";
+import { cn } from "#ui/kit/cn.ts";
+
+const statuses = {
+  added: { label: "Added", badge: "ok", icon: <FilePlus className="text-ok" /> },
+  modified: { label: "Modified", badge: "warn", icon: <FilePen className="text-warn" /> },
+  deleted: { label: "Deleted", badge: "danger", icon: <FileMinus className="text-danger" /> },
+  renamed: { label: "Renamed", badge: "ask", icon: <FileSymlink className="text-accent" /> },
+} as const;
+
+/** An uncommitted file as one line: its status, its path and the lines that changed. */
+export function ChangedFile({ file }: { file: UncommittedFile }) {
+  const { path, status, additions, deletions } = file;
+  return (
+    <span
+      title={path}
+      className="flex min-w-0 flex-1 items-center gap-2 font-mono text-code icon-14"
+    >
+      {statuses[status].icon}
+      <span className={cn("flex-1 truncate", status === "deleted" && "text-3 line-through")}>
+        {path}
+      </span>
+      {additions > 0 && <span className="text-code-micro text-ok">+{additions}</span>}
+      {deletions > 0 && <span className="text-code-micro text-danger">−{deletions}</span>}
+    </span>
+  );
+}
+
+interface ChangedFilesListProps {
+  files: readonly UncommittedFile[];
+  onSelectFile: (path: string) => void;
+  disabled: boolean;
+  testId: string;
+}
+
+export function ChangedFilesList({ files, onSelectFile, disabled, testId }: ChangedFilesListProps) {
+  return (
+    <div
+      data-testid={testId}
+      className="max-h-(--container-sm) overflow-y-auto rounded-2 border p-1"
+    >
+      {files.map((file) => (
+        <button
+          key={file.path}
+          type="button"
+          disabled={disabled}
+          data-testid="commit-file-item"
+          className="flex h-control w-full items-center gap-2 rounded-2 px-2 text-left -outline-offset-1 enabled:hover:bg-hover"
+          onClick={() => onSelectFile(file.path)}
+        >
+          <ChangedFile file={file} />
+          <Badge variant={statuses[file.status].badge}>{statuses[file.status].label}</Badge>
+        </button>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,83 @@
+import { useMutation } from "@tanstack/react-query";
+import { useAtomValue, useStore } from "jotai";
+import { useEffect, useState } from "react";
+import type { UncommittedFile } from "#bridge/contracts/git.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { useScreenshotManager } from "../../preview/screenshot/provider.ts";
+import { useVersionPreview } from "../use-version-preview.ts";
+import { defaultCommitMessage } from "./default-message.ts";
+import {
+  closeCommitDialogAtom,
+  type CommitDialogRequest,
+  commitDialogRequestAtom,
+  commitMessageDraftsAtom,
+  isSameRequest,
+  leaveStagedDiffAtom,
+  openStagedDiffAtom,
+  setCommitDraftAtom,
+} from "./dialog-state.ts";
+
+export type CommitDialogModel = ReturnType<typeof useCommitDialog>;
+
+/** The state and the actions of one commit dialog, which closes when its view goes away. */
+export function useCommitDialog(request: CommitDialogRequest, files: readonly UncommittedFile[]) {
+  const { source, appId } = request;
+  const store = useStore();
+  const screenshots = useScreenshotManager();
+  const preview = useVersionPreview(appId);
+  const isOpen = isSameRequest(useAtomValue(commitDialogRequestAtom), request);
+  const draft = useAtomValue(commitMessageDraftsAtom).get(appId);
+  const suggestion = useFrozenWhile(isOpen, defaultCommitMessage(files));
+  const message = draft ?? suggestion;
+  useEffect(
+    () => () => store.set(closeCommitDialogAtom, { source, appId }),
+    [store, source, appId],
+  );
+
+  const close = () => store.set(closeCommitDialogAtom, request);
+  const finish = (notice: string) => {
+    showSuccess(notice);
+    close();
+    store.set(leaveStagedDiffAtom, appId);
+  };
+  const commit = useMutation({
+    mutationFn: () => ipcClient.git.commitChanges({ appId, message: message.trim() }),
+    onSuccess() {
+      finish("Changes committed successfully");
+      screenshots.send(appId, { type: "CAPTURE_REQUESTED", source: "commit" });
+    },
+    onError: (error) => showError(`Failed to commit: ${errorMessage(error)}`),
+  });
+  const discard = useMutation({
+    mutationFn: () => ipcClient.git.discardChanges({ appId }),
+    onSuccess: () => finish("All changes discarded"),
+    onError: (error) => showError(`Failed to discard changes: ${errorMessage(error)}`),
+  });
+
+  return {
+    files,
+    isOpen,
+    message,
+    isCommitting: commit.isPending,
+    isDiscarding: discard.isPending,
+    open: () => store.set(commitDialogRequestAtom, request),
+    close,
+    setMessage: (text: string) => store.set(setCommitDraftAtom, appId, text),
+    commit: () => commit.mutate(),
+    discard: () => discard.mutate(),
+    /** From the open dialog, "Back" in the code view leads to it again. */
+    showDiff(path: string) {
+      preview.send({ type: "CLOSE" });
+      store.set(openStagedDiffAtom, { path, returnTo: isOpen ? request : null });
+    },
+  };
+}
+
+/** The files are polled, and the message must not change under the user's eyes. */
+function useFrozenWhile(isFrozen: boolean, text: string): string {
+  const [frozen, setFrozen] = useState<string | null>(null);
+  if (isFrozen !== (frozen !== null)) setFrozen(isFrozen ? text : null);
+  return frozen ?? text;
+}

@@ -1,0 +1,38 @@
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import type { WindowStateStore } from "#ui/shell/state/store.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { attempt, type VersionPreviewClient } from "./client.ts";
+import { newVersionPreviewOperationId } from "./events.ts";
+import { PreviewWatch } from "./preview-watch.ts";
+
+/** Watches the preview of the selected app, and leaves that of the app before it. */
+export function followSelectedApp(
+  client: VersionPreviewClient,
+  store: WindowStateStore,
+): () => void {
+  let watch: PreviewWatch | null = null;
+  const follow = () => {
+    const appId = store.get(selectedAppIdAtom);
+    watch?.stop();
+    if (watch) void leaveApp(client, watch.appId, appId);
+    watch = appId === null ? null : new PreviewWatch(client, appId);
+  };
+  const unsubscribe = store.sub(selectedAppIdAtom, follow);
+  follow();
+  return () => {
+    unsubscribe();
+    watch?.stop();
+  };
+}
+
+async function leaveApp(client: VersionPreviewClient, appId: number, nextAppId: number | null) {
+  const operationId = newVersionPreviewOperationId();
+  try {
+    await attempt(() =>
+      client.interest.release(appId, operationId, { type: "switch-app", nextAppId }),
+    );
+    client.panes.send(appId, { type: "APP_CHANGED", nextAppId });
+  } catch {
+    showError("Version preview could not finish switching apps. Reopen the app and try again.");
+  }
+}
