@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 const copiedForMs = 2000;
 
 /** `copied` is true for a moment after each `copy` that the clipboard took. */
-export function useCopy(failureLog = "Failed to copy:") {
+export function useCopy(failureLog = "Failed to copy:", onCopied?: () => void) {
   const [copiedAt, setCopiedAt] = useState(0);
   useEffect(() => {
     if (!copiedAt) return undefined;
@@ -12,7 +12,10 @@ export function useCopy(failureLog = "Failed to copy:") {
   }, [copiedAt]);
   const copy = (text: string) =>
     void navigator.clipboard.writeText(text).then(
-      () => setCopiedAt(Date.now()),
+      () => {
+        setCopiedAt(Date.now());
+        onCopied?.();
+      },
       (error: unknown) => console.error(failureLog, error),
     );
   return { copied: copiedAt !== 0, copy };

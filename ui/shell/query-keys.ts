@@ -93,16 +93,18 @@ export const queryKeys = {
     forChat: ({ chatId, input }: Chat & { input: string }) =>
       ["tokenCount", chatId, input] as const,
   },
-  files: {
-    search: ({ appId, query }: App & { query: string }) =>
-      ["search-app-files", appId, query] as const,
-  },
   appFiles: {
     all: ["app-files"],
+    byApp: ({ appId }: App) => ["app-files", appId] as const,
     content: ({ appId, filePath }: App & File) =>
-      ["app-files", "content", appId, filePath] as const,
+      ["app-files", appId, "content", filePath] as const,
     officeTree: ({ appId, filePath }: App & File) =>
-      ["app-files", "office-tree", appId, filePath] as const,
+      ["app-files", appId, "office-tree", filePath] as const,
+    archiveEntries: ({ appId, filePath }: App & File) =>
+      ["app-files", appId, "archive-entries", filePath] as const,
+    chatProjectFiles: ({ appId }: App) => ["app-files", appId, "chatProjectFiles"] as const,
+    search: ({ appId, query }: App & { query: string }) =>
+      ["app-files", appId, "search", query] as const,
   },
   // Two beginnings.
   appName: {

@@ -2,7 +2,7 @@ import { resolve } from "node:path";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { serveFile } from "#host/desktop/server/serve-file.ts";
 import { answerSafely, badRequest, forbidden, notFound } from "./answers.ts";
-import { mimeTypeForPath } from "./mime-types.ts";
+import { mimeTypeForPath } from "#bridge/shared/mime-types.ts";
 
 export interface FileProtocolOptions {
   /** The folder of an app or chat project; absent when there is none with this id. */

@@ -4,7 +4,7 @@ import { isMissing, isWithin } from "#host/base/safe-paths.ts";
 import { serveFile } from "#host/desktop/server/serve-file.ts";
 import { answerSafely, forbidden, notFound } from "./answers.ts";
 import { parseAppId } from "./app-files.ts";
-import { mimeTypeForPath } from "./mime-types.ts";
+import { mimeTypeForPath } from "#bridge/shared/mime-types.ts";
 
 /** The second is that of older versions; a file is looked for in both, whatever the URL names. */
 const dataFolders = [".morvint", ".velkrinStudio"];

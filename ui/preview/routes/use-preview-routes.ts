@@ -1,7 +1,6 @@
 import { useQueries } from "@tanstack/react-query";
-import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { appFileContentQuery } from "#ui/shell/data/use-app-file-content.ts";
 import { useApp } from "#ui/shell/data/use-apps.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
 import {
   discoverFrameworkRoutes,
   findRouterFiles,
@@ -15,11 +14,9 @@ export function usePreviewRoutes(appId: number) {
   const files = app?.files ?? [];
   const frameworkPaths = discoverFrameworkRoutes(files);
   const reads = useQueries({
-    queries: (frameworkPaths ? [] : findRouterFiles(files)).map((filePath) => ({
-      queryKey: queryKeys.appFiles.content({ appId, filePath }),
-      queryFn: () => ipcClient.app.readAppFile({ appId, filePath }),
-      staleTime: 0,
-    })),
+    queries: (frameworkPaths ? [] : findRouterFiles(files)).map((filePath) =>
+      appFileContentQuery(appId, filePath),
+    ),
   });
   return {
     routes: toRoutes(

@@ -6,7 +6,7 @@ import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
-import { queryKeys } from "#ui/shell/query-keys.ts";
+import { appFileContentQuery } from "#ui/shell/data/use-app-file-content.ts";
 import { showError, showSuccess, showWarning } from "#ui/shell/toasts/toasts.tsx";
 
 const filePath = "SECURITY_RULES.md";
@@ -21,13 +21,8 @@ interface SecurityRulesDialogProps {
 /** Edits the project file that every security review reads. */
 export function SecurityRulesDialog({ appId, open, onOpenChange }: SecurityRulesDialogProps) {
   const queryClient = useQueryClient();
-  const queryKey = queryKeys.appFiles.content({ appId, filePath });
-  const file = useQuery({
-    queryKey,
-    queryFn: () => ipcClient.app.readAppFile({ appId, filePath }),
-    enabled: open,
-    staleTime: 0,
-  });
+  const query = appFileContentQuery(appId, filePath);
+  const file = useQuery({ ...query, enabled: open });
   const [edited, setEdited] = useState<string>();
   const content = edited ?? file.data ?? "";
   // Saving over a file that is there but could not be read would lose it.
@@ -43,7 +38,7 @@ export function SecurityRulesDialog({ appId, open, onOpenChange }: SecurityRules
     onSuccess({ warning }) {
       if (warning) showWarning(warning);
       else showSuccess("Security rules saved");
-      queryClient.setQueryData(queryKey, content);
+      queryClient.setQueryData(query.queryKey, content);
       close();
     },
     onError: (error) => showError(`Failed to save security rules: ${errorMessage(error)}`),

@@ -12,6 +12,9 @@ const ofApp =
     appId === undefined ? keys.all : keys.byApp({ appId }),
   ];
 
+const versionsOfApp = ofApp({ all: queryKeys.versions.all, byApp: queryKeys.versions.list });
+const filesOfApp = ofApp(queryKeys.appFiles);
+
 const keysOfFamily: { [F in Family]: (scope: ScopeOf<F>) => QueryKey[] } = {
   apps: () => [queryKeys.apps.all],
   chats: () => [queryKeys.chats.all],
@@ -26,8 +29,9 @@ const keysOfFamily: { [F in Family]: (scope: ScopeOf<F>) => QueryKey[] } = {
   "app-collections": () => [queryKeys.appCollections.all],
   media: () => [queryKeys.media.all],
   "token-count": () => [queryKeys.tokenCount.all],
-  app: (scope) => [queryKeys.apps.detail(scope)],
-  versions: ofApp({ all: queryKeys.versions.all, byApp: queryKeys.versions.list }),
+  // Whatever changes an app or its versions may have changed files that are open in an editor.
+  app: (scope) => [queryKeys.apps.detail(scope), ...filesOfApp(scope)],
+  versions: (scope) => [...versionsOfApp(scope), ...filesOfApp(scope)],
   branches: ofApp(queryKeys.branches),
   problems: ofApp(queryKeys.problems),
   "uncommitted-files": ofApp(queryKeys.uncommittedFiles),

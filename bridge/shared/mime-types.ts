@@ -1,5 +1,3 @@
-import { extname } from "node:path";
-
 const mediaTypes = {
   "image/jpeg": [".jpg", ".jpeg"],
   "image/png": [".png"],
@@ -68,6 +66,12 @@ const byExtension = new Map(
   ),
 );
 
+/** From the last dot on, in lower case. One that includes a slash matches no known type. */
+export function fileExtension(path: string): string {
+  const dot = path.lastIndexOf(".");
+  return dot < 0 ? "" : path.slice(dot).toLowerCase();
+}
+
 export function mimeTypeForPath(path: string): string | undefined {
-  return byExtension.get(extname(path).toLowerCase());
+  return byExtension.get(fileExtension(path));
 }

@@ -1,0 +1,47 @@
+import { lazy, Suspense } from "react";
+import { useAppFileContent } from "#ui/shell/data/use-app-file-content.ts";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { PaneNotice, PreviewError, PreviewLoading } from "../pane-notice.tsx";
+import { useUnsavedFilePaths } from "./edit-states.ts";
+
+const LoadedFileEditor = lazy(() => import("./loaded-file-editor.tsx"));
+
+interface AppFileEditorProps {
+  appId: number | null;
+  filePath: string;
+  initialLine?: number | null;
+  /** Lets the chat tab remember the cursor. */
+  persistCursor?: boolean;
+}
+
+/** Edits one text file of an app. It saves by its button, and when the text loses the focus. */
+export function AppFileEditor({
+  appId,
+  filePath,
+  initialLine = null,
+  persistCursor = false,
+}: AppFileEditorProps) {
+  const { t } = useTranslator("home");
+  const { content, loading, error, refreshFile } = useAppFileContent(appId, filePath);
+  // Edits stay within reach when their file has gone from the disk.
+  const hasEdits = useUnsavedFilePaths(appId).has(filePath);
+  const spinner = <PreviewLoading label={t("preview.loadingFileContent")} />;
+
+  if (loading) return spinner;
+  if (error && !hasEdits) return <PreviewError message={`Error: ${error.message}`} />;
+  if (appId === null || (content === null && !hasEdits))
+    return <PaneNotice>{t("preview.noContentAvailable")}</PaneNotice>;
+  return (
+    <Suspense fallback={spinner}>
+      <LoadedFileEditor
+        key={`${appId}:${filePath}`}
+        appId={appId}
+        filePath={filePath}
+        content={content ?? ""}
+        initialLine={initialLine}
+        persistCursor={persistCursor}
+        onFocus={() => void refreshFile()}
+      />
+    </Suspense>
+  );
+}

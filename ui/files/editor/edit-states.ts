@@ -1,0 +1,35 @@
+import { atom, useAtomValue } from "jotai";
+import { useMemo } from "react";
+import { encodePath } from "../paths.ts";
+
+export interface AppFile {
+  appId: number;
+  filePath: string;
+}
+
+export interface EditState {
+  isDirty: boolean;
+  isSaving: boolean;
+  /** A save was held back, because the file on the disk has changed under the edits. */
+  hasConflict: boolean;
+}
+
+export const savedState: EditState = { isDirty: false, isSaving: false, hasConflict: false };
+
+export const editorModelUri = ({ appId, filePath }: AppFile): string =>
+  `file:///app-${appId}/${encodePath(filePath)}`;
+
+/** The files of this window that are edited or being saved, by `editorModelUri`. */
+export const editStatesAtom = atom<ReadonlyMap<string, AppFile & EditState>>(new Map());
+
+export function useEditState(file: AppFile): EditState {
+  return useAtomValue(editStatesAtom).get(editorModelUri(file)) ?? savedState;
+}
+
+export function useUnsavedFilePaths(appId: number | null): ReadonlySet<string> {
+  const states = useAtomValue(editStatesAtom);
+  return useMemo(() => {
+    const unsaved = [...states.values()].filter((file) => file.appId === appId && file.isDirty);
+    return new Set(unsaved.map(({ filePath }) => filePath));
+  }, [states, appId]);
+}

@@ -1,0 +1,94 @@
+import { useQueryClient } from "@tanstack/react-query";
+import { useStore } from "jotai";
+import { useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
+import { Banner } from "#ui/kit/banner.tsx";
+import { Button } from "#ui/kit/button.tsx";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { editorOptions, monaco } from "../monaco/monaco.ts";
+import { goToLine, rememberCursor } from "./cursor.ts";
+import { type AppFile, useEditState } from "./edit-states.ts";
+import { FileEditorHeader } from "./file-editor-header.tsx";
+import { OpenFile } from "./open-file.ts";
+
+interface LoadedFileEditorProps extends AppFile {
+  /** The text on the disk. */
+  content: string;
+  initialLine: number | null;
+  persistCursor: boolean;
+  onFocus: () => void;
+}
+
+/** Shows one file for its whole life: give it a key. */
+export default function LoadedFileEditor(props: LoadedFileEditorProps) {
+  const { appId, filePath, content, initialLine, persistCursor } = props;
+  const { t } = useTranslator("home");
+  const store = useStore();
+  const queryClient = useQueryClient();
+  const container = useRef<HTMLDivElement>(null);
+  const opened = useRef<{ view: monaco.editor.ICodeEditor; file: OpenFile }>(null);
+  const { isDirty, isSaving, hasConflict } = useEditState({ appId, filePath });
+  const onFocus = useEffectEvent(props.onFocus);
+
+  const open = useEffectEvent((element: HTMLElement) => {
+    const texts = {
+      saved: t("preview.fileSaved"),
+      conflict: t("preview.notSavedChangedOnDisk", { path: filePath }),
+    };
+    const file = OpenFile.retain({ appId, filePath }, content, { store, queryClient, texts });
+    const view = monaco.editor.create(element, { ...editorOptions, model: file.model });
+    view.onDidFocusEditorText(() => onFocus());
+    view.onDidBlurEditorText(() => void file.save());
+    const isRestored = persistCursor && rememberCursor(view, { appId, filePath }, store);
+    if (!isRestored) goToLine(view, initialLine);
+    return { view, file };
+  });
+
+  // A layout effect is cleaned up while the editor is still in the page and knows its focus.
+  useLayoutEffect(() => {
+    if (!container.current) return undefined;
+    const { view, file } = (opened.current = open(container.current));
+    return () => {
+      if (view.hasTextFocus()) void file.save();
+      view.dispose();
+      file.release();
+    };
+  }, []);
+
+  useEffect(() => opened.current?.file.receive(content), [content]);
+
+  const shownLine = useRef(initialLine);
+  useEffect(() => {
+    if (opened.current && initialLine !== shownLine.current)
+      goToLine(opened.current.view, initialLine);
+    shownLine.current = initialLine;
+  }, [initialLine]);
+
+  return (
+    <div className="flex h-full min-w-0 flex-col">
+      <FileEditorHeader
+        path={filePath}
+        hasUnsavedChanges={isDirty}
+        isSaving={isSaving}
+        onSave={() => void opened.current?.file.save()}
+      />
+      {hasConflict && (
+        <Banner variant="warn" className="m-2">
+          {t("preview.changedOnDisk")}
+          <div className="mt-2 flex flex-wrap gap-2">
+            <Button size="sm" onClick={() => void opened.current?.file.discardEdits()}>
+              {t("preview.discardMyEdits")}
+            </Button>
+            <Button
+              size="sm"
+              variant="danger-line"
+              onClick={() => void opened.current?.file.save({ overwrite: true })}
+            >
+              {t("preview.overwriteFile")}
+            </Button>
+          </div>
+        </Banner>
+      )}
+      <div ref={container} className="min-h-0 flex-1" />
+    </div>
+  );
+}

@@ -1,0 +1,163 @@
+import type { QueryClient } from "@tanstack/react-query";
+import type { useStore } from "jotai";
+import { ErrorKind, isVelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { appFileContentQuery } from "#ui/shell/data/use-app-file-content.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { withEntry, withoutEntry } from "#ui/shell/state/collections.ts";
+import { showSuccess, showWarning } from "#ui/shell/toasts/toasts.tsx";
+import { createTextModel, monaco } from "../monaco/monaco.ts";
+import { showFailure } from "../path-actions.ts";
+import { toEditorText, toFileText } from "./line-ends.ts";
+import { replaceText } from "./replace-text.ts";
+import {
+  type AppFile,
+  editorModelUri,
+  editStatesAtom,
+  type EditState,
+  savedState,
+} from "./edit-states.ts";
+
+interface Services {
+  store: ReturnType<typeof useStore>;
+  queryClient: QueryClient;
+  texts: { saved: string; conflict: string };
+}
+
+const openFiles = new Map<string, OpenFile>();
+
+/**
+ * The text of a file while it is being edited. All editors of the file share it, and it outlives
+ * them for as long as it has edits that are not on the disk.
+ */
+export class OpenFile {
+  /** Returns the file for one more editor, which must `release` it. */
+  static retain(file: AppFile, fileText: string, services: Services): OpenFile {
+    const uri = editorModelUri(file);
+    const openFile = openFiles.get(uri) ?? new OpenFile(file, fileText, services);
+    openFiles.set(uri, openFile);
+    openFile.#editors++;
+    return openFile;
+  }
+
+  readonly model: monaco.editor.ITextModel;
+  readonly #file: AppFile;
+  readonly #services: Services;
+  #editors = 0;
+  #state = savedState;
+  /** What the edits are based on: the text last read or written, as in the file and as shown. */
+  #base: { fileText: string; editorText: string };
+  #nextSave: { overwrite: boolean } | null = null;
+
+  private constructor(file: AppFile, fileText: string, services: Services) {
+    this.#file = file;
+    this.#services = services;
+    this.#base = { fileText, editorText: toEditorText(fileText) };
+    this.model = createTextModel(this.#base.editorText, editorModelUri(file));
+    this.model.setEOL(monaco.editor.EndOfLineSequence.LF);
+    this.model.onDidChangeContent(() => this.#update());
+  }
+
+  release(): void {
+    this.#editors--;
+    this.#update();
+  }
+
+  /** Shows a text that was read from the disk, unless that would replace the user's edits. */
+  receive(fileText: string): void {
+    if (!this.#state.isDirty && !this.#state.isSaving) this.#show(fileText);
+  }
+
+  /** A save that is asked for during another one follows it. */
+  async save({ overwrite = false } = {}): Promise<void> {
+    if (!this.#state.isDirty && !this.#state.isSaving) return;
+    this.#nextSave = { overwrite };
+    if (this.#state.isSaving) return;
+    this.#update({ isSaving: true });
+    while (this.#nextSave && this.#state.isDirty) {
+      const next = this.#nextSave;
+      this.#nextSave = null;
+      await this.#write(next.overwrite).catch(showFailure);
+    }
+    this.#update({ isSaving: false });
+  }
+
+  /** Gives up the edits for what is on the disk. Undo brings them back. */
+  async discardEdits(): Promise<void> {
+    const { appId, filePath } = this.#file;
+    const query = appFileContentQuery(appId, filePath);
+    await this.#services.queryClient
+      .fetchQuery(query)
+      .then((text) => this.#show(text), showFailure);
+  }
+
+  async #write(overwrite: boolean): Promise<void> {
+    const { appId, filePath } = this.#file;
+    const { queryClient, texts } = this.#services;
+    const editorText = this.model.getValue();
+    const content = toFileText(editorText, this.#base.fileText);
+    if (!overwrite && (await this.#hasChangedOnDisk())) {
+      if (!this.#state.hasConflict) showWarning(texts.conflict);
+      this.#update({ hasConflict: true });
+      return;
+    }
+    const { warning } = await ipcClient.app.editAppFile({ appId, filePath, content });
+
+    // A read that began before the write would bring the old text back.
+    const { queryKey } = appFileContentQuery(appId, filePath);
+    await queryClient.cancelQueries({ queryKey });
+    queryClient.setQueryData(queryKey, content);
+    void queryClient.invalidateQueries({ queryKey: queryKeys.uncommittedFiles.byApp({ appId }) });
+    this.#base = { fileText: content, editorText };
+    this.#update({ hasConflict: false });
+    if (warning) showWarning(warning);
+    else showSuccess(texts.saved);
+  }
+
+  /** The agent may have written the file since the user began to type. */
+  async #hasChangedOnDisk(): Promise<boolean> {
+    try {
+      return (await ipcClient.app.readAppFile(this.#file)) !== this.#base.fileText;
+    } catch (error) {
+      // Deleted, moved, or no longer a text.
+      const kinds: unknown[] = [ErrorKind.NotFound, ErrorKind.Validation];
+      if (isVelkrinStudioError(error) && kinds.includes(error.kind)) return true;
+      throw error;
+    }
+  }
+
+  #show(fileText: string): void {
+    if (this.model.isDisposed()) return;
+    this.#base = { fileText, editorText: toEditorText(fileText) };
+    replaceText(this.model, this.#base.editorText);
+    this.#update();
+  }
+
+  #update(change: Partial<EditState> = {}): void {
+    const { editorText } = this.#base;
+    const isDirty =
+      this.model.getValueLength() !== editorText.length || this.model.getValue() !== editorText;
+    const { isSaving, hasConflict } = { ...this.#state, ...change };
+    this.#publish({ isDirty, isSaving, hasConflict: hasConflict && isDirty });
+    if (this.#editors > 0 || isDirty || isSaving) return;
+    openFiles.delete(editorModelUri(this.#file));
+    this.model.dispose();
+  }
+
+  #publish(state: EditState): void {
+    const { isDirty, isSaving, hasConflict } = this.#state;
+    if (
+      state.isDirty === isDirty &&
+      state.isSaving === isSaving &&
+      state.hasConflict === hasConflict
+    )
+      return;
+    this.#state = state;
+    const uri = editorModelUri(this.#file);
+    this.#services.store.set(editStatesAtom, (states) =>
+      state.isDirty || state.isSaving
+        ? withEntry(states, uri, { ...this.#file, ...state })
+        : withoutEntry(states, uri),
+    );
+  }
+}

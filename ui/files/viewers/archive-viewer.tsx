@@ -1,0 +1,66 @@
+import { useQuery } from "@tanstack/react-query";
+import { File, Folder } from "lucide-react";
+import { Virtuoso } from "react-virtuoso";
+import type { ArchiveEntry } from "#bridge/contracts/app.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { PreviewError, PreviewLoading } from "../pane-notice.tsx";
+import { formatByteSize } from "./byte-size.ts";
+import type { ViewedFile } from "./viewed-file.ts";
+import { ViewerFrame } from "./viewer-frame.tsx";
+
+export function ArchiveViewer(file: ViewedFile) {
+  const { appId, filePath } = file;
+  const { data, isError, refetch } = useQuery({
+    queryKey: queryKeys.appFiles.archiveEntries({ appId, filePath }),
+    queryFn: () => ipcClient.app.listArchiveEntries({ appId, filePath }),
+  });
+
+  const renderBody = () => {
+    if (isError) {
+      return (
+        <PreviewError
+          message="This archive format can't be listed inline. Open it with your default app to browse it."
+          onRetry={() => void refetch()}
+        />
+      );
+    }
+    if (!data) return <PreviewLoading label="Reading archive…" />;
+    return (
+      <div className="flex h-full flex-col">
+        <Virtuoso className="flex-1" data={data.entries} itemContent={renderEntry} />
+        {data.truncated && (
+          <p className="border-t px-3 py-2 text-small text-2">
+            Showing the first 5,000 entries. Open the archive to see everything.
+          </p>
+        )}
+      </div>
+    );
+  };
+  return (
+    <ViewerFrame
+      file={file}
+      right={data && <span className="mr-1 text-small text-3">{summaryOf(data.entries)}</span>}
+    >
+      {renderBody()}
+    </ViewerFrame>
+  );
+}
+
+function summaryOf(entries: ArchiveEntry[]): string {
+  const files = entries.filter(({ isDirectory }) => !isDirectory);
+  const bytes = files.reduce((sum, { uncompressedSize }) => sum + uncompressedSize, 0);
+  return `${entries.length.toLocaleString()} items · ${formatByteSize(bytes)}`;
+}
+
+function renderEntry(_index: number, { name, isDirectory, uncompressedSize }: ArchiveEntry) {
+  return (
+    <div className="flex h-control items-center gap-1.5 border-b px-3 text-3 icon-14">
+      {isDirectory ? <Folder /> : <File />}
+      <span className="min-w-0 flex-1 truncate font-mono text-code text-1">{name}</span>
+      {!isDirectory && (
+        <span className="text-small tabular-nums">{formatByteSize(uncompressedSize)}</span>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,59 @@
+import { RotateCcw, Scan, ZoomIn, ZoomOut } from "lucide-react";
+import { useState } from "react";
+import { cn } from "#ui/kit/cn.ts";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { fileNameOf } from "#ui/shared/file-names.ts";
+import { appFileUrl, type ViewedFile } from "./viewed-file.ts";
+import { ViewerFrame } from "./viewer-frame.tsx";
+
+const zoom = { step: 1.25, min: 0.1, max: 8 };
+
+export function ImageViewer(file: ViewedFile) {
+  const [scale, setScale] = useState(1);
+  const [isFitted, setFitted] = useState(true);
+  // A page keeps the picture of an address for as long as it lives, even if the file is replaced.
+  const [openedAt] = useState(Date.now);
+  return (
+    <ViewerFrame file={file}>
+      <div className="flex h-full items-center justify-center overflow-hidden bg-sunken p-4">
+        <img
+          src={`${appFileUrl(file)}?t=${openedAt}`}
+          alt={fileNameOf(file.filePath)}
+          draggable={false}
+          style={{ scale }}
+          className={cn(
+            "transition-transform select-none",
+            isFitted ? "max-h-full max-w-full object-contain" : "max-w-none shrink-0",
+          )}
+        />
+      </div>
+      <div className="absolute top-2 right-2 flex gap-0.5 rounded-2 border border-line-2 bg-raised p-0.5 shadow-menu">
+        <IconButton
+          size="sm"
+          label="Zoom in"
+          onClick={() => setScale(Math.min(scale * zoom.step, zoom.max))}
+        >
+          <ZoomIn />
+        </IconButton>
+        <IconButton
+          size="sm"
+          label="Zoom out"
+          onClick={() => setScale(Math.max(scale / zoom.step, zoom.min))}
+        >
+          <ZoomOut />
+        </IconButton>
+        <IconButton size="sm" label="Reset" onClick={() => setScale(1)}>
+          <RotateCcw />
+        </IconButton>
+        <IconButton
+          size="sm"
+          label={isFitted ? "Actual size" : "Fit to window"}
+          pressed={!isFitted}
+          onClick={() => setFitted(!isFitted)}
+        >
+          <Scan />
+        </IconButton>
+      </div>
+    </ViewerFrame>
+  );
+}

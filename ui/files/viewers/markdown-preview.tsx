@@ -1,0 +1,71 @@
+import { Check, Copy, List } from "lucide-react";
+import { useMemo, useState } from "react";
+import { Button } from "#ui/kit/button.tsx";
+import { cn } from "#ui/kit/cn.ts";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { useCopy } from "#ui/kit/use-copy.ts";
+import { MarkdownText } from "#ui/shared/markdown-text.tsx";
+import { showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { markdownOutline, markdownStats, type OutlineEntry } from "./markdown-facts.ts";
+
+export function MarkdownPreview({ text }: { text: string }) {
+  const outline = useMemo(() => markdownOutline(text), [text]);
+  const { words, readTimeMin } = useMemo(() => markdownStats(text), [text]);
+  const [isOutlineOpen, setOutlineOpen] = useState(false);
+  const { copied, copy } = useCopy("Failed to copy markdown:", () =>
+    showSuccess("Copied markdown content"),
+  );
+  return (
+    <div className="flex h-full flex-col">
+      <div className="flex h-bar shrink-0 items-center gap-3 border-b pr-2 pl-3 text-small whitespace-nowrap text-3">
+        {outline.length > 0 && (
+          <Button
+            variant="ghost"
+            size="sm"
+            className="-ml-2"
+            aria-pressed={isOutlineOpen}
+            onClick={() => setOutlineOpen(!isOutlineOpen)}
+          >
+            <List />
+            Outline ({outline.length})
+          </Button>
+        )}
+        <span>{words.toLocaleString()} words</span>
+        <span className="truncate">~{readTimeMin} min read</span>
+        <IconButton
+          size="sm"
+          className="ml-auto"
+          label={copied ? "Copied" : "Copy markdown"}
+          onClick={() => text !== "" && copy(text)}
+        >
+          {copied ? <Check /> : <Copy />}
+        </IconButton>
+      </div>
+      <div className="flex min-h-0 flex-1">
+        {isOutlineOpen && outline.length > 0 && <Outline entries={outline} />}
+        <div className="min-w-0 flex-1 overflow-y-auto">
+          <article className="mx-auto max-w-2xl p-6">
+            <MarkdownText text={text} />
+          </article>
+        </div>
+      </div>
+    </div>
+  );
+}
+
+const levelLooks: Record<number, string> = { 1: "font-semibold text-1", 2: "pl-3" };
+
+function Outline({ entries }: { entries: OutlineEntry[] }) {
+  return (
+    <aside className="w-menu max-w-2/5 shrink-0 overflow-y-auto border-r bg-sunken p-3">
+      <h2 className="mb-2 text-small font-semibold text-3">Table of Contents</h2>
+      <ul className="flex flex-col gap-1 text-2">
+        {entries.map(({ text, level }, index) => (
+          <li key={index} className={cn("truncate", levelLooks[level] ?? "pl-6 text-small")}>
+            {text}
+          </li>
+        ))}
+      </ul>
+    </aside>
+  );
+}

@@ -1,0 +1,51 @@
+import { FileText, Maximize2, Minimize2, RefreshCw } from "lucide-react";
+import { useState } from "react";
+import { Button } from "#ui/kit/button.tsx";
+import { cn } from "#ui/kit/cn.ts";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { PaneNotice } from "../pane-notice.tsx";
+import { appFileUrl, fileViewerActions, type ViewedFile } from "./viewed-file.ts";
+import { ViewerFrame } from "./viewer-frame.tsx";
+
+export function PdfViewer(file: ViewedFile) {
+  const [reloads, setReloads] = useState(0);
+  const [isFullscreen, setFullscreen] = useState(false);
+  const source = appFileUrl(file) + (reloads > 0 ? `?t=${reloads}` : "");
+  return (
+    <ViewerFrame
+      file={file}
+      className={cn(isFullscreen && "fixed inset-0 z-50")}
+      right={
+        <>
+          <IconButton size="sm" label="Reload" onClick={() => setReloads(reloads + 1)}>
+            <RefreshCw />
+          </IconButton>
+          <IconButton
+            size="sm"
+            label={isFullscreen ? "Exit Fullscreen" : "Fullscreen"}
+            onClick={() => setFullscreen(!isFullscreen)}
+          >
+            {isFullscreen ? <Minimize2 /> : <Maximize2 />}
+          </IconButton>
+        </>
+      }
+    >
+      {/* Frames report no errors, and a browser without a reader would download the file. */}
+      {navigator.pdfViewerEnabled ? (
+        // oxlint-disable-next-line react/iframe-missing-sandbox -- The reader does not run in one.
+        <iframe key={source} src={source} title={file.filePath} className="block size-full" />
+      ) : (
+        <PaneNotice
+          icon={<FileText />}
+          actions={
+            <Button size="sm" onClick={fileViewerActions(file).openExternally}>
+              Open in default app
+            </Button>
+          }
+        >
+          The PDF can't be rendered inline. Open it with your default app to read it.
+        </PaneNotice>
+      )}
+    </ViewerFrame>
+  );
+}

@@ -1,0 +1,30 @@
+import { Music } from "lucide-react";
+import { fileNameOf } from "#ui/shared/file-names.ts";
+import { appFileUrl, type ViewedFile } from "./viewed-file.ts";
+import { ViewerFrame } from "./viewer-frame.tsx";
+
+export function VideoViewer(file: ViewedFile) {
+  return (
+    <ViewerFrame file={file}>
+      <div className="flex h-full items-center justify-center bg-picture-foot">
+        <video src={appFileUrl(file)} controls className="max-h-full max-w-full" />
+      </div>
+    </ViewerFrame>
+  );
+}
+
+export function AudioViewer(file: ViewedFile) {
+  return (
+    <ViewerFrame file={file}>
+      <div className="flex h-full items-center justify-center bg-sunken p-4">
+        <div className="flex w-full max-w-md flex-col items-center gap-3 rounded-2 border bg-paper p-4">
+          <span className="grid size-tall place-items-center rounded-full bg-select text-2 icon-20">
+            <Music />
+          </span>
+          <span className="max-w-full truncate font-medium">{fileNameOf(file.filePath)}</span>
+          <audio src={appFileUrl(file)} controls className="w-full" />
+        </div>
+      </div>
+    </ViewerFrame>
+  );
+}

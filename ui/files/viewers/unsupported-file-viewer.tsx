@@ -1,0 +1,39 @@
+import { Button } from "#ui/kit/button.tsx";
+import { Tile } from "#ui/kit/tile.tsx";
+import { fileNameOf } from "#ui/shared/file-names.ts";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { fileCategories, fileCategory } from "../file-categories.tsx";
+import { PaneNotice } from "../pane-notice.tsx";
+import { fileViewerActions, type ViewedFile } from "./viewed-file.ts";
+import { ViewerFrame } from "./viewer-frame.tsx";
+
+export function UnsupportedFileViewer(file: ViewedFile) {
+  const { t } = useTranslator("home");
+  const category = fileCategory(file.filePath);
+  const { label, icon } = fileCategories[category];
+  const { openExternally, revealInFolder } = fileViewerActions(file);
+  return (
+    <ViewerFrame file={file}>
+      <PaneNotice
+        icon={<Tile className="size-tall icon-20">{icon}</Tile>}
+        actions={
+          <>
+            <Button size="sm" variant="ink" onClick={openExternally}>
+              {t("preview.openExternally")}
+            </Button>
+            {revealInFolder && (
+              <Button size="sm" onClick={revealInFolder}>
+                {t("preview.revealInFolder")}
+              </Button>
+            )}
+          </>
+        }
+      >
+        <p className="mb-1 font-mono text-code text-1">{fileNameOf(file.filePath)}</p>
+        {category === "binary"
+          ? "Velkrin can't render this file type inline. Open it with your default app to view it."
+          : `Velkrin can't render this ${label.toLowerCase()} format inline yet. Open it with your default app (or convert it to a modern format like .docx, .xlsx, or .pptx) to preview it here.`}
+      </PaneNotice>
+    </ViewerFrame>
+  );
+}

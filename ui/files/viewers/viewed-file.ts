@@ -1,0 +1,28 @@
+import { toPagePath } from "#bridge/shared/transport/scheme-path.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { copyPath, revealInFolder, showFailure } from "../path-actions.ts";
+import { absolutePathOf, encodePath } from "../paths.ts";
+
+/** What every viewer and editor is given. */
+export interface ViewedFile {
+  appId: number;
+  filePath: string;
+  /** The absolute folder of the app, once it is known. */
+  appRootPath?: string;
+}
+
+/** Where the page streams the file from. */
+export const appFileUrl = ({ appId, filePath }: ViewedFile): string =>
+  toPagePath(`velkrin-studio-file://file/${appId}/${encodePath(filePath)}`);
+
+export function fileViewerActions({ appId, filePath, appRootPath }: ViewedFile) {
+  const absolutePath = absolutePathOf(appRootPath, filePath);
+  return {
+    openExternally: () =>
+      void ipcClient.app.openFileExternally({ appId, filePath }).catch(showFailure),
+    /** Null while the app's folder is unknown. */
+    revealInFolder: absolutePath === null ? null : () => revealInFolder(absolutePath),
+    copyPath: () =>
+      copyPath(absolutePath ?? filePath, absolutePath ? "Copied absolute path" : "Copied path"),
+  };
+}
