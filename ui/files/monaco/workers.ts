@@ -3,11 +3,11 @@ import EditorWorker from "monaco-editor/editor/editor.worker?worker";
 import CssWorker from "monaco-editor/languages/features/css/css.worker?worker";
 import HtmlWorker from "monaco-editor/languages/features/html/html.worker?worker";
 import JsonWorker from "monaco-editor/languages/features/json/json.worker?worker";
-import TypeScriptWorker from "monaco-editor/languages/features/typescript/ts.worker?worker";
+import TsWorker from "monaco-editor/languages/features/typescript/ts.worker?worker";
 
 const workerByLanguage: Record<string, new () => Worker> = {
-  typescript: TypeScriptWorker,
-  javascript: TypeScriptWorker,
+  typescript: TsWorker,
+  javascript: TsWorker,
   json: JsonWorker,
   css: CssWorker,
   scss: CssWorker,
