@@ -1,13 +1,9 @@
 import { eq } from "drizzle-orm";
 import { entityDisposalPublisher } from "#bridge/host/entity-disposal.ts";
-import { chatActorKey } from "#bridge/shared/chat-turns/chat-stream.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { gitHubOpsActorKey } from "#bridge/shared/machines/github-ops.ts";
-import { planHandoffActorKey } from "#bridge/shared/machines/plan-handoff.ts";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { runEveryStep } from "#host/machines/disposal.ts";
-import { mainActorHost } from "#host/machines/main-actor-host.ts";
 import { findApp, listChatIds, loadApp } from "./app-records.ts";
 import { withLeftoverNote } from "./folders/leftovers.ts";
 import { isChosenFolder, removeProjectFolder } from "./folders/remove-project.ts";
@@ -118,22 +114,10 @@ async function disposeAll(
   closed: ClosedWorker[],
 ): Promise<void> {
   const { servers, turns } = services;
-  const actors: [machineId: string, key: unknown][] = [
-    ["github_ops", gitHubOpsActorKey(appId)],
-    ...chatIds.flatMap((id): [string, unknown][] => [
-      ["chat_stream", chatActorKey(id)],
-      ["plan_handoff", planHandoffActorKey(id)],
-    ]),
-  ];
   const steps = [
     ...closed.map((worker) => () => worker.dispose?.()),
     ...chatIds.map((id) => () => turns.settleUserInput(id)),
     ...chatIds.map((id) => () => turns.settleChatActorsForDeletion(id)),
-    ...actors.map(
-      ([machineId, key]) =>
-        () =>
-          mainActorHost.entityDeleted(machineId, key),
-    ),
     () => servers.forget(appId),
   ];
   const disposals = await Promise.allSettled(steps.map(async (step) => step()));

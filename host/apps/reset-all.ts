@@ -12,14 +12,11 @@ import {
 import { createLogger } from "#host/base/logging.ts";
 import { deleteSettingsFiles } from "#host/core/settings/index.ts";
 import { runEveryStep } from "#host/machines/disposal.ts";
-import { mainActorHost } from "#host/machines/main-actor-host.ts";
 import { applicationFolders, assertHoldsNone } from "./folders/remove-project.ts";
 import { discardFolder } from "./folders/staging.ts";
 import type { AppServers, AppServices } from "./services.ts";
 
 const log = createLogger("app_handlers");
-
-const machineIds = ["github_ops", "image_generation"];
 
 /**
  * Deletes all apps with their folders, all chats and the settings. Afterwards the host has no
@@ -39,10 +36,7 @@ export async function resetAll(services: AppServices): Promise<void> {
     log.info("start: resetting all apps and settings.");
     await stopAllServers(servers);
     await runs.seal();
-    const disposals = [
-      ...closed.map((closedWorker) => () => closedWorker.dispose?.()),
-      ...machineIds.map((id) => () => mainActorHost.disposeMachine(id)),
-    ];
+    const disposals = closed.map((closedWorker) => () => closedWorker.dispose?.());
     await runEveryStep(disposals, "Not everything that works on apps could be ended");
 
     // Now, as long as the settings tell where the apps are.

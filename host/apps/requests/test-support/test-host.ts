@@ -5,8 +5,6 @@ import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
 import { apps, db } from "#host/core/database/index.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
-import { serveMachines } from "#host/main/machines.ts";
-import { createSubsystems } from "#host/main/subsystems.ts";
 import type { AppServices } from "../../services.ts";
 import { fakeFolderPicker, temporaryProjects } from "../../test-support/test-projects.ts";
 import { registerAppHandlers } from "../index.ts";
@@ -55,8 +53,6 @@ export function startAppTestHost() {
     ...idleServices(),
   };
   afterEach(() => void Object.assign(services, idleServices()));
-  // Actors end with their app, so their machines must be known.
-  serveMachines(createSubsystems(() => services.shell() as never).machines);
   registerAppHandlers(services);
   const window = new TestWindow();
   windowRegistry.ensureRegistered(window);
