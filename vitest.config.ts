@@ -38,7 +38,8 @@ export default defineConfig({
         extends: "./vite.config.ts",
         root: ".",
         // Found before the tests run: a dependency found later reloads the page in their middle.
-        optimizeDeps: { entries: ["ui/**/*.{ts,tsx}"] },
+        // Forced, because the cache does not notice when sources begin to import another package.
+        optimizeDeps: { entries: ["ui/**/*.{ts,tsx}"], force: true },
         test: {
           name: "ui",
           include: ["ui/**/*.test.{ts,tsx}"],

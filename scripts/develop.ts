@@ -15,6 +15,12 @@ await pages.listen();
 const pageServer = pages.resolvedUrls?.local[0] ?? "";
 console.log(`The gallery of controls: ${pageServer}app/gallery/`);
 
+const servicesFlag = "--services";
+const services = process.argv.includes(servicesFlag)
+  ? await (await import("#testing/services/demo.ts")).startDemoServices()
+  : undefined;
+const hostArgs = process.argv.slice(2).filter((argument) => argument !== servicesFlag);
+
 // Ctrl+C reaches the host too; we end when it has.
 process.on("SIGINT", () => {});
 let host: ChildProcess | undefined;
@@ -38,24 +44,21 @@ for (let isRunning = true; isRunning;) {
     await change;
   }
 }
-await pages.close();
+await Promise.all([pages.close(), services?.stop()]);
 process.exit();
 
 function startHost(): ChildProcess {
-  return spawn(
-    process.execPath,
-    [join(root, "host", "main", "index.ts"), ...process.argv.slice(2)],
-    {
-      stdio: "inherit",
-      env: {
-        NODE_COMPILE_CACHE: join(root, "node_modules", ".cache", "host"),
-        MORVINT_DEV_USER_DATA_DIR: join(root, ".dev"),
-        ...process.env,
-        NODE_ENV: "development",
-        MORVINT_PAGE_SERVER: pageServer,
-      },
+  return spawn(process.execPath, [join(root, "host", "main", "index.ts"), ...hostArgs], {
+    stdio: "inherit",
+    env: {
+      NODE_COMPILE_CACHE: join(root, "node_modules", ".cache", "host"),
+      MORVINT_DEV_USER_DATA_DIR: join(root, ".dev"),
+      ...process.env,
+      ...services?.env,
+      NODE_ENV: "development",
+      MORVINT_PAGE_SERVER: pageServer,
     },
-  );
+  });
 }
 
 /** Each call returns a promise for the next change, which may come in many files at once. */
