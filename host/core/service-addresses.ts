@@ -1,8 +1,13 @@
+import { buildMode } from "#host/base/build-mode.ts";
+
 /** Outside services; a build or the environment says where they are. */
 const variables = {
   api: "MORVINT_API_URL",
   documentation: "MORVINT_DOCS_URL",
   gateway: "MORVINT_GATEWAY_URL",
+  gitHub: "MORVINT_GITHUB_URL",
+  gitHubApi: "MORVINT_GITHUB_API_URL",
+  gitHubGit: "MORVINT_GITHUB_GIT_URL",
   helpChat: "MORVINT_HELP_CHAT_URL",
   neonApi: "MORVINT_NEON_API_URL",
   neonSql: "MORVINT_NEON_SQL_URL",
@@ -33,4 +38,16 @@ export function engineUrlOverride(): string | undefined {
 /** The maker's gateway for models and cloud sandboxes, or null when this installation has none. */
 export function engineBaseUrl(): string | null {
   return engineUrlOverride() ?? serviceAddress("gateway");
+}
+
+/** GitHub's website, its REST API, and the base of its git remotes. A test build never reaches it. */
+export function gitHubAddresses(): { web: string; api: string; git: string } {
+  const fake =
+    buildMode() === "test" && `http://127.0.0.1:${process.env.FAKE_LLM_PORT || 3500}/github`;
+  const web = serviceAddress("gitHub") ?? (fake || "https://github.com");
+  return {
+    web,
+    api: serviceAddress("gitHubApi") ?? (fake ? `${fake}/api` : "https://api.github.com"),
+    git: serviceAddress("gitHubGit") ?? (fake ? `${fake}/git` : web),
+  };
 }

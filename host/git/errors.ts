@@ -60,7 +60,7 @@ const failureTexts: [GitErrorCode, string[]][] = [
 
 /** Recognises one of the allowed situations in git's words; else gives the error back as it is. */
 export function classifyGitError(error: unknown, allowed: readonly GitErrorCode[]): Error {
-  if (codeOf(error) === undefined) {
+  if (gitErrorCodeOf(error) === undefined) {
     const message = errorMessage(error);
     const text = message.toLowerCase();
     const found = failureTexts.find(
@@ -74,7 +74,7 @@ export function classifyGitError(error: unknown, allowed: readonly GitErrorCode[
 /** True when a pull failed only because the branch is not on the remote yet. */
 export function isMissingRemoteRefError(error: unknown): boolean {
   const message = errorMessage(error);
-  const code = codeOf(error);
+  const code = gitErrorCodeOf(error);
   return (
     code === "MissingRefError" ||
     (code === "NotFoundError" && /remote (ref|branch)/.test(message)) ||
@@ -83,7 +83,7 @@ export function isMissingRemoteRefError(error: unknown): boolean {
   );
 }
 
-function codeOf(error: unknown): string | undefined {
+export function gitErrorCodeOf(error: unknown): string | undefined {
   const code = error instanceof Error && "code" in error ? error.code : undefined;
   return typeof code === "string" ? code : undefined;
 }

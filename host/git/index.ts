@@ -9,11 +9,12 @@ export {
   gitRenameBranch,
 } from "./branches.ts";
 export { commitAuthorArgs, getCommitAuthor } from "./commit-author.ts";
-export { gitAuthEnv, gitHubWebOrigin } from "./credentials.ts";
+export { gitAuthEnv } from "./credentials.ts";
 export {
   classifyGitError,
   GitConflictError,
   GitErrorCode,
+  gitErrorCodeOf,
   GitStateError,
   isMissingRemoteRefError,
   mergeConflictError,

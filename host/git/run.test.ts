@@ -54,6 +54,7 @@ test("what git prints is bounded where the caller says so", async () => {
 test("a token goes to git for GitHub only, and no configured helper sees it", async () => {
   const read = (key: string, env: Record<string, string>) =>
     runGit(["config", "--get-urlmatch", "http.extraheader", key], app.path, { env });
+  vi.stubEnv("MORVINT_GITHUB_GIT_URL", "https://github.com");
   const env = gitAuthEnv("ghp_secret");
   const login = Buffer.from("ghp_secret:x-oauth-basic").toString("base64");
   expect((await read("https://github.com/me/shop.git", env)).stdout.trim()).toBe(

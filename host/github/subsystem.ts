@@ -1,8 +1,22 @@
+import type { AppWorker } from "#host/apps/services.ts";
+import { registerConnectionFlowStarter } from "#host/cloud/connection-flows/flows.ts";
 import { assertLegacyRemoteDefinition } from "#host/machines/manifest.ts";
 import type { Subsystem } from "#host/machines/subsystem.ts";
-import { gitHubOpsMachine } from "./ops/definition.ts";
+import { startGitHubDeviceFlow } from "./account/device-flow.ts";
+import { cacheGitHubUserEmail } from "./account/user.ts";
+import { createGitHubOpsWorker } from "./ops/worker.ts";
+import { registerGitHubHandlers } from "./requests/index.ts";
 
 /** The GitHub account, and the repositories that apps are linked to. */
-export function createGitHubSubsystem(): Subsystem {
-  return { machines: [assertLegacyRemoteDefinition(gitHubOpsMachine)] };
+export function createGitHubSubsystem(): Subsystem & { operations: AppWorker } {
+  const operations = createGitHubOpsWorker();
+  return {
+    operations,
+    machines: [assertLegacyRemoteDefinition(operations.machine)],
+    registerHandlers() {
+      registerConnectionFlowStarter("github", (flow) => void startGitHubDeviceFlow(flow));
+      registerGitHubHandlers();
+    },
+    start: () => void cacheGitHubUserEmail(),
+  };
 }

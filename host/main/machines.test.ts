@@ -1,11 +1,7 @@
 import { beforeAll, describe, expect, test } from "vitest";
-import {
-  distributedMachineContracts as contracts,
-  distributedMachineEvents as events,
-} from "#bridge/contracts/distributed-machine.ts";
+import { distributedMachineContracts as contracts } from "#bridge/contracts/distributed-machine.ts";
 import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { apps, chats, initializeDatabase } from "#host/core/database/index.ts";
-import { gitHubOpsAppDisposer } from "#host/github/ops/app-disposer.ts";
 import { createSubsystems } from "./subsystems.ts";
 
 beforeAll(() => {
@@ -62,7 +58,6 @@ async function send(machineId: string, encodedKey: unknown, encodedEvent: unknow
 
 describe("a window", () => {
   test.each([
-    ["github_ops", app, { type: "OP_REQUESTED", op: { type: "pull" }, operationId: "o" }],
     [
       "image_generation",
       { scope: "jobs" },
@@ -129,13 +124,5 @@ describe("a window", () => {
       kind: "rejected",
       reason: "unauthorized",
     });
-  });
-
-  test("is notified when an app's operations end with the app", async () => {
-    const window = new TestWindow();
-    const address = { protocolVersion: 1, machineId: "github_ops", encodedKey: { appId: 2 } };
-    await window.request(contracts.subscribe, address);
-    await gitHubOpsAppDisposer.disposeApp(2);
-    expect(window.received(events.disposed.channel)).toMatchObject([{ encodedKey: { appId: 2 } }]);
   });
 });

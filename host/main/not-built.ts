@@ -79,10 +79,6 @@ export const tessorinBridge: UserSettingsServices["tessorinBridge"] = {
   sync: done,
 };
 
-// GitHub
-
-export const gitHubOperations = idleWorker("github-operations");
-
 // Relay
 
 export const isBackgroundHostActive = () => false;

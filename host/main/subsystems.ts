@@ -81,7 +81,7 @@ export function createSubsystems(shell: () => Shell) {
     cloud: notBuilt.cloud,
     turns: appTurns,
     typeChecks: agent.typeChecks,
-    workers: [versions.previews, notBuilt.gitHubOperations, notBuilt.imageJobs],
+    workers: [versions.previews, gitHub.operations, notBuilt.imageJobs],
   });
 
   const core = createCoreSubsystem({

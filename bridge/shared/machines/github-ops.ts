@@ -211,3 +211,18 @@ export const gitHubOpsWindowMachine: WindowMachineDefinition<GitHubOpsWindowType
     }),
   },
 };
+
+export function isRebaseOperation(type: GitHubOpsOrigin["type"]): boolean {
+  return type === "rebase" || type === "rebase-continue" || type === "rebase-abort";
+}
+
+export function isAbortOperation(type: GitHubOpsOrigin["type"]): boolean {
+  return type === "merge-abort" || type === "rebase-abort";
+}
+
+/** The operation that resumes a sync after its conflicts are resolved; null if it was no sync. */
+export function syncContinuationOf(origin: GitHubOpsOrigin): GitHubOp | null {
+  if (origin.type === "push") return origin;
+  const isRebase = origin.type === "rebase" || origin.type === "rebase-continue";
+  return isRebase ? { type: "rebase-continue" } : null;
+}

@@ -6,6 +6,7 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { getUserDataPath } from "#host/core/folders.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { gitHubAddresses } from "#host/core/service-addresses.ts";
 import { runGit } from "#host/git/index.ts";
 
 const log = createLogger("createFromTemplate");
@@ -74,7 +75,7 @@ async function readHead(folder: string): Promise<string | null> {
 }
 
 async function requestHead({ organisation, name }: Repository): Promise<string> {
-  const api = process.env.MORVINT_GITHUB_API_URL ?? "https://api.github.com";
+  const api = gitHubAddresses().api;
   const response = await fetch(`${api}/repos/${organisation}/${name}/commits/HEAD`, {
     headers: { "User-Agent": "Velkrin Studio", Accept: "application/vnd.github.v3+json" },
   });

@@ -1,84 +1,78 @@
+import { hostEntityDisposals } from "#bridge/host/entity-disposal.ts";
 import { isSameInvocationRef } from "#bridge/shared/invocation-ref.ts";
 import {
-  type GitHubOpInvocationRef,
-  type GitHubOpsIntent,
-  type GitHubOpsKey,
   gitHubOpsRejectsStale,
-  type GitHubOpsSnapshot,
-  type GitHubOpsState,
-  type GitHubOpsWindowTypes,
   gitHubOpsWindowMachine,
+  isAbortOperation,
 } from "#bridge/shared/machines/github-ops.ts";
 import { denial, requireApp } from "#host/machines/access.ts";
-import { hostHeldLifecycle, type MachineDefinition } from "#host/machines/definition.ts";
-import { standIn } from "#host/machines/stand-in.ts";
-
-export interface GitHubOpsActorState {
-  state: GitHubOpsState;
-  /** The operation that owns the state. */
-  activeInvocationRef: GitHubOpInvocationRef | null;
-  /** Of the one window that is handing the conflicts to a chat; it never leaves the host. */
-  conflictResolutionClaimId: string | null;
-}
-
-interface GitHubOpsTypes extends GitHubOpsWindowTypes {
-  state: GitHubOpsActorState;
-  event: GitHubOpsIntent;
-  command: never;
-  outcome: never;
-}
+import {
+  hostHeldLifecycle,
+  type MachineContext,
+  type MachineDefinition,
+} from "#host/machines/definition.ts";
+import { claimTimer, GitHubOpsCommandRunner, type GitHubOpsServices } from "./command-runner.ts";
+import { type GitHubOpsTypes, initialGitHubOpsActorState } from "./state.ts";
+import { transitionGitHubOps } from "./transition.ts";
 
 /** Runs the git and GitHub operations of each app, one at a time. */
-export const gitHubOpsMachine: MachineDefinition<GitHubOpsTypes> = {
-  ...standIn,
-  id: gitHubOpsWindowMachine.id,
-  host: "main",
-  initialState: () => ({
-    state: { type: "idle", banner: null },
-    activeInvocationRef: null,
-    conflictResolutionClaimId: null,
-  }),
-  lifecycle: { ...hostHeldLifecycle, flushOnShutdown: true },
-  remote: {
-    ...gitHubOpsWindowMachine.remote,
-    projectSnapshot: (state, key, { snapshotRevision }) =>
-      projectGitHubOpsSnapshot(state, key, snapshotRevision),
-    revisionPolicy: (intent) => (gitHubOpsRejectsStale(intent) ? "reject-stale" : "allow-stale"),
-    authorizeSubscribe: ({ key }) => {
-      if (key.appId !== 0) requireApp(key.appId);
+export function createGitHubOpsMachine(
+  services: GitHubOpsServices,
+): MachineDefinition<GitHubOpsTypes> {
+  const { gate, toasts } = services;
+  return {
+    id: gitHubOpsWindowMachine.id,
+    host: "main",
+    initialState: () => initialGitHubOpsActorState,
+    transition: transitionGitHubOps,
+    createCommandRunner(context) {
+      finishResolutionWithItsChat(context);
+      const runner = new GitHubOpsCommandRunner(context, services);
+      return (command) => gate.track(context.key.appId, runner.run(command));
     },
-    authorizeDispatch: ({ key, event, currentState }) => {
-      if (key.appId === 0) throw denial("A real app is required for GitHub operations");
-      requireApp(key.appId);
-      if (isAbort(event) && !targetsActiveOperation(event, currentState))
-        throw denial("Cancellation does not target the active Git operation");
+    createBeforeCommit: (context) => (previous, next) => {
+      if (previous.conflictResolutionClaimId !== next.conflictResolutionClaimId)
+        context.timers.remove(claimTimer);
     },
-  },
-};
-
-export function projectGitHubOpsSnapshot(
-  { state, activeInvocationRef, conflictResolutionClaimId }: GitHubOpsActorState,
-  { appId }: GitHubOpsKey,
-  revision: number,
-): GitHubOpsSnapshot {
-  if (activeInvocationRef && activeInvocationRef.entityKey !== appId)
-    throw new Error("GitHub operation invocation does not match its actor key");
-  const conflictResolutionClaimed = conflictResolutionClaimId !== null;
-  return { appId, revision, state, activeInvocationRef, conflictResolutionClaimed };
+    lifecycle: {
+      ...hostHeldLifecycle,
+      flushOnShutdown: true,
+      flush: ({ key }) => gate.settle(key.appId),
+    },
+    remote: {
+      ...gitHubOpsWindowMachine.remote,
+      projectSnapshot: (actor, { appId }, { snapshotRevision }) => ({
+        appId,
+        revision: snapshotRevision,
+        state: actor.state,
+        activeInvocationRef: actor.activeInvocationRef,
+        conflictResolutionClaimed: actor.conflictResolutionClaimId !== null,
+      }),
+      revisionPolicy: (intent) => (gitHubOpsRejectsStale(intent) ? "reject-stale" : "allow-stale"),
+      authorizeSubscribe({ key: { appId } }) {
+        if (appId !== 0) requireApp(appId);
+      },
+      authorizeDispatch({ key: { appId }, event, sender, currentState }) {
+        if (appId === 0) throw denial("A real app is required for GitHub operations");
+        requireApp(appId);
+        gate.assertAcceptingOperations(appId);
+        if ("operationId" in event)
+          toasts.recordInitiator(event.operationId, sender.windowSessionId);
+        if (event.type !== "OP_REQUESTED" || !isAbortOperation(event.op.type)) return;
+        const [target, active] = [event.activeInvocationRef, currentState.activeInvocationRef];
+        if (!target || !active || !isSameInvocationRef(target, active))
+          throw denial("Cancellation does not target the active Git operation");
+      },
+    },
+  };
 }
 
-type OpRequest = Extract<GitHubOpsIntent, { type: "OP_REQUESTED" }>;
-
-function isAbort(intent: GitHubOpsIntent): intent is OpRequest {
-  return (
-    intent.type === "OP_REQUESTED" &&
-    (intent.op.type === "rebase-abort" || intent.op.type === "merge-abort")
-  );
-}
-
-function targetsActiveOperation(
-  { activeInvocationRef: target }: OpRequest,
-  { activeInvocationRef: active }: GitHubOpsActorState,
-): boolean {
-  return target !== undefined && active !== null && isSameInvocationRef(target, active);
+/** A deleted chat never completes its turn, and nothing else ends the stage "resolving". */
+function finishResolutionWithItsChat(context: MachineContext<GitHubOpsTypes>): void {
+  const stopListening = hostEntityDisposals.onChatDeleted((chatId) => {
+    const { state } = context.getSnapshot();
+    if (state.type === "conflicted" && state.resolutionChatId === chatId)
+      context.send({ type: "CONFLICT_RESOLUTION_FINISHED", chatId });
+  });
+  context.tasks.replace("deleted-chats", stopListening);
 }

@@ -1,67 +1,30 @@
 // The caller of each of these holds the app's repository in the operation coordinator.
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { findApp, loadApp } from "#host/apps/app-records.ts";
+import { gitHubRepoUrl } from "#bridge/shared/github-url.ts";
+import { loadApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
-import { readSettings } from "#host/core/settings/index.ts";
 import {
   assertNoMergeOrRebase,
   gitCheckout,
   gitCreateBranch,
   gitCurrentBranch,
   gitDeleteBranch,
-  gitFetch,
-  gitHubWebOrigin,
   gitListLocalBranches,
   gitListRemoteBranches,
   gitMerge,
-  gitMergeAbort,
-  gitPull,
   gitRenameBranch,
-  isMissingRemoteRefError,
   requireCleanWorktree,
 } from "#host/git/index.ts";
-import { linkAppToGitHubRepo } from "./link-app.ts";
+import { folderOfApp, recordSyncBranch } from "./link.ts";
 
 const log = createLogger("git_branch_handlers");
 
-const folderOf = (appId: number) => resolveAppDirectory(loadApp(appId));
 const isLinked = (app: AppRecord) => Boolean(app.githubOrg && app.githubRepo);
 
-export async function fetchFromGitHub(appId: number): Promise<void> {
-  await gitFetch(connectionOf(appId));
-}
-
-/** Pulls the branch that is checked out; one that has never been pushed has nothing to pull. */
-export async function pullFromGitHub(appId: number): Promise<void> {
-  const connection = connectionOf(appId);
-  try {
-    await gitPull({ ...connection, branch: (await gitCurrentBranch(connection)) ?? "main" });
-  } catch (error) {
-    if (!isMissingRemoteRefError(error)) throw error;
-    log.debug(
-      "[GitHub Handler] Remote branch missing during pull, continuing",
-      errorMessage(error),
-    );
-  }
-}
-
-function connectionOf(appId: number): { path: string; token: string } {
-  const token = readSettings().githubAccessToken?.value;
-  if (!token) throw new VelkrinStudioError("Not authenticated with GitHub.", ErrorKind.Auth);
-  const app = findApp(appId);
-  if (!app || !isLinked(app))
-    throw new VelkrinStudioError("App is not linked to a GitHub repo.", ErrorKind.Precondition);
-  return { path: resolveAppDirectory(app), token };
-}
-
-export async function abortAppMerge(appId: number): Promise<void> {
-  await gitMergeAbort({ path: folderOf(appId) });
-}
-
 export async function mergeAppBranch(appId: number, branch: string): Promise<void> {
-  const path = folderOf(appId);
+  const path = folderOfApp(appId);
   const isOnlyRemote =
     !(await gitListLocalBranches({ path })).includes(branch) &&
     (await listRemoteBranches(path))?.includes(branch);
@@ -70,17 +33,17 @@ export async function mergeAppBranch(appId: number, branch: string): Promise<voi
 }
 
 export async function switchAppBranch(appId: number, branch: string): Promise<void> {
-  const path = folderOf(appId);
+  const path = folderOfApp(appId);
   // First, since an unfinished merge also makes the tree dirty, and has another way out.
   assertNoMergeOrRebase({ path }, "switch branches");
   await requireCleanWorktree(path, `switching to branch '${branch}'`);
   await gitCheckout({ path, ref: branch });
-  recordBranch(appId, branch);
+  recordSyncBranch(appId, branch);
 }
 
 export async function createAppBranch(appId: number, branch: string, from?: string): Promise<void> {
   validateBranchName(branch);
-  await gitCreateBranch({ path: folderOf(appId), branch, from });
+  await gitCreateBranch({ path: folderOfApp(appId), branch, from });
 }
 
 const branchNameFaults: [fault: RegExp, message: string][] = [
@@ -113,7 +76,7 @@ export async function deleteAppBranch(appId: number, branch: string): Promise<vo
   if (remote.includes(branch)) {
     throw refusal(
       isLinked(app)
-        ? `only exists on the remote. To delete it, please delete the branch on GitHub directly. Visit ${gitHubWebOrigin}/${app.githubOrg}/${app.githubRepo}/branches to manage remote branches.`
+        ? `only exists on the remote. To delete it, please delete the branch on GitHub directly. Visit ${gitHubRepoUrl(`${app.githubOrg}/${app.githubRepo}`)}/branches to manage remote branches.`
         : "only exists on the remote and cannot be deleted locally. Please delete it from your remote Git hosting provider.",
     );
   }
@@ -125,10 +88,10 @@ export async function renameAppBranch(
   oldBranch: string,
   newBranch: string,
 ): Promise<void> {
-  const path = folderOf(appId);
+  const path = folderOfApp(appId);
   const isCurrent = (await gitCurrentBranch({ path })) === oldBranch;
   await gitRenameBranch({ path, oldBranch, newBranch });
-  if (isCurrent) recordBranch(appId, newBranch);
+  if (isCurrent) recordSyncBranch(appId, newBranch);
 }
 
 /** Null when git can't tell. */
@@ -137,9 +100,4 @@ function listRemoteBranches(path: string): Promise<string[] | null> {
     log.warn(`Failed to list remote branches: ${errorMessage(error)}`);
     return null;
   });
-}
-
-/** An app without a repository on GitHub stays unlinked. */
-function recordBranch(appId: number, branch: string): void {
-  linkAppToGitHubRepo({ appId, repo: loadApp(appId).githubRepo ?? "", branch });
 }

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { loadApp } from "#host/apps/app-records.ts";
 import { startTestHost } from "#testing/host.ts";
-import * as branches from "./branch-operations.ts";
+import * as branches from "./branches.ts";
 
 vi.setConfig({ testTimeout: 30_000 });
 const host = startTestHost();
@@ -22,7 +22,7 @@ test("the app remembers the branch that is checked out", async () => {
   await branches.switchAppBranch(app.id, "feature/login");
   await branches.renameAppBranch(app.id, "feature/login", "login");
   await branches.renameAppBranch(app.id, "main", "trunk");
-  expect(loadApp(app.id)).toMatchObject({ githubBranch: "login", githubRepo: "" });
+  expect(loadApp(app.id)).toMatchObject({ githubBranch: "login", githubRepo: null });
 
   const switching = () => branches.switchAppBranch(app.id, "trunk");
   app.write({ "README.md": "edited" });

@@ -1,0 +1,159 @@
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
+import type { GitHubOpInvocationRef } from "#bridge/shared/machines/github-ops.ts";
+import {
+  appOperationCoordinator,
+  type AppOperationRequest,
+} from "#host/apps/operation-coordinator.ts";
+import type { AppOperationGate } from "#host/apps/operation-gate.ts";
+import { gitConflictedFiles, gitErrorCodeOf, isRebaseInProgress } from "#host/git/index.ts";
+import type { MachineContext } from "#host/machines/definition.ts";
+import { log } from "../log.ts";
+import { acceptResolvedConflicts } from "../repository/conflicts.ts";
+import { folderOfApp } from "../repository/link.ts";
+import { sanitizeGitHubOpError } from "./error-text.ts";
+import { claimsOf, performGitHubOp } from "./operations.ts";
+import { currentVerification } from "./reduce-conflicts.ts";
+import type { GitHubOpsCommand, GitHubOpsHostEvent, GitHubOpsTypes } from "./state.ts";
+import type { GitHubOpsToastPresenter } from "./toast-presenter.ts";
+
+export interface GitHubOpsServices {
+  gate: AppOperationGate;
+  toasts: GitHubOpsToastPresenter;
+}
+
+export const claimTimer = "conflict-resolution-claim";
+const claimLifetimeMs = 30_000;
+
+type CommandOf<Type> = Extract<GitHubOpsCommand, { type: Type }>;
+type Probe = CommandOf<keyof typeof probeFailures>;
+
+const probeFailures = {
+  "probe-git-state": "Could not refresh the repository state",
+  "probe-conflicts": "Could not check the repository for merge conflicts",
+};
+
+/**
+ * Runs the commands of one app's actor. It reports through the actor's own `send`: the one that
+ * comes with a command would drop a result once the user has dismissed a banner.
+ */
+export class GitHubOpsCommandRunner {
+  readonly #context: MachineContext<GitHubOpsTypes>;
+  readonly #services: GitHubOpsServices;
+  readonly #appId: number;
+  /** Only the newest probe of each type counts, and none that began before an operation. */
+  readonly #newestProbes = new Map<Probe["type"], Probe>();
+
+  constructor(context: MachineContext<GitHubOpsTypes>, services: GitHubOpsServices) {
+    this.#context = context;
+    this.#services = services;
+    this.#appId = context.key.appId;
+  }
+
+  async run(command: GitHubOpsCommand): Promise<void> {
+    switch (command.type) {
+      case "run-op":
+        return this.#runOperation(command);
+      case "probe-git-state":
+      case "probe-conflicts":
+        return this.#probe(command);
+      case "refresh-app":
+        return this.#refreshApp();
+      case "notify-error":
+        return this.#showError(command.invocationRef, command.message);
+      default:
+        return this.#scheduleClaimExpiry(command.claimId);
+    }
+  }
+
+  #scheduleClaimExpiry(claimId: string): void {
+    const context = this.#context;
+    const expired = () => ({ type: "CONFLICT_RESOLUTION_CLAIM_EXPIRED", claimId }) as const;
+    context.timers.replace(claimTimer, claimId, claimLifetimeMs, expired, (event) =>
+      context.send(event),
+    );
+  }
+
+  async #runOperation({ op, invocationRef }: CommandOf<"run-op">): Promise<void> {
+    if (!invocationRef) return;
+    this.#newestProbes.clear();
+    try {
+      await this.#holding(claimsOf(this.#appId, op.type), () => performGitHubOp(this.#appId, op));
+    } catch (error) {
+      log.warn(`Operation "${op.type}" of app ${this.#appId} failed:`, error);
+      const message = sanitizeGitHubOpError(error, "GitHub operation failed");
+      const failure = { code: gitErrorCodeOf(error), message };
+      this.#context.send({ type: "OP_FAILED", op, invocationRef, failure });
+      return;
+    }
+    this.#context.send({ type: "OP_SUCCEEDED", op, invocationRef });
+  }
+
+  async #probe(probe: Probe): Promise<void> {
+    this.#newestProbes.set(probe.type, probe);
+    const isNewest = () => this.#newestProbes.get(probe.type) === probe;
+    try {
+      const result = await this.#readRepository(probe);
+      if (isNewest()) this.#context.send(result);
+    } catch (error) {
+      if (isNewest()) this.#reportProbeFailure(probe, error);
+    }
+  }
+
+  async #readRepository({
+    type,
+    invocationRef,
+    verificationAttempt,
+  }: Probe): Promise<GitHubOpsHostEvent> {
+    const appId = this.#appId;
+    this.#services.gate.assertAcceptingOperations(appId);
+    // An abort has to name the invocation, also when no operation of ours caused the state.
+    const recoveryInvocationRef = invocationRef ?? {
+      kind: "github-operation",
+      entityKey: appId,
+      operationId: this.#context.ids.next("github-operation:recovery"),
+    };
+    const probed = { recoveryInvocationRef, verificationAttempt };
+    if (type === "probe-conflicts") {
+      const files = await gitConflictedFiles({ path: folderOfApp(appId) });
+      return { type: "CONFLICTS", files, ...probed };
+    }
+    if (verificationAttempt) {
+      const accept = () => acceptResolvedConflicts(folderOfApp(appId));
+      await this.#holding(claimsOf(appId, "verify-resolution"), accept);
+      this.#refreshApp();
+    }
+    const rebaseInProgress = isRebaseInProgress({ path: folderOfApp(appId) });
+    return { type: "GIT_STATE", rebaseInProgress, ...probed };
+  }
+
+  #reportProbeFailure(probe: Probe, error: unknown): void {
+    log.warn(`${probeFailures[probe.type]} of app ${this.#appId}:`, error);
+    const message = sanitizeGitHubOpError(error, probeFailures[probe.type]);
+    const verificationAttempt = currentVerification(this.#context.getSnapshot().state);
+    if (!verificationAttempt) this.#showError(probe.invocationRef, message);
+    else if (verificationAttempt === probe.verificationAttempt)
+      this.#context.send({ type: "CONFLICT_VERIFICATION_FAILED", verificationAttempt, message });
+    if (probe.type === "probe-conflicts" && probe.settleOnError)
+      this.#context.send({ type: "CONFLICTS", files: [] });
+  }
+
+  async #holding(claims: AppOperationRequest, work: () => Promise<void>): Promise<void> {
+    const { gate } = this.#services;
+    gate.assertAcceptingOperations(this.#appId);
+    await appOperationCoordinator.run(claims, () => {
+      // A deletion may have begun while this waited.
+      gate.assertAcceptingOperations(this.#appId);
+      return work();
+    });
+  }
+
+  #refreshApp(): void {
+    const families = ["branches", "versions", "uncommitted-files", "app"] as const;
+    const scopes = families.map((family) => ({ family, appId: this.#appId }));
+    publishInvalidations([...scopes, { family: "apps" }]);
+  }
+
+  #showError(invocationRef: GitHubOpInvocationRef | null, message: string): void {
+    this.#services.toasts.showError(this.#appId, invocationRef?.operationId, message);
+  }
+}

@@ -1,0 +1,56 @@
+const maxLength = 500;
+
+/** What must not reach a window: remotes, folders, tokens and credential headers. */
+const sensitiveParts = [
+  /(?:https?|ssh|git):\/\/\S/i,
+  /git@[\w.-]+:\S/i,
+  /(?:^|[\s("'`])\/[^\s/]+\/[^\s/]/,
+  /[a-z]:[\\/][^\\/]+[\\/][^\\/]/i,
+  /(?:gh[pousr]|github_pat)_\w/i,
+  /(?:authorization|private-token|access-token)\s*[:=]/i,
+];
+
+/** Git names the remote or the folder in nearly every failure, so the usual ones get our words. */
+const knownFailures: [pattern: RegExp, text: string][] = [
+  [
+    /Authentication failed|could not read Username|returned error: 401/,
+    "GitHub no longer accepts your sign-in. Disconnect GitHub in the settings and connect it again.",
+  ],
+  [
+    /repository '.*' not found|returned error: 403/,
+    "The repository was not found on GitHub, or your account has no access to it.",
+  ],
+  [/Operation too slow|timed out/, "GitHub did not respond in time. Please try again."],
+  [/unable to access/, "GitHub could not be reached. Check your connection and try again."],
+  [
+    /non-fast-forward|fetch first|stale info/,
+    "GitHub rejected the push, because the branch there has commits that this app does not have.",
+  ],
+  [/remote rejected/, "GitHub rejected the push. The branch may be protected."],
+  [/src refspec .* does not match/, "There is nothing to push yet: the branch has no commits."],
+  [
+    /unrelated histories/,
+    "This app and the branch on GitHub have no history in common. Connect to another branch, or import the repository as a new app.",
+  ],
+  [
+    /would be overwritten/,
+    "Your uncommitted changes would be overwritten. Commit or discard them and try again.",
+  ],
+  [
+    /index\.lock/,
+    "Another git process is using the repository. If none is running, delete .git/index.lock in the app's folder.",
+  ],
+  [/could not apply/, "The rebase stopped at a conflict."],
+  [
+    /only exists on the remote/,
+    "This branch only exists on the remote. To delete it, please delete the branch on GitHub directly.",
+  ],
+];
+
+/** The text that a window may show for a failure. */
+export function sanitizeGitHubOpError(error: unknown, fallback: string): string {
+  const text = error instanceof Error ? error.message.replace(/\p{Cc}/gu, " ").trim() : "";
+  const isSafe = text.length <= maxLength && !sensitiveParts.some((part) => part.test(text));
+  if (text && isSafe) return text;
+  return knownFailures.find(([pattern]) => pattern.test(text))?.[1] ?? fallback;
+}

@@ -1,0 +1,279 @@
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeAll, describe, expect, test, vi } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { chatContracts } from "#bridge/contracts/chat.ts";
+import { distributedMachineEvents } from "#bridge/contracts/distributed-machine.ts";
+import type { GitHubOp } from "#bridge/shared/machines/github-ops.ts";
+import { loadApp } from "#host/apps/app-records.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
+import { commit } from "#host/versions/test-support/test-preview.ts";
+import { startTestHost } from "#testing/host.ts";
+import { serveForTests } from "#testing/services/for-tests.ts";
+import { GitHubService, gitHubUser } from "#testing/services/github.ts";
+import { hang } from "#testing/services/server.ts";
+import { openGitHubOps } from "../test-support/test-ops.ts";
+
+vi.setConfig({ testTimeout: 60_000 });
+const gitHub = new GitHubService();
+const server = serveForTests(gitHub);
+const host = startTestHost();
+
+beforeAll(() => writeSettings({ githubAccessToken: { value: gitHubUser.token } }));
+afterEach(() => {
+  gitHub.isTokenRevoked = false;
+  server.reset();
+  vi.unstubAllEnvs();
+  vi.useRealTimers();
+});
+
+const sync: GitHubOp = { type: "push", mode: "normal" };
+const pushed = { type: "idle", banner: { kind: "success", completedOperation: "push" } };
+const failed = (text: string) => ({
+  type: "idle",
+  banner: { kind: "error", message: expect.stringContaining(text) },
+});
+const create = (repo: string, branch?: string): GitHubOp => ({
+  type: "connect-repo",
+  mode: "create",
+  org: "",
+  repo,
+  ...(branch && { branch }),
+  thenAutoPush: true,
+});
+
+async function linkedApp() {
+  const app = host.addApp({ "a.txt": "base\n" });
+  const ops = await openGitHubOps(host.window, app.id);
+  expect(await ops.run(create(`repo-${app.id}`))).toMatchObject(pushed);
+  return { app, ops, remote: gitHub.repo(`repo-${app.id}`) };
+}
+
+/** Both sides have changed the same line. */
+async function divergedApp(ours: Record<string, string> = {}, theirs: Record<string, string> = {}) {
+  const { app, ops, remote } = await linkedApp();
+  remote.commit({ "a.txt": "theirs\n", ...theirs });
+  const head = commit(app, { "a.txt": "ours\n", ...ours });
+  const resolveWith = (files: Record<string, string>) =>
+    ops.resolveInChat(host.addChat(app.id), () => app.write(files));
+  return { app, ops, remote, head, resolveWith };
+}
+
+describe("linking", () => {
+  test("a new repository is private and gets the uncommitted work, and no file holds the token", async () => {
+    const app = host.addApp();
+    app.write({ "draft.txt": "draft" });
+    const ops = await openGitHubOps(host.window, app.id);
+
+    expect(await ops.run(create("My Cool App", "trunk"))).toMatchObject(pushed);
+    expect(loadApp(app.id)).toMatchObject({
+      githubOrg: "ann",
+      githubRepo: "my-cool-app",
+      githubBranch: "trunk",
+    });
+    expect(gitHub.repo("my-cool-app").git("show", "trunk:draft.txt")).toBe("draft");
+    expect(server.requests.find(({ method }) => method === "POST")?.body).toContain(
+      '"private":true',
+    );
+    expect(readFileSync(join(app.folder, ".git/config"), "utf8")).not.toMatch(/gho_|Authorization/);
+
+    expect(await ops.run({ type: "disconnect" })).toEqual({ type: "idle", banner: null });
+    expect(await ops.run(sync)).toMatchObject(failed("App is not linked to a GitHub repo."));
+  });
+
+  test("an existing repository is joined on its branch, unless the histories are unrelated", async () => {
+    const remote = await gitHub.addRepo("existing", { branch: "master" });
+    remote.commit({ "theirs.txt": "theirs" });
+    const app = host.addApp();
+    app.git("branch", "master");
+    const ops = await openGitHubOps(host.window, app.id);
+    const connect = (repo: string) =>
+      ops.run({
+        type: "connect-repo",
+        mode: "existing",
+        owner: "ann",
+        repo,
+        branch: "master",
+        thenAutoPush: true,
+      });
+
+    expect(await connect("missing")).toMatchObject(failed("Repository not found or access denied"));
+    expect(await connect("existing")).toMatchObject(
+      failed(
+        "successfully. The follow-up operation failed: This app and the branch on GitHub have no history in common",
+      ),
+    );
+    await ops.run({ type: "switch", branch: "main" });
+    await ops.run({ type: "delete-branch", branch: "master" });
+    expect(await connect("existing")).toMatchObject(pushed);
+    expect(existsSync(join(app.folder, "theirs.txt"))).toBe(true);
+  });
+
+  test("a refusal leaves the app unlinked", async () => {
+    const app = host.addApp();
+    const ops = await openGitHubOps(host.window, app.id);
+    expect(await ops.run(create("dashed", "-D"))).toMatchObject(failed("Invalid git reference"));
+    expect(server.requests).toEqual([]);
+
+    const errors = ["E1", { message: "E2" }, { field: "name", code: "invalid" }, { code: "x" }];
+    server.script(/POST .*repos/, () => Response.json({ message: "M", errors }, { status: 422 }));
+    expect(await ops.run(create("refused"))).toMatchObject(
+      failed("M: E1, E2, name: invalid, field: x"),
+    );
+    expect(loadApp(app.id).githubRepo).toBeNull();
+  });
+
+  test("an app without commits is linked, and told that there is nothing to push", async () => {
+    const app = host.addApp({});
+    app.git("update-ref", "-d", "HEAD");
+    const ops = await openGitHubOps(host.window, app.id);
+    expect(await ops.run(create("empty"))).toMatchObject(failed("the branch has no commits"));
+  });
+});
+
+describe("a conflict", () => {
+  test("is resolved in a chat once no marker is left, and the sync goes on", async () => {
+    const heading = "License\n=======\n";
+    const { ops, remote, resolveWith } = await divergedApp(
+      { "b.md": `${heading}ours\n` },
+      { "b.md": `${heading}theirs\n` },
+    );
+    expect(await ops.run(sync)).toMatchObject({ files: ["a.txt", "b.md"], origin: sync });
+
+    const halfDone = await resolveWith({
+      "a.txt": "ours\n=======\ntheirs\n",
+      "b.md": `${heading}both\n`,
+    });
+    expect(halfDone).toEqual({ type: "conflicted", files: ["a.txt"], origin: sync, banner: null });
+    expect(await resolveWith({ "a.txt": "both\n" })).toMatchObject({ resolution: "ready-to-sync" });
+    expect(await ops.request({ type: "push", mode: "force" })).toMatchObject({
+      reason: "blocked-by-conflicts",
+    });
+    expect(await ops.run(sync)).toMatchObject(pushed);
+    expect(remote.git("show", "main:a.txt")).toBe("both");
+  });
+
+  test("in a binary file is never taken for resolved, and can be cancelled", async () => {
+    const { app, ops, head, resolveWith } = await divergedApp(
+      { "logo.png": "\0ours" },
+      { "logo.png": "\0theirs" },
+    );
+    await ops.run(sync);
+    expect(await resolveWith({ "a.txt": "both\n" })).toMatchObject({ files: ["logo.png"] });
+    expect(await ops.run({ type: "merge-abort" })).toMatchObject({
+      banner: { message: "Sync cancelled" },
+    });
+    expect([app.git("rev-parse", "HEAD"), app.git("status", "--porcelain")]).toEqual([head, ""]);
+  });
+
+  test("of a rebase is continued and pushed as a straight history", async () => {
+    const { ops, remote, resolveWith } = await divergedApp({ "b.txt": "b\n" });
+    await ops.run({ type: "rebase" });
+    await ops.reaches({ type: "conflicted", origin: { type: "rebase" } });
+    await resolveWith({ "a.txt": "both\n", "b.txt": "adapted\n" });
+    expect(await ops.run({ type: "rebase-continue" })).toMatchObject(pushed);
+    expect(remote.git("rev-list", "--merges", "main")).toBe("");
+    expect(remote.git("show", "main:b.txt")).toBe("adapted");
+  });
+
+  test("that was staged in a terminal is concluded by the next sync", async () => {
+    const { app, ops, remote } = await divergedApp();
+    await ops.run(sync);
+    app.write({ "a.txt": "by hand\n" });
+    app.git("add", "a.txt");
+    await ops.send({ type: "RECONCILE_REQUESTED" });
+    await ops.reaches({ type: "idle" });
+    expect(await ops.run(sync)).toMatchObject(pushed);
+    expect(remote.git("show", "main:a.txt")).toBe("by hand");
+  });
+
+  test("blocks a switch until the user confirms the abort; a forced push then replaces the remote", async () => {
+    const { app, ops, remote, head } = await divergedApp();
+    app.git("branch", "other");
+    await ops.run({ type: "pull" });
+    const switchAway = () => ops.run({ type: "switch", branch: "other" });
+    expect(await switchAway()).toMatchObject({ type: "switch-blocked", blockingOp: "merge" });
+    await ops.send({ type: "BLOCKED_DISMISSED" });
+    await ops.reaches({ type: "conflicted", files: ["a.txt"], origin: { type: "pull" } });
+
+    await switchAway();
+    await ops.send({ type: "ABORT_AND_SWITCH_CONFIRMED", operationId: "abort" });
+    await ops.reaches({ type: "idle", banner: { message: "Switched to branch 'other'" } });
+    await ops.run({ type: "switch", branch: "main" });
+    await ops.run({ type: "push", mode: "force" });
+    expect(remote.git("rev-parse", "main")).toBe(head);
+  });
+
+  test("is not left locked by a lost claim, a deleted chat or a failed check", async () => {
+    const { app, ops } = await divergedApp();
+    await ops.run({ type: "pull" });
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    await ops.send({ type: "RESOLVE_WITH_AI_STARTED", claimId: "lost" });
+    expect(await ops.send({ type: "RESOLVE_WITH_AI_STARTED", claimId: "second" })).toMatchObject({
+      kind: "ignored",
+    });
+    await vi.advanceTimersByTimeAsync(30_000);
+    vi.useRealTimers();
+    expect(ops.snapshot.conflictResolutionClaimed).toBe(false);
+
+    const chatId = host.addChat(app.id);
+    await ops.send({ type: "RESOLVE_WITH_AI_STARTED", claimId: "c" });
+    await ops.send({ type: "CONFLICT_RESOLUTION_STARTED", claimId: "c", chatId });
+    app.write({ "a.txt": "both\n", ".git/index.lock": "" });
+    await host.window.request(chatContracts.deleteChat, chatId);
+    await ops.reaches({
+      resolution: "verification-failed",
+      verificationError: expect.stringContaining("Another git process"),
+    });
+    rmSync(join(app.folder, ".git/index.lock"));
+    await ops.send({ type: "RETRY_CONFLICT_VERIFICATION" });
+    await ops.reaches({ type: "idle", banner: { message: "Merge conflicts resolved." } });
+    expect(app.git("log", "-1", "--format=%an: %B")).toMatch(/^Velkrin Studio: Merge branch[^#]*$/);
+  });
+});
+
+test("each failure of a sync is explained, and leaves both repositories as they were", async () => {
+  const { app, ops, remote } = await linkedApp();
+  const remoteHead = remote.git("rev-parse", "main");
+  const head = commit(app, { "a.txt": "ours\n" });
+
+  gitHub.isTokenRevoked = true;
+  expect(await ops.run(sync)).toMatchObject(failed("no longer accepts your sign-in"));
+  gitHub.isTokenRevoked = false;
+
+  writeFileSync(join(remote.folder, "hooks/pre-receive"), "#!/bin/sh\nexit 1\n", { mode: 0o755 });
+  expect(await ops.run(sync)).toMatchObject(failed("GitHub rejected the push"));
+
+  vi.stubEnv("GIT_HTTP_LOW_SPEED_TIME", "1");
+  server.script(/info\/refs/, hang);
+  expect(await ops.run(sync)).toMatchObject(failed("did not respond in time"));
+
+  expect([app.git("rev-parse", "HEAD"), remote.git("rev-parse", "main")]).toEqual([
+    head,
+    remoteHead,
+  ]);
+});
+
+test("of two windows the first one acts and is told of the failure; a deletion waits for it", async () => {
+  const { app, ops } = await linkedApp();
+  const asking = host.openWindow();
+  const first = await openGitHubOps(asking, app.id);
+  const reply = Promise.withResolvers<Response>();
+  server.script(/info\/refs/, () => reply.promise);
+  const toastsBefore = host.window.received("toast:error").length;
+
+  await first.request(sync);
+  expect(await ops.request({ type: "pull" })).toMatchObject({ reason: "op-in-flight" });
+  await vi.waitUntil(() => server.requests.at(-1)?.path.includes("info/refs"), 20_000);
+  const deletion = host.window.request(appContracts.deleteApp, { appId: app.id });
+  await vi.waitFor(() => expect(ops.request(sync)).rejects.toThrow("The app is being deleted"));
+  expect(existsSync(app.folder)).toBe(true);
+  reply.resolve(new Response(null, { status: 404 }));
+  await deletion;
+
+  expect(asking.received("toast:error")).toEqual([
+    { message: expect.stringContaining("was not found") },
+  ]);
+  expect(host.window.received("toast:error")).toHaveLength(toastsBefore);
+  expect(asking.received(distributedMachineEvents.disposed.channel)).toHaveLength(1);
+});

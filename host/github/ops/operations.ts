@@ -1,0 +1,84 @@
+import type { GitHubOp } from "#bridge/shared/machines/github-ops.ts";
+import { type AppOperationRequest, readResourceClaim } from "#host/apps/operation-coordinator.ts";
+import { gitRebaseAbort, gitRebaseContinue } from "#host/git/index.ts";
+import {
+  createAppBranch,
+  deleteAppBranch,
+  mergeAppBranch,
+  renameAppBranch,
+  switchAppBranch,
+} from "../repository/branches.ts";
+import { cancelMerge } from "../repository/conflicts.ts";
+import { connectExistingGitHubRepo, createGitHubRepo } from "../repository/connect.ts";
+import { disconnectGitHubRepo, folderOfApp } from "../repository/link.ts";
+import {
+  fetchFromGitHub,
+  pullFromGitHub,
+  pushToGitHub,
+  rebaseOntoRemote,
+} from "../repository/sync.ts";
+
+/** Each completes "Stop the recording session before you ...". */
+const actions = {
+  push: "push to GitHub",
+  pull: "pull from GitHub",
+  fetch: "fetch from GitHub",
+  rebase: "rebase",
+  "rebase-continue": "continue the rebase",
+  "rebase-abort": "abort the rebase",
+  "merge-abort": "abort the merge",
+  merge: "merge a branch",
+  switch: "switch branches",
+  "create-branch": "create a branch",
+  "delete-branch": "delete a branch",
+  "rename-branch": "rename a branch",
+  "connect-repo": "connect a GitHub repository",
+  "verify-resolution": "verify the resolution",
+};
+
+/** What an operation holds in the app operation coordinator while it runs. */
+export function claimsOf(
+  appId: number,
+  type: keyof typeof actions | "disconnect",
+): AppOperationRequest {
+  const operation = `github:${type}`;
+  if (type === "disconnect") return { appId, operation, resources: ["metadata"] };
+  const resources: AppOperationRequest["resources"] = [readResourceClaim("app-path"), "repository"];
+  if (type === "connect-repo") resources.push("metadata");
+  return { appId, operation, resources, refuseWhenRecording: actions[type] };
+}
+
+export async function performGitHubOp(appId: number, op: GitHubOp): Promise<void> {
+  switch (op.type) {
+    case "push":
+      return pushToGitHub(appId, op.mode);
+    case "pull":
+      return pullFromGitHub(appId);
+    case "fetch":
+      return fetchFromGitHub(appId);
+    case "rebase":
+      return rebaseOntoRemote(appId);
+    case "rebase-continue":
+      return gitRebaseContinue({ path: folderOfApp(appId) });
+    case "rebase-abort":
+      return gitRebaseAbort({ path: folderOfApp(appId) });
+    case "merge-abort":
+      return cancelMerge(folderOfApp(appId));
+    case "merge":
+      return mergeAppBranch(appId, op.branch);
+    case "switch":
+      return switchAppBranch(appId, op.branch);
+    case "create-branch":
+      return createAppBranch(appId, op.name, op.from);
+    case "delete-branch":
+      return deleteAppBranch(appId, op.branch);
+    case "rename-branch":
+      return renameAppBranch(appId, op.oldBranch, op.newBranch);
+    case "disconnect":
+      return disconnectGitHubRepo(appId);
+    default:
+      return op.mode === "create"
+        ? createGitHubRepo(appId, op)
+        : connectExistingGitHubRepo(appId, op);
+  }
+}

@@ -1,0 +1,71 @@
+import type {
+  GitHubOp,
+  GitHubOpInvocationRef,
+  GitHubOpsIntent,
+  GitHubOpsState,
+  GitHubOpsWindowTypes,
+} from "#bridge/shared/machines/github-ops.ts";
+import type { TransitionResult } from "#bridge/shared/state/transition.ts";
+
+export interface GitHubOpsActorState {
+  state: GitHubOpsState;
+  /** The operation or the probe that led to the state; null while it is idle. */
+  activeInvocationRef: GitHubOpInvocationRef | null;
+  /** Of the one window that is handing the conflicts to a chat; it never leaves the host. */
+  conflictResolutionClaimId: string | null;
+}
+
+export const initialGitHubOpsActorState: GitHubOpsActorState = {
+  state: { type: "idle", banner: null },
+  activeInvocationRef: null,
+  conflictResolutionClaimId: null,
+};
+
+export interface GitHubOpsFailure {
+  code?: string;
+  /** Safe to show in a window. */
+  message: string;
+}
+
+interface ProbeResult {
+  recoveryInvocationRef?: GitHubOpInvocationRef;
+  verificationAttempt?: number;
+}
+
+export type GitHubOpsHostEvent =
+  | { type: "OP_SUCCEEDED"; op: GitHubOp; invocationRef: GitHubOpInvocationRef }
+  | {
+      type: "OP_FAILED";
+      op: GitHubOp;
+      invocationRef: GitHubOpInvocationRef;
+      failure: GitHubOpsFailure;
+    }
+  | ({ type: "GIT_STATE"; rebaseInProgress: boolean } & ProbeResult)
+  | ({ type: "CONFLICTS"; files: string[] } & ProbeResult)
+  | { type: "CONFLICT_VERIFICATION_FAILED"; verificationAttempt: number; message: string }
+  | { type: "CONFLICT_RESOLUTION_CLAIM_EXPIRED"; claimId: string };
+
+export type GitHubOpsEvent = GitHubOpsIntent | GitHubOpsHostEvent;
+export type EventOf<Type> = Extract<GitHubOpsEvent, { type: Type }>;
+export type StateOf<Type> = Extract<GitHubOpsState, { type: Type }>;
+
+export type DomainCommand =
+  | { type: "run-op"; op: GitHubOp }
+  | { type: "probe-git-state"; verificationAttempt?: number }
+  /** With `settleOnError`, a failure counts as no conflicts: the state waits for a result. */
+  | { type: "probe-conflicts"; verificationAttempt?: number; settleOnError?: boolean }
+  | { type: "notify-error"; message: string }
+  | { type: "refresh-app" };
+
+export type DomainResult = TransitionResult<GitHubOpsState, DomainCommand>;
+
+export type GitHubOpsCommand =
+  | (DomainCommand & { invocationRef: GitHubOpInvocationRef | null })
+  | { type: "schedule-conflict-claim-expiry"; claimId: string };
+
+export interface GitHubOpsTypes extends GitHubOpsWindowTypes {
+  state: GitHubOpsActorState;
+  event: GitHubOpsEvent;
+  command: GitHubOpsCommand;
+  outcome: never;
+}

@@ -1,0 +1,88 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import type { CloneRepoRequest, CloneRepoResult } from "#bridge/contracts/github.ts";
+import { normalizeAppName } from "#bridge/shared/app-names.ts";
+import { errorMessage, isVelkrinStudioError } from "#bridge/shared/errors.ts";
+import { gitHubRepoUrl, parseGitHubUrl } from "#bridge/shared/github-url.ts";
+import { toLocatedAppView } from "#host/apps/app-records.ts";
+import { placeFolder, withStagingFolder } from "#host/apps/folders/staging.ts";
+import { detectAppFramework } from "#host/apps/framework.ts";
+import { findAppPlace, isAppNameTaken } from "#host/apps/new-app-place.ts";
+import {
+  installComponentTagger,
+  needsComponentTaggerUpgrade,
+} from "#host/apps/upgrades/component-tagger.ts";
+import { apps, db } from "#host/core/database/index.ts";
+import { gitClone, gitCurrentBranch } from "#host/git/index.ts";
+import { requestGitHub, storedGitHubToken } from "../account/api.ts";
+import { log } from "../log.ts";
+import { defaultBranch, type GitHubRepo, remoteUrlOf, repoApiPath } from "./link.ts";
+
+/** Imports a repository as a new app. A public one needs no token. */
+export async function cloneRepoFromUrl(request: CloneRepoRequest): Promise<CloneRepoResult> {
+  const source = parseGitHubUrl(request.url);
+  if (!source)
+    return { error: `Invalid GitHub URL. Expected format: ${gitHubRepoUrl("owner/repo.git")}` };
+  try {
+    if (storedGitHubToken() && !(await requestGitHub(repoApiPath(source))).ok)
+      return { error: "Repository not found or you do not have access to it." };
+    return await cloneAsApp(source, request);
+  } catch (error) {
+    if (isVelkrinStudioError(error)) throw error;
+    log.error("[GitHub Handler] Unexpected error in clone flow:", error);
+    return { error: errorMessage(error) || "An unexpected error occurred during cloning." };
+  }
+}
+
+async function cloneAsApp(source: GitHubRepo, request: CloneRepoRequest): Promise<CloneRepoResult> {
+  const name = normalizeAppName(request.appName?.trim() || source.repo);
+  const nameIsTaken = { error: `An app named "${name}" already exists.` };
+  if (isAppNameTaken(name)) return nameIsTaken;
+
+  const url = remoteUrlOf(source);
+  return withStagingFolder<CloneRepoResult>(findAppPlace(name).parent, async (staging) => {
+    try {
+      await gitClone({ path: staging, url, token: storedGitHubToken(), singleBranch: false });
+    } catch (error) {
+      log.error("[GitHub Handler] Clone failed:", error);
+      return { error: "Failed to clone repository. Please check the URL and try again." };
+    }
+    const row = {
+      name,
+      githubOrg: source.owner,
+      githubRepo: source.repo,
+      githubBranch: (await gitCurrentBranch({ path: staging })) ?? defaultBranch,
+      installCommand: request.installCommand || null,
+      startCommand: request.startCommand || null,
+    };
+    const hasAiRules = existsSync(join(staging, "AI_RULES.md"));
+    const autoUpgradeWarning = request.optimizeForVelkrinStudio && !(await addTagger(staging));
+    const frameworkType = await detectAppFramework(staging);
+
+    // From here on nothing waits: no other app can take the name or the folder any more.
+    if (isAppNameTaken(name)) return nameIsTaken;
+    const { path, folder } = findAppPlace(name);
+    const stored = placeFolder(staging, folder, () =>
+      db
+        .insert(apps)
+        .values({ ...row, path })
+        .returning()
+        .get(),
+    );
+    log.info(`Successfully cloned repo ${source.owner}/${source.repo} to ${folder}`);
+    const details = { files: [], frameworkType, supabaseProjectName: null, vercelTeamSlug: null };
+    return { app: { ...toLocatedAppView(stored), ...details }, hasAiRules, autoUpgradeWarning };
+  });
+}
+
+/** Returns false when the project needs the component tagger and could not be given it. */
+async function addTagger(folder: string): Promise<boolean> {
+  try {
+    if (await needsComponentTaggerUpgrade(folder))
+      await installComponentTagger(folder, { installDependencies: false });
+    return true;
+  } catch (error) {
+    log.warn("Failed to apply the component tagger upgrade to an imported repository:", error);
+    return false;
+  }
+}

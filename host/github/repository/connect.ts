@@ -1,0 +1,127 @@
+// The caller of each of these holds the app's repository in the operation coordinator.
+import { z } from "zod";
+import { toRepoSlug } from "#bridge/shared/app-names.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { assertHasCode, loadApp } from "#host/apps/app-records.ts";
+import { urlPath } from "#host/cloud/url-path.ts";
+import {
+  assertNoMergeOrRebase,
+  gitCheckout,
+  gitCreateBranch,
+  gitCurrentBranch,
+  gitFetch,
+  gitIsClean,
+  gitListLocalBranches,
+  gitListRemoteBranches,
+  gitService,
+  gitSetOriginRemote,
+  requireCleanWorktree,
+  safeRef,
+} from "#host/git/index.ts";
+import { refusalOf, requestGitHub, requireGitHubToken, statusOf } from "../account/api.ts";
+import { resolveOwner } from "../account/user.ts";
+import { log } from "../log.ts";
+import {
+  defaultBranch,
+  folderOfApp,
+  type GitHubRepo,
+  linkAppToGitHubRepo,
+  remoteUrlOf,
+  repoApiPath,
+} from "./link.ts";
+
+/** New repositories are always private. An empty `org` stands for the user's own account. */
+export async function createGitHubRepo(
+  appId: number,
+  request: { org: string; repo: string; branch?: string },
+): Promise<void> {
+  const { org } = request;
+  const branch = checkLinkRequest(appId, request.branch);
+  const repo = toRepoSlug(request.repo);
+  const owner = await resolveOwner(org);
+  const response = await requestGitHub(org ? urlPath`/orgs/${org}/repos` : "/user/repos", {
+    method: "POST",
+    body: { name: repo, private: true },
+  });
+  if (!response.ok) {
+    const message = await describeCreationFailure(response);
+    log.error("GitHub API error when creating repo:", statusOf(response), message);
+    throw new Error(message);
+  }
+  await prepareLocalBranch(folderOfApp(appId), { owner, repo }, branch);
+  linkAppToGitHubRepo(appId, { owner, repo }, branch);
+}
+
+export async function connectExistingGitHubRepo(
+  appId: number,
+  request: GitHubRepo & { branch: string },
+): Promise<void> {
+  const branch = checkLinkRequest(appId, request.branch);
+  const response = await requestGitHub(repoApiPath(request));
+  if (!response.ok) {
+    const reason = (await refusalOf(response)) ?? response.statusText;
+    throw new Error(`Repository not found or access denied: ${reason}`);
+  }
+  await prepareLocalBranch(folderOfApp(appId), request, branch);
+  linkAppToGitHubRepo(appId, request, branch);
+}
+
+/** Refuses what can be known before anything changes, here or on GitHub. Returns the branch. */
+function checkLinkRequest(appId: number, branch = ""): string {
+  assertHasCode(loadApp(appId), "linked to GitHub");
+  return safeRef(branch.trim() || defaultBranch);
+}
+
+/** Checks out the branch: the local one, else that of the remote, else a new one from HEAD. */
+async function prepareLocalBranch(path: string, repo: GitHubRepo, branch: string): Promise<void> {
+  await gitSetOriginRemote({ path, url: remoteUrlOf(repo) });
+  await gitFetch({ path, token: requireGitHubToken() }).catch((error: unknown) =>
+    log.debug(`[GitHub Handler] Fetch failed (expected for new repos): ${errorMessage(error)}`),
+  );
+  if (!(await gitIsClean({ path }))) await commitLocalChanges(path);
+  await requireCleanWorktree(path, `preparing branch '${branch}'`);
+
+  if (!(await gitListLocalBranches({ path })).includes(branch)) {
+    const isOnRemote = (await gitListRemoteBranches({ path })).includes(branch);
+    // In a repository without commits, the current branch is not listed yet.
+    if (!isOnRemote && (await gitCurrentBranch({ path })) === branch) return;
+    await gitCreateBranch({ path, branch, from: isOnRemote ? `origin/${branch}` : "HEAD" });
+  }
+  await gitCheckout({ path, ref: branch });
+}
+
+async function commitLocalChanges(path: string): Promise<void> {
+  assertNoMergeOrRebase({ path }, "auto-commit changes");
+  try {
+    const message = "chore: auto-commit local changes before connecting to GitHub";
+    const commit = await gitService.stageAllAndCommit({ path, message });
+    log.info(`[GitHub Handler] Auto-committed local changes (${commit}).`);
+  } catch (cause) {
+    log.error("[GitHub Handler] Failed to auto-commit local changes:", cause);
+    throw new Error(
+      "Failed to auto-commit uncommitted changes. Please commit or stash your changes manually and try again.",
+      { cause },
+    );
+  }
+}
+
+const faultTextSchema = z.union([
+  z.string(),
+  z.object({ message: z.string().min(1) }).transform(({ message }) => message),
+  z
+    .object({ field: z.string().default("field"), code: z.string() })
+    .transform(({ field, code }) => `${field}: ${code}`),
+  z.unknown().transform((fault) => JSON.stringify(fault)),
+]);
+const creationFailureSchema = z.object({
+  message: z.string().optional(),
+  errors: z.array(faultTextSchema).optional(),
+});
+
+async function describeCreationFailure(response: Response): Promise<string> {
+  const failure = creationFailureSchema.safeParse(await response.json().catch(() => null)).data;
+  if (!failure) return `GitHub API error: ${statusOf(response)}`;
+  const { message, errors } = failure;
+  if (errors) return `${message || "Repository creation failed"}: ${errors.join(", ")}`;
+  return message || `Failed to create repository (${statusOf(response)})`;
+}

@@ -1,0 +1,34 @@
+import { type GitHubRepoAvailability, githubContracts } from "#bridge/contracts/github.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { toRepoSlug } from "#bridge/shared/app-names.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { readGitHub, refusalOf, requestGitHub } from "../account/api.ts";
+import { resolveOwner } from "../account/user.ts";
+import { cloneRepoFromUrl } from "../repository/clone.ts";
+import { repoApiPath } from "../repository/link.ts";
+
+export function registerRepoHandlers(): void {
+  const { listRepos, getRepoBranches, isRepoAvailable } = githubContracts;
+  registerContractHandler(listRepos, () =>
+    readGitHub("/user/repos?per_page=100&sort=updated", listRepos.output),
+  );
+  registerContractHandler(getRepoBranches, (_event, repo) =>
+    readGitHub(`${repoApiPath(repo)}/branches`, getRepoBranches.output),
+  );
+  registerContractHandler(isRepoAvailable, (_event, { org, repo }) =>
+    isGitHubRepoAvailable(org, repo).catch((error: unknown) => unavailable(errorMessage(error))),
+  );
+  registerContractHandler(githubContracts.cloneRepoFromUrl, (_event, request) =>
+    cloneRepoFromUrl(request),
+  );
+}
+
+/** Checks the name that a new repository would really get. */
+async function isGitHubRepoAvailable(org: string, name: string): Promise<GitHubRepoAvailability> {
+  const owner = await resolveOwner(org);
+  const response = await requestGitHub(repoApiPath({ owner, repo: toRepoSlug(name) }));
+  if (response.status === 404) return { available: true };
+  return unavailable(response.ok ? "Repository already exists." : await refusalOf(response));
+}
+
+const unavailable = (error?: string) => ({ available: false, error: error || "Unknown error" });

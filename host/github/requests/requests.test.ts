@@ -1,0 +1,105 @@
+import { readdirSync } from "node:fs";
+import { beforeEach, expect, test, vi } from "vitest";
+import { githubContracts as contracts } from "#bridge/contracts/github.ts";
+import { getAppsFolder } from "#host/core/folders.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
+import { startTestHost } from "#testing/host.ts";
+import { serveForTests } from "#testing/services/for-tests.ts";
+import { GitHubService, gitHubUser } from "#testing/services/github.ts";
+
+vi.setConfig({ testTimeout: 30_000 });
+const gitHub = new GitHubService();
+const server = serveForTests(gitHub);
+const { window, addApp } = startTestHost();
+
+beforeEach(() => {
+  gitHub.isTokenRevoked = false;
+  writeSettings({ githubAccessToken: { value: gitHubUser.token } });
+  server.reset();
+});
+
+const clone = (url: string, appName?: string) =>
+  window.request(contracts.cloneRepoFromUrl, { url, appName, optimizeForVelkrinStudio: true });
+
+test("lists repositories and their branches, and checks a name in the form that it would get", async () => {
+  (await gitHub.addRepo("my-shop", { branch: "master" })).commit({ "a.txt": "a" });
+  const check = (repo: string) => window.request(contracts.isRepoAvailable, { org: "", repo });
+
+  expect(await window.request(contracts.listRepos, undefined)).toContainEqual({
+    name: "my-shop",
+    full_name: "ann/my-shop",
+    private: true,
+  });
+  expect(
+    await window.request(contracts.getRepoBranches, { owner: "ann", repo: "my-shop" }),
+  ).toEqual([{ name: "master", commit: { sha: expect.any(String) } }]);
+  expect(await check("My Shop")).toEqual({ available: false, error: "Repository already exists." });
+  expect(await check("My Blog")).toEqual({ available: true });
+
+  gitHub.isTokenRevoked = true;
+  expect(await check("My Blog")).toEqual({
+    available: false,
+    error: "GitHub API error: Bad credentials",
+  });
+  writeSettings({ githubAccessToken: undefined });
+  await expect(window.request(contracts.listRepos, undefined)).rejects.toMatchObject({
+    kind: "auth",
+  });
+});
+
+test("invites and removes a collaborator", async () => {
+  await gitHub.addRepo("team");
+  const appId = addApp(undefined, { githubOrg: "ann", githubRepo: "team" }).id;
+  const list = () => window.request(contracts.listCollaborators, { appId });
+
+  await window.request(contracts.inviteCollaborator, { appId, username: " bob " });
+  expect((await list()).map(({ login }) => login)).toContain("bob");
+  await window.request(contracts.removeCollaborator, { appId, username: "bob" });
+  expect((await list()).map(({ login }) => login)).not.toContain("bob");
+  await expect(
+    window.request(contracts.inviteCollaborator, { appId, username: "nobody" }),
+  ).rejects.toThrow("Not Found");
+});
+
+test.each([
+  [contracts.inviteCollaborator, " ", "cannot be empty"],
+  [contracts.inviteCollaborator, "x".repeat(40), "cannot exceed 39"],
+  [contracts.inviteCollaborator, "_", "Single-character"],
+  [contracts.inviteCollaborator, "-abc", "cannot start or end with a hyphen"],
+  // It would address the repository itself.
+  [contracts.removeCollaborator, "..", "not a valid id"],
+])("refuses the username %# before any request", async (contract, username, message) => {
+  const appId = addApp(undefined, { githubOrg: "ann", githubRepo: "team" }).id;
+  await expect(window.request(contract, { appId, username })).rejects.toThrow(message);
+  expect(server.requests).toEqual([]);
+});
+
+test("imports a repository on its own default branch, once for each name", async () => {
+  (await gitHub.addRepo("blog", { branch: "master" })).commit({ "AI_RULES.md": "Rules" });
+  const results = await Promise.all([
+    clone("git@github.com:ann/blog.git"),
+    clone("https://github.com/ann/blog/"),
+  ]);
+  expect(results).toContainEqual({ error: 'An app named "blog" already exists.' });
+  expect(results.find((result) => "app" in result)).toMatchObject({
+    app: { path: "blog", githubOrg: "ann", githubRepo: "blog", githubBranch: "master" },
+    hasAiRules: true,
+  });
+});
+
+test("a failed import leaves nothing behind; without a token only public repositories work", async () => {
+  await gitHub.addRepo("secret");
+  await gitHub.addRepo("open", { isPublic: true });
+  const before = readdirSync(getAppsFolder());
+  const failure = (text: string) => ({ error: expect.stringContaining(text) });
+
+  expect(await clone("https://example.com/ann/open")).toEqual(failure("Invalid GitHub URL"));
+  expect(await clone("https://github.com/ann/missing")).toEqual(failure("Repository not found"));
+  writeSettings({ githubAccessToken: undefined });
+  expect(await clone("https://github.com/ann/secret")).toEqual(failure("Failed to clone"));
+  expect(readdirSync(getAppsFolder())).toEqual(before);
+  expect(await clone("https://github.com/ann/open", "Open Source")).toMatchObject({
+    app: { name: "Open Source" },
+    hasAiRules: false,
+  });
+});
