@@ -1,0 +1,43 @@
+import { useState } from "react";
+import { Banner } from "#ui/kit/banner.tsx";
+import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { type GitHubOps, newGitHubOperationId } from "../ops/use-github-ops.ts";
+
+const names = { merge: "Merge", rebase: "Rebase" };
+
+/** Offers to abort the merge or the rebase that keeps the user from another branch. */
+export function BlockedSwitchDialog({ ops }: { ops: GitHubOps }) {
+  const { t } = useTranslator("home");
+  const { switchBlocked } = ops;
+  // Keeps the texts while the dialog fades out.
+  const [shown, setShown] = useState(switchBlocked);
+  if (switchBlocked && switchBlocked !== shown) setShown(switchBlocked);
+  if (!shown) return null;
+  const { blockingOp: type, target, hasConflicts } = shown;
+  return (
+    <ConfirmDialog
+      isOpen={switchBlocked !== null}
+      title={t(`integrations.githubBranch.${type}InProgress`)}
+      message={t("integrations.githubBranch.abortAction")}
+      cancelText={t("integrations.githubBranch.keepWorking")}
+      confirmText={t("integrations.githubBranch.abortAndSwitch", { type: names[type] })}
+      confirmDisabled={!ops.capabilities.canAnswerBlockedSwitch}
+      onCancel={() => ops.send({ type: "BLOCKED_DISMISSED" })}
+      onConfirm={() => ops.send({ type: "ABORT_AND_SWITCH_CONFIRMED", operationId: newGitHubOperationId() })}
+    >
+      <div className="flex flex-col gap-3">
+        <p>
+          {t("integrations.githubBranch.operationInProgress", { type })} Switching to{" "}
+          <span className="font-mono text-code wrap-anywhere">{target}</span> will abort this operation.
+        </p>
+        {hasConflicts && (
+          <Banner variant="warn" title={t("integrations.githubBranch.unresolvedConflicts")}>
+            {t("integrations.githubBranch.abortWarning")}
+          </Banner>
+        )}
+        <p>{t("integrations.githubBranch.abortConfirmation", { type })}</p>
+      </div>
+    </ConfirmDialog>
+  );
+}

@@ -1,0 +1,27 @@
+import { useQuery } from "@tanstack/react-query";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+
+export interface BranchInventory {
+  /** The local ones and those of the remote. */
+  branches: string[];
+  currentBranch: string | null;
+}
+
+const noBranches: BranchInventory = { branches: [], currentBranch: null };
+
+export function useBranchInventory(appId: number) {
+  const { data = noBranches, isFetching, refetch } = useQuery({
+    queryKey: queryKeys.branches.inventory({ appId }),
+    async queryFn(): Promise<BranchInventory> {
+      const [local, remote] = await Promise.all([
+        ipcClient.github.listLocalBranches({ appId }),
+        ipcClient.github.listRemoteBranches({ appId }).catch(() => []),
+      ]);
+      const branches = [...new Set([...local.branches, ...remote])].toSorted();
+      return { branches, currentBranch: local.current };
+    },
+    meta: { showErrorToast: true },
+  });
+  return { inventory: data, isFetching, refetch };
+}

@@ -1,0 +1,64 @@
+import { RefreshCw } from "lucide-react";
+import { gitHubRepoUrl } from "#bridge/shared/github-url.ts";
+import { Button } from "#ui/kit/button.tsx";
+import { Status } from "#ui/kit/status.tsx";
+import { WebLink } from "#ui/shared/web-link.tsx";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { BranchControls } from "../branches/branch-controls.tsx";
+import { ConnectionNote } from "../ops/connection-note.tsx";
+import { useGitHubOps } from "../ops/use-github-ops.ts";
+import { ConflictBox } from "./conflict-box.tsx";
+import { SyncFailure } from "./sync-failure.tsx";
+
+interface GitHubSyncPanelProps {
+  appId: number;
+  /** As "owner/name". */
+  linkedRepo: string;
+  hasBranch: boolean;
+}
+
+/** The repository that an app is linked to: its branches, the sync, and what went wrong with it. */
+export function GitHubSyncPanel({ appId, linkedRepo, hasBranch }: GitHubSyncPanelProps) {
+  const { t } = useTranslator("home");
+  const ops = useGitHubOps(appId);
+  const { banner, capabilities, conflicts, isSyncing } = ops;
+  const isDisconnecting = ops.runningOperation?.type === "disconnect";
+  return (
+    <div className="flex flex-col gap-3">
+      <ConnectionNote
+        connection={ops.connection}
+        loading="Loading repository status…"
+        unavailable="Repository controls are temporarily unavailable."
+      />
+      <p className="text-2">
+        {t("integrations.github.connectedToRepo")}{" "}
+        <WebLink url={gitHubRepoUrl(linkedRepo)} className="font-medium">
+          {linkedRepo}
+        </WebLink>
+      </p>
+      {hasBranch && <BranchControls ops={ops} />}
+      <div className="flex flex-wrap gap-2">
+        <Button
+          variant="ink"
+          busy={isSyncing}
+          disabled={!capabilities.canSync}
+          onClick={() => ops.request({ type: "push", mode: "normal" })}
+        >
+          {!isSyncing && <RefreshCw />}
+          {t(isSyncing ? "integrations.github.syncing" : "integrations.github.syncToGithub")}
+        </Button>
+        <Button
+          busy={isDisconnecting}
+          disabled={!capabilities.canDisconnect}
+          onClick={() => ops.request({ type: "disconnect" })}
+        >
+          {t(isDisconnecting ? "common:disconnecting" : "integrations.github.disconnectFromRepo")}
+        </Button>
+      </div>
+      <SyncFailure ops={ops} />
+      {conflicts && <ConflictBox ops={ops} conflicts={conflicts} />}
+      {banner?.kind === "info" && <p className="text-small text-2">{banner.message}</p>}
+      {banner?.kind === "success" && <Status variant="ok">{banner.message}</Status>}
+    </div>
+  );
+}
