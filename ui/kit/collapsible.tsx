@@ -5,20 +5,29 @@ import { Collapse } from "./collapse.tsx";
 
 interface CollapsibleProps {
   title: ReactNode;
+  /** Stands beside the title. */
+  description?: ReactNode;
   /** Leave it out and the section keeps its own state, from `defaultOpen` on. */
   open?: boolean;
   defaultOpen?: boolean;
   onOpenChange?: (open: boolean) => void;
   /** Small icon buttons at the right of the title. */
   actions?: ReactNode;
-  /** `sidebar` heads a list of rows, `page` a part of a page. */
-  variant?: "page" | "sidebar";
+  /** `sidebar` heads a list of rows, `page` a part of a page, `card` a part of a card. */
+  variant?: "page" | "card" | "sidebar";
   className?: string;
   children: ReactNode;
 }
 
+const looks = {
+  page: { head: "h-bar", body: "pt-2 pb-6 pl-chip" },
+  card: { head: "h-control", body: "py-2 pr-1 pl-chip" },
+  sidebar: { head: "h-control text-2", body: undefined },
+};
+
 export function Collapsible({
   title,
+  description,
   open: controlled,
   defaultOpen = false,
   onOpenChange,
@@ -34,10 +43,10 @@ export function Collapsible({
     setOwn(!open);
     onOpenChange?.(!open);
   };
-  const inPage = variant === "page";
+  const inPage = variant !== "sidebar";
   return (
     <section className={className}>
-      <div className={cn("flex items-center gap-1", inPage ? "h-bar" : "h-control text-2")}>
+      <div className={cn("flex items-center gap-1", looks[variant].head)}>
         <button
           type="button"
           aria-expanded={open}
@@ -50,10 +59,15 @@ export function Collapsible({
         >
           <Chevron open={open} />
           <span className="truncate">{title}</span>
+          {description && (
+            <span className="min-w-0 flex-1 truncate text-small font-normal text-2">
+              {description}
+            </span>
+          )}
         </button>
         {actions}
       </div>
-      <Collapse id={panelId} open={open} className={inPage ? "pt-2 pb-6 pl-chip" : undefined}>
+      <Collapse id={panelId} open={open} className={looks[variant].body}>
         {children}
       </Collapse>
     </section>

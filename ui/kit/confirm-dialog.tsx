@@ -15,6 +15,8 @@ interface ConfirmDialogProps {
   onConfirm: () => void;
   /** Also called by Escape and a click outside. */
   onCancel: () => void;
+  /** What there is to say beyond the message. */
+  children?: ReactNode;
 }
 
 /** Asks before something that can't be undone. */
@@ -28,6 +30,7 @@ export function ConfirmDialog({
   confirmDisabled,
   onConfirm,
   onCancel,
+  children,
 }: ConfirmDialogProps) {
   const texts = useKitTexts();
   return (
@@ -49,6 +52,8 @@ export function ConfirmDialog({
           </Button>
         </>
       }
-    />
+    >
+      {children}
+    </Dialog>
   );
 }

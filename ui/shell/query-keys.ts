@@ -176,6 +176,10 @@ export const queryKeys = {
   github: {
     all: ["github"],
     repos: ["github", "repos"],
+    branches: ({ owner, repo }: { owner: string; repo: string }) =>
+      ["github", "branches", owner, repo] as const,
+    availability: ({ repo }: { repo: string }) => ["github", "availability", repo] as const,
+    collaborators: ({ appId }: App) => ["github", "collaborators", appId] as const,
   },
   migration: { all: ["migration"] },
   neon: {

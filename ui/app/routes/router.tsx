@@ -120,10 +120,7 @@ const routes = [
       appId: optionalNumber,
       provider: z.enum(["neon", "supabase"]).optional(),
     }),
-    component: lazyRouteComponent(
-      () => import("#ui/navigation/app-details/app-details-page.tsx"),
-      "AppDetailsPage",
-    ),
+    component: lazyRouteComponent(() => import("../app-details-page.tsx"), "AppDetailsPage"),
   }),
   createRoute({
     ...inRoot,

@@ -20,11 +20,24 @@ export function GitHubRepoPanel({ app, folderName, expanded = false }: GitHubRep
   const isSignedIn = Boolean(settings.githubAccessToken);
   const linkedRepo = app.githubOrg && app.githubRepo ? `${app.githubOrg}/${app.githubRepo}` : null;
   if (!isSignedIn || !linkedRepo) {
-    return <GitHubConnector key={app.id} appId={app.id} folderName={folderNameOf(folderName)} isSignedIn={isSignedIn} linkedRepo={linkedRepo} expanded={expanded} />;
+    return (
+      <GitHubConnector
+        key={app.id}
+        appId={app.id}
+        folderName={folderNameOf(folderName)}
+        isSignedIn={isSignedIn}
+        linkedRepo={linkedRepo}
+        expanded={expanded}
+      />
+    );
   }
   return (
     <div key={`${app.id} ${linkedRepo}`} className="flex flex-col gap-3">
-      <GitHubSyncPanel appId={app.id} linkedRepo={linkedRepo} hasBranch={Boolean(app.githubBranch)} />
+      <GitHubSyncPanel
+        appId={app.id}
+        linkedRepo={linkedRepo}
+        hasBranch={Boolean(app.githubBranch)}
+      />
       <hr />
       <GitHubCollaboratorsPanel appId={app.id} />
     </div>

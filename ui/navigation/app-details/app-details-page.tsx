@@ -1,7 +1,7 @@
 import { useSearch } from "@tanstack/react-router";
 import { useSetAtom } from "jotai";
 import { ArrowRight } from "lucide-react";
-import { useEffect, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import type { AppListItem } from "#bridge/contracts/app.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Page } from "#ui/kit/page.tsx";
@@ -15,7 +15,11 @@ import { AppScreenshot } from "./app-screenshot.tsx";
 import { useOpenInChat } from "./use-open-in-chat.ts";
 
 /** One app: its name, folder and collection, and all that can be done with it as a whole. */
-export function AppDetailsPage() {
+export function AppDetailsPage({
+  renderIntegrations,
+}: {
+  renderIntegrations?: (app: AppListItem) => ReactNode;
+}) {
   const { appId } = useSearch({ strict: false });
   const selectApp = useSetAtom(selectedAppIdAtom);
   const selectChat = useSetAtom(selectedChatIdAtom);
@@ -34,7 +38,9 @@ export function AppDetailsPage() {
     <Page data-testid="app-details-page">
       <GoBackButton label="Back" className="-ml-2.5" />
       {app ? (
-        <AppDetails key={app.id} app={app} />
+        <AppDetails key={app.id} app={app}>
+          {renderIntegrations?.(app)}
+        </AppDetails>
       ) : (
         <h1 className="mt-3 text-title">App not found</h1>
       )}
@@ -42,7 +48,7 @@ export function AppDetailsPage() {
   );
 }
 
-function AppDetails({ app }: { app: AppListItem }) {
+function AppDetails({ app, children }: { app: AppListItem; children: ReactNode }) {
   const { openInChat, isDisabled } = useOpenInChat(app.id);
   const [dialog, setDialog] = useState<{ name: AppDialogName; open: boolean; opening: number }>();
   const openDialog = (name: AppDialogName) =>
@@ -56,6 +62,7 @@ function AppDetails({ app }: { app: AppListItem }) {
         Open in Chat
         <ArrowRight />
       </Button>
+      {children}
       {dialog && (
         <AppDialog
           // Stays while it fades out; the next opening starts anew.

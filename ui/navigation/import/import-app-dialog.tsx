@@ -1,30 +1,55 @@
 import { FolderOpen } from "lucide-react";
+import { useState } from "react";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Checkbox } from "#ui/kit/checkbox.tsx";
-import { Collapsible } from "#ui/kit/collapsible.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { Status } from "#ui/kit/status.tsx";
+import { Tab, TabList, TabPanel, Tabs } from "#ui/kit/tabs.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { buildSettings } from "#ui/shell/build-settings.ts";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
 import { ChosenFolder } from "../dialogs/chosen-folder.tsx";
-import { useAppImport } from "./use-app-import.ts";
+import { AdvancedOptions } from "./advanced-options.tsx";
+import { GitHubReposTab, GitHubUrlTab } from "./github-tabs.tsx";
+import { type AppImport, useAppImport } from "./use-app-import.ts";
+import { useGitHubImport } from "./use-github-import.ts";
 
 interface ImportAppDialogProps {
   isOpen: boolean;
   onClose: () => void;
 }
 
-/** Makes an app of a folder with code. What the user has filled in outlives the dialog's closing. */
+type Source = "folder" | "repos" | "url";
+
+const panel = "flex flex-col gap-4 pt-4";
+
+/** Makes an app of a folder or a repository. What the user has filled in outlives the dialog's closing. */
 export function ImportAppDialog({ isOpen, onClose }: ImportAppDialogProps) {
   const { t } = useTranslator("home");
   const appImport = useAppImport({ onImported: onClose });
-  const { form, isNameTaken, running, hasBothCommandsOrNone } = appImport;
-  const isImporting = running === "import";
-  const canImport = form.folder && !isNameTaken && hasBothCommandsOrNone;
+  const gitHubImport = useGitHubImport({ commands: appImport.commands, onImported: onClose });
+  const [source, setSource] = useState<Source>("folder");
+
+  const [wasOpen, setWasOpen] = useState(isOpen);
+  if (isOpen !== wasOpen) {
+    setWasOpen(isOpen);
+    if (isOpen) {
+      setSource("folder");
+      gitHubImport.resetOptions();
+    }
+  }
+
+  const { folder } = appImport.form;
+  const { url } = gitHubImport.form;
+  const isImporting = appImport.running === "import" || gitHubImport.importing !== null;
+  const isComplete = source === "url" ? url.trim() !== "" : folder && !appImport.isNameTaken;
+  const startImport = () => {
+    if (source === "url") gitHubImport.importRepo(url);
+    else if (folder) void appImport.importApp(folder);
+  };
   return (
     <Dialog
       open={isOpen}
@@ -36,52 +61,54 @@ export function ImportAppDialog({ isOpen, onClose }: ImportAppDialogProps) {
           <Button disabled={isImporting} onClick={onClose}>
             {t("common:cancel")}
           </Button>
-          <Button
-            variant="ink"
-            disabled={!canImport}
-            busy={isImporting}
-            onClick={() => form.folder && void appImport.importApp(form.folder)}
-          >
-            {isImporting ? t("common:importing") : t("import")}
-          </Button>
+          {source !== "repos" && (
+            <Button
+              variant="ink"
+              disabled={!isComplete || !appImport.hasBothCommandsOrNone}
+              busy={isImporting}
+              onClick={startImport}
+            >
+              {isImporting ? t("common:importing") : t("import")}
+            </Button>
+          )}
         </>
       }
     >
-      <div className="flex flex-col gap-4">
-        <Banner>
-          {t(buildSettings.newIssueUrl ? "importExperimental" : "importExperimentalWithoutHelp")}
-        </Banner>
-        {form.folder ? (
-          <FolderForm {...appImport} folder={form.folder} />
-        ) : (
-          <Button
-            className="w-full"
-            busy={running === "pick"}
-            onClick={() => void appImport.pickFolder()}
-          >
-            {running !== "pick" && <FolderOpen />}
-            {running === "pick" ? t("selectingFolder") : t("selectFolder")}
-          </Button>
-        )}
-      </div>
+      <Banner>
+        {t(buildSettings.newIssueUrl ? "importExperimental" : "importExperimentalWithoutHelp")}
+      </Banner>
+      <Tabs value={source} onValueChange={setSource} className="mt-2">
+        <TabList>
+          <Tab value="folder">{t("localFolder")}</Tab>
+          <Tab value="repos">{t("yourGithubRepos")}</Tab>
+          <Tab value="url">{t("githubUrl")}</Tab>
+        </TabList>
+        <TabPanel value="folder" className={panel}>
+          <FolderTab appImport={appImport} />
+        </TabPanel>
+        <TabPanel value="repos" className={panel}>
+          <GitHubReposTab appImport={appImport} gitHubImport={gitHubImport} />
+        </TabPanel>
+        <TabPanel value="url" className={panel}>
+          <GitHubUrlTab appImport={appImport} gitHubImport={gitHubImport} />
+        </TabPanel>
+      </Tabs>
     </Dialog>
   );
 }
 
-type AppImport = ReturnType<typeof useAppImport>;
-type FolderFormProps = AppImport & { folder: NonNullable<AppImport["form"]["folder"]> };
-
-function FolderForm({
-  folder,
-  form,
-  change,
-  clear,
-  running,
-  isNameTaken,
-  isCheckingName,
-  hasBothCommandsOrNone,
-}: FolderFormProps) {
+function FolderTab({ appImport }: { appImport: AppImport }) {
   const { t } = useTranslator("home");
+  const { form, change, clear, running, isNameTaken, isCheckingName } = appImport;
+  const { folder } = form;
+  if (!folder) {
+    return (
+      <Button busy={running === "pick"} onClick={() => void appImport.pickFolder()}>
+        {running !== "pick" && <FolderOpen />}
+        {running === "pick" ? t("selectingFolder") : t("selectFolder")}
+      </Button>
+    );
+  }
   const isImporting = running === "import";
   return (
     <>
@@ -107,32 +134,7 @@ function FolderForm({
           trailing={isCheckingName && <Spinner />}
         />
       </Field>
-      <Collapsible title={t("advancedOptions")}>
-        <div className="flex flex-col gap-3">
-          <Field label={t("installCommand")} disabled={isImporting}>
-            <TextField
-              mono
-              size="lg"
-              placeholder="pnpm install"
-              value={form.installCommand}
-              onValueChange={(installCommand) => change({ installCommand })}
-            />
-          </Field>
-          <Field
-            label={t("startCommand")}
-            disabled={isImporting}
-            error={!hasBothCommandsOrNone && t("bothCommandsRequired")}
-          >
-            <TextField
-              mono
-              size="lg"
-              placeholder="pnpm dev"
-              value={form.startCommand}
-              onValueChange={(startCommand) => change({ startCommand })}
-            />
-          </Field>
-        </div>
-      </Collapsible>
+      <AdvancedOptions appImport={appImport} disabled={isImporting} />
       {!folder.hasAiRules && (
         <Banner variant="warn" title={t("noAiRulesFound")}>
           AI_RULES.md lets VelkrinStudio know which tech stack to use for editing the app

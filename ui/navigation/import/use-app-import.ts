@@ -1,21 +1,19 @@
 import { useEffect, useState } from "react";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
-import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
 import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
 import { useApps } from "#ui/shell/data/use-apps.ts";
 import { useNewAppName } from "../dialogs/use-new-app-name.ts";
 import { folderNameOf } from "#ui/shared/apps/folder-name.ts";
+import { useOpenFirstChat } from "./use-open-first-chat.ts";
 
 interface ImportFolder {
   path: string;
   hasAiRules: boolean;
 }
 
-const aiRulesGenerationPrompt =
-  "Generate an AI_RULES.md file for this app. Describe the tech stack in 5-10 bullet points and describe clear rules about what libraries to use for what.";
+export type AppImport = ReturnType<typeof useAppImport>;
 
 const blankForm = {
   folder: null as ImportFolder | null,
@@ -33,8 +31,7 @@ export function useAppImport({ onImported }: { onImported: () => void }) {
   const [running, setRunning] = useState<"pick" | "import" | null>(null);
   const { isTaken, isChecking, checkError } = useNewAppName(form.name);
   const { refreshApps } = useApps();
-  const { selectChat } = useSelectChat();
-  const chatStreams = useChatStreamManager();
+  const openFirstChat = useOpenFirstChat();
 
   const change = (changes: Partial<typeof blankForm>) => setForm({ ...form, ...changes });
 
@@ -63,6 +60,10 @@ export function useAppImport({ onImported }: { onImported: () => void }) {
 
   const installCommand = form.installCommand.trim();
   const startCommand = form.startCommand.trim();
+  const commands = {
+    ...(installCommand && { installCommand }),
+    ...(startCommand && { startCommand }),
+  };
 
   const importApp = ({ path, hasAiRules }: ImportFolder) =>
     run("import", async () => {
@@ -70,14 +71,12 @@ export function useAppImport({ onImported }: { onImported: () => void }) {
         path,
         appName: form.name,
         skipCopy: !form.isCopied,
-        ...(installCommand && { installCommand }),
-        ...(startCommand && { startCommand }),
+        ...commands,
       });
       showSuccess(t(hasAiRules ? "appImported" : "appImportedWithRules"));
       onImported();
       await refreshApps();
-      selectChat({ chatId, appId });
-      if (!hasAiRules) chatStreams.submit({ chatId, prompt: aiRulesGenerationPrompt });
+      openFirstChat({ appId, chatId, hasAiRules });
     });
 
   return {
@@ -87,6 +86,7 @@ export function useAppImport({ onImported }: { onImported: () => void }) {
     pickFolder,
     importApp,
     running,
+    commands,
     isNameTaken: isTaken,
     isCheckingName: isChecking,
     /** The host needs both commands, or knows its own. */

@@ -24,12 +24,15 @@ export function BlockedSwitchDialog({ ops }: { ops: GitHubOps }) {
       confirmText={t("integrations.githubBranch.abortAndSwitch", { type: names[type] })}
       confirmDisabled={!ops.capabilities.canAnswerBlockedSwitch}
       onCancel={() => ops.send({ type: "BLOCKED_DISMISSED" })}
-      onConfirm={() => ops.send({ type: "ABORT_AND_SWITCH_CONFIRMED", operationId: newGitHubOperationId() })}
+      onConfirm={() =>
+        ops.send({ type: "ABORT_AND_SWITCH_CONFIRMED", operationId: newGitHubOperationId() })
+      }
     >
       <div className="flex flex-col gap-3">
         <p>
           {t("integrations.githubBranch.operationInProgress", { type })} Switching to{" "}
-          <span className="font-mono text-code wrap-anywhere">{target}</span> will abort this operation.
+          <span className="font-mono text-code wrap-anywhere">{target}</span> will abort this
+          operation.
         </p>
         {hasConflicts && (
           <Banner variant="warn" title={t("integrations.githubBranch.unresolvedConflicts")}>

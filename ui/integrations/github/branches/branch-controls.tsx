@@ -19,7 +19,12 @@ export function BranchControls({ ops }: { ops: GitHubOps }) {
   const { canMutateBranches, canSwitchBranches } = ops.capabilities;
   const running = ops.runningOperation?.type;
 
-  const [dialog, setDialog] = useState<{ action: BranchAction; branch: string; open: boolean; opening: number }>();
+  const [dialog, setDialog] = useState<{
+    action: BranchAction;
+    branch: string;
+    open: boolean;
+    opening: number;
+  }>();
   const openDialog = (action: BranchAction, branch = "") =>
     setDialog({ action, branch, open: true, opening: (dialog?.opening ?? 0) + 1 });
   const BranchDialog = dialog && branchDialogs[dialog.action];
@@ -28,13 +33,23 @@ export function BranchControls({ ops }: { ops: GitHubOps }) {
     <div>
       <div className="flex gap-1">
         <Select
-          aria-label={running === "switch" ? "Switching branches" : t("integrations.githubBranch.selectBranch")}
+          aria-label={
+            running === "switch"
+              ? "Switching branches"
+              : t("integrations.githubBranch.selectBranch")
+          }
           className="min-w-0 flex-1"
           placeholder={t("integrations.githubBranch.selectBranch")}
           value={currentBranch}
           disabled={!canSwitchBranches || isFetching}
-          options={branches.map((branch) => ({ value: branch, icon: <GitBranch />, label: <CurrentBranchDisplay branch={branch} /> }))}
-          onValueChange={(branch) => branch !== currentBranch && ops.request({ type: "switch", branch })}
+          options={branches.map((branch) => ({
+            value: branch,
+            icon: <GitBranch />,
+            label: <CurrentBranchDisplay branch={branch} />,
+          }))}
+          onValueChange={(branch) =>
+            branch !== currentBranch && ops.request({ type: "switch", branch })
+          }
         />
         <Menu
           align="end"
@@ -44,13 +59,25 @@ export function BranchControls({ ops }: { ops: GitHubOps }) {
             </IconButton>
           }
         >
-          <MenuItem icon={<Plus />} disabled={!canMutateBranches} onClick={() => openDialog("create")}>
+          <MenuItem
+            icon={<Plus />}
+            disabled={!canMutateBranches}
+            onClick={() => openDialog("create")}
+          >
             {t("integrations.githubBranch.createNewBranch")}
           </MenuItem>
-          <MenuItem icon={isFetching ? <Spinner /> : <RefreshCw />} disabled={!canMutateBranches || isFetching} onClick={() => void refetch()}>
+          <MenuItem
+            icon={isFetching ? <Spinner /> : <RefreshCw />}
+            disabled={!canMutateBranches || isFetching}
+            onClick={() => void refetch()}
+          >
             {t("integrations.githubBranch.refreshBranches")}
           </MenuItem>
-          <MenuItem icon={<ArrowDownToLine />} disabled={!canMutateBranches} onClick={() => ops.request({ type: "pull" })}>
+          <MenuItem
+            icon={<ArrowDownToLine />}
+            disabled={!canMutateBranches}
+            onClick={() => ops.request({ type: "pull" })}
+          >
             Git pull
           </MenuItem>
         </Menu>

@@ -40,7 +40,13 @@ function CreateBranchDialog(props: BranchDialogProps) {
       busyText={t("common:creating")}
     >
       <Field label={t("integrations.githubBranch.branchName")}>
-        <TextField mono size="lg" placeholder={t("integrations.githubBranch.branchNamePlaceholder")} value={name} onValueChange={setName} />
+        <TextField
+          mono
+          size="lg"
+          placeholder={t("integrations.githubBranch.branchNamePlaceholder")}
+          value={name}
+          onValueChange={setName}
+        />
       </Field>
       <Field label={t("integrations.githubBranch.sourceBranch")}>
         <Select
@@ -87,7 +93,10 @@ function MergeBranchDialog(props: BranchDialogProps) {
       {...props}
       op={{ type: "merge", branch }}
       title={t("integrations.githubBranch.mergeBranch")}
-      description={t("integrations.githubBranch.mergeBranchConfirmation", { source: branch, target: inventory.currentBranch ?? "" })}
+      description={t("integrations.githubBranch.mergeBranchConfirmation", {
+        source: branch,
+        target: inventory.currentBranch ?? "",
+      })}
       confirmText={t("integrations.githubBranch.merge")}
       busyText={t("integrations.githubBranch.merging")}
     />
@@ -121,14 +130,26 @@ interface OperationDialogProps extends BranchDialogProps {
 }
 
 /** Stays open while its operation runs, and with the user's input when that fails. */
-function OperationDialog({ ops, op, isComplete = true, open, onOpenChange, title, description, confirmText, busyText, children }: OperationDialogProps) {
+function OperationDialog({
+  ops,
+  op,
+  isComplete = true,
+  open,
+  onOpenChange,
+  title,
+  description,
+  confirmText,
+  busyText,
+  children,
+}: OperationDialogProps) {
   const { t } = useTranslator();
   const isRunning = ops.runningOperation?.type === op.type;
   const isDeletion = op.type === "delete-branch";
 
   // By the revision, since the banner of an earlier success still shows when the dialog opens.
   const [requestedAt, setRequestedAt] = useState(Infinity);
-  const isDone = ops.revision > requestedAt && (ops.banner?.kind === "success" || ops.conflicts !== null);
+  const isDone =
+    ops.revision > requestedAt && (ops.banner?.kind === "success" || ops.conflicts !== null);
   const close = useEffectEvent(() => onOpenChange(false));
   useEffect(() => {
     if (isDone) close();
@@ -147,19 +168,34 @@ function OperationDialog({ ops, op, isComplete = true, open, onOpenChange, title
       title={title}
       description={description}
       footer={
-<>
+        <>
           <Button disabled={isDeletion && isRunning} onClick={() => onOpenChange(false)}>
             {t("cancel")}
           </Button>
-          <Button variant={isDeletion ? "danger" : "ink"} busy={isRunning} disabled={!canSubmit} onClick={submit}>
+          <Button
+            variant={isDeletion ? "danger" : "ink"}
+            busy={isRunning}
+            disabled={!canSubmit}
+            onClick={submit}
+          >
             {isRunning ? busyText : confirmText}
           </Button>
-</>
-}
+        </>
+      }
     >
-      {children && (<form className="flex flex-col gap-3" onSubmit={(event) => { event.preventDefault(); if (canSubmit) submit(); }}>{children}
-{/* Lets Enter submit a form of more than one field. */}
-<button type="submit" hidden /></form>)}
+      {children && (
+        <form
+          className="flex flex-col gap-3"
+          onSubmit={(event) => {
+            event.preventDefault();
+            if (canSubmit) submit();
+          }}
+        >
+          {children}
+          {/* Lets Enter submit a form of more than one field. */}
+          <button type="submit" hidden />
+        </form>
+      )}
     </Dialog>
   );
 }

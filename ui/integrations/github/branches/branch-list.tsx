@@ -13,7 +13,11 @@ interface BranchListProps {
   onAction: (action: BranchAction, branch: string) => void;
 }
 
-export function BranchList({ inventory: { branches, currentBranch }, disabled, onAction }: BranchListProps) {
+export function BranchList({
+  inventory: { branches, currentBranch },
+  disabled,
+  onAction,
+}: BranchListProps) {
   const { t } = useTranslator("home");
   const menuOf = (branch: string) => (
     <Menu
@@ -31,20 +35,33 @@ export function BranchList({ inventory: { branches, currentBranch }, disabled, o
         {t("integrations.githubBranch.rename")}
       </MenuItem>
       <MenuSeparator />
-      <MenuItem danger icon={<Trash2 />} disabled={disabled} onClick={() => onAction("delete", branch)}>
+      <MenuItem
+        danger
+        icon={<Trash2 />}
+        disabled={disabled}
+        onClick={() => onAction("delete", branch)}
+      >
         {t("common:delete")}
       </MenuItem>
     </Menu>
   );
   return (
-    <Collapsible variant="card" title={t("integrations.githubBranch.branches")} description={t("integrations.githubBranch.branchesDescription")} className="mt-2">
+    <Collapsible
+      variant="card"
+      title={t("integrations.githubBranch.branches")}
+      description={t("integrations.githubBranch.branchesDescription")}
+      className="mt-2"
+    >
       {branches.length > 1 && (
         <ul className="max-h-48 overflow-y-auto">
           {branches.map((branch) => (
             <li
               key={branch}
               aria-current={branch === currentBranch}
-              className={cn("flex h-control items-center gap-2 rounded-2 pr-1 pl-2 icon-14", branch === currentBranch && "bg-select font-semibold")}
+              className={cn(
+                "flex h-control items-center gap-2 rounded-2 pr-1 pl-2 icon-14",
+                branch === currentBranch && "bg-select font-semibold",
+              )}
             >
               <GitBranch className="text-2" />
               <span className="min-w-0 flex-1 truncate font-mono text-code">{branch}</span>

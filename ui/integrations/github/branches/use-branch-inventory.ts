@@ -11,7 +11,11 @@ export interface BranchInventory {
 const noBranches: BranchInventory = { branches: [], currentBranch: null };
 
 export function useBranchInventory(appId: number) {
-  const { data = noBranches, isFetching, refetch } = useQuery({
+  const {
+    data = noBranches,
+    isFetching,
+    refetch,
+  } = useQuery({
     queryKey: queryKeys.branches.inventory({ appId }),
     async queryFn(): Promise<BranchInventory> {
       const [local, remote] = await Promise.all([

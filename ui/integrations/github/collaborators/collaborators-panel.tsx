@@ -15,7 +15,11 @@ import { useCollaborators } from "./use-collaborators.ts";
 export function GitHubCollaboratorsPanel({ appId }: { appId: number }) {
   const { t } = useTranslator("home");
   return (
-    <Collapsible variant="card" title={t("integrations.githubCollaborator.title")} description={t("integrations.githubCollaborator.description")}>
+    <Collapsible
+      variant="card"
+      title={t("integrations.githubCollaborator.title")}
+      description={t("integrations.githubCollaborator.description")}
+    >
       <Team appId={appId} />
     </Collapsible>
   );
@@ -50,8 +54,12 @@ function Team({ appId }: { appId: number }) {
           {t(`integrations.githubCollaborator.${invite.isPending ? "inviting" : "invite"}`)}
         </Button>
       </form>
-      <h3 className="mt-1 text-small font-semibold text-2">{t("integrations.githubCollaborator.currentTeam")}</h3>
-      {isLoading && <Status variant="busy">{t("integrations.githubCollaborator.loadingCollaborators")}</Status>}
+      <h3 className="mt-1 text-small font-semibold text-2">
+        {t("integrations.githubCollaborator.currentTeam")}
+      </h3>
+      {isLoading && (
+        <Status variant="busy">{t("integrations.githubCollaborator.loadingCollaborators")}</Status>
+      )}
       {!isLoading && collaborators.length === 0 && (
         <p className="text-2">{t("integrations.githubCollaborator.noCollaborators")}</p>
       )}
@@ -60,8 +68,14 @@ function Team({ appId }: { appId: number }) {
           <li key={login} className="flex h-form items-center gap-2">
             <CollaboratorAvatar key={avatar_url} src={avatar_url} login={login} />
             <span className="min-w-0 flex-1 truncate font-medium">{login}</span>
-            <span className="text-small text-2">{t(`integrations.githubCollaborator.${roleOf(permissions)}`)}</span>
-            <IconButton size="sm" label={`${t("common:remove")} ${login}`} onClick={() => setRemoval({ login, isOpen: true })}>
+            <span className="text-small text-2">
+              {t(`integrations.githubCollaborator.${roleOf(permissions)}`)}
+            </span>
+            <IconButton
+              size="sm"
+              label={`${t("common:remove")} ${login}`}
+              onClick={() => setRemoval({ login, isOpen: true })}
+            >
               <Trash2 />
             </IconButton>
           </li>
@@ -90,6 +104,14 @@ function roleOf(permissions: GitHubCollaborator["permissions"]) {
 
 function CollaboratorAvatar({ src, login }: { src: string; login: string }) {
   const [hasFailed, setFailed] = useState(false);
-  if (!src || hasFailed) return <Avatar initials={login.slice(0, 2).toUpperCase()} className="rounded-full" />;
-  return <img src={src} alt={login} className="size-chip shrink-0 rounded-full object-cover" onError={() => setFailed(true)} />;
+  if (!src || hasFailed)
+    return <Avatar initials={login.slice(0, 2).toUpperCase()} className="rounded-full" />;
+  return (
+    <img
+      src={src}
+      alt={login}
+      className="size-chip shrink-0 rounded-full object-cover"
+      onError={() => setFailed(true)}
+    />
+  );
 }

@@ -15,7 +15,8 @@ export function useCollaborators(appId: number) {
     // The app may be linked to another repository next time.
     gcTime: 0,
   });
-  const failure = error && t("integrations.githubCollaborator.failedLoad", { error: errorMessage(error) });
+  const failure =
+    error && t("integrations.githubCollaborator.failedLoad", { error: errorMessage(error) });
   useEffect(() => {
     if (failure) showError(failure);
   }, [failure]);

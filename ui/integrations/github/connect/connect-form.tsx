@@ -25,7 +25,13 @@ export function ConnectForm({ ops, op, submitText, busyText, children }: Connect
       }}
     >
       {children}
-      <Button type="submit" variant="ink" className="self-start" busy={isConnecting(ops)} disabled={!canSubmit}>
+      <Button
+        type="submit"
+        variant="ink"
+        className="self-start"
+        busy={isConnecting(ops)}
+        disabled={!canSubmit}
+      >
         {isConnecting(ops) ? busyText : submitText}
       </Button>
     </form>

@@ -20,12 +20,23 @@ interface GitHubConnectorProps {
 }
 
 /** Signs the user in, and then links the app to a new or an existing repository. */
-export function GitHubConnector({ appId, folderName, isSignedIn, linkedRepo, expanded }: GitHubConnectorProps) {
+export function GitHubConnector({
+  appId,
+  folderName,
+  isSignedIn,
+  linkedRepo,
+  expanded,
+}: GitHubConnectorProps) {
   const { t } = useTranslator("home");
   const [open, setOpen] = useState(expanded);
   if (isSignedIn) {
     return (
-      <Collapsible variant="card" title={t("integrations.github.setupGithubRepo")} open={open} onOpenChange={setOpen}>
+      <Collapsible
+        variant="card"
+        title={t("integrations.github.setupGithubRepo")}
+        open={open}
+        onOpenChange={setOpen}
+      >
         <RepoSetup appId={appId} folderName={folderName} />
       </Collapsible>
     );
@@ -49,8 +60,12 @@ function RepoSetup({ appId, folderName }: Pick<GitHubConnectorProps, "appId" | "
   const { banner } = ops;
   return (
     <div className="flex flex-col gap-3">
-      <ConnectionNote connection={ops.connection} loading="Loading GitHub controls…" unavailable="GitHub controls are temporarily unavailable." />
-      <Choice
+      <ConnectionNote
+        connection={ops.connection}
+        loading="Loading GitHub controls…"
+        unavailable="GitHub controls are temporarily unavailable."
+      />
+      <Choice<typeof mode>
         aria-label={t("integrations.github.setupGithubRepo")}
         className="self-start"
         value={mode}
@@ -63,7 +78,11 @@ function RepoSetup({ appId, folderName }: Pick<GitHubConnectorProps, "appId" | "
           if (banner) ops.send({ type: "BANNER_DISMISSED" });
         }}
       />
-      {mode === "create" ? <CreateRepoForm ops={ops} folderName={folderName} /> : <ExistingRepoForm ops={ops} />}
+      {mode === "create" ? (
+        <CreateRepoForm ops={ops} folderName={folderName} />
+      ) : (
+        <ExistingRepoForm ops={ops} />
+      )}
       {banner && <Banner variant={bannerVariants[banner.kind]}>{banner.message}</Banner>}
     </div>
   );

@@ -24,7 +24,11 @@ export function CreateRepoForm({ ops, folderName }: { ops: GitHubOps; folderName
   return (
     <ConnectForm
       ops={ops}
-      op={isUsable ? { type: "connect-repo", mode: "create", org: "", repo, branch, thenAutoPush: true } : null}
+      op={
+        isUsable
+          ? { type: "connect-repo", mode: "create", org: "", repo, branch, thenAutoPush: true }
+          : null
+      }
       submitText={t("integrations.github.createRepo")}
       busyText={t("common:creating")}
     >

@@ -23,22 +23,37 @@ export function ExistingRepoForm({ ops }: { ops: GitHubOps }) {
 
   const [chosen, setChosen] = useState<string | null>(null);
   const [typed, setTyped] = useState("");
-  const selected = chosen ?? branches.find((name) => name === "main" || name === "master") ?? branches[0];
+  const selected =
+    chosen ?? branches.find((name) => name === "main" || name === "master") ?? branches[0];
   const branch = selected === customBranch ? typed.trim() : selected;
 
   return (
     <ConnectForm
       ops={ops}
-      op={branch ? { type: "connect-repo", mode: "existing", owner, repo, branch, thenAutoPush: true } : null}
+      op={
+        branch
+          ? { type: "connect-repo", mode: "existing", owner, repo, branch, thenAutoPush: true }
+          : null
+      }
       submitText={t("integrations.github.connectToRepo")}
       busyText={t("common:connecting")}
     >
-      <Field label={t("integrations.github.selectRepository")} disabled={loading || isConnecting(ops)}>
+      <Field
+        label={t("integrations.github.selectRepository")}
+        disabled={loading || isConnecting(ops)}
+      >
         <Select
           size="lg"
-          placeholder={t(loading ? "integrations.github.loadingRepositories" : "integrations.github.selectARepository")}
+          placeholder={t(
+            loading
+              ? "integrations.github.loadingRepositories"
+              : "integrations.github.selectARepository",
+          )}
           value={fullName}
-          options={repos.map(({ full_name: value, private: isPrivate }) => ({ value, label: isPrivate ? `${value} (private)` : value }))}
+          options={repos.map(({ full_name: value, private: isPrivate }) => ({
+            value,
+            label: isPrivate ? `${value} (private)` : value,
+          }))}
           onValueChange={(next) => {
             setFullName(next);
             setChosen(null);
@@ -46,15 +61,24 @@ export function ExistingRepoForm({ ops }: { ops: GitHubOps }) {
           }}
         />
       </Field>
-      <Field label={t("integrations.github.branch")} disabled={!repo || isLoading || isConnecting(ops)}>
+      <Field
+        label={t("integrations.github.branch")}
+        disabled={!repo || isLoading || isConnecting(ops)}
+      >
         <Select
           size="lg"
-          placeholder={t(isLoading ? "integrations.github.loadingBranches" : "integrations.github.selectABranch")}
+          placeholder={t(
+            isLoading ? "integrations.github.loadingBranches" : "integrations.github.selectABranch",
+          )}
           value={selected ?? null}
           onValueChange={setChosen}
           options={[
             ...branches.map((name) => ({ value: name, label: name })),
-            { value: customBranch, icon: <Pencil />, label: t("integrations.github.typeCustomBranch") },
+            {
+              value: customBranch,
+              icon: <Pencil />,
+              label: t("integrations.github.typeCustomBranch"),
+            },
           ]}
         />
       </Field>

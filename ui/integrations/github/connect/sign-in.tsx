@@ -8,7 +8,10 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { useCopy } from "#ui/kit/use-copy.ts";
 import { WebLink } from "#ui/shared/web-link.tsx";
-import { useConnectionFlow, useConnectionFlowReturn } from "#ui/shared/integrations/use-connection-flow.ts";
+import {
+  useConnectionFlow,
+  useConnectionFlowReturn,
+} from "#ui/shared/integrations/use-connection-flow.ts";
 import { useSettings } from "#ui/shell/services/use-settings.ts";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
@@ -48,7 +51,11 @@ export function GitHubSignIn({ appId, onConnected }: GitHubSignInProps) {
   const statusText = statusTexts[flow.status];
   return (
     <div className="flex flex-col gap-3">
-      <Button size="lg" busy={isFlowActive} onClick={() => void flows.start("github", { appId }).catch(showFailure)}>
+      <Button
+        size="lg"
+        busy={isFlowActive}
+        onClick={() => void flows.start("github", { appId }).catch(showFailure)}
+      >
         {!isFlowActive && <FolderGit2 />}
         {t("integrations.github.connectToGithub")}
       </Button>
@@ -67,7 +74,10 @@ export function GitHubSignIn({ appId, onConnected }: GitHubSignInProps) {
             <div role="status" className="flex items-center justify-between gap-2">
               <Status variant={isFlowActive ? "busy" : "ok"}>{statusText}</Status>
               {isFlowActive && (
-                <Button size="sm" onClick={() => void flows.cancel("github", flow.invocationRef).catch(showFailure)}>
+                <Button
+                  size="sm"
+                  onClick={() => void flows.cancel("github", flow.invocationRef).catch(showFailure)}
+                >
                   {t("common:cancel")}
                 </Button>
               )}

@@ -13,15 +13,28 @@ interface ConflictBoxProps {
   conflicts: Conflicts;
 }
 
-const stages: Record<Conflicts["stage"], (conflicts: Conflicts) => { icon: ReactNode; title: string; text: string }> = {
+const stages: Record<
+  Conflicts["stage"],
+  (conflicts: Conflicts) => { icon: ReactNode; title: string; text: string }
+> = {
   conflicted: ({ files: { length }, continuation }) => ({
     icon: <GitMerge className="text-warn" />,
     title: continuation ? "Sync paused" : "Merge paused",
     text: `Resolve ${length} ${length === 1 ? "conflict" : "conflicts"} to ${continuation ? "continue syncing" : "finish merging"}.`,
   }),
-  resolving: () => ({ icon: <Spinner />, title: "Resolving conflicts in chat…", text: "Follow progress in the chat." }),
-  checking: () => ({ icon: <Spinner />, title: "Verifying resolution…", text: "Checking the repository for remaining conflicts." }),
-  "verification-failed": ({ verificationError = "Morvint Studio couldn't check the repository." }) => ({
+  resolving: () => ({
+    icon: <Spinner />,
+    title: "Resolving conflicts in chat…",
+    text: "Follow progress in the chat.",
+  }),
+  checking: () => ({
+    icon: <Spinner />,
+    title: "Verifying resolution…",
+    text: "Checking the repository for remaining conflicts.",
+  }),
+  "verification-failed": ({
+    verificationError = "Morvint Studio couldn't check the repository.",
+  }) => ({
     icon: <TriangleAlert className="text-warn" />,
     title: "Couldn't verify the resolution",
     text: `${verificationError} Your resolved changes are still safe.`,
@@ -48,7 +61,10 @@ export function ConflictBox({ ops, conflicts }: ConflictBoxProps) {
           <div className="wrap-anywhere text-2">{text}</div>
         </div>
         {stage === "conflicted" && (
-          <ul aria-label="Conflicted files" className="max-h-40 overflow-y-auto font-mono text-code">
+          <ul
+            aria-label="Conflicted files"
+            className="max-h-40 overflow-y-auto font-mono text-code"
+          >
             {files.map((file) => (
               <li key={file} title={file} className="truncate">
                 {file}
@@ -70,21 +86,37 @@ function ConflictControls({ ops, conflicts }: ConflictBoxProps) {
   return (
     <div className="flex flex-wrap gap-2">
       {stage === "conflicted" && (
-        <Button variant="ask" busy={isOpeningChat} disabled={!capabilities.canResolveConflicts} onClick={() => resolveWithAI(files)}>
+        <Button
+          variant="ask"
+          busy={isOpeningChat}
+          disabled={!capabilities.canResolveConflicts}
+          onClick={() => resolveWithAI(files)}
+        >
           {isOpeningChat ? "Opening chat…" : "Resolve with AI"}
         </Button>
       )}
       {stage === "verification-failed" && (
-        <Button variant="ask" disabled={!capabilities.canRetryConflictVerification} onClick={() => ops.send({ type: "RETRY_CONFLICT_VERIFICATION" })}>
+        <Button
+          variant="ask"
+          disabled={!capabilities.canRetryConflictVerification}
+          onClick={() => ops.send({ type: "RETRY_CONFLICT_VERIFICATION" })}
+        >
           Try again
         </Button>
       )}
       {stage === "ready-to-sync" && continuation && (
-        <Button variant="ask" disabled={!capabilities.canContinueSync} onClick={() => ops.request(continuation)}>
+        <Button
+          variant="ask"
+          disabled={!capabilities.canContinueSync}
+          onClick={() => ops.request(continuation)}
+        >
           Continue to Sync
         </Button>
       )}
-      <Button disabled={!capabilities.canCancelSync || isResolving} onClick={() => ops.request(abortOperation)}>
+      <Button
+        disabled={!capabilities.canCancelSync || isResolving}
+        onClick={() => ops.request(abortOperation)}
+      >
         {continuation ? "Cancel sync" : "Cancel merge"}
       </Button>
     </div>

@@ -26,7 +26,10 @@ export function SyncFailure({ ops }: { ops: GitHubOps }) {
       {ops.state.type === "rebase-paused" && <RebaseRecovery ops={ops} />}
       {errorCode === "NON_FAST_FORWARD" && <ForcePush ops={ops} />}
       {errorCode === "DIVERGENT_BRANCHES" && (
-        <Button disabled={!capabilities.canRebaseAndSync} onClick={() => ops.request({ type: "rebase" })}>
+        <Button
+          disabled={!capabilities.canRebaseAndSync}
+          onClick={() => ops.request({ type: "rebase" })}
+        >
           {t("integrations.github.rebaseAndSync")}
         </Button>
       )}
@@ -48,7 +51,11 @@ function RebaseRecovery({ ops }: { ops: GitHubOps }) {
         <Button disabled={disabled} onClick={() => ops.request({ type: "rebase-continue" })}>
           {t("integrations.github.continueRebase")}
         </Button>
-        <Button variant="danger-line" disabled={disabled} onClick={() => ops.request({ type: "push", mode: "lease" })}>
+        <Button
+          variant="danger-line"
+          disabled={disabled}
+          onClick={() => ops.request({ type: "push", mode: "lease" })}
+        >
           {t("integrations.github.safeForcesPush")}
         </Button>
       </div>

@@ -49,8 +49,12 @@ export function useAiConflictResolution(appId: number) {
       throw new Error("Conflict-resolution claim was not accepted");
     } catch (error) {
       if (chatId)
-        await ipcClient.chat.deleteChat(chatId).catch(logFailure("Failed to delete unused conflict-resolution chat:"));
-      await isApplied({ type: "CONFLICT_RESOLUTION_CANCELLED", claimId }).catch(logFailure("Failed to release conflict-resolution claim:"));
+        await ipcClient.chat
+          .deleteChat(chatId)
+          .catch(logFailure("Failed to delete unused conflict-resolution chat:"));
+      await isApplied({ type: "CONFLICT_RESOLUTION_CANCELLED", claimId }).catch(
+        logFailure("Failed to release conflict-resolution claim:"),
+      );
       throw error;
     }
   }
@@ -62,7 +66,9 @@ export function useAiConflictResolution(appId: number) {
       const chatId = await createResolutionChat(claimId);
       // Also after a prompt that was never sent: every control stays disabled until this arrives.
       const finish = () =>
-        void isApplied({ type: "CONFLICT_RESOLUTION_FINISHED", chatId }).catch(logFailure("Failed to report the conflict-resolution chat:"));
+        void isApplied({ type: "CONFLICT_RESOLUTION_FINISHED", chatId }).catch(
+          logFailure("Failed to report the conflict-resolution chat:"),
+        );
       try {
         selectChat({ chatId, appId });
         const prompt = resolutionPrompt(files);

@@ -20,7 +20,7 @@ export const home = {
   releaseNotesTitle: "Release notes of version {{version}}",
 
   importApp: "Import app",
-  importAppDescription: "Bring in an app from a folder.",
+  importAppDescription: "Bring in an app from a folder or from GitHub.",
   importExperimentalWithoutHelp: "Importing is experimental.",
   importExperimental:
     "Importing is experimental. If something goes wrong, please report it through Help.",

@@ -19,7 +19,7 @@ export const home: Translation<typeof english> = {
   whatsNew: "Novedades de la versión {{version}}",
   releaseNotesTitle: "Notas de la versión {{version}}",
   importApp: "Importar aplicación",
-  importAppDescription: "Trae una aplicación desde una carpeta.",
+  importAppDescription: "Trae una aplicación desde una carpeta o desde GitHub.",
   importExperimentalWithoutHelp: "La importación es experimental.",
   importExperimental: "La importación es experimental. Si algo sale mal, infórmanos desde Ayuda.",
   localFolder: "Carpeta local",

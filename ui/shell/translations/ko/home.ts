@@ -19,7 +19,7 @@ export const home: Translation<typeof english> = {
   whatsNew: "버전 {{version}}의 새로운 기능",
   releaseNotesTitle: "버전 {{version}} 릴리스 노트",
   importApp: "앱 가져오기",
-  importAppDescription: "폴더에서 앱을 가져옵니다.",
+  importAppDescription: "폴더 또는 GitHub에서 앱을 가져옵니다.",
   importExperimentalWithoutHelp: "가져오기는 실험적인 기능입니다.",
   importExperimental: "가져오기는 실험적 기능입니다. 문제가 생기면 도움말에서 알려 주세요.",
   localFolder: "로컬 폴더",

@@ -16,7 +16,7 @@ export const home: Translation<typeof english> = {
   whatsNew: "Novidades da versão {{version}}",
   releaseNotesTitle: "Notas da versão {{version}}",
   importApp: "Importar app",
-  importAppDescription: "Traga um app de uma pasta.",
+  importAppDescription: "Traga um app de uma pasta ou do GitHub.",
   importExperimentalWithoutHelp: "A importação é experimental.",
   importExperimental: "A importação é experimental. Se algo der errado, avise pela Ajuda.",
   localFolder: "Pasta local",

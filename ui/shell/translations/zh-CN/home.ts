@@ -16,7 +16,7 @@ export const home: Translation<typeof english> = {
   whatsNew: "版本 {{version}} 的新内容",
   releaseNotesTitle: "版本 {{version}} 的发布说明",
   importApp: "导入应用",
-  importAppDescription: "从文件夹导入应用。",
+  importAppDescription: "从文件夹或 GitHub 导入应用。",
   importExperimentalWithoutHelp: "导入功能仍处于实验阶段。",
   importExperimental: "导入是实验性功能。如果出现问题，请通过“帮助”报告。",
   localFolder: "本地文件夹",

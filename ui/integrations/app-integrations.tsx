@@ -1,0 +1,18 @@
+import type { AppListItem } from "#bridge/contracts/app.ts";
+import { Card } from "#ui/kit/card.tsx";
+import { GitHubRepoPanel } from "./github/repo-panel.tsx";
+
+/** The outside services of one app, as its details page shows them. */
+export function AppIntegrations({ app }: { app: AppListItem }) {
+  const hasCode = app.type === "app";
+  return (
+    <div className="mt-4 flex flex-col gap-4">
+      {hasCode && (
+        <Card role="region" aria-label="GitHub" className="p-4">
+          <h2 className="mb-3 text-title">GitHub</h2>
+          <GitHubRepoPanel app={app} folderName={app.path} />
+        </Card>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,48 @@
+import type { ReactNode } from "react";
+import { Collapsible } from "#ui/kit/collapsible.tsx";
+import { Field } from "#ui/kit/field.tsx";
+import { TextField } from "#ui/kit/text-field.tsx";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import type { AppImport } from "./use-app-import.ts";
+
+interface AdvancedOptionsProps {
+  /** Holds the commands, which all ways of importing share. */
+  appImport: AppImport;
+  disabled: boolean;
+  /** Further options, above the commands. */
+  children?: ReactNode;
+}
+
+export function AdvancedOptions({ appImport, disabled, children }: AdvancedOptionsProps) {
+  const { t } = useTranslator("home");
+  const { form, change, hasBothCommandsOrNone } = appImport;
+  return (
+    <Collapsible title={t("advancedOptions")}>
+      <div className="flex flex-col gap-3">
+        {children}
+        <Field label={t("installCommand")} disabled={disabled}>
+          <TextField
+            mono
+            size="lg"
+            placeholder="pnpm install"
+            value={form.installCommand}
+            onValueChange={(installCommand) => change({ installCommand })}
+          />
+        </Field>
+        <Field
+          label={t("startCommand")}
+          disabled={disabled}
+          error={!hasBothCommandsOrNone && t("bothCommandsRequired")}
+        >
+          <TextField
+            mono
+            size="lg"
+            placeholder="pnpm dev"
+            value={form.startCommand}
+            onValueChange={(startCommand) => change({ startCommand })}
+          />
+        </Field>
+      </div>
+    </Collapsible>
+  );
+}

@@ -1,0 +1,80 @@
+import { useMutation } from "@tanstack/react-query";
+import { useEffect, useState } from "react";
+import { slugifyAppName } from "#bridge/shared/app-names.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useApps } from "#ui/shell/data/use-apps.ts";
+import { useCreateChat } from "#ui/shell/data/use-create-chat.ts";
+import { showError, showSuccess, showWarning } from "#ui/shell/toasts/toasts.tsx";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useNewAppName } from "../dialogs/use-new-app-name.ts";
+import type { AppImport } from "./use-app-import.ts";
+import { useOpenFirstChat } from "./use-open-first-chat.ts";
+
+export type GitHubImport = ReturnType<typeof useGitHubImport>;
+
+const blankForm = {
+  url: "",
+  /** Empty for the name of the repository. */
+  name: "",
+  addsTagger: true,
+};
+
+/** What the user has said about a repository to import, and the import itself. */
+export function useGitHubImport({
+  commands,
+  onImported,
+}: {
+  commands: AppImport["commands"];
+  onImported: () => void;
+}) {
+  const { t } = useTranslator("home");
+  const [form, setForm] = useState(blankForm);
+  const { name, isTaken, isChecking, checkError } = useNewAppName(form.name);
+  const { refreshApps } = useApps();
+  const createChat = useCreateChat();
+  const openFirstChat = useOpenFirstChat();
+
+  const checkFailure = checkError && t("failedCheckAppName", { error: errorMessage(checkError) });
+  useEffect(() => {
+    if (checkFailure) showError(checkFailure);
+  }, [checkFailure]);
+
+  const clone = useMutation({
+    async mutationFn(url: string) {
+      const result = await ipcClient.github.cloneRepoFromUrl({
+        url,
+        appName: name,
+        optimizeForVelkrinStudio: form.addsTagger,
+        ...commands,
+      });
+      if ("error" in result) {
+        showError(result.error);
+        return;
+      }
+      const { app, hasAiRules, autoUpgradeWarning } = result;
+      await refreshApps();
+      showSuccess(
+        app.path === slugifyAppName(app.name)
+          ? t("successfullyImported", { name: app.name })
+          : t("successfullyImportedWithAdjustedFolder", { name: app.name, folderName: app.path }),
+      );
+      if (autoUpgradeWarning) showWarning(t("autoUpgradeFailed"));
+      openFirstChat({ appId: app.id, chatId: await createChat(app.id), hasAiRules });
+      onImported();
+    },
+    onError: (error) => showError(t("failedImportRepo", { error: errorMessage(error) })),
+  });
+
+  return {
+    form,
+    change: (changes: Partial<typeof blankForm>) => setForm({ ...form, ...changes }),
+    /** Keeps the address. */
+    resetOptions: () => setForm({ ...blankForm, url: form.url }),
+    importRepo: clone.mutate,
+    /** The address that is being imported. */
+    importing: clone.isPending ? clone.variables : null,
+    isNameTaken: isTaken,
+    isCheckingName: isChecking,
+  };
+}
