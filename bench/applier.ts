@@ -6,7 +6,6 @@ import { processFullResponseActions } from "../host/chat/applier/apply-response.
 import { parseWriteTags } from "../host/chat/response-tags/parsers.ts";
 import { findCannedResponse } from "../host/chat/stream/canned/responses.ts";
 import { addAnswer } from "../host/chat/test-support/answers.ts";
-import { RecordingCloud } from "../host/chat/test-support/recording-cloud.ts";
 import { apps, chats, closeDatabase, db, initializeDatabase } from "../host/core/database/index.ts";
 import { setShellUserData } from "../host/core/folders.ts";
 import { type Figure, longestWait, median, timed } from "./measure.ts";
@@ -53,7 +52,6 @@ function prepareApply(root: string): () => Promise<void> {
   return async () => {
     const result = await processFullResponseActions(response, chat.id, {
       messageId,
-      cloud: new RecordingCloud(),
     });
     if (!result.updatedFiles) throw new Error(`Nothing was applied: ${result.error}`);
   };

@@ -1,6 +1,5 @@
 import type { JSONSchema7 } from "ai";
 import type { ModelSelection, UserSettings } from "#bridge/shared/settings-record.ts";
-import type { ChatCloud } from "#host/chat/cloud.ts";
 import type { MissionGate } from "./tool-set/mission-gate.ts";
 import type { AgentTool, ToolExecutor } from "./tool-set/tool.ts";
 
@@ -8,7 +7,6 @@ import type { AgentTool, ToolExecutor } from "./tool-set/tool.ts";
 export interface AgentServices {
   /** The tools of the subsystems above the agent. */
   tools: readonly AgentTool[];
-  cloud: Pick<ChatCloud, "deploySupabaseFunction">;
   missions: MissionGate;
   mcp: McpClients | null;
   media: MediaGenerators | null;

@@ -16,21 +16,27 @@ import {
   appOperationCoordinator,
   readResourceClaim,
 } from "./operation-coordinator.ts";
+import type { AppCloud } from "./services.ts";
 
 const log = createLogger("app_handlers");
 
 /** Makes an app of its own from another one; it belongs to none of the other's outside services. */
-export async function copyApp({
-  appId,
-  newAppName,
-  withHistory,
-}: {
-  appId: number;
-  newAppName: string;
-  withHistory: boolean;
-}): Promise<AppRecord> {
+export async function copyApp(
+  cloud: AppCloud,
+  {
+    appId,
+    newAppName,
+    withHistory,
+  }: {
+    appId: number;
+    newAppName: string;
+    withHistory: boolean;
+  },
+): Promise<AppRecord> {
   const name = normalizeAppName(newAppName);
   assertNameIsFree(name);
+  const original = findApp(appId);
+  if (original?.neonTestBranchId) await leaveTestBranch(cloud, original);
   const request: AppOperationRequest = {
     appId,
     operation: "copy-app",
@@ -61,6 +67,18 @@ export async function copyApp({
       });
     });
   });
+}
+
+/** The copy's `.env.local` would point at a temporary branch for good. */
+async function leaveTestBranch(cloud: AppCloud, app: AppRecord): Promise<void> {
+  const isRestored = await cloud.leaveTestBranch(app).catch((error: unknown) => {
+    log.error(`App ${app.id}: failed to recover a prior test branch before duplicating:`, error);
+  });
+  if (isRestored) return;
+  throw new VelkrinStudioError(
+    "Velkrin Studio couldn't restore this app's real database settings from a previous test or recording session. Retry after checking the Neon connection.",
+    ErrorKind.Precondition,
+  );
 }
 
 async function copyFiles(source: AppRecord, target: string, withHistory: boolean): Promise<void> {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { parseEnvFile, serializeEnvFile } from "./env-file.ts";
+import { changeEnvText, parseEnvFile, serializeEnvFile } from "./env-file.ts";
 
 test("a file written by hand is read as its author meant it", () => {
   const text = `
@@ -32,8 +32,25 @@ test.each([
   ["a=b&c?#", 'KEY="a=b&c?#"'],
   ["C:\\My files\\", "KEY='C:\\My files\\'"],
   ["", "KEY="],
+  ["-----BEGIN\nA=1\n-----END", 'KEY="-----BEGIN\nA=1\n-----END"'],
 ])("%j is written as %s and read back", (value, line) => {
   const entries = [{ key: "KEY", value }];
   expect(serializeEnvFile(entries)).toBe(line);
   expect(parseEnvFile(line)).toEqual(entries);
+});
+
+const privateKey = 'KEY="-----BEGIN\nA=inside\n-----END" # mine\n';
+
+test.each([
+  [
+    "keeps comments, blank lines and values of several lines",
+    `# Top\n\n${privateKey}A = 0\nB=0`,
+    `# Top\n\n${privateKey}A=1\n`,
+  ],
+  ["changes every assignment of a key", "A=0\r\n#A=x\r\nA=2\r\n", "A=1\r\n#A=x\r\nA=1\r\n"],
+  ["leaves a line alone that has the value already", "A='1' # why", "A='1' # why"],
+  ["appends with the file's line ends", "C=3\r\nD=4", "C=3\r\nD=4\r\nA=1\r\n"],
+  ["does not let an unclosed quote swallow the next line", 'C="open\nA="0"\n', 'C="open\nA=1\n'],
+])("a change %s", (_, before, after) => {
+  expect(changeEnvText(before, { A: "1", B: null })).toBe(after);
 });

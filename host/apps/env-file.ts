@@ -1,21 +1,34 @@
+import { readFile, realpath, rm } from "node:fs/promises";
+import { join } from "node:path";
 import type { EnvVar } from "#bridge/contracts/misc.ts";
+import { withKeyedLock } from "#host/base/keyed-lock.ts";
+import { isMissing } from "#host/base/safe-paths.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
+
+export const envLocalName = ".env.local";
+
+/** A quoted value may span lines if its closing quote ends one. Anything else is a single line. */
+const statement =
+  /[^#=\n]+=[ \t]*(?:"(?:\\"|\\(?!")|[^"\\])*"|'[^']*')[ \t]*(?:#[^\n]*|\r)?(?:\n|$)|[^\n]*\n|[^\n]+/g;
 
 /** Reads the variables of a text such as `.env.local`, in their order; comments are left out. */
 export function parseEnvFile(text: string): EnvVar[] {
-  return text.split("\n").flatMap((line) => {
-    const assignment = line.trim();
-    const equals = assignment.indexOf("=");
-    if (assignment.startsWith("#") || equals < 1) return [];
-    const value = unquote(assignment.slice(equals + 1).trim());
-    return { key: assignment.slice(0, equals).trim(), value };
-  });
+  return (text.match(statement) ?? []).flatMap((lines) => parseAssignment(lines) ?? []);
+}
+
+function parseAssignment(lines: string): EnvVar | undefined {
+  const assignment = lines.trim();
+  const equals = assignment.indexOf("=");
+  if (assignment.startsWith("#") || equals < 1) return undefined;
+  const value = unquote(assignment.slice(equals + 1).trim());
+  return { key: assignment.slice(0, equals).trim(), value };
 }
 
 /** A quote that is never closed belongs to the value. */
 function unquote(text: string): string {
-  const double = /^"(.*?)(?<!\\)"/.exec(text);
+  const double = /^"(.*?)(?<!\\)"/s.exec(text);
   if (double) return double[1]!.replaceAll('\\"', '"');
-  return /^'(.*?)'/.exec(text)?.[1] ?? text;
+  return /^'(.*?)'/s.exec(text)?.[1] ?? text;
 }
 
 /** The opposite of `parseEnvFile`; without a line feed at its end. */
@@ -28,4 +41,55 @@ function quote(value: string): string {
   // A backslash at the end would take the closing double quote into the value.
   if (value.endsWith("\\") && !value.includes("'")) return `'${value}'`;
   return `"${value.replaceAll('"', '\\"')}"`;
+}
+
+/** By key: the new value, or null to remove the variable. */
+export type EnvChanges = Record<string, string | null>;
+
+/** Changes only the lines of these variables and keeps the rest byte for byte. New ones go last. */
+export function changeEnvText(text: string, changes: EnvChanges): string {
+  const values = new Map(Object.entries(changes));
+  const missing = new Map(values);
+  const changed = text.replace(statement, (lines) => {
+    const entry = parseAssignment(lines);
+    const value = entry && values.get(entry.key);
+    if (!entry || value === undefined) return lines;
+    missing.delete(entry.key);
+    if (value === null) return "";
+    if (value === entry.value) return lines;
+    return serializeEnvFile([{ key: entry.key, value }]) + (/\r?\n$/.exec(lines)?.[0] ?? "");
+  });
+  const lineEnd = text.includes("\r\n") ? "\r\n" : "\n";
+  const added = [...missing].flatMap(([key, value]) =>
+    value === null ? [] : serializeEnvFile([{ key, value }]) + lineEnd,
+  );
+  const isLineOpen = added.length > 0 && changed !== "" && !changed.endsWith("\n");
+  return changed + (isLineOpen ? lineEnd : "") + added.join("");
+}
+
+export function readEnvLocalIfExists({ appPath }: { appPath: string }): Promise<string | null> {
+  return readFile(join(appPath, envLocalName), "utf8").catch((error: unknown) => {
+    if (isMissing(error)) return null;
+    throw error;
+  });
+}
+
+export async function readEnvEntries(app: { appPath: string }): Promise<EnvVar[]> {
+  return parseEnvFile((await readEnvLocalIfExists(app)) ?? "");
+}
+
+/** Reads, changes and writes an app's `.env.local` under its lock. Null stands for no file. */
+export async function rewriteEnvLocal(
+  appPath: string,
+  change: (text: string | null) => string | null,
+): Promise<void> {
+  const path = join(appPath, envLocalName);
+  // Several apps may share one file by links.
+  const target = await realpath(path).catch(() => path);
+  await withKeyedLock(`filewrite:${target}`, async () => {
+    const before = await readEnvLocalIfExists({ appPath });
+    const after = change(before);
+    if (after === before) return;
+    await (after === null ? rm(path, { force: true }) : writeWholeFile(target, after));
+  });
 }

@@ -1,3 +1,4 @@
+import type { AppDetails } from "#bridge/contracts/app.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import type { Shell } from "#host/desktop/types.ts";
 
@@ -74,8 +75,19 @@ export interface ClosedWorker {
   reopen(isDeleted: boolean): unknown;
 }
 
-/** What apps have in outside services only for tests. Each returns whether it is gone. */
+/** What an app has in outside services. */
 export interface AppCloud {
-  deleteTestUser(app: AppRecord): Promise<boolean>;
-  deleteTestBranch(app: AppRecord): Promise<boolean>;
+  /** These two exist only for tests. Each returns whether it is gone. */
+  deleteTestUser: (app: AppRecord) => Promise<boolean>;
+  deleteTestBranch: (app: AppRecord) => Promise<boolean>;
+  /** Returns whether the app is on its real database again. */
+  leaveTestBranch: (app: AppRecord) => Promise<boolean>;
+  /** Lets a later restore of the current version bring the database back with it. */
+  markDatabaseBeforeChange: (app: AppRecord) => Promise<void>;
+  /** Returns a warning when the file belongs to an edge function that fails to deploy. */
+  deploySavedFile: (app: AppRecord, path: string) => Promise<string | undefined>;
+  /** Never fails: a name that cannot be found is null. */
+  lookUpNames: (
+    app: AppRecord,
+  ) => Promise<Pick<AppDetails, "supabaseProjectName" | "vercelTeamSlug">>;
 }

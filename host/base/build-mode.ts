@@ -10,3 +10,8 @@ export function buildMode(env: NodeJS.ProcessEnv = process.env): BuildMode {
 export function testVariable(name: string): string | undefined {
   return (buildMode() === "test" && process.env[name]) || undefined;
 }
+
+/** In this build outside services are not asked: their clients return fixed values. */
+export function isEndToEndBuild(): boolean {
+  return process.env.E2E_TEST_BUILD === "true";
+}

@@ -15,7 +15,7 @@ import { userInputService } from "./user-input/index.ts";
 export function createChatSubsystem(services: ChatServices): Subsystem {
   return {
     registerHandlers() {
-      registerChatHandlers(services);
+      registerChatHandlers();
       registerUserInputHandlers();
       registerPlanHandlers();
     },

@@ -1,13 +1,60 @@
+import type { AppCloud } from "#host/apps/services.ts";
+import { createLogger } from "#host/base/logging.ts";
 import type { Subsystem } from "#host/machines/subsystem.ts";
-import { disposeConnectionFlows } from "./connection-flows/flows.ts";
+import {
+  disposeConnectionFlows,
+  finishConnectionFlowReturn,
+  wasConnectionFlowStarted,
+} from "./connection-flows/flows.ts";
 import { registerConnectionFlowHandlers } from "./connection-flows/requests.ts";
+import { saveNeonTokens } from "./neon/account.ts";
+import { registerNeonHandlers } from "./neon/requests.ts";
+import { registerQuaysideMigrationHandlers } from "./neon/template-migration.ts";
+import {
+  deleteNeonTestBranch,
+  reconcileNeonTestBranch,
+  reconcileNeonTestBranches,
+} from "./neon/test-branches.ts";
+import { markDatabaseBeforeChange } from "./neon/timestamps.ts";
+import { deploySavedFile } from "./supabase/deploy-all.ts";
+import { getSupabaseProjectName, listSupabaseOrganizationsForToken } from "./supabase/projects.ts";
+import { registerSupabaseHandlers } from "./supabase/requests.ts";
+import { cleanupSupabaseTestUser, reconcileSupabaseTestUsers } from "./supabase/test-users.ts";
+
+const logger = createLogger("main");
 
 /** The outside services that an app is connected to, and the sign-ins to them. */
-export function createCloudSubsystem(): Subsystem {
-  return {
+export function createCloudSubsystem() {
+  const subsystem: Subsystem = {
     registerHandlers() {
       registerConnectionFlowHandlers();
+      registerSupabaseHandlers();
+      registerNeonHandlers();
+      registerQuaysideMigrationHandlers();
+    },
+    start() {
+      Promise.all([reconcileNeonTestBranches(), reconcileSupabaseTestUsers()]).catch(
+        (error: unknown) => logger.error("Failed to clean up after earlier tests:", error),
+      );
     },
     cleanupSteps: [{ name: "connection-flows", run: disposeConnectionFlows }],
   };
+  const apps: AppCloud = {
+    deleteTestUser: cleanupSupabaseTestUser,
+    deleteTestBranch: deleteNeonTestBranch,
+    leaveTestBranch: reconcileNeonTestBranch,
+    markDatabaseBeforeChange,
+    deploySavedFile,
+    lookUpNames: async (app) => ({
+      supabaseProjectName: await getSupabaseProjectName(app),
+      vercelTeamSlug: null,
+    }),
+  };
+  const accountLinks = {
+    wasConnectionFlowStarted,
+    finishConnectionFlowReturn,
+    saveNeonTokens,
+    listSupabaseOrganizationsForToken,
+  };
+  return { ...subsystem, apps, accountLinks };
 }

@@ -6,6 +6,7 @@ export const workerEntries = {
   "preview-proxy": "worker/preview-proxy/index.ts",
   sandbox: "host/agent/sandbox/worker.ts",
   "code-explorer": "host/agent/code-explorer/worker/main.ts",
+  "supabase-dependency-analysis": "host/cloud/supabase/dependency-analysis/worker.ts",
 } as const;
 
 export const builtWorkersFolder = join(applicationFolder, "dist", "worker");

@@ -8,7 +8,11 @@ import { createSubsystems } from "./subsystems.ts";
 const requestTables = { ...contracts.requestTables, ...contracts.unkeyedRequestTables };
 
 // A second handler of one channel would throw here.
-beforeAll(() => createSubsystems(() => expect.unreachable()).registerHandlers());
+beforeAll(() => {
+  // With the requests that only that build handles.
+  process.env.E2E_TEST_BUILD = "true";
+  createSubsystems(() => expect.unreachable()).registerHandlers();
+});
 
 test("windows can reach every handler", () => {
   const { invokeChannels } = channelLists({ ...contracts, requestTables });

@@ -10,10 +10,6 @@ import {
 import { createChatSubsystem } from "#host/chat/subsystem.ts";
 import { appTurns } from "#host/chat/turns/coordination.ts";
 import { activeChatStreamCount } from "#host/chat/turns/running-streams.ts";
-import {
-  finishConnectionFlowReturn,
-  wasConnectionFlowStarted,
-} from "#host/cloud/connection-flows/flows.ts";
 import { createCloudSubsystem } from "#host/cloud/subsystem.ts";
 import { applicationVersion } from "#host/core/project-files.ts";
 import { quitRelaunchRequest } from "#host/core/shutdown.ts";
@@ -40,20 +36,19 @@ const logger = createLogger("main");
  * soon as a window can send a request.
  */
 export function createSubsystems(shell: () => Shell) {
+  const cloud = createCloudSubsystem();
+
   const runner = createRunnerSubsystem({
     shell,
-    reconcileNeonTestBranch: notBuilt.reconcileNeonTestBranch,
+    reconcileNeonTestBranch: cloud.apps.leaveTestBranch,
   });
 
   const models = createModelsSubsystem();
-
-  const cloud = createCloudSubsystem();
 
   const office = createOfficeSubsystem();
 
   const agent = createAgentSubsystem({
     tools: [],
-    cloud: notBuilt.chatCloud,
     missions: notBuilt.missionGate,
     mcp: notBuilt.mcpClients,
     media: notBuilt.mediaGenerators,
@@ -61,7 +56,6 @@ export function createSubsystems(shell: () => Shell) {
 
   const chat = createChatSubsystem({
     agent: agent.agentTools,
-    cloud: notBuilt.chatCloud,
   });
 
   const versions = createVersionsSubsystem({ cloud: notBuilt.versionCloud });
@@ -78,7 +72,7 @@ export function createSubsystems(shell: () => Shell) {
     servers: runner.servers,
     sandboxes: runner.sandboxes,
     toolchain: runner.toolchain,
-    cloud: notBuilt.cloud,
+    cloud: cloud.apps,
     turns: appTurns,
     typeChecks: agent.typeChecks,
     workers: [versions.previews, gitHub.operations, notBuilt.imageJobs],
@@ -99,11 +93,7 @@ export function createSubsystems(shell: () => Shell) {
 
   return {
     ...combine([core, apps, runner, models, cloud, office, chat, agent, versions, gitHub]),
-    accountLinks: {
-      ...notBuilt.accountLinks,
-      finishConnectionFlowReturn,
-      wasConnectionFlowStarted,
-    },
+    accountLinks: { ...cloud.accountLinks, completeDeepLinkLogin: notBuilt.completeDeepLinkLogin },
     /** What the host is busy with, for the performance monitor. */
     activity: (): ActivitySnapshot => ({
       activeStreams: activeChatStreamCount(),

@@ -1,4 +1,4 @@
-import type { NeonBranch } from "#host/chat/cloud.ts";
+import type { NeonBranch } from "#host/cloud/app-links.ts";
 
 /** What going back to a version needs of Neon and Supabase. */
 export interface VersionCloud {

@@ -9,7 +9,7 @@ import {
   exclusiveWorkerSlot,
   type ResidentHandle,
 } from "#host/runner/processes/exclusive-worker-slot.ts";
-import { findTypeScriptPackage, readTypeScriptPackage } from "../find-typescript.ts";
+import { findTypeScriptPackage, readTypeScriptPackage } from "#host/apps/find-typescript.ts";
 import { ExplorerProcess, type ProcessExit } from "./explorer-process.ts";
 import { type CodeExplorerInput, type ExplorationReport, projectKey } from "./protocol.ts";
 

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
-import { findTsconfig, findTypeScriptPackage } from "../find-typescript.ts";
+import { findTsconfig, findTypeScriptPackage } from "#host/apps/find-typescript.ts";
 
 const mainPackage = /\b(web|dashboard|frontend|front|client|app)\b/i;
 const sidePackage = /\b(docs?|examples?|storybook|playground|e2e|tests?)\b/i;

@@ -13,7 +13,7 @@ import { planningQuestionnaireTool } from "./chat/planning-questionnaire.ts";
 import { setChatSummaryTool } from "./chat/set-chat-summary.ts";
 import { updateTodosTool } from "./chat/update-todos.ts";
 import { codeSearchTool } from "./files/code-search.ts";
-import { createCopyFileTool } from "./files/copy-file.ts";
+import { copyFileTool } from "./files/copy-file.ts";
 import { deleteFileTool } from "./files/delete-file.ts";
 import { exploreCodeTool } from "./files/explore-code.ts";
 import {
@@ -40,7 +40,7 @@ import { createWriteAppBlueprintTool } from "./turn/write-app-blueprint.ts";
 import { webCrawlTool, webFetchTool, webSearchTool } from "./web.ts";
 
 /** Every tool of the catalog that has what it needs. The order here has no meaning. */
-export function listCatalogTools({ tools, cloud, mcp, media }: AgentServices): AgentTool[] {
+export function listCatalogTools({ tools, mcp, media }: AgentServices): AgentTool[] {
   return [
     listFilesTool,
     readFileTool,
@@ -51,7 +51,7 @@ export function listCatalogTools({ tools, cloud, mcp, media }: AgentServices): A
     searchReplaceTool,
     deleteFileTool,
     renameFileTool,
-    createCopyFileTool(cloud),
+    copyFileTool,
     addDependencyTool,
     runTypeChecksTool,
     restartAppTool,

@@ -10,7 +10,7 @@ import {
   findTypeScriptPackage,
   readTypeScriptPackage,
   tsconfigNames,
-} from "../find-typescript.ts";
+} from "#host/apps/find-typescript.ts";
 
 /** The project lacks what a type check needs. */
 export class TypeCheckPreconditionError extends VelkrinStudioError {

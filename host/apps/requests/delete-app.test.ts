@@ -176,7 +176,7 @@ test("an app whose test user can't be deleted stays, and can be deleted later", 
   const before = host.state();
   const calls: string[] = [];
   let isReachable = false;
-  const cloud = { deleteTestUser: async () => isReachable, deleteTestBranch: async () => true };
+  const cloud = { ...host.services.cloud, deleteTestUser: async () => isReachable };
   watchServices(calls, { cloud });
   await expect(deleteApp(shop)).rejects.toThrow(
     "Failed to delete app from database: Failed to delete the app's temporary Supabase test user.",

@@ -45,9 +45,9 @@ export function registerAppHandlers(services: AppServices): void {
   registerResetAll(services);
   registerSelectAppLocation(services);
   registerAddToFavorite();
-  registerCopyApp();
+  registerCopyApp(services);
   registerCreateChatProject();
-  registerGetApp();
+  registerGetApp(services);
   registerGetCurrentCommitHash();
   registerGetTemplates();
   registerListApps();

@@ -4,10 +4,8 @@ import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { getAppMediaDir, storeMediaManifestEntries } from "#host/apps/files/media-manifest.ts";
 import { apps, db } from "#host/core/database/index.ts";
-import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost, type TestApp, writeFiles } from "#testing/host.ts";
 import { addAnswer, storedMessage, tag } from "../test-support/answers.ts";
-import { RecordingCloud } from "../test-support/recording-cloud.ts";
 import { processFullResponseActions } from "./apply-response.ts";
 import { executeCopyTag } from "./copy-file.ts";
 import { dryRunSearchReplaceTags } from "./dry-run.ts";
@@ -28,18 +26,15 @@ const read = (app: { folder: string }, path: string) =>
 async function apply(app: { id: number }, tags: string[], chatSummary?: string) {
   const response = tags.join("\n");
   const answer = addAnswer(host.addChat(app.id), response);
-  const cloud = new RecordingCloud();
   const result = await processFullResponseActions(response, answer.chatId, {
     ...answer,
     chatSummary,
-    cloud,
   });
   const message = storedMessage(answer);
   const outputs = [...(message?.content ?? "").matchAll(/-output type="(\w+)" message="([^"]*)"/g)];
   return {
     result,
     message,
-    calls: cloud.calls,
     outputs: outputs.map(([, type, text]) => `${type}: ${text}`),
   };
 }
@@ -224,8 +219,7 @@ describe("unsafe paths", () => {
         createdAt: new Date().toISOString(),
       },
     ]);
-    const copy = (from: string, to = "x") =>
-      executeCopyTag({ from, to, appId: app.id, cloud: new RecordingCloud() });
+    const copy = (from: string, to = "x") => executeCopyTag({ from, to, appId: app.id });
 
     await copy("attachments:logo.png", "public/a.png");
     await copy(join(media, "stored.png"), "public/b.png");
@@ -239,64 +233,5 @@ describe("unsafe paths", () => {
     await expect(copy("out/secret.txt")).rejects.toThrow("outside the app directory");
     expect(app.git("diff", "--cached", "--name-only")).toBe("public/a.png\npublic/b.png");
     expect(read(app, "public/a.png")).toBe("picture");
-  });
-});
-
-describe("with a database", () => {
-  const supabase = { supabaseProjectId: "project" };
-  const functions = "supabase/functions";
-
-  test("goes on after failed SQL, and keeps schema changes as migrations", async () => {
-    writeSettings({ enableSupabaseWriteSqlMigration: true });
-    const app = host.addApp(undefined, supabase);
-    const { outputs } = await apply(app, [
-      sql("drop table broken"),
-      sql("select 1"),
-      sql("create table t ()"),
-    ]);
-    expect(outputs).toEqual(["error: Failed to execute SQL query: drop table broken"]);
-    expect(app.git("log", "-1", "--format=%s")).toBe("wrote 1 file(s), executed 3 SQL queries");
-    expect(read(app, "supabase/migrations/0000_change.sql")).toBe("create table t ()");
-  });
-
-  test("records the Neon version before SQL runs on the active branch", async () => {
-    const neon = {
-      neonProjectId: "n",
-      neonActiveBranchId: "active",
-      neonDevelopmentBranchId: "dev",
-    };
-    const { calls } = await apply(host.addApp(undefined, { ...supabase, ...neon }), [
-      sql("select 1"),
-    ]);
-    expect(calls).toEqual(["timestamp", "active: select 1"]);
-
-    const { message } = await apply(host.addApp(undefined, { neonProjectId: "n" }), [
-      sql("select 1"),
-    ]);
-    expect(message?.content).toContain("No active Neon branch found");
-  });
-
-  test("deploys functions at once until a shared module changes, and then together", async () => {
-    const app = host.addApp(
-      { [`${functions}/old/index.ts`]: "", [`${functions}/gone/index.ts`]: "" },
-      supabase,
-    );
-    const { calls, outputs } = await apply(app, [
-      write(`${functions}/broken/index.ts`),
-      write(`${functions}/_shared/util.ts`),
-      write(`${functions}/later/index.ts`),
-      tag("rename", { from: `${functions}/old`, to: `${functions}/moved` }),
-      tag("delete", { path: `${functions}/gone` }),
-    ]);
-    expect(calls).toEqual([
-      "delete gone",
-      "delete old",
-      "deploy moved",
-      "deploy broken",
-      `redeploy later after ${functions}/_shared/util.ts`,
-    ]);
-    expect(outputs).toEqual([
-      `error: Failed to deploy Supabase function: ${functions}/broken/index.ts`,
-    ]);
   });
 });

@@ -9,7 +9,8 @@ import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { type AppRecord, chats, db, messages } from "#host/core/database/index.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
-import { type ChatCloud, neonBranchOf, supabaseProjectOf } from "../cloud.ts";
+import { neonBranchOf, supabaseProjectOf } from "#host/cloud/app-links.ts";
+import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts";
 import { findAnswer } from "../records/find-answer.ts";
 import * as tags from "../response-tags/parsers.ts";
 import { changeFiles } from "./change-files.ts";
@@ -34,7 +35,6 @@ interface ApplyOptions {
   /** The assistant message in which the caller has stored the response. */
   messageId: number;
   chatSummary?: string;
-  cloud: ChatCloud;
 }
 
 interface Application extends ApplyOptions {
@@ -77,7 +77,7 @@ export function processFullResponseActions(
 
     const refusal = await refuseUnsafeDeletes(response, resolveAppDirectory(app));
     if (refusal) return { error: refusal };
-    if (neonBranchOf(app)) await recordDatabaseVersion(app.id, options.cloud);
+    if (neonBranchOf(app)) await recordDatabaseVersion(app.id);
 
     const report = new ApplyReport();
     const result = await apply({ ...options, response, app, report }, message.content).catch(
@@ -103,9 +103,9 @@ async function refuseUnsafeDeletes(response: string, appPath: string): Promise<s
   }
 }
 
-async function recordDatabaseVersion(appId: number, cloud: ChatCloud): Promise<void> {
+async function recordDatabaseVersion(appId: number): Promise<void> {
   try {
-    await cloud.storeDbTimestampAtCurrentVersion({ appId });
+    await storeDbTimestampAtCurrentVersion({ appId });
   } catch (error) {
     logger.error("Error creating Neon branch at current version:", error);
     throw new VelkrinStudioError(
@@ -161,7 +161,7 @@ type FilesOutcome = { updatedFiles: boolean } & Partial<Commit>;
  * outside the claim: it may take minutes.
  */
 function applyToFiles(
-  { response, app, chatSummary, cloud, report }: Application,
+  { response, app, chatSummary, report }: Application,
   {
     migrationFiles,
     installed,
@@ -183,7 +183,7 @@ function applyToFiles(
       const functions = new EdgeFunctionSync({
         project: supabaseProjectOf(app),
         appPath,
-        cloud,
+
         report,
       });
       const changes = await changeFiles(response, { appPath, report, functions });

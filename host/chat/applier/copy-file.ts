@@ -14,7 +14,8 @@ import {
   isSupabaseSharedModulePath,
 } from "#host/cloud/supabase/function-paths.ts";
 import { gitStageFile } from "#host/git/index.ts";
-import { type ChatCloud, supabaseProjectOf } from "../cloud.ts";
+import { supabaseProjectOf } from "#host/cloud/app-links.ts";
+import { deploySupabaseFunction } from "#host/cloud/supabase/functions.ts";
 import { locateFile } from "./locate.ts";
 import { logger } from "./report.ts";
 
@@ -25,12 +26,10 @@ export function executeCopyTag({
   from,
   to,
   appId,
-  cloud,
 }: {
   from: string;
   to: string;
   appId: number;
-  cloud: Pick<ChatCloud, "deploySupabaseFunction">;
 }): Promise<{ sharedModuleChanged: boolean; deployError?: unknown }> {
   const media = isAbsolute(from) || mediaReference.test(from) ? [readResourceClaim("media")] : [];
   const resources = [
@@ -54,7 +53,7 @@ export function executeCopyTag({
     if (!project || !isSupabaseFunctionPath(filepath)) return result;
     const functionName = getSupabaseFunctionName(filepath);
     try {
-      await cloud.deploySupabaseFunction({ ...project, functionName, appPath });
+      await deploySupabaseFunction({ ...project, functionName, appPath });
       return result;
     } catch (deployError) {
       logger.error("Failed to deploy Supabase function after copy:", deployError);

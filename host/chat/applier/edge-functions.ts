@@ -3,8 +3,9 @@ import {
   isSupabaseFunctionPath,
   isSupabaseSharedModulePath,
 } from "#host/cloud/supabase/function-paths.ts";
-import { readSettings } from "#host/core/settings/index.ts";
-import type { ChatCloud, SupabaseProject } from "../cloud.ts";
+import type { SupabaseProject } from "#host/cloud/app-links.ts";
+import { redeploySupabaseFunctionsForChanges } from "#host/cloud/supabase/deploy-all.ts";
+import { deleteSupabaseFunction, deploySupabaseFunction } from "#host/cloud/supabase/functions.ts";
 import type { ApplyReport } from "./report.ts";
 
 /**
@@ -17,23 +18,18 @@ export class EdgeFunctionSync {
   readonly #target;
 
   /** Without a project nothing happens. */
-  constructor(target: {
-    project?: SupabaseProject;
-    appPath: string;
-    cloud: ChatCloud;
-    report: ApplyReport;
-  }) {
+  constructor(target: { project?: SupabaseProject; appPath: string; report: ApplyReport }) {
     this.#target = target;
   }
 
   async changed(path: string, failureMessage: string): Promise<void> {
-    const { project, appPath, cloud, report } = this.#target;
+    const { project, appPath, report } = this.#target;
     if (isSupabaseSharedModulePath(path)) this.#sharedModules.add(path);
     if (!project || !isSupabaseFunctionPath(path)) return;
     await report.attempt("error", failureMessage, async () => {
       const functionName = getSupabaseFunctionName(path);
       if (this.#sharedModules.size > 0) this.#pending.add(functionName);
-      else await cloud.deploySupabaseFunction({ ...project, functionName, appPath });
+      else await deploySupabaseFunction({ ...project, functionName, appPath });
     });
   }
 
@@ -41,29 +37,28 @@ export class EdgeFunctionSync {
     path: string,
     failure: { type: "warning" | "error"; message: string },
   ): Promise<void> {
-    const { project, cloud, report } = this.#target;
+    const { project, report } = this.#target;
     if (isSupabaseSharedModulePath(path)) this.#sharedModules.add(path);
     if (!project || !isSupabaseFunctionPath(path)) return;
     await report.attempt(failure.type, failure.message, async () =>
-      cloud.deleteSupabaseFunction({ ...project, functionName: getSupabaseFunctionName(path) }),
+      deleteSupabaseFunction({ ...project, functionName: getSupabaseFunctionName(path) }),
     );
   }
 
   async finish(): Promise<void> {
-    const { project, appPath, cloud, report } = this.#target;
+    const { project, appPath, report } = this.#target;
     if (!project || this.#sharedModules.size === 0) return;
     await report.attempt(
       "error",
       "Failed to redeploy Supabase functions after shared module change",
       async () => {
-        const failures = await cloud.redeploySupabaseFunctionsForChanges({
-          ...project,
-          appPath,
-          skipPruneEdgeFunctions: readSettings().skipPruneEdgeFunctions ?? false,
-          sharedModulesChanged: true,
-          changedSharedModulePaths: [...this.#sharedModules],
-          pendingFunctionDeploys: [...this.#pending],
-        });
+        const failures = await redeploySupabaseFunctionsForChanges(
+          { ...project, appPath },
+          {
+            changedSharedModulePaths: [...this.#sharedModules],
+            pendingFunctionDeploys: [...this.#pending],
+          },
+        );
         for (const failure of failures) {
           report.add(
             "error",

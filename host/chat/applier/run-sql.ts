@@ -3,31 +3,33 @@ import { sqlMutatesSchema } from "#bridge/shared/sql/schema-changes.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
-import { type ChatCloud, neonBranchOf, supabaseProjectOf } from "../cloud.ts";
+import { neonBranchOf, supabaseProjectOf } from "#host/cloud/app-links.ts";
+import { executeNeonSql } from "#host/cloud/neon/sql.ts";
+import { executeSupabaseSql, writeSupabaseMigrationFile } from "#host/cloud/supabase/sql.ts";
 import type { SqlTag } from "../response-tags/parsers.ts";
 import { type ApplyReport, logger } from "./report.ts";
 
 /** Runs each tag on the app's database, also after a failed one. Returns the migration files written. */
 export async function runSqlTags(
   tags: SqlTag[],
-  { app, cloud, report }: { app: AppRecord; cloud: ChatCloud; report: ApplyReport },
+  { app, report }: { app: AppRecord; report: ApplyReport },
 ): Promise<string[]> {
   const migrationFiles: string[] = [];
   const project = supabaseProjectOf(app);
   for (const { content: query, description } of tags) {
     await report.attempt("error", `Failed to execute SQL query: ${query}`, async () => {
       if (app.neonProjectId || !project) {
-        await runOnNeon(query, app, cloud);
+        await runOnNeon(query, app);
         return;
       }
-      await cloud.executeSupabaseSql({ ...project, query });
+      await executeSupabaseSql({ ...project, query });
       if (!readSettings().enableSupabaseWriteSqlMigration || !sqlMutatesSchema(query)) return;
       await report.attempt(
         "error",
         `Failed to write SQL migration file for: ${description ?? query}`,
         async () => {
           migrationFiles.push(
-            await cloud.writeSupabaseMigrationFile(resolveAppDirectory(app), query, description),
+            await writeSupabaseMigrationFile(resolveAppDirectory(app), query, description),
           );
         },
       );
@@ -37,7 +39,7 @@ export async function runSqlTags(
   return migrationFiles;
 }
 
-async function runOnNeon(query: string, app: AppRecord, cloud: ChatCloud): Promise<void> {
+async function runOnNeon(query: string, app: AppRecord): Promise<void> {
   const branch = neonBranchOf(app);
   if (!branch) {
     throw new VelkrinStudioError(
@@ -46,7 +48,7 @@ async function runOnNeon(query: string, app: AppRecord, cloud: ChatCloud): Promi
     );
   }
   try {
-    await cloud.executeNeonSql({ ...branch, query });
+    await executeNeonSql({ ...branch, query });
   } catch (error) {
     const text = errorMessage(error);
     throw /authentication failed|access token/.test(text)

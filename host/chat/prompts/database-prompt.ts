@@ -6,7 +6,13 @@ import {
 import { detectAppFramework, getNextMajorVersion } from "#host/apps/framework.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
-import { type ChatCloud, neonBranchOf, type SupabaseProject, supabaseProjectOf } from "../cloud.ts";
+import { neonBranchOf, type SupabaseProject, supabaseProjectOf } from "#host/cloud/app-links.ts";
+import { getNeonAuthEmailPasswordConfig } from "#host/cloud/neon/auth.ts";
+import { getNeonContext, neonDbClientTemplate } from "#host/cloud/neon/prompt-context.ts";
+import {
+  buildSupabaseClientFileContent,
+  getSupabaseContext,
+} from "#host/cloud/supabase/prompt-context.ts";
 import { composeNeonPrompt } from "./neon-prompt.ts";
 import { joinSections, promptText } from "./text.ts";
 
@@ -15,7 +21,6 @@ interface DatabasePromptRequest {
   chatMode: ChatMode;
   settings: Pick<UserSettings, "supabase">;
   isSecurityReview?: boolean;
-  cloud: ChatCloud;
 }
 
 /** Teaches the app's database, or how to ask for one. Empty when the turn needs neither. */
@@ -31,36 +36,31 @@ export async function buildDatabasePrompt(request: DatabasePromptRequest): Promi
 
 async function buildSupabasePrompt(
   project: SupabaseProject,
-  { chatMode, cloud }: DatabasePromptRequest,
+  { chatMode }: DatabasePromptRequest,
 ): Promise<string> {
   const [clientFile, context] = await Promise.all([
-    cloud.buildSupabaseClientFileContent(project),
-    chatMode !== "local-agent" && cloud.getSupabaseContext(project),
+    buildSupabaseClientFileContent(project),
+    chatMode !== "local-agent" && getSupabaseContext(project),
   ]);
   return joinSections(promptText("database/supabase", { CLIENT_FILE: clientFile.trim() }), context);
 }
 
 /** What Neon cannot tell us is left out: the turn can do without it. */
-async function buildNeonPromptForApp({
-  app,
-  chatMode,
-  cloud,
-}: DatabasePromptRequest): Promise<string> {
+async function buildNeonPromptForApp({ app, chatMode }: DatabasePromptRequest): Promise<string> {
   const folder = resolveAppDirectory(app);
   const branch = neonBranchOf(app);
   const isLocalAgentMode = chatMode === "local-agent";
-  const [framework, nextjsMajorVersion, emailVerificationEnabled = false, context] =
-    await Promise.all([
-      detectAppFramework(folder),
-      getNextMajorVersion(folder),
-      branch && cloud.requiresEmailVerification(branch).catch(() => false),
-      branch && !isLocalAgentMode && cloud.getNeonContext(branch).catch(() => ""),
-    ]);
+  const [framework, nextjsMajorVersion, authConfig, context] = await Promise.all([
+    detectAppFramework(folder),
+    getNextMajorVersion(folder),
+    branch && getNeonAuthEmailPasswordConfig(branch).catch(() => undefined),
+    branch && !isLocalAgentMode && getNeonContext(branch).catch(() => ""),
+  ]);
   const prompt = composeNeonPrompt({
-    clientTemplate: cloud.neonDbClientTemplate(framework),
+    clientTemplate: neonDbClientTemplate(framework),
     framework,
     nextjsMajorVersion,
-    emailVerificationEnabled,
+    emailVerificationEnabled: authConfig?.require_email_verification ?? false,
     isLocalAgentMode,
   });
   return joinSections(prompt, context);

@@ -1,19 +1,25 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { describe, expect, test } from "vitest";
+import { beforeAll, describe, expect, test } from "vitest";
 import { RESPONSE_TAG_KINDS, PROMPT_TAG_KINDS } from "#bridge/shared/response-tags/vocabulary.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { sqlDeletesData } from "#bridge/shared/sql/data-deletion.ts";
 import { loadApp } from "#host/apps/app-records.ts";
 import { type AppRecord, customThemes, db } from "#host/core/database/index.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
+import { serveForTests } from "#testing/services/for-tests.ts";
+import { NeonService } from "#testing/services/neon.ts";
+import { accountTokens } from "#testing/services/oauth-relay.ts";
+import { SupabaseService } from "#testing/services/supabase.ts";
 import * as parsers from "../response-tags/parsers.ts";
 import { parseSecurityFindings } from "../security/findings.ts";
-import { RecordingCloud } from "../test-support/recording-cloud.ts";
 import { filterGuideForFramework } from "./guides.ts";
 import * as prompts from "./index.ts";
 import { textsFolder } from "./text.ts";
 
+const services = { neon: new NeonService(), supabase: new SupabaseService() };
+serveForTests(services.neon, services.supabase);
 const host = startTestHost();
 
 /** The landmarks that a text holds, in its order. */
@@ -190,9 +196,9 @@ test("a security review carries the app's own rules unless they are blank", asyn
 
 describe("buildDatabasePrompt", () => {
   const marks = {
-    supabase: "(supabase client)",
-    supabaseContext: "(supabase context)",
-    neon: "(neon client)",
+    supabase: "sb_publishable_local",
+    supabaseContext: "# Supabase Context",
+    neon: "// Neon Database C",
     readGuide: "`read_guide`",
     nextGuide: "createNeonAuth(",
     viteGuide: "**The catch-all proxy",
@@ -201,16 +207,32 @@ describe("buildDatabasePrompt", () => {
     nitro: "<vite-nitro-instructions>",
     generic: "## Generic Database",
     verification: "enabled on this Neon Auth branch",
-    neonContext: "(context of ",
+    neonContext: "# Neon Project Info",
     offer: "<velkrin-studio-add-integration>",
   };
-  const neon = (branch: string) => ({ neonProjectId: "n", neonDevelopmentBranchId: branch });
+  // The services number what they create.
+  const supabaseProjectId = "ref-test_1";
+  const branchIds = { dev: "br-2", verified: "br-3", broken: "br-0" };
+  const neon = (branch: keyof typeof branchIds) => ({
+    neonProjectId: "project-1",
+    neonDevelopmentBranchId: branchIds[branch],
+  });
+
+  beforeAll(async () => {
+    writeSettings({ neon: accountTokens(), supabase: accountTokens() });
+    await services.supabase.addProject("Shop");
+    const verified = await services.neon.addBranch(
+      await services.neon.addProject("Shop"),
+      "verified",
+    );
+    verified.auth = { require_email_verification: true };
+  });
 
   test.each<[ChatMode, Partial<AppRecord>, Record<string, string>, (keyof typeof marks)[]]>([
     ["build", {}, {}, ["offer"]],
     ["local-agent", {}, {}, []],
-    ["build", { supabaseProjectId: "s", ...neon("dev") }, {}, ["supabase", "supabaseContext"]],
-    ["local-agent", { supabaseProjectId: "s" }, {}, ["supabase"]],
+    ["build", { supabaseProjectId, ...neon("dev") }, {}, ["supabase", "supabaseContext"]],
+    ["local-agent", { supabaseProjectId }, {}, ["supabase"]],
     [
       "build",
       neon("verified"),
@@ -233,7 +255,6 @@ describe("buildDatabasePrompt", () => {
       app,
       chatMode,
       settings,
-      cloud: new RecordingCloud(),
     });
     expect(outline(prompt, Object.values(marks))).toEqual(expected.map((name) => marks[name]));
     expect(prompt).not.toContain("-only>");

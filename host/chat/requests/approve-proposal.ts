@@ -7,10 +7,9 @@ import { readSettings } from "#host/core/settings/index.ts";
 import { processFullResponseActions } from "../applier/apply-response.ts";
 import { resolveChatMode } from "../records/chat-mode.ts";
 import { answerNotFound, findAnswer } from "../records/find-answer.ts";
-import type { ChatServices } from "../records/services.ts";
 import { parseChatSummary } from "../response-tags/parsers.ts";
 
-export function registerApproveProposal({ cloud }: ChatServices): void {
+export function registerApproveProposal(): void {
   registerContractHandler(
     proposalContracts.approveProposal,
     async (_event, { chatId, messageId }) => {
@@ -36,7 +35,6 @@ export function registerApproveProposal({ cloud }: ChatServices): void {
         await processFullResponseActions(answer, chatId, {
           messageId,
           chatSummary: parseChatSummary(answer),
-          cloud,
         });
       return {
         success: error === undefined,

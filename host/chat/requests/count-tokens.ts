@@ -12,11 +12,10 @@ import { buildDatabasePrompt, buildSystemPrompt } from "../prompts/index.ts";
 import { isToolCallingMode, resolveChatMode, resolveChatModel } from "../records/chat-mode.ts";
 import { loadChatWithApp } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
-import type { ChatServices } from "../records/services.ts";
 import { readAppPromptOptions } from "../stream/system-prompt.ts";
 
 /** Estimates how much of the model's context window the chat's next turn would use. */
-export function registerCountTokens({ cloud }: ChatServices): void {
+export function registerCountTokens(): void {
   registerContractHandler(chatContracts.countTokens, async (_event, { chatId, input }) => {
     const chat = loadChatWithApp(chatId);
     const { app } = chat;
@@ -32,7 +31,7 @@ export function registerCountTokens({ cloud }: ChatServices): void {
       settings,
     });
     const modePrompt = buildSystemPrompt({ ...options, chatMode, toolNames: [] });
-    const database = await buildDatabasePrompt({ app, chatMode, settings, cloud });
+    const database = await buildDatabasePrompt({ app, chatMode, settings });
     const mentioned = isToolCallingMode(mode) ? [] : await getMentionedAppCodebases(input, app.id);
 
     const estimates = {

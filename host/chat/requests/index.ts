@@ -1,5 +1,4 @@
 import { createLogger } from "#host/base/logging.ts";
-import type { ChatServices } from "../records/services.ts";
 import { registerAddDependency } from "./add-dependency.ts";
 import { registerApproveProposal } from "./approve-proposal.ts";
 import { registerClassifyMode } from "./classify-mode.ts";
@@ -24,7 +23,7 @@ import { registerSetChatFavorite } from "./set-chat-favorite.ts";
 import { registerUpdateChat } from "./update-chat.ts";
 
 /** Handles the requests on chats, their proposals, their context and their security reviews. */
-export function registerChatHandlers(services: ChatServices): void {
+export function registerChatHandlers(): void {
   registerCreateChat();
   registerCreateChatInDefaultProject();
   registerGetChat();
@@ -37,11 +36,11 @@ export function registerChatHandlers(services: ChatServices): void {
   registerClearAppChats();
   registerDeleteMessages();
   registerSearchChats();
-  registerCountTokens(services);
+  registerCountTokens();
   registerClassifyMode();
   registerRunningTurnHandlers();
   registerGetProposal();
-  registerApproveProposal(services);
+  registerApproveProposal();
   registerRejectProposal();
   registerAddDependency();
   registerContextPaths();

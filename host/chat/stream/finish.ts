@@ -4,7 +4,6 @@ import { processFullResponseActions } from "../applier/apply-response.ts";
 import { titleFromPrompt } from "../history/text.ts";
 import { loadChatWithApp, updateChatRow } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
-import type { ChatServices } from "../records/services.ts";
 import { parseChatSummary, parseExecuteSqlTags } from "../response-tags/parsers.ts";
 import { requestIntegrationIfAsked } from "../user-input/integration.ts";
 import type { AnswerEnd } from "./repairs.ts";
@@ -12,12 +11,7 @@ import type { TurnResult } from "./turn-events.ts";
 import { type Turn, updateMessage } from "./turn.ts";
 
 /** Stores the answer, names the chat, and applies the answer or leaves it as a proposal. */
-export async function finishTurn(
-  { cloud }: ChatServices,
-  turn: Turn,
-  text: string,
-  end: AnswerEnd,
-): Promise<TurnResult> {
+export async function finishTurn(turn: Turn, text: string, end: AnswerEnd): Promise<TurnResult> {
   const { chatId, assistantMessageId: messageId } = turn;
   const result: TurnResult = { ...end, updatedFiles: turn.toolReports.changedFiles };
   updateMessage(messageId, { content: text });
@@ -31,7 +25,7 @@ export async function finishTurn(
   requestIntegrationIfAsked(chatId, chat.app, text);
   if (!isAppliedAutomatically(turn, text)) return { ...result, chatSummary };
 
-  const applied = await processFullResponseActions(text, chatId, { chatSummary, messageId, cloud });
+  const applied = await processFullResponseActions(text, chatId, { chatSummary, messageId });
   turn.events.sendChunk({ messages: messagesOf(chatId) });
   const warningMessages = [...(end.warningMessages ?? []), ...(applied.warningMessages ?? [])];
   const applyError =

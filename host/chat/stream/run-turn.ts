@@ -150,7 +150,7 @@ async function answerTurn(services: ChatServices, turn: Turn): Promise<TurnResul
   }
 
   const streamed = answer.close();
-  if (!signal.aborted) return finishTurn(services, turn, text ?? streamed, end);
+  if (!signal.aborted) return finishTurn(turn, text ?? streamed, end);
   updateMessage(assistantMessageId, { content: appendCancellationMarker(streamed) });
   return { updatedFiles: toolReports.changedFiles, wasCancelled: true };
 }

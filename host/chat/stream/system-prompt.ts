@@ -38,8 +38,8 @@ async function chooseSections(
   if (request.prompt.startsWith(CHAT_SUMMARY_COMMAND)) return [chatSummaryPrompt()];
 
   const isSecurityReview = request.prompt.startsWith("/security-review");
-  const { cloud, agent } = services;
-  const database = await buildDatabasePrompt({ app, chatMode, settings, isSecurityReview, cloud });
+  const { agent } = services;
+  const database = await buildDatabasePrompt({ app, chatMode, settings, isSecurityReview });
   if (isSecurityReview) return [await buildSecurityReviewPrompt(appPath), database];
 
   const isAllowed = (tool: string) => settings.agentToolConsents?.[tool] !== "never";

@@ -2,7 +2,7 @@ import { and, eq, gt } from "drizzle-orm";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { createLogger } from "#host/base/logging.ts";
-import type { NeonBranch } from "#host/chat/cloud.ts";
+import type { NeonBranch } from "#host/cloud/app-links.ts";
 import { type AppRecord, db, versions } from "#host/core/database/index.ts";
 import type { VersionCloud } from "../services.ts";
 

@@ -1,7 +1,7 @@
 import { createRequire } from "node:module";
 import type TS from "typescript6";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { findTypeScriptPackage, readTypeScriptPackage } from "../../find-typescript.ts";
+import { findTypeScriptPackage, readTypeScriptPackage } from "#host/apps/find-typescript.ts";
 
 export type Compiler = typeof TS;
 

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, statSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import type TS from "typescript6";
 import { isWithin } from "#host/base/safe-paths.ts";
-import { tsconfigNames } from "../../find-typescript.ts";
+import { tsconfigNames } from "#host/apps/find-typescript.ts";
 import { findProjectConfig } from "../find-config.ts";
 import type { CodeExplorerInput } from "../protocol.ts";
 import type { Compiler } from "./compiler.ts";

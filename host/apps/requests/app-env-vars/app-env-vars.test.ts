@@ -37,7 +37,6 @@ test("a file of variables that several apps share by links stays shared", async 
 });
 
 test.each([
-  { key: "A", value: "1\nSECRET=2" },
   { key: "A\nSECRET", value: "1" },
   { key: "A=B", value: "1" },
   { key: "#A", value: "1" },

@@ -32,7 +32,14 @@ function idleServices(): Omit<AppServices, "shell" | "applicationVersion" | "res
       settleChatActorsForDeletion: done,
     },
     workers: [],
-    cloud: { deleteTestUser: async () => true, deleteTestBranch: async () => true },
+    cloud: {
+      deleteTestUser: async () => true,
+      deleteTestBranch: async () => true,
+      leaveTestBranch: async () => true,
+      markDatabaseBeforeChange: done,
+      deploySavedFile: async () => undefined,
+      lookUpNames: async () => ({ supabaseProjectName: null, vercelTeamSlug: null }),
+    },
   };
 }
 

@@ -3,7 +3,6 @@ import { windowRegistry } from "#bridge/host/window-registry.ts";
 import { temporaryProjects } from "#host/apps/test-support/test-projects.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
 import { createChatSubsystem } from "../../subsystem.ts";
-import { RecordingCloud } from "../../test-support/recording-cloud.ts";
 
 /** Sets the subsystem up alone for the tests of one file, and gives each test an empty database. */
 export function startChatTestHost() {
@@ -11,7 +10,6 @@ export function startChatTestHost() {
   const window = new TestWindow();
   const chat = createChatSubsystem({
     agent: { buildTurnTools: () => ({}), isCodeExplorerReady: () => false },
-    cloud: new RecordingCloud(),
   });
   chat.registerHandlers?.();
   for (const machine of chat.machines ?? []) mainActorHost.register(machine);

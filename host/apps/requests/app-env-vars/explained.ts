@@ -1,14 +1,7 @@
-import { join } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { loadApp } from "../../app-records.ts";
-import { resolveAppDirectory } from "../../names.ts";
 
 const log = createLogger("app_env_vars_handlers");
-
-export function envFileOf(appId: number): string {
-  return join(resolveAppDirectory(loadApp(appId)), ".env.local");
-}
 
 /** Puts what failed before the reason. */
 export async function explained<T>(failure: string, work: () => Promise<T>): Promise<T> {

@@ -1,0 +1,103 @@
+import type { DatabaseBranchType } from "#bridge/contracts/app.ts";
+import type { AppRecord } from "#host/core/database/index.ts";
+import { type NeonBranch, neonBranchOf, requireApp } from "../app-links.ts";
+import { externalError, preconditionError } from "../errors.ts";
+import { statusOf } from "../rate-limit.ts";
+import { type BranchRecord, getNeonClient } from "./client.ts";
+import { retryOnLocked } from "./retry.ts";
+
+const defaultRole = "neondb_owner";
+const defaultDatabase = "neondb";
+
+/** For `catch`: a 404 becomes undefined. */
+export function ignoreNotFound(error: unknown): undefined {
+  if (statusOf(error) !== 404) throw error;
+  return undefined;
+}
+
+/** Every branch but the app's development branch counts as production. */
+export function branchTypeOfBranch(app: AppRecord, branchId: string): DatabaseBranchType {
+  return branchId === app.neonDevelopmentBranchId ? "development" : "production";
+}
+
+export function getAppWithActiveNeonBranch(appId: number): { app: AppRecord; branch: NeonBranch } {
+  const app = requireApp(appId);
+  if (!app.neonProjectId) throw preconditionError(`No Neon project found for app ${appId}`);
+  const branch = neonBranchOf(app);
+  if (!branch) throw preconditionError(`No active Neon branch found for app ${appId}`);
+  return { app, branch };
+}
+
+export async function listNeonBranches(projectId: string): Promise<BranchRecord[]> {
+  const { branches } = await (await getNeonClient()).listBranches(projectId);
+  if (!branches) throw externalError("Failed to list branches: No branch data returned.");
+  return branches;
+}
+
+export async function getNeonProductionBranch(
+  projectId: string,
+): Promise<{ branchId: string; updatedAt: string }> {
+  const branch = (await listNeonBranches(projectId)).find((one) => one.default);
+  if (!branch)
+    throw preconditionError("No production (default) branch found for this Neon project.");
+  return { branchId: branch.id, updatedAt: branch.updated_at };
+}
+
+/** The URI holds the role's password: keep it out of logs and error texts. */
+export async function getNeonConnectionUri({
+  pooled,
+  ...branch
+}: NeonBranch & { pooled?: boolean }): Promise<string> {
+  const client = await getNeonClient();
+  const [{ roles = [] } = {}, { databases = [] } = {}] = await Promise.all([
+    client.listRoles(branch).catch(ignoreNotFound),
+    client.listDatabases(branch).catch(ignoreNotFound),
+  ]);
+  const role =
+    roles.find(({ name }) => name === defaultRole) ??
+    roles.find((one) => !one.protected) ??
+    roles[0];
+  const { uri } = await client.getConnectionUri(branch, {
+    role: role?.name || defaultRole,
+    database: databases[0]?.name || defaultDatabase,
+    pooled,
+  });
+  return uri;
+}
+
+/**
+ * Gives the branch the data that the source had at the timestamp. With `preserveUnderName` its
+ * former data become its parent, whose id is returned.
+ */
+export async function restoreNeonBranch({
+  sourceBranchId,
+  timestamp,
+  preserveUnderName,
+  ...branch
+}: NeonBranch & {
+  sourceBranchId: string;
+  timestamp: string;
+  preserveUnderName?: string;
+}): Promise<{ parentId?: string }> {
+  const client = await getNeonClient();
+  const source = {
+    source_branch_id: sourceBranchId,
+    source_timestamp: timestamp,
+    preserve_under_name: preserveUnderName,
+  };
+  const restored = await retryOnLocked(
+    () => client.restoreBranch(branch, source),
+    `Restore branch ${branch.branchId}`,
+  );
+  return { parentId: restored.branch?.parent_id };
+}
+
+/** A branch that is gone already counts as deleted. */
+export async function deleteNeonBranch(
+  branch: NeonBranch,
+  retry?: { retryBranchWithChildError: boolean },
+): Promise<void> {
+  const client = await getNeonClient();
+  const label = `Delete branch ${branch.branchId}`;
+  await retryOnLocked(() => client.deleteBranch(branch), label, retry).catch(ignoreNotFound);
+}

@@ -1,0 +1,114 @@
+// The variables by which an app reaches its Neon branch.
+import type { DatabaseBranchType } from "#bridge/contracts/app.ts";
+import type { NeonBranchEnvVars } from "#bridge/contracts/neon.ts";
+import { type EnvChanges, readEnvEntries } from "#host/apps/env-file.ts";
+import { type AppFrameworkType, detectAppFramework } from "#host/apps/framework.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
+import type { AppRecord } from "#host/core/database/index.ts";
+import { changeEnvLocal } from "../env-local.ts";
+import { preconditionError } from "../errors.ts";
+import { ensureNeonAuth } from "./auth.ts";
+import {
+  branchTypeOfBranch,
+  getAppWithActiveNeonBranch,
+  getNeonConnectionUri,
+  getNeonProductionBranch,
+} from "./branches.ts";
+import { ensureNeonAuthCookieSecret } from "./cookie-secrets.ts";
+import { formatNeonError } from "./errors.ts";
+
+const neonDomain = ".neon.tech";
+const withoutAuth: EnvChanges = { NEON_AUTH_BASE_URL: null, NEON_AUTH_COOKIE_SECRET: null };
+
+const databaseUrls = (uri: string): EnvChanges => ({ DATABASE_URL: uri, POSTGRES_URL: uri });
+
+/** Keeps the app's own tooling from changing the schema while it shows an old version. */
+export function setDbPushDisabledEnv(request: { appPath: string; disabled: boolean }) {
+  return changeEnvLocal(request.appPath, {
+    VELKRIN_STUDIO_DISABLE_DB_PUSH: String(request.disabled),
+  });
+}
+
+export function writeDatabaseUrlEnv(request: { appPath: string; connectionUri: string }) {
+  return changeEnvLocal(request.appPath, databaseUrls(request.connectionUri));
+}
+
+/** Removes the Neon Auth variables that are not given, unless `preserveExistingAuth`. */
+export function writeNeonEnvVars(request: {
+  appPath: string;
+  connectionUri: string;
+  frameworkType: AppFrameworkType | null;
+  neonAuthBaseUrl?: string;
+  cookieSecret?: string;
+  preserveExistingAuth?: boolean;
+}): Promise<void> {
+  const { neonAuthBaseUrl, cookieSecret, preserveExistingAuth } = request;
+  const changes = databaseUrls(request.connectionUri);
+  if (neonAuthBaseUrl) {
+    changes.NEON_AUTH_BASE_URL = neonAuthBaseUrl;
+    if (request.frameworkType === "nextjs" && (cookieSecret || !preserveExistingAuth))
+      changes.NEON_AUTH_COOKIE_SECRET = cookieSecret || null;
+  } else if (!preserveExistingAuth) Object.assign(changes, withoutAuth);
+  return changeEnvLocal(request.appPath, changes);
+}
+
+/** The address of a database that is not Neon's stays. */
+export async function removeNeonEnvVars({ appPath }: { appPath: string }): Promise<void> {
+  const changes = { ...withoutAuth };
+  // Of several assignments the last one counts.
+  const values = new Map((await readEnvEntries({ appPath })).map(({ key, value }) => [key, value]));
+  for (const key of ["DATABASE_URL", "POSTGRES_URL"])
+    if (values.get(key)?.includes(neonDomain)) changes[key] = null;
+  await changeEnvLocal(appPath, changes);
+}
+
+/** Points `.env.local` at the app's active branch. Trouble with Neon Auth is only a warning. */
+export async function autoInjectNeonEnvVars(appId: number): Promise<string | undefined> {
+  const { app, branch } = getAppWithActiveNeonBranch(appId);
+  const appPath = resolveAppDirectory(app);
+  const connectionUri = await getNeonConnectionUri(branch);
+  let warning =
+    "Neon Auth could not be fully activated for the active branch. DATABASE_URL was updated, but NEON_AUTH_BASE_URL was not added to .env.local.";
+  const neonAuthBaseUrl = await ensureNeonAuth(branch).catch((error: unknown) => {
+    warning = `Failed to activate Neon Auth: ${formatNeonError(error)}`;
+    return undefined;
+  });
+  const branchType = branchTypeOfBranch(app, branch.branchId);
+  await writeNeonEnvVars({
+    appPath,
+    connectionUri,
+    frameworkType: await detectAppFramework(appPath),
+    neonAuthBaseUrl,
+    cookieSecret: neonAuthBaseUrl && (await ensureNeonAuthCookieSecret(appId, branchType)),
+    preserveExistingAuth: !neonAuthBaseUrl,
+  });
+  return neonAuthBaseUrl ? undefined : warning;
+}
+
+export function deploymentBranchType(app: AppRecord): DatabaseBranchType {
+  return app.selectedDatabaseBranchType === "development" ? "development" : "production";
+}
+
+/** What a deployment of the app needs to reach the branch of this type. */
+export async function getNeonBranchEnvVars(
+  app: AppRecord,
+  branchType: DatabaseBranchType,
+): Promise<NeonBranchEnvVars & { branchId: string; isNextJs: boolean }> {
+  const projectId = app.neonProjectId;
+  if (!projectId) throw preconditionError("This app is not connected to a Neon project.");
+  const branchId =
+    branchType === "production"
+      ? (await getNeonProductionBranch(projectId)).branchId
+      : app.neonDevelopmentBranchId;
+  if (!branchId) {
+    throw preconditionError(
+      "This app has no development branch. Create one in Neon before requesting a development connection URI.",
+    );
+  }
+  const databaseUrl = await getNeonConnectionUri({ projectId, branchId });
+  const neonAuthBaseUrl = await ensureNeonAuth({ projectId, branchId }).catch(() => undefined);
+  const isNextJs = (await detectAppFramework(resolveAppDirectory(app))) === "nextjs";
+  const neonAuthCookieSecret =
+    neonAuthBaseUrl && isNextJs ? await ensureNeonAuthCookieSecret(app.id, branchType) : undefined;
+  return { databaseUrl, neonAuthBaseUrl, neonAuthCookieSecret, branchId, isNextJs };
+}

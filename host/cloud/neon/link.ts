@@ -1,0 +1,176 @@
+// The changes of an app's link to Neon. Each undoes itself when one of its steps fails.
+import type { NeonCreateProjectResult } from "#bridge/contracts/neon.ts";
+import { findApp } from "#host/apps/app-records.ts";
+import { readEnvLocalIfExists } from "#host/apps/env-file.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
+import type { AppRecord } from "#host/core/database/index.ts";
+import {
+  assertNoNeonProject,
+  assertNoSupabaseProject,
+  type NeonBranch,
+  requireApp,
+  updateApp,
+} from "../app-links.ts";
+import { restoreEnvLocalSnapshot } from "../env-local.ts";
+import { externalError, preconditionError } from "../errors.ts";
+import { setUpNitroServerLayer } from "../nitro/server-layer.ts";
+import { type Rollback, withRollback } from "../rollback.ts";
+import { ensureNeonAuth } from "./auth.ts";
+import { branchTypeOfBranch, listNeonBranches } from "./branches.ts";
+import { getNeonClient, getNeonOrganizationId, type NeonClient } from "./client.ts";
+import { adoptEnvCookieSecret, ensureNeonAuthCookieSecret } from "./cookie-secrets.ts";
+import { autoInjectNeonEnvVars, removeNeonEnvVars } from "./env-vars.ts";
+import { retryOnLocked } from "./retry.ts";
+
+/** A test branch stays tracked, so that it is still reported. */
+const noLink = {
+  neonProjectId: null,
+  neonDevelopmentBranchId: null,
+  neonPreviewBranchId: null,
+  neonActiveBranchId: null,
+  neonProductionAuthCookieSecret: null,
+  neonDevelopmentAuthCookieSecret: null,
+  selectedDatabaseBranchType: null,
+} satisfies Partial<AppRecord>;
+
+const joinWarnings = (...texts: (string | undefined)[]) =>
+  texts.filter(Boolean).join(" ") || undefined;
+
+/** Creates a project with the branches main, development and preview, each a child of the last. */
+export async function createNeonProject(
+  appId: number,
+  name: string,
+): Promise<NeonCreateProjectResult> {
+  const client = await getNeonClient();
+  const app = requireUnlinkedApp(appId);
+  return withRollback(async (rollback) => {
+    const serverWarnings = await setUpNitroServerLayer(resolveAppDirectory(app), rollback);
+    const organizationId = await getNeonOrganizationId(client);
+    const { project, branch } = await retryOnLocked(
+      () => client.createProject(name, organizationId),
+      `Create project ${name} for app ${appId}`,
+    );
+    if (!project) throw externalError("Failed to create project: No project data returned.");
+    const projectId = project.id;
+    rollback.add(`clean up orphan Neon project ${projectId}`, () =>
+      retryOnLocked(() => client.deleteProject(projectId), `Delete project ${projectId}`),
+    );
+    if (!branch) throw externalError("Failed to create project: No branch data returned.");
+
+    const production = { projectId, branchId: branch.id };
+    const productionWarning = await activateAuth(production, "production");
+    const development = await createChildBranch(client, "development", production);
+    const preview = await createChildBranch(client, "preview", development.branch);
+    const { branchId } = development.branch;
+    const envWarning = await connect(app, rollback, {
+      neonProjectId: projectId,
+      neonDevelopmentBranchId: branchId,
+      neonPreviewBranchId: preview.branch.branchId,
+      neonActiveBranchId: branchId,
+    });
+    const authWarnings = [productionWarning, development.warning, preview.warning];
+    return {
+      id: projectId,
+      name: project.name,
+      connectionString: development.connectionUri,
+      branchId,
+      warning: joinWarnings(...serverWarnings, ...authWarnings, envWarning),
+    };
+  });
+}
+
+/** Returns the warnings. */
+export async function linkNeonProject(appId: number, projectId: string) {
+  const app = requireUnlinkedApp(appId);
+  const branches = await listNeonBranches(projectId);
+  const development = branches.find(({ name }) => name === "development");
+  // Previewing a version overwrites this branch, so it must be one that was made for that.
+  const preview = branches.find(
+    ({ name, parent_id }) => name === "preview" && development && parent_id === development.id,
+  );
+  const active = development ?? branches.find((branch) => branch.default);
+  if (!active) {
+    throw preconditionError(
+      "Linked Neon project has no writable branch. Create a development branch in Neon before connecting this app.",
+    );
+  }
+  return withRollback(async (rollback) => {
+    const serverWarnings = await setUpNitroServerLayer(resolveAppDirectory(app), rollback);
+    const envWarning = await connect(app, rollback, {
+      neonProjectId: projectId,
+      neonDevelopmentBranchId: development?.id ?? null,
+      neonPreviewBranchId: preview?.id ?? null,
+      neonActiveBranchId: active.id,
+    });
+    return joinWarnings(...serverWarnings, envWarning);
+  });
+}
+
+/** The project itself is kept. */
+export async function unlinkNeonProject(appId: number): Promise<void> {
+  const app = findApp(appId);
+  if (!app) return;
+  await removeNeonEnvVars({ appPath: resolveAppDirectory(app) });
+  updateApp(appId, noLink);
+}
+
+/** Returns a warning, if any. */
+export async function setActiveNeonBranch(appId: number, branchId: string) {
+  const app = requireApp(appId);
+  const projectId = app.neonProjectId;
+  if (!projectId) throw preconditionError(`No Neon project found for app ${appId}`);
+  const { branch } = await (await getNeonClient()).getBranch({ projectId, branchId });
+  if (branch?.project_id !== projectId)
+    throw preconditionError(`Branch ${branchId} does not belong to Neon project ${projectId}`);
+  if (branchId === app.neonPreviewBranchId) {
+    throw preconditionError(
+      "Preview branches are used for historical rollback and cannot be selected as the active Neon branch.",
+    );
+  }
+  const branchType = branchTypeOfBranch(app, branchId);
+  await adoptEnvCookieSecret(app);
+  // Before the switch: afterwards the old branch's secret in the file would pass for this type's.
+  await ensureNeonAuthCookieSecret(appId, branchType);
+  return withRollback((rollback) =>
+    connect(requireApp(appId), rollback, {
+      neonActiveBranchId: branchId,
+      ...(branchType === "production" && { selectedDatabaseBranchType: null }),
+    }),
+  );
+}
+
+function requireUnlinkedApp(appId: number): AppRecord {
+  assertNoSupabaseProject(appId);
+  assertNoNeonProject(appId);
+  return requireApp(appId);
+}
+
+/** Stores the link and points `.env.local` at its active branch. Returns a warning, if any. */
+async function connect(app: AppRecord, rollback: Rollback, link: Partial<AppRecord>) {
+  const appPath = resolveAppDirectory(app);
+  const snapshot = await readEnvLocalIfExists({ appPath });
+  const before = Object.fromEntries(Object.entries(app).filter(([column]) => column in noLink));
+  rollback.add(`restore .env.local for app ${app.id}`, () =>
+    restoreEnvLocalSnapshot({ appPath, snapshot }),
+  );
+  rollback.add(`revert the Neon fields of app ${app.id}`, () => updateApp(app.id, before));
+  updateApp(app.id, link);
+  return autoInjectNeonEnvVars(app.id);
+}
+
+async function createChildBranch(client: NeonClient, name: string, parent: NeonBranch) {
+  const created = await retryOnLocked(
+    () => client.createBranch(name, parent),
+    `Create ${name} branch for project ${parent.projectId}`,
+  );
+  const connectionUri = created.connection_uris?.[0]?.connection_uri;
+  if (!created.branch || !connectionUri)
+    throw externalError(`Failed to create ${name} branch: No branch data returned.`);
+  const branch = { ...parent, branchId: created.branch.id };
+  return { branch, connectionUri, warning: await activateAuth(branch, name) };
+}
+
+async function activateAuth(branch: NeonBranch, name: string): Promise<string | undefined> {
+  if (await ensureNeonAuth(branch)) return undefined;
+  return `Neon Auth could not be fully activated for the ${name} branch.`;
+}

@@ -1,0 +1,189 @@
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, describe, expect, test } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { miscContracts } from "#bridge/contracts/misc.ts";
+import { neonContracts } from "#bridge/contracts/neon.ts";
+import { cleanupOnlyBranchPrefix, loadApp } from "#host/apps/app-records.ts";
+import { parseEnvFile } from "#host/apps/env-file.ts";
+import { db, versions } from "#host/core/database/index.ts";
+import { readSettings, writeSettings } from "#host/core/settings/index.ts";
+import { startTestHost, type TestApp } from "#testing/host.ts";
+import { serveForTests } from "#testing/services/for-tests.ts";
+import { NeonService } from "#testing/services/neon.ts";
+import { accountTokens, OAuthRelayService } from "#testing/services/oauth-relay.ts";
+import { found } from "#testing/services/routes.ts";
+import { applyAnswer, sqlTag } from "../test-support/answers.ts";
+import { restoreNeonBranch } from "./branches.ts";
+import { writeDatabaseUrlEnv } from "./env-vars.ts";
+import { neonRetentionWindowText } from "./errors.ts";
+import { getNeonContext } from "./prompt-context.ts";
+import { createNeonTestBranch, reconcileNeonTestBranches } from "./test-branches.ts";
+
+const neon = new NeonService();
+const server = serveForTests(neon, new OAuthRelayService());
+const host = startTestHost();
+const { window } = host;
+
+beforeEach(() => {
+  server.reset();
+  writeSettings({ neon: accountTokens() });
+});
+
+const ownLines = '# Mine\nKEY="a\nb"\n';
+const addNextApp = (files = {}) =>
+  host.addApp({ "next.config.ts": "", ".gitignore": ".env.local\n", ...files });
+const envText = (app: TestApp) => readFileSync(join(app.folder, ".env.local"), "utf8");
+const env = (app: TestApp) =>
+  Object.fromEntries(parseEnvFile(envText(app)).map(({ key, value }) => [key, value]));
+const refuse = (status: number) => () => Response.json({ message: "Not now" }, { status });
+
+async function addLinkedApp(files = {}) {
+  const app = addNextApp({ ".env.local": ownLines, ...files });
+  const created = await window.request(neonContracts.createProject, {
+    appId: app.id,
+    name: "shop",
+  });
+  return { ...app, appId: app.id, branch: { projectId: created.id, branchId: created.branchId } };
+}
+
+test("an app gets a project, moves between its branches, and is left as it was", async () => {
+  server.script(/^POST .*\/branches$/, refuse(423));
+  const app = await addLinkedApp();
+  const { appId } = app;
+  const { branches } = await window.request(neonContracts.getProject, { appId });
+  expect(branches.map(({ type, parentBranchName }) => [type, parentBranchName])).toEqual([
+    ["production", undefined],
+    ["development", "main"],
+    ["preview", "development"],
+  ]);
+  const [production = "", development = "", preview = ""] = branches.map((one) => one.branchId);
+  expect(envText(app).startsWith(ownLines)).toBe(true);
+  expect(env(app)).toMatchObject({
+    DATABASE_URL: neon.connectionUri(found(neon.branches.get(development))),
+    NEON_AUTH_BASE_URL: `https://${development}.auth.test`,
+  });
+
+  const activate = (branchId: string) =>
+    window.request(neonContracts.setActiveBranch, { appId, branchId });
+  app.write({ ".env.local": envText(app).replace(/(?<=COOKIE_SECRET=).*/, "edited") });
+  await activate(production);
+  expect(env(app).DATABASE_URL).toContain(production);
+  expect(env(app).NEON_AUTH_COOKIE_SECRET).toMatch(/^[\da-f]{64}$/);
+  await expect(activate(preview)).rejects.toThrow("Preview branches are used for");
+  server.script(/connection_uri/, refuse(500));
+  await expect(activate(development)).rejects.toThrow(/Failed to set active branch .* Not now/);
+  expect(loadApp(appId).neonActiveBranchId).toBe(production);
+  await activate(development);
+  expect(env(app).NEON_AUTH_COOKIE_SECRET).toBe("edited");
+
+  await window.request(neonContracts.getEmailPasswordConfig, { appId });
+  await window.request(neonContracts.updateEmailVerification, {
+    appId,
+    requireEmailVerification: true,
+  });
+  expect(await window.request(neonContracts.getEmailPasswordConfig, { appId })).toMatchObject({
+    require_email_verification: true,
+  });
+
+  await window.request(neonContracts.unsetAppProject, { appId });
+  expect(envText(app)).toBe(ownLines);
+  expect(loadApp(appId).neonProjectId).toBeNull();
+});
+
+test.each([/^POST .*\/projects$/, /^POST .*\/auth$/, /^POST .*\/branches$/, /connection_uri/])(
+  "a creation that fails at %s leaves nothing behind",
+  async (step) => {
+    const app = addNextApp();
+    const before = { row: loadApp(app.id), projects: neon.projects.size };
+    server.script(step, refuse(500));
+    const creation = window.request(neonContracts.createProject, { appId: app.id, name: "shop" });
+    await expect(creation).rejects.toThrow(/^Failed to create Neon project .* Not now$/);
+    expect({ row: loadApp(app.id), projects: neon.projects.size }).toEqual(before);
+    expect(existsSync(join(app.folder, ".env.local"))).toBe(false);
+  },
+);
+
+test("a linked project's own branch named preview is not taken for version previews", async () => {
+  const main = await neon.addProject("theirs");
+  await neon.addBranch(main, "preview");
+  const { id: appId } = addNextApp();
+  await window.request(neonContracts.setAppProject, { appId, projectId: main.project_id });
+  expect(loadApp(appId)).toMatchObject({ neonActiveBranchId: main.id, neonPreviewBranchId: null });
+});
+
+test("an answer's SQL runs after its version is marked, each tag all or nothing", async () => {
+  const app = await addLinkedApp();
+  const failing = "insert into t values ('lost'); insert into missing values (1)";
+  const problems = await applyAnswer(host, app, [
+    sqlTag("create table t (a text); insert into t values ('a;b'); -- done"),
+    sqlTag(failing),
+  ]);
+  expect(problems).toEqual([`Failed to execute SQL query: ${failing}`]);
+  expect(await neon.query(app.branch.branchId, "select a from t")).toEqual([{ a: "a;b" }]);
+  expect(await getNeonContext(app.branch)).toContain('## Table Names\n["t"]');
+
+  const marked = db
+    .select()
+    .from(versions)
+    .all()
+    .find(({ appId }) => appId === app.id);
+  const restore = (timestamp: string) =>
+    restoreNeonBranch({ ...app.branch, sourceBranchId: app.branch.branchId, timestamp });
+  await restore(marked?.neonDbTimestamp ?? "");
+  expect(await getNeonContext(app.branch)).toContain("## Table Names\n[]");
+  expect(await restore("2001-01-01T00:00:00Z").catch(neonRetentionWindowText)).toBe("6 hours");
+});
+
+test("after a crash in a test run the real branch comes back before the copy is deleted", async () => {
+  const app = await addLinkedApp();
+  const real = envText(app);
+  const { branchId, databaseUrl } = await createNeonTestBranch(loadApp(app.id));
+  await writeDatabaseUrlEnv({ appPath: app.folder, connectionUri: databaseUrl });
+
+  server.script(/connection_uri/, refuse(500));
+  const copy = { appId: app.id, newAppName: "Copy", withHistory: false };
+  await expect(window.request(appContracts.copyApp, copy)).rejects.toThrow("couldn't restore");
+  expect(loadApp(app.id).neonTestBranchId).toBe(branchId);
+
+  server.script(/^DELETE/, refuse(500));
+  await reconcileNeonTestBranches();
+  expect(envText(app)).toBe(real);
+  expect(loadApp(app.id).neonTestBranchId).toBe(cleanupOnlyBranchPrefix + branchId);
+
+  await reconcileNeonTestBranches();
+  expect(neon.branches.has(branchId)).toBe(false);
+  expect(loadApp(app.id).neonTestBranchId).toBeNull();
+});
+
+test("a template's migration tool gets Enter for a question that arrives in pieces", async () => {
+  const app = await addLinkedApp({
+    "package.json": JSON.stringify({ scripts: { "migrate:create": "node tool.cjs" } }),
+    "tool.cjs": `process.stdout.write("Is a created or ren");
+      setTimeout(() => console.log("amed from another column?"), 50);
+      process.stdin.once("data", () => {
+        require("fs").writeFileSync("migration.ts", "");
+        process.stdout.write("Migration created at migration.ts", () => process.exit());
+      });`,
+  });
+  await window.request(miscContracts.quaysideMigrateCreate, { appId: app.id });
+  expect(app.git("show", "--format=%s", "--name-only")).toBe(
+    "Generate database migration file\n\nmigration.ts",
+  );
+});
+
+describe("an expiring token", () => {
+  beforeEach(() => writeSettings({ neon: accountTokens({ token: "old", ageSeconds: 3300 }) }));
+  const list = () => window.request(neonContracts.listProjects, undefined);
+
+  test("is refreshed once for all requests", async () => {
+    await Promise.all([list(), list(), list()]);
+    expect(server.requests.filter(({ path }) => path.endsWith("/refresh"))).toHaveLength(1);
+  });
+
+  test("stays stored when the relay refuses", async () => {
+    server.script(/refresh/, refuse(401));
+    await expect(list()).rejects.toThrow("Token refresh failed: Unauthorized");
+    expect(readSettings().neon?.accessToken?.value).toBe("old");
+  });
+});

@@ -1,0 +1,75 @@
+// What the model is told about an app's Neon database.
+import type { AppFrameworkType } from "#host/apps/framework.ts";
+import { isEndToEndBuild } from "#host/base/build-mode.ts";
+import type { NeonBranch } from "../app-links.ts";
+import { getNeonConnectionUri, listNeonBranches } from "./branches.ts";
+import { getNeonClient } from "./client.ts";
+import { failWith, queryNeon } from "./sql.ts";
+
+const publicTablesQuery =
+  "SELECT table_name FROM information_schema.tables WHERE table_schema = 'public' ORDER BY table_name";
+
+export async function getNeonContext(branch: NeonBranch): Promise<string> {
+  if (isEndToEndBuild()) return "[[TEST_BUILD_NEON_CONTEXT]]";
+  const [{ project }, branches, tables] = await Promise.all([
+    getNeonClient().then((client) => client.getProject(branch.projectId)),
+    listNeonBranches(branch.projectId),
+    getNeonConnectionUri(branch).then((uri) => queryNeon(uri, [publicTablesQuery])),
+  ]).catch(failWith("Failed to get Neon project info"));
+
+  return `# Neon Project Info
+
+## Project ID
+${branch.projectId}
+
+## Project Name
+${project?.name}
+
+## Branches
+${JSON.stringify(branches, ["id", "name", "default"], 2)}
+
+## Active Branch
+${branch.branchId}
+
+## Table Names
+${JSON.stringify(tables.map((row) => row.table_name))}
+`;
+}
+
+const driverImport = "import { neon } from '@neondatabase/serverless';";
+const queryFunction = "const sql = neon(process.env.DATABASE_URL!);";
+const queryAdvice = "// Prefer tagged sql`...` queries or Drizzle over SQL built from strings.";
+
+const clientTemplates: Partial<Record<AppFrameworkType, string>> = {
+  nextjs: `// Neon Database Client (server-side only)
+// File: src/db/index.ts
+${driverImport}
+
+export ${queryFunction}
+
+// Use it only in server-side code: API routes, server actions, server components.
+// Never import @neondatabase/serverless in client-side React components.
+${queryAdvice}`,
+  "vite-nitro": `// Neon Database Client (server-side only)
+// File: server/utils/db.ts
+// In handlers, import it explicitly instead of relying on Nitro's automatic imports:
+// import { sql } from '../../utils/db';
+${driverImport}
+
+export ${queryFunction}
+
+// Use it only from server/: Nitro routes, middleware, utils.
+// Never import @neondatabase/serverless from src/, whose bundle ships to the browser.
+${queryAdvice}`,
+};
+
+const plainClientTemplate = `// Neon Database Connection
+${driverImport}
+
+${queryFunction}
+
+// Usage: const rows = await sql\`SELECT * FROM table_name\`;`;
+
+export function neonDbClientTemplate(framework: AppFrameworkType | null): string {
+  return (framework && clientTemplates[framework]) ?? plainClientTemplate;
+}

@@ -1,0 +1,62 @@
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { splitSqlStatements, tokenizeSql } from "#bridge/shared/sql/scanner.ts";
+import { isEndToEndBuild } from "#host/base/build-mode.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { serviceAddress } from "#host/core/service-addresses.ts";
+import type { NeonBranch } from "../app-links.ts";
+import { externalError } from "../errors.ts";
+import { getNeonConnectionUri } from "./branches.ts";
+
+const logger = createLogger("neon_context");
+
+type Row = Record<string, unknown>;
+
+/** Runs statements over Neon's HTTPS endpoint, all or none, and returns the rows of the last. */
+export async function queryNeon(connectionUri: string, statements: string[]): Promise<Row[]> {
+  const { neon, neonConfig } = await import("@neondatabase/serverless");
+  const endpoint = serviceAddress("neonSql");
+  if (endpoint) neonConfig.fetchEndpoint = endpoint;
+  const sql = neon(connectionUri);
+  const [first, ...others] = statements.map((statement) => sql.query(statement, []));
+  if (!first) return [];
+  // Some statements, such as CREATE INDEX CONCURRENTLY, refuse to run inside a transaction.
+  if (others.length === 0) return first;
+  return (await sql.transaction([first, ...others])).at(-1) ?? [];
+}
+
+/** For `catch`: logs the error and throws it with what failed before its message. */
+export const failWith = (failure: string) => (error: unknown) => {
+  logger.error(`${failure}:`, error);
+  throw externalError(`${failure}: ${errorMessage(error)}`, error);
+};
+
+/** Returns the rows of the text's last statement as JSON. */
+export async function executeNeonSql({
+  query,
+  ...branch
+}: NeonBranch & { query: string }): Promise<string> {
+  if (isEndToEndBuild()) return `[[TEST_NEON_SQL_RESULT: ${query.slice(0, 50)}]]`;
+  // The endpoint takes one statement a query. What has no token is only a comment.
+  const statements = splitSqlStatements(query)
+    .filter(({ sql, incomplete }) => incomplete || tokenizeSql(sql).length > 0)
+    .map(({ sql }) => sql);
+  const rows = await getNeonConnectionUri(branch)
+    .then((uri) => queryNeon(uri, statements))
+    .catch(failWith("Failed to execute SQL on Neon"));
+  return JSON.stringify(rows, null, 2);
+}
+
+export async function applyNeonMigrationStatements({
+  statements,
+  ...branch
+}: NeonBranch & { statements: string[] }): Promise<{ executed: number }> {
+  if (statements.length > 0 && !isEndToEndBuild()) {
+    const uri = await getNeonConnectionUri(branch).catch(
+      failWith("Failed to resolve Neon connection"),
+    );
+    await queryNeon(uri, statements).catch(
+      failWith("Failed to apply migration on Neon (transaction rolled back)"),
+    );
+  }
+  return { executed: statements.length };
+}

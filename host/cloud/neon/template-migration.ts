@@ -1,0 +1,72 @@
+// Apps of the Quayside templates keep their schema in migration files that their own tool writes.
+import { miscContracts } from "#bridge/contracts/misc.ts";
+import { createLoggedContractHandler } from "#bridge/host/registrar.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { findApp } from "#host/apps/app-records.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
+import { BufferedProcessSpawnError, spawnBuffered } from "#host/base/spawn-buffered.ts";
+import { gitService } from "#host/git/index.ts";
+import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
+import { externalError, notFoundError, preconditionError } from "../errors.ts";
+import { markDatabaseBeforeChange } from "./timestamps.ts";
+
+const timeoutMs = 10 * 60_000;
+const createdMarker = "Migration created at";
+/** The tool asks whether a column is new or renamed; Enter takes its default. */
+const questionMarker = "created or renamed from another";
+
+export function registerQuaysideMigrationHandlers(): void {
+  const handle = createLoggedContractHandler("quayside_handlers");
+  handle(miscContracts.quaysideMigrateCreate, async (_event, { appId }) => {
+    const app = findApp(appId);
+    if (!app) throw notFoundError(`App with id ${appId} not found`);
+    const path = resolveAppDirectory(app);
+    const output = await runMigrateCreate(path);
+    await markDatabaseBeforeChange(app);
+    await gitService
+      .stageAllAndCommit({ path, message: "Generate database migration file" })
+      .catch((error: unknown) => {
+        throw externalError(
+          `Migration created but failed to commit: ${errorMessage(error)}`,
+          error,
+        );
+      });
+    return { output };
+  });
+}
+
+async function runMigrateCreate(appPath: string): Promise<string> {
+  let wasCreated = false;
+  // Too short to hold a whole question, so that none is answered twice.
+  let tail = "";
+  const { code, signal, timedOut, stdout, stderr } = await spawnBuffered({
+    command: "npm run migrate:create -- --skip-empty",
+    cwd: appPath,
+    env: managedPnpmEnv(),
+    timeoutMs,
+    onStdout(chunk, child) {
+      const text = tail + chunk;
+      wasCreated ||= text.includes(createdMarker);
+      const questions = text.split(questionMarker).length - 1;
+      if (questions > 0) child.stdin.write("\r\n".repeat(questions));
+      tail = text.slice(1 - questionMarker.length);
+    },
+  }).catch((error: unknown) => {
+    if (!(error instanceof BufferedProcessSpawnError)) throw error;
+    throw externalError(
+      `Failed to run migration command: ${error.message}\n\nOutput:\n${error.stdout}\n\nErrors:\n${error.stderr}`,
+      error,
+    );
+  });
+
+  const output = stderr ? `${stdout}\n\nErrors/Warnings:\n${stderr}` : stdout;
+  if (timedOut)
+    throw externalError(`Migration creation timed out after ${timeoutMs} ms\n\n${output}`);
+  if (code !== 0) {
+    const reason = signal ? `signal ${signal}` : `exit code ${code}`;
+    throw externalError(`Migration creation failed (${reason})\n\n${output}`);
+  }
+  if (!wasCreated)
+    throw preconditionError("No migration was created because no changes were found.");
+  return output;
+}

@@ -1,0 +1,61 @@
+import { resolveAppDirectory } from "#host/apps/names.ts";
+import { isEndToEndBuild } from "#host/base/build-mode.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { type AppRecord, db, versions } from "#host/core/database/index.ts";
+import { gitResolveRef } from "#host/git/index.ts";
+import { neonBranchOf, requireApp } from "../app-links.ts";
+import { externalError } from "../errors.ts";
+import { getNeonConnectionUri } from "./branches.ts";
+import { failWith, queryNeon } from "./sql.ts";
+
+const logger = createLogger("neon_timestamp_utils");
+
+/** Of fixed width, so that comparing two as text orders them in time. */
+const timestampQuery = `SELECT TO_CHAR(NOW() AT TIME ZONE 'UTC', 'YYYY-MM-DD"T"HH24:MI:SS"Z"') AS current_timestamp`;
+
+async function getNeonDbTimestamp(connectionUri: string): Promise<string> {
+  if (isEndToEndBuild()) return new Date().toISOString().replace(/\.\d+/, "");
+  const [row] = await queryNeon(connectionUri, [timestampQuery]).catch(
+    failWith("Failed to retrieve timestamp from Neon"),
+  );
+  return String(row?.current_timestamp);
+}
+
+/**
+ * Lets a later restore of the app's current version bring the database back with it. Call it before
+ * a change: the time marks the data that belong to the version as it was.
+ */
+export async function storeDbTimestampAtCurrentVersion({
+  appId,
+}: {
+  appId: number;
+}): Promise<{ timestamp: string }> {
+  const app = requireApp(appId);
+  const branch = neonBranchOf(app);
+  if (!branch) throw externalError(`App with ID ${appId} has no Neon project or branch`);
+  const commitHash = await gitResolveRef({ path: resolveAppDirectory(app) });
+  const timestamp = await getNeonDbTimestamp(await getNeonConnectionUri(branch));
+  db.insert(versions)
+    .values({ appId, commitHash, neonDbTimestamp: timestamp })
+    .onConflictDoUpdate({
+      target: [versions.appId, versions.commitHash],
+      set: { neonDbTimestamp: timestamp, updatedAt: new Date() },
+    })
+    .run();
+  logger.info(`Stored timestamp ${timestamp} for commit ${commitHash} in app ${appId}`);
+  return { timestamp };
+}
+
+/** The same before a change that the user makes; does nothing without a development branch. */
+export async function markDatabaseBeforeChange(app: AppRecord): Promise<void> {
+  if (!app.neonProjectId || !app.neonDevelopmentBranchId) return;
+  try {
+    await storeDbTimestampAtCurrentVersion({ appId: app.id });
+  } catch (error) {
+    logger.error("Error storing Neon timestamp at current version:", error);
+    throw new Error(
+      `Could not store Neon timestamp at current version; database versioning functionality is not working: ${String(error)}`,
+      { cause: error },
+    );
+  }
+}

@@ -1,0 +1,72 @@
+import { isEndToEndBuild } from "#host/base/build-mode.ts";
+import { serviceAddress } from "#host/core/service-addresses.ts";
+import { authError } from "../errors.ts";
+import { fetchWithRateLimitRetry } from "../rate-limit.ts";
+import { serviceMessageOf } from "../service-message.ts";
+import { getSupabaseAccessToken } from "./account.ts";
+import { testBuildAnswer } from "./test-build.ts";
+
+export class SupabaseManagementApiError extends Error {
+  override readonly name = "SupabaseManagementApiError";
+  readonly status: number;
+
+  constructor(message: string, status: number) {
+    super(message);
+    this.status = status;
+  }
+}
+
+export interface SupabaseRequest {
+  /** Completes "Failed to ...". */
+  action: string;
+  method?: "GET" | "POST" | "PUT" | "DELETE";
+  path: string;
+  /** A form, or what is sent as JSON. */
+  body?: FormData | object;
+}
+
+/** A request to the Management API with an organization's token. Waits out rate limits. */
+export async function requestSupabase<T>(
+  organizationSlug: string | null,
+  request: SupabaseRequest,
+): Promise<T> {
+  if (isEndToEndBuild()) return testBuildAnswer(request) as T;
+  return requestSupabaseWithToken(await getSupabaseAccessToken(organizationSlug), request);
+}
+
+export async function requestSupabaseWithToken<T>(
+  token: string,
+  { action, method = "GET", path, body }: SupabaseRequest,
+): Promise<T> {
+  const headers = new Headers({ Authorization: `Bearer ${token}` });
+  const isForm = body instanceof FormData;
+  if (!isForm) headers.set("Content-Type", "application/json");
+  const response = await fetchWithRateLimitRetry(
+    (serviceAddress("supabaseApi") ?? "https://api.supabase.com") + path,
+    { method, headers, body: isForm ? body : body && JSON.stringify(body) },
+    `${method} ${path.split("?", 1)[0]}`,
+  );
+  if (response.ok) return JSON.parse((await response.text()) || "{}") as T;
+  const { status, statusText } = response;
+  const explanation = await serviceMessageOf(response);
+  const message = `Failed to ${action}: ${statusText} (${status})`;
+  throw new SupabaseManagementApiError(
+    explanation ? `${message}: ${explanation}` : message,
+    status,
+  );
+}
+
+/** Turns a refusal of the token into advice; returns any other error as it is. */
+export function toSupabaseAuthorizationError(error: unknown, action: string): unknown {
+  if (!(error instanceof SupabaseManagementApiError) || ![401, 403].includes(error.status))
+    return error;
+  return authError(
+    `Supabase would not authorize VelkrinStudio to ${action}. Reconnect your Supabase account in Settings, or check that this organization still has access to the project. Original error: ${error.message}`,
+  );
+}
+
+/** The address of the project's own API, which the app talks to. */
+export function supabaseProjectUrl(projectId: string): string {
+  const pattern = serviceAddress("supabaseProject") ?? "https://{ref}.supabase.co";
+  return pattern.replace("{ref}", encodeURIComponent(projectId));
+}

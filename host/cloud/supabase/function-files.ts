@@ -1,0 +1,96 @@
+import { existsSync } from "node:fs";
+import { readdir, readFile, realpath, stat } from "node:fs/promises";
+import { extname, join } from "node:path";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { isMissing, isWithin } from "#host/base/safe-paths.ts";
+import { notFoundError, preconditionError } from "../errors.ts";
+
+const contentTypes: Record<string, string> = {
+  ".json": "application/json",
+  ".map": "application/json",
+  ".ts": "application/typescript",
+  ".js": "application/javascript",
+  ".mjs": "application/javascript",
+  ".wasm": "application/wasm",
+};
+
+/** By app: the shared modules go with every function, and are read once for each change. */
+const sharedModuleCache = new Map<string, { fingerprint: string; files: File[] }>();
+
+export const functionsFolderOf = (appPath: string) => join(appPath, "supabase", "functions");
+
+/** The folders that stand for a function, whether they have an entry point yet or not. */
+export async function listFunctionFolders(appPath: string): Promise<string[]> {
+  const entries = await readdir(functionsFolderOf(appPath), { withFileTypes: true });
+  return entries.flatMap((entry) =>
+    entry.isDirectory() && !entry.name.startsWith("_") ? entry.name : [],
+  );
+}
+
+export function hasEntryPoint(appPath: string, functionName: string): boolean {
+  return existsSync(join(functionsFolderOf(appPath), functionName, "index.ts"));
+}
+
+/** What a deploy uploads. Each file is named by its path below the functions folder. */
+export async function collectUploadFiles(appPath: string, functionName: string): Promise<File[]> {
+  const own = await listFiles(appPath, functionName);
+  if (!own) throw notFoundError(`Unable to locate directory for Supabase function ${functionName}`);
+  if (!hasEntryPoint(appPath, functionName)) {
+    throw new VelkrinStudioError(
+      `Supabase function ${functionName} is missing an index.ts entrypoint`,
+      ErrorKind.Validation,
+    );
+  }
+  return [
+    ...(await Promise.all(own.map(readUploadFile))),
+    ...(await collectSharedModules(appPath)),
+    uploadFile(`${functionName}/import_map.json`, JSON.stringify({ imports: {} }, null, 2)),
+  ];
+}
+
+async function collectSharedModules(appPath: string): Promise<File[]> {
+  const listed = (await listFiles(appPath, "_shared")) ?? [];
+  const fingerprint = listed.map(({ name, version }) => `${name}:${version}`).join("|");
+  const cached = sharedModuleCache.get(appPath);
+  if (cached?.fingerprint === fingerprint) return cached.files;
+  const files = await Promise.all(listed.map(readUploadFile));
+  sharedModuleCache.set(appPath, { fingerprint, files });
+  return files;
+}
+
+interface ListedFile {
+  name: string;
+  path: string;
+  version: string;
+}
+
+/** Sorted by name. Undefined when there is no such folder. */
+async function listFiles(appPath: string, folder: string): Promise<ListedFile[] | undefined> {
+  const root = functionsFolderOf(appPath);
+  const names = await readdir(join(root, folder)).catch((error: unknown) => {
+    if (!isMissing(error)) throw error;
+  });
+  if (!names) return undefined;
+  const realAppPath = await realpath(appPath);
+  const files: ListedFile[] = [];
+  for (const name of names.toSorted().map((entry) => `${folder}/${entry}`)) {
+    const path = await realpath(join(root, name));
+    // A link in an imported repository must not publish a file of this machine.
+    if (!isWithin(realAppPath, path))
+      throw preconditionError(`supabase/functions/${name} links to a place outside the app`);
+    const status = await stat(path);
+    if (status.isDirectory()) files.push(...((await listFiles(appPath, name)) ?? []));
+    else if (status.isFile())
+      files.push({ name, path, version: `${status.mtimeMs}:${status.size}` });
+  }
+  return files;
+}
+
+async function readUploadFile({ name, path }: ListedFile): Promise<File> {
+  return uploadFile(name, await readFile(path));
+}
+
+function uploadFile(name: string, content: string | Buffer<ArrayBuffer>): File {
+  const type = contentTypes[extname(name)] ?? "application/octet-stream";
+  return new File([content], name, { type });
+}

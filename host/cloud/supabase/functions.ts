@@ -1,0 +1,91 @@
+// The requests on single edge functions.
+import { createLogger } from "#host/base/logging.ts";
+import type { SupabaseProject } from "../app-links.ts";
+import { urlPath } from "../url-path.ts";
+import { requestSupabase } from "./client.ts";
+import { SupabaseFunctionDeployQueue } from "./deploy-queue.ts";
+import { collectUploadFiles } from "./function-files.ts";
+
+const logger = createLogger("supabase_management_client");
+
+/** Supabase's record has more members; they are sent back unchanged to activate a bundle. */
+export interface SupabaseFunctionRecord {
+  slug: string;
+}
+
+const queues = new Map<string, SupabaseFunctionDeployQueue>();
+
+function queueOf({ supabaseProjectId }: SupabaseProject): SupabaseFunctionDeployQueue {
+  const queue = queues.get(supabaseProjectId) ?? new SupabaseFunctionDeployQueue();
+  queues.set(supabaseProjectId, queue);
+  return queue;
+}
+
+const functionsPath = (project: SupabaseProject) =>
+  urlPath`/v1/projects/${project.supabaseProjectId}/functions`;
+
+/** With `bundleOnly` the project serves the new code only after `activateSupabaseFunctions`. */
+export function deploySupabaseFunction({
+  functionName,
+  appPath,
+  bundleOnly = false,
+  ...project
+}: SupabaseProject & {
+  functionName: string;
+  appPath: string;
+  bundleOnly?: boolean;
+}): Promise<SupabaseFunctionRecord> {
+  return queueOf(project).run(bundleOnly ? "bundle" : "activation", async () => {
+    logger.info(`Deploying function ${functionName} to project ${project.supabaseProjectId}`);
+    const metadata = {
+      entrypoint_path: `${functionName}/index.ts`,
+      name: functionName,
+      // The prompt tells the model to check the caller's token in the function itself.
+      verify_jwt: false,
+      import_map_path: `${functionName}/import_map.json`,
+    };
+    const form = new FormData();
+    form.append("metadata", JSON.stringify(metadata));
+    for (const file of await collectUploadFiles(appPath, functionName)) form.append("file", file);
+    const query = urlPath`slug=${functionName}` + (bundleOnly ? "&bundleOnly=true" : "");
+    return requestSupabase(project.organizationSlug, {
+      action: "create function",
+      method: "POST",
+      path: `${functionsPath(project)}/deploy?${query}`,
+      body: form,
+    });
+  });
+}
+
+export function activateSupabaseFunctions(
+  project: SupabaseProject,
+  functions: SupabaseFunctionRecord[],
+): Promise<unknown> {
+  return queueOf(project).run("activation", () =>
+    requestSupabase(project.organizationSlug, {
+      action: "bulk update functions",
+      method: "PUT",
+      path: functionsPath(project),
+      body: functions,
+    }),
+  );
+}
+
+export function listSupabaseFunctions(project: SupabaseProject): Promise<SupabaseFunctionRecord[]> {
+  return requestSupabase(project.organizationSlug, {
+    action: "list functions",
+    path: functionsPath(project),
+  });
+}
+
+export async function deleteSupabaseFunction({
+  functionName,
+  ...project
+}: SupabaseProject & { functionName: string }): Promise<void> {
+  logger.info(`Deleting function ${functionName} from project ${project.supabaseProjectId}`);
+  await requestSupabase(project.organizationSlug, {
+    action: "delete function",
+    method: "DELETE",
+    path: functionsPath(project) + urlPath`/${functionName}`,
+  });
+}

@@ -1,0 +1,115 @@
+import { supabaseContracts } from "#bridge/contracts/supabase.ts";
+import { registerContractHandler as handle } from "#bridge/host/registrar.ts";
+import { errorMessage, isVelkrinStudioError } from "#bridge/shared/errors.ts";
+import { findApp } from "#host/apps/app-records.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
+import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
+import { isEndToEndBuild } from "#host/base/build-mode.ts";
+import { assertNoNeonProject, supabaseProjectOf, updateApp } from "../app-links.ts";
+import { finishConnectionFlowReturn } from "../connection-flows/flows.ts";
+import { externalError, notFoundError, preconditionError } from "../errors.ts";
+import { toStoredTokens } from "../oauth-relay.ts";
+import { forgetSupabaseOrganization, storeSupabaseTokens } from "./account.ts";
+import { toSupabaseAuthorizationError } from "./client.ts";
+import { fetchSupabaseEdgeLogs } from "./edge-logs.ts";
+import { detectLegacySupabaseKey, switchSupabaseClientToPublishableKey } from "./legacy-key.ts";
+import {
+  listAllSupabaseProjects,
+  listSupabaseBranches,
+  listSupabaseOrganizations,
+} from "./projects.ts";
+
+export function registerSupabaseHandlers(): void {
+  handle(supabaseContracts.listOrganizations, listSupabaseOrganizations);
+  handle(supabaseContracts.deleteOrganization, (_event, { organizationSlug }) =>
+    forgetSupabaseOrganization(organizationSlug),
+  );
+  handle(supabaseContracts.listAllProjects, listAllSupabaseProjects);
+  handle(supabaseContracts.listBranches, (_event, { projectId, organizationSlug = null }) =>
+    listSupabaseBranches({ supabaseProjectId: projectId, organizationSlug }),
+  );
+  handle(supabaseContracts.getEdgeLogs, (_event, input) =>
+    fetchSupabaseEdgeLogs(
+      { supabaseProjectId: input.projectId, organizationSlug: input.organizationSlug },
+      { appId: input.appId, start: input.timestampStart },
+    ),
+  );
+
+  handle(supabaseContracts.setAppProject, (_event, { appId, ...link }) =>
+    changeLink(appId, "connect a Supabase project", () => {
+      assertNoNeonProject(appId);
+      storeLink(appId, link);
+    }),
+  );
+  handle(supabaseContracts.unsetAppProject, (_event, { app: appId }) =>
+    changeLink(appId, "disconnect this app's Supabase project", () => storeLink(appId, {})),
+  );
+
+  handle(supabaseContracts.detectLegacyAppKey, async (_event, { appId }) => {
+    const app = findApp(appId);
+    const project = app && supabaseProjectOf(app);
+    const legacy =
+      project && (await detectLegacySupabaseKey({ ...project, appPath: resolveAppDirectory(app) }));
+    return { hasLegacyKey: legacy !== undefined };
+  });
+  handle(supabaseContracts.switchAppToPublishableKey, (_event, { appId }) =>
+    appOperationCoordinator.run(
+      {
+        appId,
+        operation: "switch-supabase-publishable-key",
+        resources: [readResourceClaim("app-path"), "provider", "repository"],
+        refuseWhenRecording: "switch this app's Supabase API key",
+      },
+      async () => ({ outcome: await switchKey(appId) }),
+    ),
+  );
+
+  if (isEndToEndBuild())
+    handle(supabaseContracts.fakeConnectAndSetProject, (_event, input) => fakeConnect(input));
+}
+
+function changeLink(appId: number, refuseWhenRecording: string, change: () => void) {
+  return appOperationCoordinator.run(
+    { appId, operation: "change-supabase-project", resources: ["provider"], refuseWhenRecording },
+    change,
+  );
+}
+
+/** A branch is a project of its own, whose parent is the project that the user chose. */
+function storeLink(
+  appId: number,
+  link: Partial<Record<"projectId" | "parentProjectId" | "organizationSlug", string | null>>,
+): void {
+  updateApp(appId, {
+    supabaseProjectId: link.projectId ?? null,
+    supabaseParentProjectId: link.parentProjectId ?? null,
+    supabaseOrganizationSlug: link.organizationSlug ?? null,
+  });
+}
+
+async function switchKey(appId: number) {
+  const app = findApp(appId);
+  if (!app) throw notFoundError(`App ${appId} not found.`);
+  const project = supabaseProjectOf(app);
+  if (!project) throw preconditionError(`App ${appId} is not connected to a Supabase project.`);
+  const appPath = resolveAppDirectory(app);
+  return switchSupabaseClientToPublishableKey({ ...project, appPath }).catch((thrown: unknown) => {
+    const error = toSupabaseAuthorizationError(thrown, "update this app's API key");
+    if (isVelkrinStudioError(error)) throw error;
+    throw externalError(`Couldn't update this app's Supabase API key: ${errorMessage(error)}`);
+  });
+}
+
+async function fakeConnect({ appId, fakeProjectId }: { appId: number; fakeProjectId: string }) {
+  const organizationSlug = "fake-org-id";
+  const tokens = {
+    token: "mock-entry-pazwqx",
+    refreshToken: "mock-renewal-vbzqx",
+    expiresIn: 3600,
+  };
+  const result = await finishConnectionFlowReturn("supabase", () => {
+    storeSupabaseTokens(organizationSlug, toStoredTokens(tokens));
+    storeLink(appId, { projectId: fakeProjectId, organizationSlug });
+  });
+  if (!result.ok && !result.claimed) throw result.error;
+}

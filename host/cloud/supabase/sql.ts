@@ -1,0 +1,40 @@
+import { mkdir, readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { generateRandomName } from "#bridge/shared/random-name.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import type { SupabaseProject } from "../app-links.ts";
+import { urlPath } from "../url-path.ts";
+import { requestSupabase } from "./client.ts";
+
+const migrationsFolder = "supabase/migrations";
+const maxNameLength = 200;
+
+/** Runs one or several statements. The answer is normally the list of the last one's rows. */
+export function executeSupabaseSql({
+  supabaseProjectId,
+  organizationSlug,
+  query,
+}: SupabaseProject & { query: string }): Promise<unknown> {
+  return requestSupabase(organizationSlug, {
+    action: "run query",
+    method: "POST",
+    path: urlPath`/v1/projects/${supabaseProjectId}/database/query`,
+    body: { query },
+  });
+}
+
+/** Records SQL under the next number. Returns the new file's path in the app. */
+export async function writeSupabaseMigrationFile(
+  appPath: string,
+  sql: string,
+  description?: string,
+): Promise<string> {
+  const folder = join(appPath, migrationsFolder);
+  await mkdir(folder, { recursive: true });
+  const numbers = (await readdir(folder)).map((name) => Number(/^(\d{4})_/.exec(name)?.[1] ?? -1));
+  const number = String(Math.max(-1, ...numbers) + 1).padStart(4, "0");
+  const name = (description || generateRandomName()).toLowerCase().replaceAll(/\W+/g, "_");
+  const path = `${migrationsFolder}/${number}_${name.slice(0, maxNameLength)}.sql`;
+  await writeWholeFile(join(appPath, path), sql);
+  return path;
+}

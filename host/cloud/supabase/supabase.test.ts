@@ -1,0 +1,218 @@
+import { readFileSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, describe, expect, test } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { supabaseContracts } from "#bridge/contracts/supabase.ts";
+import { loadApp } from "#host/apps/app-records.ts";
+import { tag } from "#host/chat/test-support/answers.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
+import { startTestHost } from "#testing/host.ts";
+import { serveForTests } from "#testing/services/for-tests.ts";
+import { accountTokens, OAuthRelayService } from "#testing/services/oauth-relay.ts";
+import { SupabaseService } from "#testing/services/supabase.ts";
+import { applyAnswer, sqlTag } from "../test-support/answers.ts";
+import { analyzeSharedModuleImpact } from "./dependency-analysis/import-graph.ts";
+import { deploySupabaseFunction } from "./functions.ts";
+import { getSupabaseContext } from "./prompt-context.ts";
+import { checkSupabaseRls } from "./row-security.ts";
+import { createSupabaseTestUser, reconcileSupabaseTestUsers } from "./test-users.ts";
+
+const supabase = new SupabaseService();
+const server = serveForTests(supabase, new OAuthRelayService());
+const host = startTestHost();
+const { window } = host;
+const { organizationSlug } = supabase;
+
+const signIn = (tokens = accountTokens()) =>
+  writeSettings({ supabase: { organizations: { [organizationSlug]: tokens } } });
+
+beforeEach(() => {
+  server.reset();
+  signIn();
+});
+
+async function addLinkedApp(files?: Record<string, string>) {
+  const project = await supabase.addProject("Shop");
+  const app = host.addApp(files);
+  const link = { appId: app.id, projectId: project.id, organizationSlug };
+  await window.request(supabaseContracts.setAppProject, link);
+  return { app, project, link: { supabaseProjectId: project.id, organizationSlug } };
+}
+
+test("one refresh serves all requests, and a rate limit is waited out", async () => {
+  const { app } = await addLinkedApp();
+  signIn(accountTokens({ token: "old", ageSeconds: 3300 }));
+  server.script(
+    /members/,
+    () => new Response(null, { status: 429, headers: { "Retry-After": "0" } }),
+  );
+  const [organizations, details] = await Promise.all([
+    window.request(supabaseContracts.listOrganizations, undefined),
+    window.request(appContracts.getApp, app.id),
+  ]);
+  expect(organizations).toEqual([
+    { organizationSlug, name: "Acme", ownerEmail: "ann@example.com" },
+  ]);
+  expect(details.supabaseProjectName).toBe("Shop");
+  expect(server.requests.filter(({ path }) => path.endsWith("/refresh"))).toHaveLength(1);
+
+  signIn(accountTokens({ token: "revoked" }));
+  expect((await window.request(appContracts.getApp, app.id)).supabaseProjectName).toBeNull();
+});
+
+test.each(["..", "a/../../organizations?"])(
+  "the id %j cannot leave its path",
+  async (projectId) => {
+    await window
+      .request(supabaseContracts.listBranches, { projectId, organizationSlug })
+      .catch(() => {});
+    expect(server.requests.filter(({ path }) => !path.includes("/v1/projects/"))).toEqual([]);
+  },
+);
+
+test("SQL goes on after a failure, becomes a migration, and shows in the next prompt", async () => {
+  writeSettings({ enableSupabaseWriteSqlMigration: true });
+  const { app, link } = await addLinkedApp({ "supabase/migrations/0007_first.sql": "" });
+  const schema = `create table notes (body text); create policy own on notes using (true);
+    create function touch() returns trigger language plpgsql as $$ begin return new; end $$;
+    create trigger touched before update on notes for each row execute function touch();`;
+  const tags = [sqlTag("drop table missing"), sqlTag("select 1"), sqlTag(schema)];
+  expect(await applyAnswer(host, app, tags)).toEqual([
+    "Failed to execute SQL query: drop table missing",
+  ]);
+  expect(app.git("log", "-1", "--format=%s")).toBe("wrote 1 file(s), executed 3 SQL queries");
+  expect(app.git("show", "HEAD:supabase/migrations/0008_a_change.sql")).toBe(schema);
+
+  const context = await getSupabaseContext(link);
+  expect(context).toMatch(
+    /MAIL_KEY.*"functions".*touch.*"policies".*own.*"tables".*body.*"triggers"/s,
+  );
+  expect(context).not.toMatch(/mail-secret|sb_secret/);
+});
+
+describe("edge functions", () => {
+  const inFunctions = (files: Record<string, string>) => ({
+    "node_modules/typescript/package.json": "{}",
+    ...Object.fromEntries(Object.entries(files).map(([path, text]) => [`${folder}/${path}`, text])),
+  });
+  const folder = "supabase/functions";
+  const write = (path: string, text = "") => tag("write", { path: `${folder}/${path}` }, text);
+  const deploys = () =>
+    server.requests.flatMap(({ path }) => /deploy\?slug=(.*)/.exec(path)?.[1] ?? []);
+
+  test("are deployed at once until a shared module changes, then with those that import it", async () => {
+    const { app, project } = await addLinkedApp(
+      inFunctions({
+        "old/index.ts": "",
+        "gone/index.ts": "",
+        "user/index.ts": 'import "../_shared/util.ts";',
+        "unfinished/draft.ts": "",
+      }),
+    );
+    for (const slug of ["old", "gone", "unfinished", "dangling"]) project.functions.set(slug, {});
+    const problems = await applyAnswer(host, app, [
+      write("bad/index.ts", "broken"),
+      write("_shared/util.ts", "export {};"),
+      write("later/index.ts"),
+      tag("rename", { from: `${folder}/old`, to: `${folder}/moved` }),
+      tag("delete", { path: `${folder}/gone` }),
+    ]);
+    expect(problems).toEqual([`Failed to deploy Supabase function: ${folder}/bad/index.ts`]);
+    expect(deploys().toSorted()).toEqual([
+      "bad",
+      "later&bundleOnly=true",
+      "moved",
+      "user&bundleOnly=true",
+    ]);
+    expect([...project.functions.keys()].toSorted()).toEqual([
+      "later",
+      "moved",
+      "unfinished",
+      "user",
+    ]);
+    expect(Object.keys(project.functions.get("user") ?? {})).toEqual([
+      "user/index.ts",
+      "_shared/util.ts",
+      "user/import_map.json",
+    ]);
+  });
+
+  test("follow a saved shared module; one that fails stops no other", async () => {
+    const { app, project } = await addLinkedApp(
+      inFunctions({ "a/index.ts": "broken", "b/index.ts": "" }),
+    );
+    const edit = { appId: app.id, filePath: `${folder}/_shared/x.ts`, content: "new" };
+    expect((await window.request(appContracts.editAppFile, edit)).warning).toContain(
+      "Failed to bundle a",
+    );
+    expect(project.functions.get("b")).toMatchObject({ "_shared/x.ts": "new" });
+  });
+
+  test("never upload a file that a link leads to outside the app", async () => {
+    const { app, link } = await addLinkedApp(inFunctions({ "a/index.ts": "" }));
+    symlinkSync(import.meta.filename, join(app.folder, folder, "a/leak.ts"));
+    const deploy = deploySupabaseFunction({ ...link, appPath: app.folder, functionName: "a" });
+    await expect(deploy).rejects.toThrow("outside the app");
+  });
+
+  test.each([
+    ['export * from "../_shared/outer";', ["a"]],
+    ['await import("../_shared/inner.ts");', ["a"]],
+    ['import "npm:zod"; import "./index.ts";', []],
+    ['import "zod";', "unknown_bare_specifier:zod"],
+    ['import "../_shared/inner.js";', "unresolved_relative_import"],
+    ['import "../../../src/a.ts";', "relative_import_outside_supabase_functions"],
+    ["import(name);", "non_literal_dynamic_import"],
+    ['require("./a");', "commonjs_require"],
+    ['import a = require("./a");', "import_equals_require"],
+    ["const = ;", "parse_failure"],
+  ])("are analysed: %s", async (source, expected) => {
+    const shared = { "_shared/outer.ts": 'import "./inner.ts";', "_shared/inner.ts": "" };
+    const { folder: appPath } = host.addApp(inFunctions({ "a/index.ts": source, ...shared }));
+    const changedSharedModulePaths = [`${folder}/_shared/inner.ts`];
+    expect(await analyzeSharedModuleImpact({ appPath, changedSharedModulePaths })).toEqual(
+      typeof expected === "string"
+        ? { kind: "all", reason: expect.stringContaining(expected) }
+        : { kind: "partial", functionNames: expected },
+    );
+  });
+});
+
+test("a test user that is left over blocks the next one until it is gone, with its rows", async () => {
+  const { app, project, link } = await addLinkedApp();
+  const { userId } = await createSupabaseTestUser(loadApp(app.id));
+  await supabase.query(
+    project,
+    `create table notes (owner_id uuid); insert into notes values ('${userId}'), (null);
+     create table safe (); alter table safe enable row level security;`,
+  );
+  expect(await checkSupabaseRls(link)).toEqual({ tablesWithoutRls: ["notes"] });
+
+  server.script(/^DELETE/, () => new Response(null, { status: 500 }));
+  await expect(createSupabaseTestUser(loadApp(app.id))).rejects.toThrow("Couldn't clean up");
+  await reconcileSupabaseTestUsers();
+  expect([project.users.size, loadApp(app.id).supabaseTestUserId]).toEqual([0, null]);
+  expect(await supabase.query(project, "select * from notes")).toEqual([{ owner_id: null }]);
+});
+
+describe("the legacy key", () => {
+  const file = "src/integrations/supabase/client.ts";
+  const line = 'const SUPABASE_PUBLISHABLE_KEY =\n  "legacy-anon-key";\n';
+  const decoys = `/*\n${line}*/\nconst url = "https://a.b", text = \`\n${line}\`;\n`;
+
+  test.each([
+    { source: decoys + line, isEdited: false, outcome: "switched", commits: "2" },
+    { source: line, isEdited: true, outcome: "switched", commits: "1" },
+    { source: decoys, isEdited: false, outcome: "not-applicable", commits: "1" },
+  ])("is $outcome, with $commits commits", async ({ source, isEdited, outcome, commits }) => {
+    const { app } = await addLinkedApp({ [file]: isEdited ? "" : source });
+    app.write({ [file]: source });
+    const result = await window.request(supabaseContracts.switchAppToPublishableKey, {
+      appId: app.id,
+    });
+    expect([result.outcome, app.git("rev-list", "--count", "HEAD")]).toEqual([outcome, commits]);
+    expect(readFileSync(join(app.folder, file), "utf8")).toBe(
+      source.replace(/legacy-anon-key(?=";\n$)/, "sb_publishable_local"),
+    );
+  });
+});
