@@ -13,6 +13,7 @@ import { benchmarkRunner } from "./runner.ts";
 import { benchmarkStart } from "./start.ts";
 import { benchmarkTurns } from "./turns.ts";
 import { benchmarkTranscript } from "./transcript.ts";
+import { benchmarkVersions } from "./versions.ts";
 import { benchmarkWindow } from "./window.ts";
 
 const benchmarks = {
@@ -29,6 +30,7 @@ const benchmarks = {
   // Last: these start a whole host in this process.
   turns: benchmarkTurns,
   agent: benchmarkAgent,
+  versions: benchmarkVersions,
 };
 
 await build();

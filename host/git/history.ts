@@ -114,8 +114,11 @@ export async function gitLog({
 }): Promise<GitLogEntry[]> {
   const options = [`--max-count=${depth}`, `--format=${logFormat}`, "--no-show-signature"];
   const args = ["log", ...options, "--end-of-options", safeRef(ref), "--"];
-  if (ref === "HEAD" && !(await hasCommit(path))) return [];
-  return (await readGitPlain(args, path))
+  const output = await readGitPlain(args, path).catch(async (error: unknown) => {
+    if (ref === "HEAD" && !(await hasCommit(path))) return "";
+    throw error;
+  });
+  return output
     .trim()
     .split(endOfCommit)
     .flatMap((record) => {

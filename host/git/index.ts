@@ -53,6 +53,7 @@ export {
   gitIsAncestor,
   gitParentCommit,
   gitResolveRef,
+  gitUnreferencedHead,
 } from "./refs.ts";
 export { gitClone, gitFetch, gitPull, gitPush, gitSetOriginRemote } from "./remotes.ts";
 export { ensureRepoConfig, gitAddSafeDirectory } from "./repo-config.ts";

@@ -55,6 +55,12 @@ export async function gitIsAncestor({
   return (await runGit(args, path)).exitCode === 0;
 }
 
+/** The commit of a detached HEAD when no branch or tag leads to it; else null. */
+export async function gitUnreferencedHead({ path }: { path: string }): Promise<string | null> {
+  const args = ["rev-list", "-n", "1", "HEAD", "--not", "--branches", "--tags", "--remotes", "--"];
+  return (await runGit(args, path)).stdout.trim() || null;
+}
+
 export async function gitCheckout({ path, ref }: { path: string; ref: string }): Promise<void> {
   try {
     // Without the dashes, the name of a file would throw away the changes in that file.

@@ -11,6 +11,7 @@ import type { VersionCloud } from "../services.ts";
 import { AppDatabase } from "./app-database.ts";
 import { syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
 import { appliedResult, type VersionOperationResult } from "./records.ts";
+import { keepStrayCommits } from "./stray-commits.ts";
 
 const log = createLogger("version_handlers");
 
@@ -39,9 +40,9 @@ export function checkoutVersion(
     // A checkout drops the state of a merge without a word.
     assertNoMergeOrRebase({ path }, "check out this version");
     const database = AppDatabase.of(cloud, app);
-    let warning: string | null | undefined;
+    const warnings = [await keepStrayCommits(path)];
     if (purpose === "return") await database?.leavePreview();
-    else warning = await database?.enterPreview(ref);
+    else if (database) warnings.push(await database.enterPreview(ref));
 
     try {
       await gitCheckout({ path, ref });
@@ -50,6 +51,7 @@ export function checkoutVersion(
       throw error;
     }
     await syncCloudSandboxAfterVersionOperation(appId);
+    const warning = warnings.filter(Boolean).join("\n");
     return appliedResult(app, warning ? { kind: "warning", message: warning } : null);
   });
 }

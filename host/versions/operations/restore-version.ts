@@ -18,6 +18,7 @@ import type { VersionCloud } from "../services.ts";
 import { AppDatabase } from "./app-database.ts";
 import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
 import type { ReportProgress, RepositoryDone, RepositoryPhase } from "./records.ts";
+import { keepStrayCommits } from "./stray-commits.ts";
 
 const partialWorkMessage =
   "Saved partial changes (from an interrupted generation) before restoring to an earlier version";
@@ -53,10 +54,15 @@ export async function resolveRestoreBranch(path: string, targetBranch: string | 
 export async function restoreVersion(cloud: VersionCloud, restore: Restore) {
   const { app, report } = restore;
   const database = AppDatabase.of(cloud, app);
+  const strayWarning = await keepStrayCommits(resolveAppDirectory(app));
   const completion = await restoreFiles(restore, database);
 
   const data = await database?.restore(completion.targetHead, completion.preRestoreHead);
-  const warnings = [...(data?.warnings ?? []), await redeploySupabaseFunctions(cloud, app)];
+  const warnings = [
+    strayWarning,
+    ...(data?.warnings ?? []),
+    await redeploySupabaseFunctions(cloud, app),
+  ];
   await syncCloudSandboxAfterVersionOperation(app.id);
   report(completion);
   return {

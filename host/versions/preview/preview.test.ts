@@ -97,6 +97,26 @@ test("uncommitted work stops a preview and a restore, and nothing stays locked",
   ]);
 });
 
+test("a commit that is made during a preview gets a branch", async () => {
+  const { app, first, preview } = await setUp();
+  await preview.run({ type: "SELECT_VERSION", versionId: first });
+  const stray = commit(app, { "page.txt": "by a turn" });
+  const { message } = await preview.run({ type: "CLOSE" });
+
+  expect(message).toContain(app.git("branch", "--format=%(refname:short)", "--points-at", stray));
+  expect(message).toContain("preview-");
+});
+
+test("without a branch to return to there is no preview, but a way to one", async () => {
+  const { app, first, second, preview, page, branch } = await setUp();
+  app.git("checkout", "--quiet", second);
+  const { message } = await preview.run({ type: "SELECT_VERSION", versionId: first });
+  expect([message, page()]).toEqual([expect.stringContaining("Unable to determine"), "two"]);
+
+  await preview.run({ type: "SWITCH_BRANCH", branch: "main" });
+  expect([branch(), preview.state.type]).toEqual(["main", "closed"]);
+});
+
 test("a return that fails can be retried", async () => {
   const { app, first, preview, branch } = await setUp();
   await preview.run({ type: "SELECT_VERSION", versionId: first });

@@ -1,4 +1,5 @@
 import { ChangeLetter } from "#ui/shared/versions/change-letter.tsx";
+import { FilePath } from "#ui/shared/versions/commit/changed-file.tsx";
 import { selectDiffFile } from "#ui/shared/versions/state.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { useVersionChanges } from "#ui/shared/versions/use-versions.ts";
@@ -23,9 +24,7 @@ export function VersionDiffView({ appId, versionId }: { appId: number; versionId
       renderFile={({ type, path }) => (
         <>
           <ChangeLetter type={type} />
-          <span title={path} className="truncate font-mono text-code">
-            {path}
-          </span>
+          <FilePath path={path} />
         </>
       )}
       onSelect={(path) => send({ type: "SELECT_DIFF_FILE", file: { versionId, path } })}

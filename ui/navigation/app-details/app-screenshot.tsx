@@ -3,7 +3,7 @@ import { ArrowRight } from "lucide-react";
 import type { AppListItem } from "#bridge/contracts/app.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "#ui/shell/query-keys.ts";
-import { useLoadablePicture } from "../apps-gallery/use-loadable-picture.ts";
+import { useLoadablePicture } from "#ui/shared/media/use-loadable-picture.ts";
 
 interface AppScreenshotProps {
   app: AppListItem;

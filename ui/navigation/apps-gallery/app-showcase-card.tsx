@@ -1,7 +1,7 @@
 import { Checkbox } from "#ui/kit/checkbox.tsx";
 import { PictureCard } from "#ui/kit/picture-card.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
-import { useLoadablePicture } from "./use-loadable-picture.ts";
+import { useLoadablePicture } from "#ui/shared/media/use-loadable-picture.ts";
 
 interface AppShowcaseCardProps {
   app: { id: number; name: string };

@@ -1,6 +1,6 @@
 import type { AppTemplate } from "#bridge/contracts/template.ts";
 import { cn } from "#ui/kit/cn.ts";
-import { useLoadablePicture } from "../apps-gallery/use-loadable-picture.ts";
+import { useLoadablePicture } from "#ui/shared/media/use-loadable-picture.ts";
 
 type Block = [x: number, y: number, width: number, height: number, opacity?: number];
 

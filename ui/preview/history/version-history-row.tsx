@@ -7,6 +7,7 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
+import { useLoadablePicture } from "#ui/shared/media/use-loadable-picture.ts";
 import { selectDiffTargetVersionId } from "#ui/shared/versions/state.ts";
 import type { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { Age } from "#ui/shell/data/age.tsx";
@@ -33,6 +34,7 @@ export function VersionHistoryRow({
 }: RowProps) {
   const { oid, number, message, isFavorite, dbTimestamp } = version;
   const { state, projection, send } = preview;
+  const picture = useLoadablePicture(thumbnail);
   const isSelected = selectDiffTargetVersionId(state) === oid;
   const isLoading = isSelected && state.type === "checking-out";
   const select = () => {
@@ -54,13 +56,8 @@ export function VersionHistoryRow({
       onClick={selectUnlessOnControl}
     >
       <span className="mt-0.5 flex aspect-8/5 w-[64px] shrink-0 items-center justify-center self-start overflow-hidden rounded-1 border bg-sunken font-mono text-code-micro text-3">
-        {thumbnail ? (
-          <img
-            src={thumbnail}
-            alt=""
-            loading="lazy"
-            className="size-full object-cover object-top"
-          />
+        {picture.src ? (
+          <img {...picture} alt="" loading="lazy" className="size-full object-cover object-top" />
         ) : (
           oid.slice(0, 4)
         )}

@@ -1,6 +1,6 @@
 import { showError } from "#ui/shell/toasts/toasts.tsx";
 import { attempt, type VersionPreviewClient } from "./client.ts";
-import { showRecoveryToast } from "./recovery-toast.tsx";
+import { RecoveryToast } from "./recovery-toast.tsx";
 import type { VersionPreviewActor } from "./settlement.ts";
 
 const recheckMs = 250;
@@ -10,6 +10,7 @@ export class PreviewWatch {
   readonly appId: number;
   readonly #client: VersionPreviewClient;
   readonly #actor: VersionPreviewActor;
+  readonly #toast: RecoveryToast;
   readonly #unsubscribe: () => void;
   #lastType: string;
   #orphan: "none" | "claiming" | "reopened" = "none";
@@ -20,6 +21,7 @@ export class PreviewWatch {
     this.appId = appId;
     this.#client = client;
     this.#actor = client.actor(appId);
+    this.#toast = new RecoveryToast(this.#actor);
     this.#lastType = this.#actor.getSnapshot().state.type;
     this.#unsubscribe = this.#actor.subscribe(() => this.#check());
     this.#check();
@@ -28,6 +30,7 @@ export class PreviewWatch {
   stop(): void {
     this.#isStopped = true;
     this.#unsubscribe();
+    this.#toast.dismiss();
     clearTimeout(this.#recheck);
   }
 
@@ -41,7 +44,7 @@ export class PreviewWatch {
     }
     if (this.#orphan === "none" && this.#isOrphaned()) void this.#claim();
     this.#lastType = state.type;
-    showRecoveryToast(this.appId, this.#actor);
+    this.#toast.update();
   }
 
   /** An old version is checked out to stay, and nothing in this window says so. */

@@ -12,47 +12,54 @@ const titles = {
   "restore-recovery-required": "Version restore needs attention.",
 };
 
-/** The toasts on the screen, by app. */
-const shown = new Map<number, { id: string | number; message: string }>();
+/** One toast, for as long as an app's repository needs the user's help. */
+export class RecoveryToast {
+  readonly #actor: VersionPreviewActor;
+  #shown: { id: string | number; message: string } | undefined;
 
-/** Keeps one toast for as long as the app's repository needs the user's help. */
-export function showRecoveryToast(appId: number, actor: VersionPreviewActor): void {
-  const { state } = actor.getSnapshot();
-  const message = "error" in state ? state.error.message : undefined;
-  const before = shown.get(appId);
-  if (before?.message === message) return;
-  if (before) toast.dismiss(before.id);
-  shown.delete(appId);
-  if (!("error" in state)) return;
+  constructor(actor: VersionPreviewActor) {
+    this.#actor = actor;
+  }
 
-  const retry = () =>
-    void retryReturn(actor).catch(() =>
-      showError("Version recovery could not be started. Please try again."),
+  update(): void {
+    const { state } = this.#actor.getSnapshot();
+    if ("error" in state && state.error.message === this.#shown?.message) return;
+    this.dismiss();
+    if (!("error" in state)) return;
+
+    const { message } = state.error;
+    // With a new id each time: a toast that is still fading out would take its successor along.
+    const id = toast.custom(
+      () => (
+        <Toast variant="danger" title={titles[state.type]}>
+          <p className="line-clamp-6 whitespace-pre-line text-2">{message}</p>
+          {state.type === "recovery-required" && (
+            <Button size="sm" className="mt-2" onClick={() => void this.#retryReturn()}>
+              Retry
+            </Button>
+          )}
+        </Toast>
+      ),
+      { duration: Infinity, dismissible: false },
     );
-  // With a new id each time: a toast that is still fading out would take its successor along.
-  const id = toast.custom(
-    () => (
-      <Toast variant="danger" title={titles[state.type]}>
-        <p className="line-clamp-6 whitespace-pre-line text-2">{message}</p>
-        {state.type === "recovery-required" && (
-          <Button size="sm" className="mt-2" onClick={retry}>
-            Retry
-          </Button>
-        )}
-      </Toast>
-    ),
-    { duration: Infinity, dismissible: false },
-  );
-  shown.set(appId, { id, message: state.error.message });
-}
+    this.#shown = { id, message };
+  }
 
-async function retryReturn(actor: VersionPreviewActor): Promise<void> {
-  const intent = { type: "RETRY_RETURN", operationId: newVersionPreviewOperationId() } as const;
-  // The toast outlives the selection of its app, and with it the subscription.
-  const { release } = actor.retain();
-  await attempt(async () => {
-    await actor.resync();
-    const receipt = await actor.dispatch(intent);
-    if (receipt.kind !== "applied") throw new Error("The version recovery retry was not accepted");
-  }).finally(release);
+  dismiss(): void {
+    if (this.#shown) toast.dismiss(this.#shown.id);
+    this.#shown = undefined;
+  }
+
+  async #retryReturn(): Promise<void> {
+    const intent = { type: "RETRY_RETURN", operationId: newVersionPreviewOperationId() } as const;
+    try {
+      await attempt(async () => {
+        await this.#actor.resync();
+        const { kind } = await this.#actor.dispatch(intent);
+        if (kind !== "applied") throw new Error("The version recovery retry was not accepted");
+      });
+    } catch {
+      showError("Version recovery could not be started. Please try again.");
+    }
+  }
 }

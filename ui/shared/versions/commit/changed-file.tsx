@@ -10,18 +10,26 @@ const statuses = {
   renamed: { label: "Renamed", badge: "ask", icon: <FileSymlink className="text-accent" /> },
 } as const;
 
+/** A path that is too long loses its beginning, so that the file's name stays. */
+export function FilePath({ path, className }: { path: string; className?: string }) {
+  return (
+    <span
+      dir="rtl"
+      title={path}
+      className={cn("flex-1 truncate text-left font-mono text-code", className)}
+    >
+      <bdi dir="ltr">{path}</bdi>
+    </span>
+  );
+}
+
 /** An uncommitted file as one line: its status, its path and the lines that changed. */
 export function ChangedFile({ file }: { file: UncommittedFile }) {
   const { path, status, additions, deletions } = file;
   return (
-    <span
-      title={path}
-      className="flex min-w-0 flex-1 items-center gap-2 font-mono text-code icon-14"
-    >
+    <span className="flex min-w-0 flex-1 items-center gap-2 font-mono text-code icon-14">
       {statuses[status].icon}
-      <span className={cn("flex-1 truncate", status === "deleted" && "text-3 line-through")}>
-        {path}
-      </span>
+      <FilePath path={path} className={cn(status === "deleted" && "text-3 line-through")} />
       {additions > 0 && <span className="text-code-micro text-ok">+{additions}</span>}
       {deletions > 0 && <span className="text-code-micro text-danger">−{deletions}</span>}
     </span>

@@ -1,0 +1,187 @@
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "@playwright/test";
+import { beforeAll, expect, test } from "vitest";
+import { chatContracts } from "#bridge/contracts/chat.ts";
+import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
+import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.ts";
+import { serveForTests } from "#testing/services/for-tests.ts";
+import { ModelService } from "#testing/services/models.ts";
+import { startJourney } from "./journey.ts";
+import { waitUntil } from "./studio.ts";
+
+const service = new ModelService({ chunkSize: 100_000 });
+const model = new ScriptedModel(service, serveForTests(service));
+const journey = startJourney(() => ({ env: model.server.env }));
+
+const indexFile = "src/pages/Index.tsx";
+const pageWith = (title: string) => `export default () => <h1>${title}</h1>;\n`;
+
+let app: Awaited<ReturnType<typeof journey.studio.seedApp>>;
+let page: Page;
+
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+const index = () => readFileSync(join(app.folder, indexFile), "utf8");
+const branch = () => app.git("branch", "--show-current");
+const previewShows = (name: string) =>
+  page.frameLocator("iframe[title^=Preview]").getByRole("heading", { name }).waitFor();
+
+beforeAll(async () => {
+  await journey.studio.seedSettings({
+    selectedModel: scriptedModelSelection,
+    autoApproveChanges: true,
+    enableAppBlueprint: false,
+  });
+  app = await journey.studio.seedApp("Slipway Sauna");
+}, 60_000);
+
+async function openNewChat(initialChatMode: "build" | "local-agent"): Promise<void> {
+  const { studio } = journey;
+  const chatId = await studio.request(chatContracts.createChat, { appId: app.id, initialChatMode });
+  page = await studio.open(`/chat?id=${chatId}&appId=${app.id}`);
+  await page.getByText("Send a message to get started").waitFor();
+}
+
+async function send(prompt: string): Promise<void> {
+  await page.getByRole("textbox", { name: "Message", exact: true }).fill(prompt);
+  await page.keyboard.press("Enter");
+  await page.getByText(`Done: ${prompt}`).waitFor();
+  await button("Undo").waitFor();
+}
+
+async function retitle(title: string): Promise<void> {
+  model.reply(
+    `${formatResponseTag("write", { path: indexFile }, pageWith(title))}\n\nDone: ${title}`,
+  );
+  await send(title);
+}
+
+async function previewEnds(): Promise<void> {
+  const checkpoint = join(journey.studio.userData, `state-machines/version-preview-${app.id}.json`);
+  await waitUntil("the checkpoint is gone", () => !existsSync(checkpoint));
+  expect(branch()).toBe("main");
+}
+
+async function previewVersion(number: number): Promise<void> {
+  await page.getByTestId("version-history-button").click();
+  await page.getByTestId(`version-row-${number}`).click();
+  await waitUntil("the version is checked out", () => branch() === "");
+  await button("Restore to this version").click({ trial: true });
+}
+
+test(
+  "a turn is undone, a version previewed and restored, a chat forked",
+  { timeout: 180_000 },
+  async () => {
+    await openNewChat("build");
+    for (const title of ["Monday", "Tuesday", "Wednesday"]) await retitle(title);
+    await button("Undo").click();
+    await page.getByText("Done: Wednesday").waitFor({ state: "detached" });
+    await previewShows("Tuesday");
+
+    await previewVersion(2);
+    expect(index()).toContain("Monday");
+    await page.getByText("Reverted all changes back to version 3").waitFor();
+    await button("Favorite version 2").click();
+    await button("Add note for version 2").click();
+    await page.keyboard.type("The calm one");
+    await button("Close version pane").click();
+    await previewEnds();
+
+    await previewVersion(2);
+    await page.reload();
+    // The reloaded window finds the preview that nobody shows.
+    await button("Show favorite versions only").click();
+    expect(await page.getByLabel("Note for version 2").inputValue()).toBe("The calm one");
+    await page.getByTestId("version-row-2").click();
+    await button("Restore to this version").click();
+    await page.getByText("Done: Monday").waitFor();
+    await page.getByText("Done: Tuesday").waitFor({ state: "detached" });
+    expect([branch(), index()]).toEqual(["main", expect.stringContaining("Monday")]);
+
+    await retitle("Thursday");
+    model.reply("Done: nothing this time");
+    await button("Retry").click();
+    await page.getByText("Done: nothing this time").waitFor();
+    expect(index()).toContain("Monday");
+    await retitle("Thursday again");
+    const oldChat = page.url();
+    await page.getByText("Thursday again", { exact: true }).hover();
+    await button("Restore to this point").last().click();
+    await button("Restore code & fork chat").click();
+    await page.waitForURL((url) => url.href !== oldChat);
+    await page.getByText("Done: Monday").waitFor();
+    await previewShows("Monday");
+  },
+);
+
+test("an agent's changes wait for Commit or Discard", { timeout: 120_000 }, async () => {
+  const write = (title: string) =>
+    model.reply(
+      { tools: { write_file: { file_path: indexFile, content: pageWith(title) } } },
+      `Done: ${title}`,
+    );
+  await openNewChat("local-agent");
+  const before = index();
+  write("Friday");
+  await send("Friday");
+  await button("Undo").click();
+  await page.getByText("Commit or discard them first.").waitFor();
+
+  await button("Review & commit").click();
+  await button("Discard all").click();
+  await button("Yes, discard all").click();
+  await page.getByTestId("uncommitted-files-banner").waitFor({ state: "detached" });
+  expect(index()).toBe(before);
+
+  write("Saturday");
+  await send("Saturday");
+  await button("Review & commit").click();
+  await page.getByLabel("Commit message").fill(" Weekend ");
+  await page.keyboard.press("Enter");
+  await page.getByText("Changes committed successfully").waitFor();
+  expect([app.git("log", "-1", "--format=%s"), app.git("status", "--short")]).toEqual([
+    "Weekend",
+    "",
+  ]);
+});
+
+test(
+  "a kill in a preview or a restore is found at the next start",
+  { timeout: 180_000 },
+  async () => {
+    const { studio } = journey;
+    const latest = app.git("rev-parse", "main");
+    const restart = async () => {
+      await studio.quit("SIGKILL");
+      await studio.launch();
+      // The notice about the crash.
+      await (await studio.window()).getByRole("button", { name: "OK", exact: true }).click();
+      await openNewChat("build");
+    };
+
+    await previewVersion(1);
+    await restart();
+    await page.getByText("Unable to return to the branch").waitFor();
+    await page.locator("[data-sonner-toaster]").getByRole("button", { name: "Retry" }).click();
+    await page.getByText("Unable to return to the branch").waitFor({ state: "detached" });
+    await previewEnds();
+
+    // The worst moment: the branch has been moved to the old version, and not yet back.
+    const hook = join(app.folder, ".git/hooks/reference-transaction");
+    const script = `#!/bin/sh
+[ "$1" = committed ] && [ "$(git rev-parse main)" != ${latest} ] && rm "$0" && kill -9 ${studio.host.pid}
+exit 0`;
+    await previewVersion(1);
+    writeFileSync(hook, script, { mode: 0o755 });
+    await button("Restore to this version")
+      .click({ noWaitAfter: true })
+      .catch(() => {});
+    await waitUntil("the hook has killed the host", () => studio.host.signalCode !== null);
+    expect(app.git("rev-parse", "main")).not.toBe(latest);
+    await restart();
+
+    await previewEnds();
+    expect([app.git("rev-parse", "main"), app.git("status", "--short")]).toEqual([latest, ""]);
+  },
+);

@@ -1,0 +1,130 @@
+import type { ReactNode } from "react";
+import { expect, test } from "vitest";
+import { userEvent } from "vitest/browser";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { gitContracts, type UncommittedFile } from "#bridge/contracts/git.ts";
+import { versionContracts } from "#bridge/contracts/version.ts";
+import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
+import { PreviewProviders } from "#ui/shared/preview/providers.tsx";
+import { backFromStagedDiffAtom } from "#ui/shared/versions/commit/dialog-state.ts";
+import { stagedDiffFileAtom } from "#ui/shell/state/panels.ts";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { renderChat } from "#ui/transcript/test-support/render-chat.tsx";
+import { TestChat } from "#ui/transcript/test-support/test-chat.ts";
+import { RepositoryNotices } from "./repository-notices.tsx";
+import { VersionHistoryPane } from "./version-history-pane.tsx";
+
+const oidOf = (letter: string) => letter.repeat(40);
+const refuse = () => {
+  throw new Error("The disk is full");
+};
+
+async function render(view: (appId: number) => ReactNode, branch = "main") {
+  const chat = new TestChat();
+  const { host } = chat;
+  const files: UncommittedFile[] = [
+    { path: "a.ts", status: "added", additions: 2, deletions: 0 },
+    { path: "b.ts", status: "added", additions: 1, deletions: 0 },
+    { path: "c.ts", status: "deleted", additions: 0, deletions: 3 },
+  ];
+  const unmarked = { timestamp: 0, isFavorite: false, note: null };
+  host.answer(versionContracts.listVersions, () => [
+    { ...unmarked, oid: oidOf("c"), message: revertMessagePrefix + oidOf("a") },
+    { ...unmarked, oid: oidOf("b"), message: "Add the Shop", note: "kept" },
+    { ...unmarked, oid: oidOf("a"), message: "First" },
+  ]);
+  host.answer(appContracts.listAppScreenshots, () => ({ screenshots: [] }));
+  host.answer(versionContracts.getCurrentBranch, () => ({ branch }));
+  host.answer(versionContracts.releasePreviewWindowInterest, () => ({ cleanupStarted: false }));
+  host.answer(gitContracts.getUncommittedFiles, () => [...files]);
+  const { screen } = await renderChat(
+    chat,
+    <PreviewProviders>
+      <div className="flex h-full flex-col">{view(chat.appId)}</div>
+    </PreviewProviders>,
+  );
+  const button = (name: string) => screen.getByRole("button", { name, exact: true });
+  return { chat, host, files, screen, button };
+}
+
+const pane = (appId: number) => <VersionHistoryPane appId={appId} />;
+const notices = (appId: number) => <RepositoryNotices appId={appId} />;
+
+test("the search finds versions by message, note and number", async () => {
+  const { screen, button } = await render(pane);
+  const rows = () =>
+    screen
+      .getByTestId(/^version-row-/)
+      .elements()
+      .map((row) => row.dataset.testid?.at(-1));
+  for (const [text, found] of [
+    [" shop ", ["2"]],
+    ["KEPT", ["2"]],
+    ["1", ["3", "1"]],
+  ] as const) {
+    await screen.getByRole("searchbox").fill(text);
+    await expect.poll(rows).toEqual(found);
+  }
+
+  await button("Show favorite versions only").click();
+  await expect.element(screen.getByText("No matching versions")).toBeVisible();
+  await button("Clear search").click();
+  await expect.element(screen.getByText("No favorite versions")).toBeVisible();
+});
+
+test("a saved note keeps the typed text, and a refused edit is taken back", async () => {
+  const { host, screen, button } = await render(pane);
+  const saved: unknown[] = [];
+  host.answer(versionContracts.setVersionNote, ({ versionId, note }) => {
+    saved.push(note);
+    return { oid: versionId, isFavorite: false, note: note?.trim() ?? null };
+  });
+  const note = screen.getByLabelText("Note for version 2");
+  await note.fill("half a ");
+  await expect.poll(() => saved).toEqual(["half a "]);
+
+  host.answer(versionContracts.setVersionNote, refuse);
+  host.answer(versionContracts.setVersionFavorite, refuse);
+  await userEvent.keyboard("sentence");
+  await button("Favorite version 1").click();
+  await expect.element(note).toHaveValue("half a ");
+  await expect.element(button("Favorite version 1")).toBeVisible();
+});
+
+test("the commit message outlasts a changed list, a look at a diff and a failure", async () => {
+  const { chat, host, files, screen, button } = await render(notices);
+  await button("Review & commit").click();
+  const message = screen.getByLabelText("Commit message");
+  files.pop();
+  host.invalidate([{ family: "uncommitted-files", appId: chat.appId }]);
+  await expect.element(screen.getByText("Changed files (2)")).toBeVisible();
+  await expect.element(message).toHaveValue("Add 2 files, remove 1 file");
+
+  await message.clear();
+  await expect.element(button("Commit")).toBeDisabled();
+  await message.fill("Mine");
+  await screen.getByText("b.ts").click();
+  expect(chat.store.get(stagedDiffFileAtom)).toBe("b.ts");
+  chat.store.set(backFromStagedDiffAtom);
+
+  host.answer(gitContracts.commitChanges, refuse);
+  await button("Commit").click();
+  await expect.element(screen.getByText("Failed to commit: The disk is full")).toBeVisible();
+  await expect.element(message).toHaveValue("Mine");
+
+  chat.startTurn();
+  await expect.element(message).not.toBeInTheDocument();
+});
+
+test("another branch offers the way to main, and leaving the app ends its preview", async () => {
+  const { chat, host, button } = await render(notices, "feature");
+  await button("Switch to main").click();
+  await expect
+    .poll(() => chat.versionIntents())
+    .toMatchObject([{ type: "SWITCH_BRANCH", branch: "main" }]);
+
+  chat.store.set(selectedAppIdAtom, 9);
+  await expect
+    .poll(() => host.take(versionContracts.releasePreviewWindowInterest))
+    .toMatchObject([{ appId: chat.appId, exit: { type: "switch-app", nextAppId: 9 } }]);
+});
