@@ -29,6 +29,8 @@ export interface IconButtonProps
   extends Omit<BaseButton.Props, "className" | "aria-label">, VariantProps<typeof look> {
   /** What the button does: its tooltip and its name for screen readers. */
   label: string;
+  /** Takes the place of the label in the tooltip, such as why the button is disabled. */
+  tooltip?: string;
   /** Shown in the tooltip, such as "mod+n". */
   shortcut?: string;
   /** Makes it a toggle. */
@@ -40,6 +42,7 @@ export interface IconButtonProps
 /** `sm` stands in rows and cards, `xs` closes a tab. A `tool` changes what the pointer does. */
 export function IconButton({
   label,
+  tooltip = label,
   shortcut,
   pressed,
   variant = "ghost",
@@ -49,7 +52,7 @@ export function IconButton({
   ...props
 }: IconButtonProps) {
   return (
-    <Tooltip text={label} shortcut={shortcut} side={tooltipSide}>
+    <Tooltip text={tooltip} shortcut={shortcut} side={tooltipSide}>
       <BaseButton
         aria-label={label}
         aria-pressed={pressed}

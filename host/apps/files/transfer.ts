@@ -23,6 +23,8 @@ export async function copyEntry(
   options: TransferOptions,
 ): Promise<void> {
   if (isWithin(source, target)) throw intoItself("copy", options);
+  // Inside a folder such a file is skipped. Alone, that would report a copy that never happened.
+  if (!options.overwrite && entryAt(target)?.isDirectory() === false) throw alreadyExists(options);
   await mkdir(dirname(target), { recursive: true });
   await merge(source, target, options);
 }

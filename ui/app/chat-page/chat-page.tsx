@@ -2,6 +2,8 @@ import { useSearch } from "@tanstack/react-router";
 import { useAtomValue } from "jotai";
 import { lazy, Suspense } from "react";
 import { ChatInputContainer } from "#ui/composer/chat/chat-input-container.tsx";
+import { ChatProjectFilesPanel } from "#ui/files/chat-project/chat-project-files-panel.tsx";
+import { AppFileEditor } from "#ui/files/editor/app-file-editor.tsx";
 import { NotificationTipBanner } from "#ui/shared/notifications/notification-tip-banner.tsx";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
@@ -16,6 +18,8 @@ import { useRoutedChat } from "./use-routed-chat.ts";
 const VersionHistoryPane = lazy(async () => ({
   default: (await import("#ui/preview/history/version-history-pane.tsx")).VersionHistoryPane,
 }));
+
+const cardViews = { FileEditor: AppFileEditor };
 
 /** A chat, and beside it the app that it builds. The features that fill the page meet here. */
 export function ChatPage() {
@@ -46,6 +50,7 @@ export function ChatPage() {
               </>
             )
           }
+          cardViews={cardViews}
           terminal={renderTerminal}
         />
       }
@@ -53,7 +58,7 @@ export function ChatPage() {
         <SideArea
           chatId={chatId}
           isChatProject={isChatProject}
-
+          projectFiles={selectedAppId !== null && <ChatProjectFilesPanel key={selectedAppId} projectId={selectedAppId} />}
           preview={<AppPreview />}
         />
       }

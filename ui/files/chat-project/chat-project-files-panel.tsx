@@ -1,0 +1,74 @@
+import { useAtom, useSetAtom } from "jotai";
+import { Maximize2, Minimize2, PanelLeftClose, PanelLeftOpen, X } from "lucide-react";
+import { useState } from "react";
+import { usePanelRef } from "react-resizable-panels";
+import { Badge } from "#ui/kit/badge.tsx";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { ResizableDivider, ResizableGroup, ResizablePanel } from "#ui/kit/resizable.tsx";
+import { useApp } from "#ui/shell/data/use-apps.ts";
+import { isChatPanelHiddenAtom, isPreviewOpenAtom } from "#ui/shell/state/panels.ts";
+import { PaneNotice } from "../pane-notice.tsx";
+import { FileViewer } from "../viewers/file-viewer.tsx";
+import { ProjectFileList } from "./project-file-list.tsx";
+
+/** The documents of a project without code, beside its chat. Give it a key for each project. */
+export function ChatProjectFilesPanel({ projectId }: { projectId: number }) {
+  const { app: project } = useApp(projectId);
+  const [selectedPath, setSelectedPath] = useState<string | null>(null);
+  const [isListCollapsed, setListCollapsed] = useState(false);
+  const [isChatHidden, setChatHidden] = useAtom(isChatPanelHiddenAtom);
+  const setSideOpen = useSetAtom(isPreviewOpenAtom);
+  const list = usePanelRef();
+
+  return (
+    <div className="flex h-full min-w-0 flex-col">
+      <header className="flex h-bar shrink-0 items-center gap-1 border-b px-2">
+        <IconButton
+          label={isListCollapsed ? "Expand file list" : "Collapse file list"}
+          onClick={() => (isListCollapsed ? list.current?.expand() : list.current?.collapse())}
+        >
+          {isListCollapsed ? <PanelLeftOpen /> : <PanelLeftClose />}
+        </IconButton>
+        <h2 className="mr-1 truncate font-semibold">{project?.name ?? "Chat project"}</h2>
+        <Badge className="mr-auto">Docs & files</Badge>
+        <IconButton label={isChatHidden ? "Restore split view" : "Full mode (hide chat)"} onClick={() => setChatHidden(!isChatHidden)}>
+          {isChatHidden ? <Minimize2 /> : <Maximize2 />}
+        </IconButton>
+        <IconButton label="Close preview section" onClick={() => setSideOpen(false)}>
+          <X />
+        </IconButton>
+      </header>
+      <ResizableGroup id="chat-project-file-tree" className="min-h-0 flex-1">
+        <ResizablePanel
+          id="chat-project-files-panel"
+          panelRef={list}
+          collapsible
+          defaultSize="26%"
+          minSize="15%"
+          maxSize="55%"
+          onResize={({ asPercentage }) => setListCollapsed(asPercentage === 0)}
+        >
+          <div inert={isListCollapsed} className="h-full overflow-hidden">
+            <ProjectFileList
+              projectId={projectId}
+              rootPath={project?.resolvedPath}
+              selectedPath={selectedPath}
+              onSelect={setSelectedPath}
+            />
+          </div>
+        </ResizablePanel>
+        <ResizableDivider aria-label="Resize file list" />
+        <ResizablePanel id="chat-project-content-panel" defaultSize="74%" minSize="30%" style={{ overflow: "hidden" }}>
+          {selectedPath === null ? (
+            <PaneNotice>
+              Select a file to preview it. Documents, slides, spreadsheets, SVG, HTML, and media
+              render in full interactive fidelity.
+            </PaneNotice>
+          ) : (
+            <FileViewer appId={projectId} filePath={selectedPath} appRootPath={project?.resolvedPath} />
+          )}
+        </ResizablePanel>
+      </ResizableGroup>
+    </div>
+  );
+}

@@ -1,0 +1,107 @@
+import { useQuery } from "@tanstack/react-query";
+import { FilePlus, FileText, FolderPlus, RefreshCw } from "lucide-react";
+import { useMemo, useState } from "react";
+import type { ChatProjectEntry } from "#bridge/contracts/chat-project.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Badge } from "#ui/kit/badge.tsx";
+import { Button } from "#ui/kit/button.tsx";
+import { cn } from "#ui/kit/cn.ts";
+import { EmptyState } from "#ui/kit/empty-state.tsx";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { SearchField } from "#ui/kit/search-field.tsx";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { FileManagerDialogs } from "../manager/file-manager-dialogs.tsx";
+import { useFileManager } from "../manager/use-file-manager.ts";
+import { FileTree } from "../tree/file-tree.tsx";
+import { buildFileTree, type FileTreeNode, filterFileTree } from "../tree/tree-nodes.ts";
+import { useExpansion } from "../tree/use-expansion.ts";
+import { EntryButtons, ProjectEntryMenu } from "./entry-actions.tsx";
+
+const nameTitles = { "new-file": "New File", "new-folder": "New Folder", rename: "Rename" };
+
+interface ProjectFileListProps {
+  projectId: number;
+  rootPath: string | undefined;
+  selectedPath: string | null;
+  onSelect: (path: string | null) => void;
+}
+
+export function ProjectFileList({ projectId, rootPath, selectedPath, onSelect }: ProjectFileListProps) {
+  const { data = noFiles, isLoading, isFetching, refetch } = useQuery({
+    queryKey: queryKeys.appFiles.chatProjectFiles({ appId: projectId }),
+    queryFn: () => ipcClient.chatProject.listFiles(projectId),
+    select: indexEntries,
+  });
+  const [filter, setFilter] = useState("");
+  const nodes = useMemo(() => filterFileTree(data.tree, filter), [data, filter]);
+  const expansion = useExpansion(0);
+  const manager = useFileManager({
+    appId: projectId,
+    existingPaths: data.paths,
+    onMoved(paths) {
+      if (selectedPath !== null && paths.includes(selectedPath)) onSelect(null);
+    },
+  });
+  const { actions } = manager;
+
+  const renderName = ({ name, path }: FileTreeNode) => (
+    <span className="flex items-center gap-1.5">
+      <span className="truncate">{name}</span>
+      {data.markdownPaths.has(path) && <Badge className="group-hover:hidden">md</Badge>}
+    </span>
+  );
+  const renderBody = () => {
+    if (isLoading) return <p className="px-3 py-1 text-small text-2">Loading…</p>;
+    if (data.paths.length === 0) {
+      const create = <Button size="sm" onClick={() => actions.newFile("")}>Create First Document</Button>;
+      return <EmptyState icon={<FileText />} title="No files yet." action={create} className="px-0" />;
+    }
+    if (nodes.length === 0)
+      return <p className="px-3 py-1 text-small wrap-anywhere text-2">No files match "{filter}"</p>;
+    return (
+      <FileTree
+        nodes={nodes}
+        expansion={expansion}
+        selectedPath={selectedPath}
+        onSelect={onSelect}
+        renderName={renderName}
+        renderActions={(node) => <EntryButtons node={node} actions={actions} />}
+        renderMenu={(node) => <ProjectEntryMenu node={node} actions={actions} rootPath={rootPath} />}
+      />
+    );
+  };
+
+  return (
+    <div className="flex h-full flex-col">
+      <div className="mb-1 flex min-h-bar shrink-0 flex-wrap items-center gap-1 border-b px-1 py-0.5">
+        <SearchField className="min-w-0 flex-1 basis-thumb-md" placeholder="Filter files…" value={filter} onValueChange={setFilter} />
+        <div className="flex">
+          <IconButton size="sm" label="New file" onClick={() => actions.newFile("")}>
+            <FilePlus />
+          </IconButton>
+          <IconButton size="sm" label="New folder" onClick={() => actions.newFolder("")}>
+            <FolderPlus />
+          </IconButton>
+          <IconButton size="sm" label="Refresh files" onClick={() => void refetch()}>
+            <RefreshCw className={cn(isFetching && "animate-spin")} />
+          </IconButton>
+        </div>
+      </div>
+      {renderBody()}
+      <FileManagerDialogs manager={manager} nameTitles={nameTitles} />
+    </div>
+  );
+}
+
+function indexEntries(entries: ChatProjectEntry[]) {
+  const pathsOf = (isWanted: (entry: ChatProjectEntry) => boolean | undefined) =>
+    entries.filter(isWanted).map(({ path }) => path);
+  const [files, folders] = [pathsOf(({ type }) => type === "file"), pathsOf(({ type }) => type === "dir")];
+  return {
+    tree: buildFileTree(files, folders),
+    paths: [...files, ...folders],
+    markdownPaths: new Set(pathsOf(({ isMarkdown }) => isMarkdown)),
+  };
+}
+
+const noFiles = indexEntries([]);

@@ -1,0 +1,130 @@
+import { useMutation } from "@tanstack/react-query";
+import { useState } from "react";
+import type { FileOperationResult } from "#bridge/contracts/file-manager.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { showFailure } from "../path-actions.ts";
+import { joinRelativePath, parentFolderPath } from "../paths.ts";
+import { type ConflictChoice, type FileTransfer, planTransfers, resolveConflicts, runTransfers, transferInto, type TransferPlan } from "./transfers.ts";
+
+export type NameRequest =
+  | { kind: "new-file" | "new-folder"; folder: string }
+  | { kind: "rename"; folder: string; path: string };
+
+type FileDialog =
+  | NameRequest
+  | { kind: "delete"; path: string }
+  | { kind: "move"; path: string }
+  | { kind: "conflicts"; plan: TransferPlan };
+
+interface FileManagerOptions {
+  appId: number;
+  existingPaths: readonly string[];
+  /** Receives the paths that were renamed, moved or deleted. */
+  onMoved: (paths: string[]) => void;
+}
+
+export type FileManager = ReturnType<typeof useFileManager>;
+
+/**
+ * The file operations of a tree; `FileManagerDialogs` renders the questions that they ask. The
+ * host announces each change, which refreshes the list of files.
+ */
+export function useFileManager({ appId, existingPaths, onMoved }: FileManagerOptions) {
+  const [clipboard, setClipboard] = useState<{ kind: "copy" | "move"; path: string } | null>(null);
+  // A dialog keeps its content while it fades out; `opening` gives the next one fresh fields.
+  const [asked, setAsked] = useState<{ dialog: FileDialog; opening: number; isOpen: boolean }>();
+  const ask = (dialog: FileDialog) =>
+    setAsked((last) => ({ dialog, opening: (last?.opening ?? 0) + 1, isOpen: true }));
+  const closeDialog = () => setAsked((last) => last && { ...last, isOpen: false });
+
+  const naming = useMutation({
+    async mutationFn({ request, name }: { request: NameRequest; name: string }) {
+      const path = joinRelativePath(request.folder, name);
+      if (request.kind === "rename" && request.path === path) return;
+      if (existingPaths.includes(path)) throw new Error(`"${name}" already exists`);
+      if (request.kind === "rename") {
+        const entries = [{ from: request.path, to: path, overwrite: false }];
+        assertDone(await ipcClient.fileManager.movePaths({ appId, entries }), "Rename failed");
+        onMoved([request.path]);
+      } else {
+        const { createFile, createFolder } = ipcClient.fileManager;
+        await (request.kind === "new-file" ? createFile : createFolder)({ appId, path });
+      }
+    },
+    onSuccess: closeDialog,
+    onError: showFailure,
+  });
+
+  const deletion = useMutation({
+    async mutationFn(path: string) {
+      assertDone(await ipcClient.fileManager.deletePaths({ appId, paths: [path] }), "Delete failed");
+      onMoved([path]);
+    },
+    onSuccess: closeDialog,
+    onError: showFailure,
+  });
+
+  const transfer = useMutation({
+    mutationFn: (transfers: FileTransfer[]) => runTransfers(appId, transfers),
+    onSuccess({ done, failure }) {
+      const imported = done.filter(({ kind }) => kind === "import").length;
+      const moved = done.filter(({ kind }) => kind === "move").map(({ from }) => from);
+      onMoved(moved);
+      if (failure !== undefined) showError(failure);
+      else if (imported > 0) showSuccess(`Imported ${imported} ${imported === 1 ? "item" : "items"}`);
+      else if (moved.length > 0) setClipboard((held) => (held?.kind === "move" ? null : held));
+    },
+  });
+
+  const startTransfers = (batch: FileTransfer[]) => {
+    const plan = planTransfers(batch, existingPaths);
+    if (plan.conflicts.length > 0) ask({ kind: "conflicts", plan });
+    else transfer.mutate(plan.transfers);
+  };
+
+  return {
+    canPaste: clipboard !== null,
+    actions: {
+      newFile: (folder: string) => ask({ kind: "new-file", folder }),
+      newFolder: (folder: string) => ask({ kind: "new-folder", folder }),
+      rename: (path: string) => ask({ kind: "rename", folder: parentFolderPath(path), path }),
+      delete: (path: string) => ask({ kind: "delete", path }),
+      moveTo: (path: string) => ask({ kind: "move", path }),
+      copy: (path: string) => setClipboard({ kind: "copy", path }),
+      cut: (path: string) => setClipboard({ kind: "move", path }),
+      paste(folder: string) {
+        if (clipboard) startTransfers([transferInto(folder, clipboard.kind, clipboard.path)]);
+      },
+      drop: (files: File[], folder: string) =>
+        startTransfers(files.flatMap((file) => importOf(file, folder))),
+    },
+    dialogs: {
+      asked,
+      isBusy: naming.isPending || deletion.isPending,
+      close: closeDialog,
+      submitName: (request: NameRequest, name: string) => naming.mutate({ request, name }),
+      confirmDelete: (path: string) => deletion.mutate(path),
+      submitMove(path: string, folder: string) {
+        closeDialog();
+        startTransfers([transferInto(folder, "move", path)]);
+      },
+      resolveConflicts(plan: TransferPlan, choices: ConflictChoice[]) {
+        closeDialog();
+        transfer.mutate(resolveConflicts(plan, choices));
+      },
+    },
+  };
+}
+
+function assertDone({ results }: { results: FileOperationResult[] }, otherwise: string): void {
+  const failed = results.find(({ ok }) => !ok);
+  if (failed) throw new Error(failed.error ?? otherwise);
+}
+
+function importOf(file: File, folder: string): FileTransfer[] {
+  const path = globalThis.hostBridge?.filePaths.getPathForFile(file);
+  if (path) return [transferInto(folder, "import", path, file.name)];
+  showError(`Could not resolve the path of "${file.name}"`);
+  return [];
+}

@@ -1,0 +1,43 @@
+import { Link2 } from "lucide-react";
+import { cn } from "#ui/kit/cn.ts";
+import { Dot } from "#ui/kit/dot.tsx";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import type { FileChangeMarker } from "./change-markers.ts";
+
+const markers = {
+  unsaved: {
+    dot: "warn",
+    name: "font-medium text-warn",
+    ofFile: "preview.unsavedChanges",
+    ofFolder: "preview.folderHasUnsavedChanges",
+  },
+  uncommitted: {
+    dot: "accent",
+    name: "font-medium text-accent",
+    ofFile: "preview.uncommittedChanges",
+    ofFolder: "preview.folderHasUncommittedChanges",
+  },
+} as const;
+
+interface EntryNameProps {
+  name: string;
+  marker: FileChangeMarker | undefined;
+  isDirectory?: boolean;
+  isLinked?: boolean;
+}
+
+export function EntryName({ name, marker, isDirectory = false, isLinked = false }: EntryNameProps) {
+  return (
+    <span className="flex items-center gap-1.5">
+      <span className={cn("truncate", marker && !isDirectory && markers[marker].name)}>{name}</span>
+      {isLinked && <Link2 role="img" aria-label="Linked from another project" className="text-3 icon-12" />}
+      {marker && <MarkerDot marker={marker} isDirectory={isDirectory} />}
+    </span>
+  );
+}
+
+function MarkerDot({ marker, isDirectory }: { marker: FileChangeMarker; isDirectory: boolean }) {
+  const { t } = useTranslator("home");
+  const { dot, ofFile, ofFolder } = markers[marker];
+  return <Dot variant={dot} label={t(isDirectory ? ofFolder : ofFile)} />;
+}

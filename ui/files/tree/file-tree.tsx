@@ -1,0 +1,97 @@
+import { Folder, FolderOpen } from "lucide-react";
+import { type ReactNode, useMemo, useState } from "react";
+import { Virtuoso } from "react-virtuoso";
+import { ContextMenu } from "#ui/kit/context-menu.tsx";
+import { Tree, TreeRow } from "#ui/kit/tree.tsx";
+import { fileIcon } from "../file-categories.tsx";
+import type { FileChangeMarker } from "./change-markers.ts";
+import { type FileTreeNode, visibleNodes } from "./tree-nodes.ts";
+import type { Expansion } from "./use-expansion.ts";
+
+/** The height of a `TreeRow`; knowing it, the list measures nothing. */
+const rowHeight = 24;
+
+interface FileTreeProps {
+  nodes: FileTreeNode[];
+  expansion: Expansion;
+  selectedPath: string | null;
+  onSelect: (path: string) => void;
+  markerOf?: (node: FileTreeNode) => FileChangeMarker | undefined;
+  renderName: (node: FileTreeNode) => ReactNode;
+  /** Buttons of the row that has the pointer or the focus. */
+  renderActions: (node: FileTreeNode) => ReactNode;
+  /** The items of the context menu; `node` is null for the empty space below the rows. */
+  renderMenu: (node: FileTreeNode | null) => ReactNode;
+  onMenuOpen?: (node: FileTreeNode) => void;
+}
+
+/** A project's files. Only the rows in view exist, and all of them share one context menu. */
+export function FileTree({ nodes, renderMenu, onMenuOpen, ...rowProps }: FileTreeProps) {
+  const { isExpanded } = rowProps.expansion;
+  const rows = useMemo(() => visibleNodes(nodes, isExpanded), [nodes, isExpanded]);
+  const [menuNode, setMenuNode] = useState<FileTreeNode | null>(null);
+  const openMenu = (node: FileTreeNode) => {
+    setMenuNode(node);
+    onMenuOpen?.(node);
+  };
+  return (
+    <ContextMenu menu={renderMenu(menuNode)}>
+      <div className="min-h-0 flex-1" onContextMenuCapture={() => setMenuNode(null)}>
+        <Tree aria-label="Files" className="h-full">
+          <Virtuoso
+            tabIndex={-1}
+            data={rows}
+            fixedItemHeight={rowHeight}
+            // The arrow keys can only move to a row that exists.
+            increaseViewportBy={10 * rowHeight}
+            computeItemKey={(_index, { path }) => path}
+            itemContent={(_index, node) => <Row {...rowProps} node={node} onContextMenu={() => openMenu(node)} />}
+          />
+        </Tree>
+      </div>
+    </ContextMenu>
+  );
+}
+
+interface RowProps extends Omit<FileTreeProps, "nodes" | "renderMenu" | "onMenuOpen"> {
+  node: FileTreeNode;
+  onContextMenu: () => void;
+}
+
+function Row({ node, expansion, selectedPath, onSelect, markerOf, renderName, renderActions, onContextMenu }: RowProps) {
+  // Buttons with tooltips in every row would make scrolling slow, so they come when needed.
+  const [wasReached, setReached] = useState(false);
+  const expanded = node.isDirectory ? expansion.isExpanded(node) : undefined;
+  const folderIcon = expanded ? <FolderOpen /> : <Folder />;
+  return (
+    <TreeRow
+      data-testid={node.isDirectory ? "file-tree-dir" : "file-tree-file"}
+      data-path={node.path}
+      data-marker={markerOf?.(node)}
+      className="mx-1 pr-0.5"
+      level={node.level}
+      expanded={expanded}
+      selected={node.path === selectedPath}
+      icon={node.isDirectory ? folderIcon : fileIcon(node.path)}
+      trailing={wasReached && <RowActions>{renderActions(node)}</RowActions>}
+      onPointerEnter={() => setReached(true)}
+      onFocus={() => setReached(true)}
+      onContextMenu={onContextMenu}
+      onClick={() => (node.isDirectory ? expansion.toggle(node) : onSelect(node.path))}
+    >
+      {renderName(node)}
+    </TreeRow>
+  );
+}
+
+/** Shows while its row has the pointer or the keyboard's focus; a click does not reach the row. */
+export function RowActions({ children }: { children: ReactNode }) {
+  return (
+    <span
+      className="hidden group-hover:flex group-focus-visible:flex focus-within:flex"
+      onClick={(event) => event.stopPropagation()}
+    >
+      {children}
+    </span>
+  );
+}
