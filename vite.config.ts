@@ -11,7 +11,7 @@ export default defineConfig({
     outDir: "../dist/ui",
     emptyOutDir: true,
     // The page comes from this machine, so its parts may be large.
-    chunkSizeWarningLimit: 2_000,
+    chunkSizeWarningLimit: 3_000,
     rolldownOptions: {
       output: {
         // The browser compiles several files at the same time. That shortens each start by 50 ms.

@@ -18,7 +18,9 @@ const realPathOf = (path: string) => realpath(path).catch(() => null);
  */
 export async function followProjectLink(file: FileOfApp): Promise<FileOfApp> {
   const folder = resolveAppDirectory(loadApp(file.appId));
-  const [root, target] = await Promise.all([folder, safeJoin(folder, file.filePath)].map(realPathOf));
+  const [root, target] = await Promise.all(
+    [folder, safeJoin(folder, file.filePath)].map(realPathOf),
+  );
   if (!root || !target || isWithin(root, target)) return file;
   for (const app of db.select().from(apps).all()) {
     const otherRoot = await realPathOf(resolveAppDirectory(app));

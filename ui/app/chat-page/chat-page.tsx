@@ -58,7 +58,11 @@ export function ChatPage() {
         <SideArea
           chatId={chatId}
           isChatProject={isChatProject}
-          projectFiles={selectedAppId !== null && <ChatProjectFilesPanel key={selectedAppId} projectId={selectedAppId} />}
+          projectFiles={
+            selectedAppId !== null && (
+              <ChatProjectFilesPanel key={selectedAppId} projectId={selectedAppId} />
+            )
+          }
           preview={<AppPreview />}
         />
       }

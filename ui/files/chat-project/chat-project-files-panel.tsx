@@ -31,7 +31,10 @@ export function ChatProjectFilesPanel({ projectId }: { projectId: number }) {
         </IconButton>
         <h2 className="mr-1 truncate font-semibold">{project?.name ?? "Chat project"}</h2>
         <Badge className="mr-auto">Docs & files</Badge>
-        <IconButton label={isChatHidden ? "Restore split view" : "Full mode (hide chat)"} onClick={() => setChatHidden(!isChatHidden)}>
+        <IconButton
+          label={isChatHidden ? "Restore split view" : "Full mode (hide chat)"}
+          onClick={() => setChatHidden(!isChatHidden)}
+        >
           {isChatHidden ? <Minimize2 /> : <Maximize2 />}
         </IconButton>
         <IconButton label="Close preview section" onClick={() => setSideOpen(false)}>
@@ -58,14 +61,23 @@ export function ChatProjectFilesPanel({ projectId }: { projectId: number }) {
           </div>
         </ResizablePanel>
         <ResizableDivider aria-label="Resize file list" />
-        <ResizablePanel id="chat-project-content-panel" defaultSize="74%" minSize="30%" style={{ overflow: "hidden" }}>
+        <ResizablePanel
+          id="chat-project-content-panel"
+          defaultSize="74%"
+          minSize="30%"
+          style={{ overflow: "hidden" }}
+        >
           {selectedPath === null ? (
             <PaneNotice>
               Select a file to preview it. Documents, slides, spreadsheets, SVG, HTML, and media
               render in full interactive fidelity.
             </PaneNotice>
           ) : (
-            <FileViewer appId={projectId} filePath={selectedPath} appRootPath={project?.resolvedPath} />
+            <FileViewer
+              appId={projectId}
+              filePath={selectedPath}
+              appRootPath={project?.resolvedPath}
+            />
           )}
         </ResizablePanel>
       </ResizableGroup>

@@ -8,7 +8,13 @@ import type { FileTreeNode } from "../tree/tree-nodes.ts";
 
 type Actions = FileManager["actions"];
 
-export function EntryButtons({ node: { path, isDirectory }, actions }: { node: FileTreeNode; actions: Actions }) {
+export function EntryButtons({
+  node: { path, isDirectory },
+  actions,
+}: {
+  node: FileTreeNode;
+  actions: Actions;
+}) {
   return (
     <>
       {isDirectory && (
@@ -38,8 +44,12 @@ export function ProjectEntryMenu({ node, actions, rootPath }: ProjectEntryMenuPr
   const absolutePath = absolutePathOf(rootPath, path);
   const creating = (
     <>
-      <MenuItem icon={<FilePlus />} onClick={() => actions.newFile(path)}>New File</MenuItem>
-      <MenuItem icon={<FolderPlus />} onClick={() => actions.newFolder(path)}>New Folder</MenuItem>
+      <MenuItem icon={<FilePlus />} onClick={() => actions.newFile(path)}>
+        New File
+      </MenuItem>
+      <MenuItem icon={<FolderPlus />} onClick={() => actions.newFolder(path)}>
+        New Folder
+      </MenuItem>
     </>
   );
   if (!node) return creating;
@@ -51,12 +61,27 @@ export function ProjectEntryMenu({ node, actions, rootPath }: ProjectEntryMenuPr
           <MenuSeparator />
         </>
       )}
-      <MenuItem icon={<Pencil />} onClick={() => actions.rename(path)}>Rename</MenuItem>
-      <MenuItem icon={<TextCursorInput />} onClick={() => copyPath(absolutePath ?? path, "Copied absolute path")}>Copy Absolute Path</MenuItem>
-      <MenuItem icon={<TextCursorInput />} onClick={() => copyPath(path, "Copied relative path")}>Copy Relative Path</MenuItem>
-      {absolutePath && <MenuItem icon={<FolderOpen />} onClick={() => revealInFolder(absolutePath)}>Reveal in Folder</MenuItem>}
+      <MenuItem icon={<Pencil />} onClick={() => actions.rename(path)}>
+        Rename
+      </MenuItem>
+      <MenuItem
+        icon={<TextCursorInput />}
+        onClick={() => copyPath(absolutePath ?? path, "Copied absolute path")}
+      >
+        Copy Absolute Path
+      </MenuItem>
+      <MenuItem icon={<TextCursorInput />} onClick={() => copyPath(path, "Copied relative path")}>
+        Copy Relative Path
+      </MenuItem>
+      {absolutePath && (
+        <MenuItem icon={<FolderOpen />} onClick={() => revealInFolder(absolutePath)}>
+          Reveal in Folder
+        </MenuItem>
+      )}
       <MenuSeparator />
-      <MenuItem icon={<Trash2 />} danger onClick={() => actions.delete(path)}>Delete</MenuItem>
+      <MenuItem icon={<Trash2 />} danger onClick={() => actions.delete(path)}>
+        Delete
+      </MenuItem>
     </>
   );
 }

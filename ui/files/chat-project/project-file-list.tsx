@@ -26,8 +26,18 @@ interface ProjectFileListProps {
   onSelect: (path: string | null) => void;
 }
 
-export function ProjectFileList({ projectId, rootPath, selectedPath, onSelect }: ProjectFileListProps) {
-  const { data = noFiles, isLoading, isFetching, refetch } = useQuery({
+export function ProjectFileList({
+  projectId,
+  rootPath,
+  selectedPath,
+  onSelect,
+}: ProjectFileListProps) {
+  const {
+    data = noFiles,
+    isLoading,
+    isFetching,
+    refetch,
+  } = useQuery({
     queryKey: queryKeys.appFiles.chatProjectFiles({ appId: projectId }),
     queryFn: () => ipcClient.chatProject.listFiles(projectId),
     select: indexEntries,
@@ -53,8 +63,14 @@ export function ProjectFileList({ projectId, rootPath, selectedPath, onSelect }:
   const renderBody = () => {
     if (isLoading) return <p className="px-3 py-1 text-small text-2">Loading…</p>;
     if (data.paths.length === 0) {
-      const create = <Button size="sm" onClick={() => actions.newFile("")}>Create First Document</Button>;
-      return <EmptyState icon={<FileText />} title="No files yet." action={create} className="px-0" />;
+      const create = (
+        <Button size="sm" onClick={() => actions.newFile("")}>
+          Create First Document
+        </Button>
+      );
+      return (
+        <EmptyState icon={<FileText />} title="No files yet." action={create} className="px-0" />
+      );
     }
     if (nodes.length === 0)
       return <p className="px-3 py-1 text-small wrap-anywhere text-2">No files match "{filter}"</p>;
@@ -66,7 +82,9 @@ export function ProjectFileList({ projectId, rootPath, selectedPath, onSelect }:
         onSelect={onSelect}
         renderName={renderName}
         renderActions={(node) => <EntryButtons node={node} actions={actions} />}
-        renderMenu={(node) => <ProjectEntryMenu node={node} actions={actions} rootPath={rootPath} />}
+        renderMenu={(node) => (
+          <ProjectEntryMenu node={node} actions={actions} rootPath={rootPath} />
+        )}
       />
     );
   };
@@ -74,7 +92,12 @@ export function ProjectFileList({ projectId, rootPath, selectedPath, onSelect }:
   return (
     <div className="flex h-full flex-col">
       <div className="mb-1 flex min-h-bar shrink-0 flex-wrap items-center gap-1 border-b px-1 py-0.5">
-        <SearchField className="min-w-0 flex-1 basis-thumb-md" placeholder="Filter files…" value={filter} onValueChange={setFilter} />
+        <SearchField
+          className="min-w-0 flex-1 basis-thumb-md"
+          placeholder="Filter files…"
+          value={filter}
+          onValueChange={setFilter}
+        />
         <div className="flex">
           <IconButton size="sm" label="New file" onClick={() => actions.newFile("")}>
             <FilePlus />
@@ -96,7 +119,10 @@ export function ProjectFileList({ projectId, rootPath, selectedPath, onSelect }:
 function indexEntries(entries: ChatProjectEntry[]) {
   const pathsOf = (isWanted: (entry: ChatProjectEntry) => boolean | undefined) =>
     entries.filter(isWanted).map(({ path }) => path);
-  const [files, folders] = [pathsOf(({ type }) => type === "file"), pathsOf(({ type }) => type === "dir")];
+  const [files, folders] = [
+    pathsOf(({ type }) => type === "file"),
+    pathsOf(({ type }) => type === "dir"),
+  ];
   return {
     tree: buildFileTree(files, folders),
     paths: [...files, ...folders],

@@ -21,7 +21,13 @@ interface CodeViewHeaderProps {
   onToggleFullscreen: () => void;
 }
 
-export function CodeViewHeader({ app, diff, editLatest, isFullscreen, onToggleFullscreen }: CodeViewHeaderProps) {
+export function CodeViewHeader({
+  app,
+  diff,
+  editLatest,
+  isFullscreen,
+  onToggleFullscreen,
+}: CodeViewHeaderProps) {
   const { t } = useTranslator("home");
   const queryClient = useQueryClient();
   const file = useAtomValue(selectedCodeFileAtom);
@@ -65,7 +71,10 @@ export function CodeViewHeader({ app, diff, editLatest, isFullscreen, onToggleFu
         </IconButton>
       )}
       <StagedFilesEditor appId={app.id} />
-      <IconButton label={t(isFullscreen ? "preview.exitFullScreen" : "preview.enterFullScreen")} onClick={onToggleFullscreen}>
+      <IconButton
+        label={t(isFullscreen ? "preview.exitFullScreen" : "preview.enterFullScreen")}
+        onClick={onToggleFullscreen}
+      >
         {isFullscreen ? <Minimize2 /> : <Maximize2 />}
       </IconButton>
     </header>

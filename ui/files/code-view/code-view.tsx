@@ -39,7 +39,8 @@ function AppCode({ app, isLoading }: { app: AppDetails; isLoading: boolean }) {
   const renderBody = () => {
     if (diff?.versionId) return <VersionDiffView appId={app.id} versionId={diff.versionId} />;
     if (diff) return <StagedDiffView appId={app.id} />;
-    if (editLatest.isReturning) return <PreviewLoading label={t("preview.returningToLatestVersion")} />;
+    if (editLatest.isReturning)
+      return <PreviewLoading label={t("preview.returningToLatestVersion")} />;
     if (editLatest.holdNotice) return <PaneNotice>{editLatest.holdNotice}</PaneNotice>;
     return app.files.length > 0 || hasUncommittedFiles ? <TreeAndViewer app={app} /> : null;
   };
@@ -70,9 +71,19 @@ function TreeAndViewer({ app }: { app: AppDetails }) {
         <FileTreePanel appId={app.id} files={app.files} appRootPath={appRootPath} />
       </ResizablePanel>
       <ResizableDivider aria-label="Resize file tree" />
-      <ResizablePanel id="code-view-viewer" defaultSize="67%" minSize="30%" style={{ overflow: "hidden" }}>
+      <ResizablePanel
+        id="code-view-viewer"
+        defaultSize="67%"
+        minSize="30%"
+        style={{ overflow: "hidden" }}
+      >
         {file ? (
-          <FileViewer appId={app.id} filePath={file.path} initialLine={file.line} appRootPath={appRootPath} />
+          <FileViewer
+            appId={app.id}
+            filePath={file.path}
+            initialLine={file.line}
+            appRootPath={appRootPath}
+          />
         ) : (
           <PaneNotice>{t("preview.selectFileToView")}</PaneNotice>
         )}

@@ -54,8 +54,10 @@ export function useEditLatest({ id: appId, files }: AppDetails, diff: ShownDiff 
 
   const findObstacle = () => {
     if (!diff?.path) return t("preview.editDisabledNoFile");
-    if (returning.isPending || isVersionPaneTransitioning(state)) return t("preview.editDisabledBusy");
-    if (isCheckedOut) return diff.versionId === null ? t("preview.editDisabledHistoricalCheckout") : undefined;
+    if (returning.isPending || isVersionPaneTransitioning(state))
+      return t("preview.editDisabledBusy");
+    if (isCheckedOut)
+      return diff.versionId === null ? t("preview.editDisabledHistoricalCheckout") : undefined;
     return files.includes(diff.path) ? undefined : t("preview.editDisabledMissingAtLatest");
   };
   const disabledReason = findObstacle();
@@ -71,7 +73,8 @@ export function useEditLatest({ id: appId, files }: AppDetails, diff: ShownDiff 
     if (diff.versionId !== null) send({ type: "CLOSE_VERSION_DIFF" });
   };
 
-  const needsRecovery = state.type === "recovery-required" || state.type === "restore-recovery-required";
+  const needsRecovery =
+    state.type === "recovery-required" || state.type === "restore-recovery-required";
   const describeHold = () => {
     if (needsRecovery) return t("preview.historicalCheckoutNotReleased");
     return isHeld ? t("preview.historicalCheckoutHeldElsewhere") : null;

@@ -13,7 +13,10 @@ interface FileManagerDialogsProps {
 }
 
 /** The dialog in which a file operation waits for the user. */
-export function FileManagerDialogs({ manager: { dialogs }, nameTitles = defaultTitles }: FileManagerDialogsProps) {
+export function FileManagerDialogs({
+  manager: { dialogs },
+  nameTitles = defaultTitles,
+}: FileManagerDialogsProps) {
   if (!dialogs.asked) return null;
   const { dialog, opening, isOpen } = dialogs.asked;
   const frame = { open: isOpen, onOpenChange: dialogs.close };
@@ -50,7 +53,9 @@ export function FileManagerDialogs({ manager: { dialogs }, nameTitles = defaultT
           initialValue={parentFolderPath(dialog.path)}
           allowsEmpty
           submitLabel="Move"
-          onSubmit={(folder) => dialogs.submitMove(dialog.path, folder.replaceAll(/^\/+|\/+$/g, ""))}
+          onSubmit={(folder) =>
+            dialogs.submitMove(dialog.path, folder.replaceAll(/^\/+|\/+$/g, ""))
+          }
         />
       );
     default: {
@@ -60,7 +65,9 @@ export function FileManagerDialogs({ manager: { dialogs }, nameTitles = defaultT
           key={opening}
           {...frame}
           title={nameTitles[dialog.kind]}
-          description={isRename ? "Enter a new name for this item." : `Create in "${dialog.folder || "root"}"`}
+          description={
+            isRename ? "Enter a new name for this item." : `Create in "${dialog.folder || "root"}"`
+          }
           field={{ "data-testid": "file-tree-name-input" }}
           initialValue={isRename ? fileNameOf(dialog.path) : ""}
           busy={dialogs.isBusy}

@@ -60,7 +60,10 @@ export function uniqueConflictPath(taken: ReadonlySet<string>, path: string): st
   return candidate;
 }
 
-type Send = (appId: number, entries: FileTransfer[]) => Promise<{ results: { ok: boolean; error?: string }[] }>;
+type Send = (
+  appId: number,
+  entries: FileTransfer[],
+) => Promise<{ results: { ok: boolean; error?: string }[] }>;
 
 const requests: [FileTransfer["kind"], Send][] = [
   [
@@ -68,7 +71,11 @@ const requests: [FileTransfer["kind"], Send][] = [
     (appId, transfers) =>
       ipcClient.fileManager.importExternalFiles({
         appId,
-        entries: transfers.map(({ from, to, overwrite }) => ({ sourcePath: from, destPath: to, overwrite })),
+        entries: transfers.map(({ from, to, overwrite }) => ({
+          sourcePath: from,
+          destPath: to,
+          overwrite,
+        })),
       }),
   ],
   ["copy", (appId, entries) => ipcClient.fileManager.copyPaths({ appId, entries })],

@@ -5,7 +5,15 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
 import { showFailure } from "../path-actions.ts";
 import { joinRelativePath, parentFolderPath } from "../paths.ts";
-import { type ConflictChoice, type FileTransfer, planTransfers, resolveConflicts, runTransfers, transferInto, type TransferPlan } from "./transfers.ts";
+import {
+  type ConflictChoice,
+  type FileTransfer,
+  planTransfers,
+  resolveConflicts,
+  runTransfers,
+  transferInto,
+  type TransferPlan,
+} from "./transfers.ts";
 
 export type NameRequest =
   | { kind: "new-file" | "new-folder"; folder: string }
@@ -58,7 +66,10 @@ export function useFileManager({ appId, existingPaths, onMoved }: FileManagerOpt
 
   const deletion = useMutation({
     async mutationFn(path: string) {
-      assertDone(await ipcClient.fileManager.deletePaths({ appId, paths: [path] }), "Delete failed");
+      assertDone(
+        await ipcClient.fileManager.deletePaths({ appId, paths: [path] }),
+        "Delete failed",
+      );
       onMoved([path]);
     },
     onSuccess: closeDialog,
@@ -72,7 +83,8 @@ export function useFileManager({ appId, existingPaths, onMoved }: FileManagerOpt
       const moved = done.filter(({ kind }) => kind === "move").map(({ from }) => from);
       onMoved(moved);
       if (failure !== undefined) showError(failure);
-      else if (imported > 0) showSuccess(`Imported ${imported} ${imported === 1 ? "item" : "items"}`);
+      else if (imported > 0)
+        showSuccess(`Imported ${imported} ${imported === 1 ? "item" : "items"}`);
       else if (moved.length > 0) setClipboard((held) => (held?.kind === "move" ? null : held));
     },
   });

@@ -30,7 +30,9 @@ export function EntryName({ name, marker, isDirectory = false, isLinked = false 
   return (
     <span className="flex items-center gap-1.5">
       <span className={cn("truncate", marker && !isDirectory && markers[marker].name)}>{name}</span>
-      {isLinked && <Link2 role="img" aria-label="Linked from another project" className="text-3 icon-12" />}
+      {isLinked && (
+        <Link2 role="img" aria-label="Linked from another project" className="text-3 icon-12" />
+      )}
       {marker && <MarkerDot marker={marker} isDirectory={isDirectory} />}
     </span>
   );

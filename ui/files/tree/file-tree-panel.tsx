@@ -41,7 +41,12 @@ export function FileTreePanel({ appId, files, appRootPath }: FileTreePanelProps)
   });
 
   const renderName = ({ name, path, isDirectory }: FileTreeNode) => (
-    <EntryName name={name} isDirectory={isDirectory} marker={markerOf(path)} isLinked={links.isLinked(path)} />
+    <EntryName
+      name={name}
+      isDirectory={isDirectory}
+      marker={markerOf(path)}
+      isLinked={links.isLinked(path)}
+    />
   );
   const renderMenu = (node: FileTreeNode | null) =>
     node ? (
@@ -79,7 +84,11 @@ export function FileTreePanel({ appId, files, appRootPath }: FileTreePanelProps)
           />
         </div>
         {search.isActive ? (
-          <SearchResults search={search} markerOf={markerOf} onOpen={(path, line) => setSelected({ path, line })} />
+          <SearchResults
+            search={search}
+            markerOf={markerOf}
+            onOpen={(path, line) => setSelected({ path, line })}
+          />
         ) : (
           <FileTree
             nodes={nodes}
@@ -96,7 +105,12 @@ export function FileTreePanel({ appId, files, appRootPath }: FileTreePanelProps)
       </div>
       <FileManagerDialogs manager={manager} />
       {linkSource !== null && (
-        <LinkProjectDialog open onOpenChange={() => setLinkSource(null)} sourceAppId={appId} sourcePath={linkSource} />
+        <LinkProjectDialog
+          open
+          onOpenChange={() => setLinkSource(null)}
+          sourceAppId={appId}
+          sourcePath={linkSource}
+        />
       )}
     </>
   );

@@ -45,7 +45,9 @@ export function FileTree({ nodes, renderMenu, onMenuOpen, ...rowProps }: FileTre
             // The arrow keys can only move to a row that exists.
             increaseViewportBy={10 * rowHeight}
             computeItemKey={(_index, { path }) => path}
-            itemContent={(_index, node) => <Row {...rowProps} node={node} onContextMenu={() => openMenu(node)} />}
+            itemContent={(_index, node) => (
+              <Row {...rowProps} node={node} onContextMenu={() => openMenu(node)} />
+            )}
           />
         </Tree>
       </div>
@@ -58,7 +60,16 @@ interface RowProps extends Omit<FileTreeProps, "nodes" | "renderMenu" | "onMenuO
   onContextMenu: () => void;
 }
 
-function Row({ node, expansion, selectedPath, onSelect, markerOf, renderName, renderActions, onContextMenu }: RowProps) {
+function Row({
+  node,
+  expansion,
+  selectedPath,
+  onSelect,
+  markerOf,
+  renderName,
+  renderActions,
+  onContextMenu,
+}: RowProps) {
   // Buttons with tooltips in every row would make scrolling slow, so they come when needed.
   const [wasReached, setReached] = useState(false);
   const expanded = node.isDirectory ? expansion.isExpanded(node) : undefined;

@@ -17,7 +17,11 @@ export function MentionButton({ path }: { path: string }) {
   const { t } = useTranslator("home");
   const setInput = useSetAtom(chatInputValueAtom);
   return (
-    <IconButton size="xs" label={t("mentionFileInChat")} onClick={() => setInput((text) => withFileMention(text, path))}>
+    <IconButton
+      size="xs"
+      label={t("mentionFileInChat")}
+      onClick={() => setInput((text) => withFileMention(text, path))}
+    >
       <AtSign />
     </IconButton>
   );

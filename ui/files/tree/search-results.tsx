@@ -20,7 +20,11 @@ interface SearchResultsProps {
 }
 
 /** The files that match. A file unfolds to its matching lines, and a line opens the file. */
-export function SearchResults({ search: { results, loading, error }, markerOf, onOpen }: SearchResultsProps) {
+export function SearchResults({
+  search: { results, loading, error },
+  markerOf,
+  onOpen,
+}: SearchResultsProps) {
   const { t } = useTranslator("home");
   const [unfolded, setUnfolded] = useState<ReadonlySet<string>>(new Set());
   const rows = results.flatMap((hit): { hit: FileSearchHit; snippet?: Snippet }[] => [
@@ -46,14 +50,21 @@ export function SearchResults({ search: { results, loading, error }, markerOf, o
             <Badge>{matchCountOf(hit)}</Badge>
           </>
         }
-        onClick={() => setUnfolded((unfolded.has(path) ? withoutMember : withMember)(unfolded, path))}
+        onClick={() =>
+          setUnfolded((unfolded.has(path) ? withoutMember : withMember)(unfolded, path))
+        }
       >
         <EntryName name={path} marker={markerOf(path)} />
       </TreeRow>
     );
   };
   const renderSnippet = (path: string, { line, before, match, after }: Snippet) => (
-    <TreeRow className="mx-1 font-mono text-micro text-2" style={{ paddingLeft: "var(--spacing-2)" }} level={1} onClick={() => onOpen(path, line)}>
+    <TreeRow
+      className="mx-1 font-mono text-micro text-2"
+      style={{ paddingLeft: "var(--spacing-2)" }}
+      level={1}
+      onClick={() => onOpen(path, line)}
+    >
       <span className="flex whitespace-pre">
         {/* A long line gives way at its start, so that the match stays in view. */}
         <span className="flex max-w-1/3 shrink-0 justify-end overflow-hidden">{before}</span>
@@ -68,7 +79,11 @@ export function SearchResults({ search: { results, loading, error }, markerOf, o
       <p role="status" className="px-3 pb-1 text-small text-3">
         {loading ? t("preview.searchingFiles") : t("preview.match", { count: results.length })}
       </p>
-      {error && <p role="alert" className="px-3 py-1 text-small wrap-anywhere text-danger">{error.message}</p>}
+      {error && (
+        <p role="alert" className="px-3 py-1 text-small wrap-anywhere text-danger">
+          {error.message}
+        </p>
+      )}
       {!loading && !error && results.length === 0 && (
         <p className="px-3 py-1 text-small text-2">{t("preview.noFilesMatchedSearch")}</p>
       )}
@@ -77,7 +92,9 @@ export function SearchResults({ search: { results, loading, error }, markerOf, o
           tabIndex={-1}
           data={rows}
           increaseViewportBy={100}
-          itemContent={(_index, { hit, snippet }) => (snippet ? renderSnippet(hit.path, snippet) : renderFile(hit))}
+          itemContent={(_index, { hit, snippet }) =>
+            snippet ? renderSnippet(hit.path, snippet) : renderFile(hit)
+          }
         />
       </Tree>
     </>

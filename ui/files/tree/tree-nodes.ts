@@ -23,7 +23,13 @@ export function buildFileTree(
   const folders = new Map([["", root]]);
   const add = (path: string, isDirectory: boolean): FileTreeNode => {
     const parent = folderAt(parentFolderPath(path));
-    const node = { name: fileNameOf(path), path, isDirectory, level: parent.level + 1, children: [] };
+    const node = {
+      name: fileNameOf(path),
+      path,
+      isDirectory,
+      level: parent.level + 1,
+      children: [],
+    };
     parent.children.push(node);
     if (isDirectory) folders.set(path, node);
     return node;
@@ -42,7 +48,9 @@ export function filterFileTree(nodes: FileTreeNode[], text: string): FileTreeNod
   const wanted = text.toLowerCase();
   return nodes.flatMap((node) => {
     const children = filterFileTree(node.children, text);
-    return children.length > 0 || node.name.toLowerCase().includes(wanted) ? { ...node, children } : [];
+    return children.length > 0 || node.name.toLowerCase().includes(wanted)
+      ? { ...node, children }
+      : [];
   });
 }
 
