@@ -82,6 +82,8 @@ interface TreeRowProps extends ComponentProps<"div"> {
   /** Of a folder; leave it out for a leaf. */
   expanded?: boolean;
   selected?: boolean;
+  /** Turn it off in a narrow tree whose icons show which folders are open. */
+  hasChevron?: boolean;
   icon?: ReactNode;
   /** Marks and buttons at the right end. */
   trailing?: ReactNode;
@@ -93,6 +95,7 @@ export function TreeRow({
   level,
   expanded,
   selected = false,
+  hasChevron = true,
   icon,
   trailing,
   className,
@@ -118,11 +121,8 @@ export function TreeRow({
       }}
       {...props}
     >
-      {expanded === undefined ? (
-        <span className="w-3 shrink-0" />
-      ) : (
-        <Chevron open={expanded} className="icon-12" />
-      )}
+      {hasChevron && expanded === undefined && <span className="w-3 shrink-0" />}
+      {hasChevron && expanded !== undefined && <Chevron open={expanded} className="icon-12" />}
       {icon && <span className="text-3">{icon}</span>}
       <span className="min-w-0 flex-1 truncate">{children}</span>
       {trailing}

@@ -49,7 +49,7 @@ export function CodeViewHeader({
         <RefreshCw />
       </IconButton>
       <div className="flex min-w-0 flex-1 items-center gap-2 overflow-hidden whitespace-nowrap">
-        {context && <span className="text-3">{context}</span>}
+        {context && <span className="max-w-full shrink-0 truncate text-3">{context}</span>}
         {context && file && <span className="h-box border-l" />}
         {file && (
           <span className="flex min-w-0 items-center gap-1.5 icon-14">

@@ -18,6 +18,9 @@ export default function MonacoDiff({ filePath, oldContent, newContent }: FileDif
       readOnly: true,
       renderSideBySide: false,
       renderGutterMenu: false,
+      renderOverviewRuler: false,
+      renderLineHighlight: "none",
+      lineDecorationsWidth: 16,
       ignoreTrimWhitespace: false,
       minimap: { enabled: false },
     });

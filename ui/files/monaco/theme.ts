@@ -33,11 +33,7 @@ const syntaxColors = {
 const surfaceColors = {
   "--color-paper": ["editor.background", "minimap.background"],
   "--color-raised": ["editorWidget.background", "menu.background"],
-  "--color-hover": [
-    "editor.lineHighlightBackground",
-    "editor.lineHighlightBorder",
-    "list.hoverBackground",
-  ],
+  "--color-hover": ["editor.lineHighlightBackground", "list.hoverBackground"],
   "--color-select": [
     "editor.inactiveSelectionBackground",
     "menu.selectionBackground",
@@ -81,6 +77,7 @@ export function editorTheme(isDark: boolean): editor.IStandaloneThemeData {
     rules: resolve(syntaxColors).map(([token, foreground]) => ({ token, foreground })),
     colors: {
       ...Object.fromEntries(resolve(surfaceColors)),
+      "editor.lineHighlightBorder": hexColor("--color-hover", 0),
       "diffEditor.insertedTextBackground": hexColor("--color-add-mark", 0.16),
       "diffEditor.removedTextBackground": hexColor("--color-del-mark", 0.16),
     },

@@ -92,6 +92,7 @@ export function FileTreePanel({ appId, files, appRootPath }: FileTreePanelProps)
         ) : (
           <FileTree
             nodes={nodes}
+            hasChevrons={false}
             expansion={expansion}
             selectedPath={selected?.path ?? null}
             onSelect={(path) => setSelected({ path, line: null })}

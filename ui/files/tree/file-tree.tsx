@@ -16,6 +16,7 @@ interface FileTreeProps {
   expansion: Expansion;
   selectedPath: string | null;
   onSelect: (path: string) => void;
+  hasChevrons?: boolean;
   markerOf?: (node: FileTreeNode) => FileChangeMarker | undefined;
   renderName: (node: FileTreeNode) => ReactNode;
   /** Buttons of the row that has the pointer or the focus. */
@@ -34,6 +35,9 @@ export function FileTree({ nodes, renderMenu, onMenuOpen, ...rowProps }: FileTre
     setMenuNode(node);
     onMenuOpen?.(node);
   };
+  const renderRow = (_index: number, node: FileTreeNode) => (
+    <Row {...rowProps} node={node} onContextMenu={() => openMenu(node)} />
+  );
   return (
     <ContextMenu menu={renderMenu(menuNode)}>
       <div className="min-h-0 flex-1" onContextMenuCapture={() => setMenuNode(null)}>
@@ -45,9 +49,7 @@ export function FileTree({ nodes, renderMenu, onMenuOpen, ...rowProps }: FileTre
             // The arrow keys can only move to a row that exists.
             increaseViewportBy={10 * rowHeight}
             computeItemKey={(_index, { path }) => path}
-            itemContent={(_index, node) => (
-              <Row {...rowProps} node={node} onContextMenu={() => openMenu(node)} />
-            )}
+            itemContent={renderRow}
           />
         </Tree>
       </div>
@@ -65,6 +67,7 @@ function Row({
   expansion,
   selectedPath,
   onSelect,
+  hasChevrons,
   markerOf,
   renderName,
   renderActions,
@@ -80,6 +83,8 @@ function Row({
       data-path={node.path}
       data-marker={markerOf?.(node)}
       className="mx-1 pr-0.5"
+      title={node.path}
+      hasChevron={hasChevrons}
       level={node.level}
       expanded={expanded}
       selected={node.path === selectedPath}
