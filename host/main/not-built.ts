@@ -4,26 +4,11 @@ import type { AgentServices } from "#host/agent/services.ts";
 import type { AppWorker } from "#host/apps/services.ts";
 import { notBuiltYet } from "#host/core/not-built-yet.ts";
 import type { UserSettingsServices } from "#host/core/requests/user-settings.ts";
-import type { VersionCloud } from "#host/versions/services.ts";
 
 const nothing = () => {};
 const done = async () => {};
 const refuse = (what: string) => async () => notBuiltYet(what);
 const idleWorker = (name: string): AppWorker => ({ name, close: () => ({ reopen: nothing }) });
-
-// Cloud
-
-export const versionCloud: VersionCloud = {
-  storeDbTimestampAtCurrentVersion: refuse("Neon"),
-  restoreNeonBranch: refuse("Neon"),
-  deleteNeonBranch: refuse("Neon"),
-  getNeonConnectionUri: refuse("Neon"),
-  writeDatabaseUrlEnv: refuse("Neon"),
-  setDbPushDisabledEnv: refuse("Neon"),
-  formatNeonError: String,
-  neonRetentionWindowText: () => null,
-  deployAllSupabaseFunctions: refuse("Supabase"),
-};
 
 // Office
 

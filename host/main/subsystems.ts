@@ -58,7 +58,7 @@ export function createSubsystems(shell: () => Shell) {
     agent: agent.agentTools,
   });
 
-  const versions = createVersionsSubsystem({ cloud: notBuilt.versionCloud });
+  const versions = createVersionsSubsystem();
 
   const gitHub = createGitHubSubsystem();
 

@@ -1,86 +1,80 @@
-import { eq } from "drizzle-orm";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { db, versions } from "#host/core/database/index.ts";
+import { neonContracts } from "#bridge/contracts/neon.ts";
+import { loadApp } from "#host/apps/app-records.ts";
+import { parseEnvFile } from "#host/apps/env-file.ts";
+import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
-import type { VersionCloud } from "../services.ts";
-import { commit } from "../test-support/test-preview.ts";
-import { checkoutVersion } from "./checkout-version.ts";
-import { revertVersion } from "./revert-version.ts";
+import { serveForTests } from "#testing/services/for-tests.ts";
+import { NeonService } from "#testing/services/neon.ts";
+import { accountTokens } from "#testing/services/oauth-relay.ts";
+import { found } from "#testing/services/routes.ts";
+import { commit, openPreview } from "../test-support/test-preview.ts";
 
-vi.setConfig({ testTimeout: 30_000 });
+vi.setConfig({ testTimeout: 60_000 });
+const neon = new NeonService();
+serveForTests(neon);
 const host = startTestHost();
 
-const [monday, tuesday] = ["2026-01-05T10:00:00Z", "2026-01-06T10:00:00Z"];
-
-function setUp(overrides: Partial<VersionCloud> = {}) {
-  const app = host.addApp(
-    { "page.txt": "one" },
-    { neonProjectId: "p", neonDevelopmentBranchId: "dev", neonPreviewBranchId: "preview" },
-  );
+/** An app whose second version has added a table. */
+async function setUp() {
+  writeSettings({ neon: accountTokens() });
+  const app = host.addApp({ "next.config.ts": "", ".gitignore": ".env.local\n", "page.txt": "1" });
+  await host.window.request(neonContracts.createProject, { appId: app.id, name: "shop" });
+  const development = found(loadApp(app.id).neonDevelopmentBranchId ?? undefined);
   const first = app.git("rev-parse", "HEAD");
-  const second = commit(app, { "page.txt": "two" });
-  db.insert(versions)
-    .values([
-      { appId: app.id, commitHash: first, neonDbTimestamp: monday },
-      { appId: app.id, commitHash: second, neonDbTimestamp: tuesday },
-    ])
-    .run();
+  await storeDbTimestampAtCurrentVersion({ appId: app.id });
+  await neon.query(development, "CREATE TABLE orders (id int)");
+  commit(app, { "page.txt": "2" });
 
-  const env = { branch: "dev", isPushDisabled: false };
-  const calls: string[] = [];
-  const cloud: VersionCloud = {
-    storeDbTimestampAtCurrentVersion: async () => calls.push("mark"),
-    async restoreNeonBranch({ branchId, timestamp }) {
-      calls.push(`${branchId} to ${timestamp}`);
-      return { parentId: "preserved" };
-    },
-    deleteNeonBranch: async ({ branchId }) => calls.push(`delete ${branchId}`),
-    getNeonConnectionUri: async ({ branchId }) => branchId,
-    writeDatabaseUrlEnv: async ({ connectionUri }) => (env.branch = connectionUri),
-    setDbPushDisabledEnv: async ({ disabled }) => (env.isPushDisabled = disabled),
-    formatNeonError: String,
-    neonRetentionWindowText: () => "6 hours",
-    deployAllSupabaseFunctions: async () => [],
-    ...overrides,
-  };
-  return {
-    app,
-    env,
-    calls,
-    preview: () => checkoutVersion(cloud, { appId: app.id, purpose: "preview", ref: first }),
-    restore: () =>
-      revertVersion(cloud, { appId: app.id, versionId: first, targetBranch: "main" }, () => {}),
-  };
+  /** What the running app would be connected to. */
+  async function connection() {
+    const entries = parseEnvFile(readFileSync(join(app.folder, ".env.local"), "utf8"));
+    const env = Object.fromEntries(entries.map(({ key, value }) => [key, value]));
+    const branch = found(/br-\d+/.exec(env.DATABASE_URL ?? "")?.[0]);
+    return {
+      isDevelopment: branch === development,
+      canPush: env.VELKRIN_STUDIO_DISABLE_DB_PUSH !== "true",
+      hasOrders: await neon.query(branch, "SELECT FROM orders").then(
+        () => true,
+        () => false,
+      ),
+    };
+  }
+  return { app, first, development, connection, preview: await openPreview(host.window, app.id) };
 }
 
-test("the database follows a preview and a restore", async () => {
-  const { app, env, calls, preview, restore } = setUp();
-  expect(await preview()).toMatchObject({ runtimeAction: "restart", notification: null });
-  expect(env).toEqual({ branch: "preview", isPushDisabled: true });
+const unchanged = { isDevelopment: true, canPush: true, hasOrders: true };
 
-  expect((await restore()).notification?.message).toContain("including database");
-  expect(env).toEqual({ branch: "dev", isPushDisabled: false });
-  expect(calls).toEqual([`preview to ${monday}`, "mark", `dev to ${monday}`, "delete preserved"]);
-  const rows = db.select().from(versions).where(eq(versions.appId, app.id)).all();
-  expect(new Set(rows.map((row) => row.neonDbTimestamp))).toEqual(new Set([monday, null]));
+test("the database follows a preview, the return and a restore", async () => {
+  const { first, connection, preview } = await setUp();
+  await preview.run({ type: "SELECT_VERSION", versionId: first });
+  expect(await connection()).toEqual({ isDevelopment: false, canPush: false, hasOrders: false });
+  await preview.run({ type: "CLOSE" });
+  expect(await connection()).toEqual(unchanged);
+
+  const { message } = await preview.run({ type: "RESTORE", versionId: first });
+  expect(message).toBe("Successfully restored to version (including database)");
+  expect(await connection()).toEqual({ ...unchanged, hasOrders: false });
 });
 
 test("a refused checkout leaves the app on its own database", async () => {
-  const { app, env, preview } = setUp();
+  const { app, first, connection, preview } = await setUp();
   app.write({ "page.txt": "mine" });
 
-  await expect(preview()).rejects.toMatchObject({ code: "UNCOMMITTED_CHANGES" });
-  expect(env).toEqual({ branch: "dev", isPushDisabled: false });
+  expect((await preview.run({ type: "SELECT_VERSION", versionId: first })).kind).toBe("error");
+  expect(await connection()).toEqual(unchanged);
 });
 
 test("the code is restored even when its data have expired", async () => {
-  const { app, restore } = setUp({
-    restoreNeonBranch: () => Promise.reject(new Error("timestamp is before Retention Window")),
-  });
+  const { app, first, development, connection, preview } = await setUp();
+  const { history } = found(neon.branches.get(development));
+  // Emptied, not removed: the restore's own mark may fall into the same second.
+  for (const time of history.keys()) history.set(time, "");
 
-  expect((await restore()).notification).toEqual({
-    kind: "warning",
-    message: expect.stringContaining("restore window (6 hours)"),
-  });
-  expect(app.git("show", "HEAD:page.txt")).toBe("one");
+  const { message } = await preview.run({ type: "RESTORE", versionId: first });
+  expect(message).toContain("older than your database's restore window (6 hours)");
+  expect([app.git("show", "HEAD:page.txt"), await connection()]).toEqual(["1", unchanged]);
 });

@@ -3,8 +3,19 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { NeonBranch } from "#host/cloud/app-links.ts";
+import {
+  deleteNeonBranch,
+  getNeonConnectionUri,
+  restoreNeonBranch,
+} from "#host/cloud/neon/branches.ts";
+import { setDbPushDisabledEnv, writeDatabaseUrlEnv } from "#host/cloud/neon/env-vars.ts";
+import {
+  formatNeonError,
+  isNeonRetentionWindowError,
+  neonRetentionWindowText,
+} from "#host/cloud/neon/errors.ts";
+import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts";
 import { type AppRecord, db, versions } from "#host/core/database/index.ts";
-import type { VersionCloud } from "../services.ts";
 
 const log = createLogger("version_handlers");
 
@@ -12,20 +23,18 @@ const checkConnection = "Please check your app's database connection before rely
 
 /** The Neon database of an app, which follows its code to another version. */
 export class AppDatabase {
-  readonly #cloud: VersionCloud;
   readonly #appId: number;
   readonly #appPath: string;
   readonly #development: NeonBranch;
   readonly #preview: NeonBranch | null;
 
   /** Null for an app without one. */
-  static of(cloud: VersionCloud, app: AppRecord): AppDatabase | null {
+  static of(app: AppRecord): AppDatabase | null {
     const { neonProjectId: projectId, neonDevelopmentBranchId: branchId } = app;
-    return projectId && branchId ? new AppDatabase(cloud, app, { projectId, branchId }) : null;
+    return projectId && branchId ? new AppDatabase(app, { projectId, branchId }) : null;
   }
 
-  private constructor(cloud: VersionCloud, app: AppRecord, development: NeonBranch) {
-    this.#cloud = cloud;
+  private constructor(app: AppRecord, development: NeonBranch) {
     this.#appId = app.id;
     this.#appPath = resolveAppDirectory(app);
     this.#development = development;
@@ -36,7 +45,7 @@ export class AppDatabase {
 
   /** Lets a later restore of the current version bring back the data as they are now. */
   async markCurrentVersion(): Promise<void> {
-    await this.#cloud.storeDbTimestampAtCurrentVersion({ appId: this.#appId });
+    await storeDbTimestampAtCurrentVersion({ appId: this.#appId });
   }
 
   /** Brings back the data of the version, if they are known. A failure is returned as a warning. */
@@ -54,7 +63,7 @@ export class AppDatabase {
       await this.#reconnectDevelopmentBranch();
     } catch (error) {
       warnings.push(
-        `Restored your code to this version, but could not switch the app's database connection back to the development branch: ${this.#cloud.formatNeonError(error)}. ${checkConnection}`,
+        `Restored your code to this version, but could not switch the app's database connection back to the development branch: ${formatNeonError(error)}. ${checkConnection}`,
       );
     }
     return { isRestored, warnings };
@@ -64,12 +73,12 @@ export class AppDatabase {
   async enterPreview(version: string): Promise<string | null> {
     if (!this.#preview) return null;
     try {
-      await this.#cloud.setDbPushDisabledEnv({ appPath: this.#appPath, disabled: true });
+      await setDbPushDisabledEnv({ appPath: this.#appPath, disabled: true });
       const timestamp = this.#timestampOf(version);
       // Without data of its own, it must not go on showing those of the version before it.
       if (!timestamp) return await this.#fallBackToDevelopmentBranch(null);
       const sourceBranchId = this.#development.branchId;
-      await this.#cloud.restoreNeonBranch({ ...this.#preview, sourceBranchId, timestamp });
+      await restoreNeonBranch({ ...this.#preview, sourceBranchId, timestamp });
       await this.#connect(this.#preview);
       log.info(`App ${this.#appId} uses the preview branch, as of ${timestamp}`);
       return null;
@@ -87,22 +96,22 @@ export class AppDatabase {
       await this.#connect(this.#development);
       return warning;
     } catch (error) {
-      return `Restored your code to this version, but the database could not be switched and we were unable to confirm which database branch your app is connected to: ${this.#cloud.formatNeonError(error)}. ${checkConnection}`;
+      return `Restored your code to this version, but the database could not be switched and we were unable to confirm which database branch your app is connected to: ${formatNeonError(error)}. ${checkConnection}`;
     }
   }
 
   async #reconnectDevelopmentBranch(): Promise<void> {
     await this.#connect(this.#development);
-    await this.#cloud.setDbPushDisabledEnv({ appPath: this.#appPath, disabled: false });
+    await setDbPushDisabledEnv({ appPath: this.#appPath, disabled: false });
   }
 
   async #connect(branch: NeonBranch): Promise<void> {
-    const connectionUri = await this.#cloud.getNeonConnectionUri(branch);
-    await this.#cloud.writeDatabaseUrlEnv({ appPath: this.#appPath, connectionUri });
+    const connectionUri = await getNeonConnectionUri(branch);
+    await writeDatabaseUrlEnv({ appPath: this.#appPath, connectionUri });
   }
 
   async #restoreDevelopmentBranch(timestamp: string, preRestoreHead: string): Promise<void> {
-    const { parentId } = await this.#cloud.restoreNeonBranch({
+    const { parentId } = await restoreNeonBranch({
       ...this.#development,
       sourceBranchId: this.#development.branchId,
       timestamp,
@@ -115,9 +124,10 @@ export class AppDatabase {
       .run();
     if (!parentId) throw new VelkrinStudioError("Preserve branch ID not found", ErrorKind.NotFound);
     // Not awaited: Neon refuses it for a while.
-    this.#cloud
-      .deleteNeonBranch({ ...this.#development, branchId: parentId })
-      .catch((error: unknown) => log.error(`Failed to delete preserve branch ${parentId}:`, error));
+    deleteNeonBranch(
+      { ...this.#development, branchId: parentId },
+      { retryBranchWithChildError: true },
+    ).catch((error: unknown) => log.error(`Failed to delete preserve branch ${parentId}:`, error));
   }
 
   #timestampOf(version: string): string | null | undefined {
@@ -126,11 +136,11 @@ export class AppDatabase {
   }
 
   #describeRestoreFailure(error: unknown): string {
-    const text = this.#cloud.formatNeonError(error);
+    const text = formatNeonError(error);
     log.error(`Failed to restore the database of app ${this.#appId}: ${text}`);
-    if (!/retention window/i.test(text))
+    if (!isNeonRetentionWindowError(error))
       return `Could not restore the database because of an error: ${text}`;
-    const window = this.#cloud.neonRetentionWindowText(text);
+    const window = neonRetentionWindowText(error);
     return `Restored your code to this version, but the database could not be restored: this version is older than your database's restore window${window ? ` (${window})` : ""}. Neon's free plan only keeps a limited window of database history, so this snapshot has expired. Your current database was left unchanged.`;
   }
 }

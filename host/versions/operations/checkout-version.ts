@@ -7,7 +7,6 @@ import {
 } from "#host/apps/operation-coordinator.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { assertNoMergeOrRebase, gitCheckout, gitCurrentBranch } from "#host/git/index.ts";
-import type { VersionCloud } from "../services.ts";
 import { AppDatabase } from "./app-database.ts";
 import { syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
 import { appliedResult, type VersionOperationResult } from "./records.ts";
@@ -22,10 +21,11 @@ export interface CheckoutVersionParams {
   ref: string;
 }
 
-export function checkoutVersion(
-  cloud: VersionCloud,
-  { appId, purpose, ref }: CheckoutVersionParams,
-): Promise<VersionOperationResult> {
+export function checkoutVersion({
+  appId,
+  purpose,
+  ref,
+}: CheckoutVersionParams): Promise<VersionOperationResult> {
   const request: AppOperationRequest = {
     appId,
     operation: `checkout-version:${purpose}`,
@@ -39,7 +39,7 @@ export function checkoutVersion(
     const path = resolveAppDirectory(app);
     // A checkout drops the state of a merge without a word.
     assertNoMergeOrRebase({ path }, "check out this version");
-    const database = AppDatabase.of(cloud, app);
+    const database = AppDatabase.of(app);
     const warnings = [await keepStrayCommits(path)];
     if (purpose === "return") await database?.leavePreview();
     else if (database) warnings.push(await database.enterPreview(ref));

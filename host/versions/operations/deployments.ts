@@ -2,27 +2,22 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { supabaseProjectOf } from "#host/cloud/app-links.ts";
+import { deploySupabaseFunctions } from "#host/cloud/supabase/deploy-all.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
-import { readSettings } from "#host/core/settings/index.ts";
 import { syncCloudSandboxNow } from "#host/runner/cloud/sync.ts";
-import type { VersionCloud } from "../services.ts";
 
 const log = createLogger("version_handlers");
 
 /** Returns a warning when that fails. */
-export async function redeploySupabaseFunctions(
-  cloud: VersionCloud,
-  app: AppRecord,
-): Promise<string | null> {
-  const { supabaseProjectId, supabaseOrganizationSlug } = app;
-  if (!supabaseProjectId) return null;
+export async function redeploySupabaseFunctions(app: AppRecord): Promise<string | null> {
+  const project = supabaseProjectOf(app);
+  if (!project) return null;
   let warning: string;
   try {
-    const failures = await cloud.deployAllSupabaseFunctions({
+    const failures = await deploySupabaseFunctions({
+      ...project,
       appPath: resolveAppDirectory(app),
-      supabaseProjectId,
-      supabaseOrganizationSlug,
-      skipPruneEdgeFunctions: readSettings().skipPruneEdgeFunctions ?? false,
     });
     if (failures.length === 0) return null;
     warning = `Some Supabase functions failed to deploy after revert: ${failures.join(", ")}`;

@@ -12,7 +12,6 @@ import {
   gitUndoInterruptedRevert,
   listUncommittedPaths,
 } from "#host/git/index.ts";
-import type { VersionCloud } from "../services.ts";
 import { AppDatabase } from "./app-database.ts";
 import { leavePreviewIfOnBranch } from "./checkout-version.ts";
 import type { RestoreRecoveryCheckpoint } from "./records.ts";
@@ -33,7 +32,6 @@ const resettingSteps = new Set(["hard-reset", "soft-reset", "commit"]);
  * a restore that got no further. Never fails.
  */
 export async function recoverRepository(
-  cloud: VersionCloud,
   appId: number,
   record?: RestoreRecoveryCheckpoint,
 ): Promise<RecoveredRepository> {
@@ -47,7 +45,7 @@ export async function recoverRepository(
     return await appOperationCoordinator.run(request, async () => {
       const app = loadApp(appId);
       const path = resolveAppDirectory(app);
-      const database = AppDatabase.of(cloud, app);
+      const database = AppDatabase.of(app);
       if (database) await leavePreviewIfOnBranch(path, database);
       const branch = await gitCurrentBranch({ path });
       return { branch, isSound: !record || (await recoverRestore(path, branch, record)) };

@@ -13,7 +13,6 @@ import { holdAppStreamStarts, holdChatStreamStarts } from "#host/chat/turns/hold
 import { abortStartedAppChatStreams } from "#host/chat/turns/running-streams.ts";
 import { gitCommitExists, gitCurrentBranch, gitResolveRef } from "#host/git/index.ts";
 import { appFolder } from "../repository.ts";
-import type { VersionCloud } from "../services.ts";
 import { forkChat, type ForkPoint, readForkPoint } from "./chat-fork.ts";
 import {
   appliedResult,
@@ -36,7 +35,6 @@ const cancellationNote =
 
 /** Continues a chat from one of its messages in a new chat; the old one stays whole. */
 export async function restoreToMessage(
-  cloud: VersionCloud,
   params: RestoreToMessageParams,
   report: ReportProgress,
 ): Promise<VersionOperationResult> {
@@ -53,9 +51,7 @@ export async function restoreToMessage(
       : [holdChatStreamStarts(chatId)]),
   ];
   try {
-    return await (restoreCodebase
-      ? restoreAndFork(cloud, params, report)
-      : forkOnly(params, report));
+    return await (restoreCodebase ? restoreAndFork(params, report) : forkOnly(params, report));
   } finally {
     for (const release of releases.toReversed()) release?.();
   }
@@ -88,7 +84,6 @@ async function findVersion(path: string, { version }: ForkPoint) {
 }
 
 async function restoreAndFork(
-  cloud: VersionCloud,
   params: RestoreToMessageParams,
   report: ReportProgress,
 ): Promise<VersionOperationResult> {
@@ -120,7 +115,7 @@ async function restoreAndFork(
     }
 
     const restore = { app, version, targetBranch, preserveDirtyTree: wasRunning, report };
-    const { completion, warning, successMessage } = await restoreVersion(cloud, restore);
+    const { completion, warning, successMessage } = await restoreVersion(restore);
     const createdChatId = forkChat(point, version);
     report({ ...completion, nextStep: "completed" });
     const result = appliedResult(

@@ -14,7 +14,6 @@ import {
   gitRevertToCommit,
   gitService,
 } from "#host/git/index.ts";
-import type { VersionCloud } from "../services.ts";
 import { AppDatabase } from "./app-database.ts";
 import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
 import type { ReportProgress, RepositoryDone, RepositoryPhase } from "./records.ts";
@@ -51,18 +50,14 @@ export async function resolveRestoreBranch(path: string, targetBranch: string | 
  * Commits the files of an earlier version on top of the branch, and lets the database and the
  * deployed functions follow. What fails after the commit is a warning.
  */
-export async function restoreVersion(cloud: VersionCloud, restore: Restore) {
+export async function restoreVersion(restore: Restore) {
   const { app, report } = restore;
-  const database = AppDatabase.of(cloud, app);
+  const database = AppDatabase.of(app);
   const strayWarning = await keepStrayCommits(resolveAppDirectory(app));
   const completion = await restoreFiles(restore, database);
 
   const data = await database?.restore(completion.targetHead, completion.preRestoreHead);
-  const warnings = [
-    strayWarning,
-    ...(data?.warnings ?? []),
-    await redeploySupabaseFunctions(cloud, app),
-  ];
+  const warnings = [strayWarning, ...(data?.warnings ?? []), await redeploySupabaseFunctions(app)];
   await syncCloudSandboxAfterVersionOperation(app.id);
   report(completion);
   return {

@@ -11,7 +11,6 @@ import { createLogger } from "#host/base/logging.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
 import { gitResolveRef } from "#host/git/index.ts";
 import { findChatAppId } from "#host/machines/access.ts";
-import type { VersionCloud } from "../services.ts";
 import { appliedResult, type ReportProgress, type VersionOperationResult } from "./records.ts";
 import { restoreVersion } from "./restore-version.ts";
 
@@ -34,7 +33,6 @@ export interface RevertVersionParams {
 
 /** Makes an earlier version the newest, and removes the messages that made the later ones. */
 export function revertVersion(
-  cloud: VersionCloud,
   { appId, versionId, targetBranch, expectedHeadOid, currentChatMessageId }: RevertVersionParams,
   report: ReportProgress,
 ): Promise<VersionOperationResult> {
@@ -57,7 +55,7 @@ export function revertVersion(
       throw new VelkrinStudioError("Chat does not belong to this app", ErrorKind.Validation);
 
     const restore = { app, version: versionId, targetBranch, report };
-    const { completion, warning, successMessage } = await restoreVersion(cloud, restore);
+    const { completion, warning, successMessage } = await restoreVersion(restore);
     const firstRemoved = currentChatMessageId ?? messageAfterCommit(appId, completion.targetHead);
     if (firstRemoved) removeMessagesFrom(firstRemoved);
     report({ ...completion, nextStep: "completed" });

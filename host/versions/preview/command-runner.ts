@@ -11,7 +11,6 @@ import { recoverRepository } from "../operations/recover-repository.ts";
 import { restoreToMessage } from "../operations/restore-to-message.ts";
 import { revertVersion } from "../operations/revert-version.ts";
 import { requireRepository } from "../repository.ts";
-import type { VersionCloud } from "../services.ts";
 import { saveCheckpoint } from "./checkpoints.ts";
 import type { VersionOperationGate } from "./operation-gate.ts";
 import { repositoryScopes, type VersionPreviewPresenter } from "./presenter.ts";
@@ -24,7 +23,6 @@ import type {
 } from "./state.ts";
 
 export interface RunnerServices {
-  cloud: VersionCloud;
   gate: VersionOperationGate;
   presenter: VersionPreviewPresenter;
 }
@@ -75,7 +73,7 @@ export class VersionPreviewCommandRunner {
   async #reconcile(): Promise<void> {
     const { state } = this.#context.getSnapshot();
     const record = "restoreRecovery" in state ? state.restoreRecovery : undefined;
-    const repository = await recoverRepository(this.#services.cloud, this.#appId, record);
+    const repository = await recoverRepository(this.#appId, record);
     this.#services.gate.reconciling.delete(this.#appId);
     this.#context.send({ type: "RECONCILED", ...repository });
     if (record) publishInvalidations(repositoryScopes(this.#appId));
@@ -92,13 +90,13 @@ export class VersionPreviewCommandRunner {
   }
 
   async #checkOut({ type, ref }: CheckoutCommand, invocation: Ref): Promise<CommandResult> {
-    const { cloud, gate } = this.#services;
+    const { gate } = this.#services;
     const { purpose, success, failure } = checkouts[type];
     let result: VersionOperationResult;
     try {
       if (type !== "return") gate.assertAcceptingOperations(this.#appId);
       this.#saveCheckpointFirst();
-      result = await checkoutVersion(cloud, { appId: this.#appId, purpose, ref });
+      result = await checkoutVersion({ appId: this.#appId, purpose, ref });
     } catch (error) {
       return { type: failure, error: this.#fail(invocation, error) };
     }
@@ -116,7 +114,7 @@ export class VersionPreviewCommandRunner {
   }
 
   async #restore(command: RestoreCommand, invocation: Ref): Promise<CommandResult> {
-    const { cloud, gate } = this.#services;
+    const { gate } = this.#services;
     const appId = this.#appId;
     let lastRecord: RestoreRecoveryCheckpoint | undefined;
     const onProgress = (restoreRecovery: RestoreRecoveryCheckpoint) => {
@@ -131,8 +129,8 @@ export class VersionPreviewCommandRunner {
     try {
       gate.assertAcceptingOperations(appId);
       result = await (command.type === "restore"
-        ? revertVersion(cloud, { ...command, appId }, onProgress)
-        : restoreToMessage(cloud, { ...command, appId }, onProgress));
+        ? revertVersion({ ...command, appId }, onProgress)
+        : restoreToMessage({ ...command, appId }, onProgress));
     } catch (error) {
       return this.#failRestore(this.#fail(invocation, error), lastRecord);
     }
@@ -145,7 +143,7 @@ export class VersionPreviewCommandRunner {
     restoreRecovery: RestoreRecoveryCheckpoint | undefined,
   ): Promise<CommandResult> {
     if (!restoreRecovery) return { type: "RESTORE_FAILED", error };
-    const repository = await recoverRepository(this.#services.cloud, this.#appId, restoreRecovery);
+    const repository = await recoverRepository(this.#appId, restoreRecovery);
     publishInvalidations(repositoryScopes(this.#appId));
     return repository.isSound
       ? { type: "RESTORE_FAILED", error, isOnBranch: repository.branch !== null }

@@ -3,7 +3,6 @@ import { versionPreviewKey } from "#bridge/shared/machines/version-preview.ts";
 import type { AppWorker, ClosedWorker } from "#host/apps/services.ts";
 import type { MachineDefinition, RemoteSender } from "#host/machines/definition.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
-import type { VersionCloud } from "../services.ts";
 import { removeAllCheckpoints, removeCheckpoint } from "./checkpoints.ts";
 import { createVersionPreviewMachine } from "./definition.ts";
 import { VersionOperationGate } from "./operation-gate.ts";
@@ -22,9 +21,8 @@ export class VersionPreviewCoordinator implements AppWorker {
   readonly #presenter = new VersionPreviewPresenter();
   readonly #interests = new VersionPreviewWindowInterests();
 
-  constructor(cloud: VersionCloud) {
+  constructor() {
     this.machine = createVersionPreviewMachine({
-      cloud,
       gate: this.#gate,
       presenter: this.#presenter,
       interests: this.#interests,
