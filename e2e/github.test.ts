@@ -59,7 +59,10 @@ test("an app is linked, branched, shared, and synced through a conflict that the
   app.git("-c", "user.name=Ann", "-c", "user.email=a@example.com", "commit", "-am", "Ours");
   await click("Sync to GitHub");
   await panel.getByText("Resolve 1 conflict to continue syncing.").waitFor();
-  model.reply({ tools: { write_file: { path: "README.md", content: "Both\n" } } }, "Resolved it.");
+  model.reply(
+    { tools: { write_file: { file_path: "README.md", content: "Both\n" } } },
+    "Resolved it.",
+  );
   await click("Resolve with AI");
   await page.getByText("Resolved it.").waitFor();
   await studio.open(details);

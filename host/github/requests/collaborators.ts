@@ -1,29 +1,31 @@
 import { githubContracts } from "#bridge/contracts/github.ts";
-import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { createLoggedContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { urlPath } from "#host/cloud/url-path.ts";
 import { refusalOf, requestGitHub, statusOf } from "../account/api.ts";
 import { repoApiPath, requireLink } from "../repository/link.ts";
+
+const handle = createLoggedContractHandler("github_handlers");
 
 const collaboratorsPath = (appId: number) => `${repoApiPath(requireLink(appId))}/collaborators`;
 
 export function registerCollaboratorHandlers(): void {
   const { listCollaborators, inviteCollaborator, removeCollaborator } = githubContracts;
 
-  registerContractHandler(listCollaborators, async (_event, { appId }) => {
+  handle(listCollaborators, async (_event, { appId }) => {
     const response = await requestGitHub(collaboratorsPath(appId));
     if (!response.ok) throw new Error(`Failed to list collaborators: ${statusOf(response)}`);
     return listCollaborators.output.parse(await response.json());
   });
 
-  registerContractHandler(inviteCollaborator, async (_event, { appId, username }) => {
+  handle(inviteCollaborator, async (_event, { appId, username }) => {
     const login = validUsername(username);
     const invitation = { method: "PUT", body: { permission: "push" } };
     const response = await requestGitHub(collaboratorsPath(appId) + urlPath`/${login}`, invitation);
     await assertAccepted(response, "Failed to invite collaborator");
   });
 
-  registerContractHandler(removeCollaborator, async (_event, { appId, username }) => {
+  handle(removeCollaborator, async (_event, { appId, username }) => {
     const path = collaboratorsPath(appId) + urlPath`/${username}`;
     const response = await requestGitHub(path, { method: "DELETE" });
     await assertAccepted(response, "Failed to remove collaborator");

@@ -1,5 +1,5 @@
 import { type GitHubRepoAvailability, githubContracts } from "#bridge/contracts/github.ts";
-import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { createLoggedContractHandler, registerContractHandler } from "#bridge/host/registrar.ts";
 import { toRepoSlug } from "#bridge/shared/app-names.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { readGitHub, refusalOf, requestGitHub } from "../account/api.ts";
@@ -7,17 +7,18 @@ import { resolveOwner } from "../account/user.ts";
 import { cloneRepoFromUrl } from "../repository/clone.ts";
 import { repoApiPath } from "../repository/link.ts";
 
+const handle = createLoggedContractHandler("github_handlers");
+
 export function registerRepoHandlers(): void {
   const { listRepos, getRepoBranches, isRepoAvailable } = githubContracts;
-  registerContractHandler(listRepos, () =>
-    readGitHub("/user/repos?per_page=100&sort=updated", listRepos.output),
-  );
-  registerContractHandler(getRepoBranches, (_event, repo) =>
+  handle(listRepos, () => readGitHub("/user/repos?per_page=100&sort=updated", listRepos.output));
+  handle(getRepoBranches, (_event, repo) =>
     readGitHub(`${repoApiPath(repo)}/branches`, getRepoBranches.output),
   );
-  registerContractHandler(isRepoAvailable, (_event, { org, repo }) =>
+  handle(isRepoAvailable, (_event, { org, repo }) =>
     isGitHubRepoAvailable(org, repo).catch((error: unknown) => unavailable(errorMessage(error))),
   );
+  // Not logged: a pasted address may hold a token.
   registerContractHandler(githubContracts.cloneRepoFromUrl, (_event, request) =>
     cloneRepoFromUrl(request),
   );
