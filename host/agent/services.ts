@@ -1,13 +1,11 @@
 import type { JSONSchema7 } from "ai";
 import type { ModelSelection, UserSettings } from "#bridge/shared/settings-record.ts";
-import type { MissionGate } from "./tool-set/mission-gate.ts";
 import type { AgentTool, ToolExecutor } from "./tool-set/tool.ts";
 
 /** What `host/main` supplies. While a service is null, its tools are not offered to the model. */
 export interface AgentServices {
   /** The tools of the subsystems above the agent. */
   tools: readonly AgentTool[];
-  missions: MissionGate;
   mcp: McpClients | null;
   media: MediaGenerators | null;
 }

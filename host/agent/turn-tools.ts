@@ -19,13 +19,10 @@ export function buildTurnTools(services: AgentServices, context: TurnToolContext
     },
   };
 
-  const toolbox = { tools: listCatalogTools(services), missions: services.missions };
-  return buildLocalAgentTools(
-    { ...toolbox, tools: [...toolbox.tools, ...listTurnOnlyTools(turn)] },
-    {
-      ...turn,
-      ...createSubAgentRuntime({ turn, toolbox, mcp: services.mcp }),
-      agentToolConsents: turn.settings.agentToolConsents,
-    },
-  );
+  const toolbox = listCatalogTools(services);
+  return buildLocalAgentTools([...toolbox, ...listTurnOnlyTools(turn)], {
+    ...turn,
+    ...createSubAgentRuntime({ turn, toolbox, mcp: services.mcp }),
+    agentToolConsents: turn.settings.agentToolConsents,
+  });
 }

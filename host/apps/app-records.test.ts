@@ -19,6 +19,11 @@ test("windows never see an app's secrets", () => {
 
 test("there is one default project for chats", () => {
   const project = ensureDefaultChatProject();
-  expect(project).toMatchObject({ name: "Chats", type: "chat", path: "", directory: null });
+  expect(project).toMatchObject({
+    name: "Chats",
+    type: "chat",
+    path: "",
+    directory: expect.stringMatching(/default-workspace$/),
+  });
   expect(ensureDefaultChatProject()).toEqual(project);
 });

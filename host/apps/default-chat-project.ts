@@ -1,14 +1,31 @@
+import { existsSync, mkdirSync } from "node:fs";
+import { join } from "node:path";
 import { eq } from "drizzle-orm";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
+import { getWorkspacesFolder } from "#host/core/folders.ts";
+import { resolveAppDirectory } from "./names.ts";
 
-/** The project of all chats that belong to no other one; made when it is missing. */
+/** The folder of work that belongs to no project. */
+export function ensureDefaultWorkspace(): string {
+  const folder = join(getWorkspacesFolder(), "default-workspace");
+  mkdirSync(folder, { recursive: true });
+  return folder;
+}
+
+/**
+ * The project of all chats that belong to no other one; made when it is missing. It works in the
+ * default workspace, so that the workers of a mission without project can reach their ledger.
+ */
 export function ensureDefaultChatProject(): AppRecord {
-  return (
-    db.select().from(apps).where(eq(apps.isDefaultChatProject, true)).get() ??
-    db
-      .insert(apps)
-      .values({ name: "Chats", type: "chat", path: "", isDefaultChatProject: true })
-      .returning()
-      .get()
-  );
+  const stored = db.select().from(apps).where(eq(apps.isDefaultChatProject, true)).get();
+  // One of an earlier version keeps the folder that it has used.
+  if (stored && (stored.directory || existsSync(resolveAppDirectory(stored)))) return stored;
+  const directory = ensureDefaultWorkspace();
+  if (stored)
+    return db.update(apps).set({ directory }).where(eq(apps.id, stored.id)).returning().get();
+  return db
+    .insert(apps)
+    .values({ name: "Chats", type: "chat", path: "", directory, isDefaultChatProject: true })
+    .returning()
+    .get();
 }

@@ -20,13 +20,6 @@ export const imageJobs = idleWorker("image-generation");
 
 export const mcpClients: AgentServices["mcp"] = null;
 
-// Missions
-
-export const missionGate: AgentServices["missions"] = {
-  blockedCategory: () => undefined,
-  requestApproval: refuse("Approving a mission's action"),
-};
-
 // Browser extension
 
 export const tessorinBridge: UserSettingsServices["tessorinBridge"] = {

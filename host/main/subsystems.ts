@@ -2,6 +2,7 @@ import type { ActivitySnapshot } from "#bridge/shared/performance-snapshot.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import { createAgentSubsystem } from "#host/agent/subsystem.ts";
 import { createAppsSubsystem } from "#host/apps/subsystem.ts";
+import { createAutomationSubsystem } from "#host/automation/subsystem.ts";
 import { createLogger } from "#host/base/logging.ts";
 import {
   extractCodebase,
@@ -47,9 +48,10 @@ export function createSubsystems(shell: () => Shell) {
 
   const office = createOfficeSubsystem();
 
+  const automation = createAutomationSubsystem();
+
   const agent = createAgentSubsystem({
-    tools: [],
-    missions: notBuilt.missionGate,
+    tools: [...automation.tools],
     mcp: notBuilt.mcpClients,
     media: notBuilt.mediaGenerators,
   });
@@ -92,7 +94,19 @@ export function createSubsystems(shell: () => Shell) {
   });
 
   return {
-    ...combine([core, apps, runner, models, cloud, office, chat, agent, versions, gitHub]),
+    ...combine([
+      core,
+      apps,
+      runner,
+      models,
+      cloud,
+      office,
+      chat,
+      agent,
+      versions,
+      gitHub,
+      automation,
+    ]),
     accountLinks: { ...cloud.accountLinks, completeDeepLinkLogin: notBuilt.completeDeepLinkLogin },
     /** What the host is busy with, for the performance monitor. */
     activity: (): ActivitySnapshot => ({

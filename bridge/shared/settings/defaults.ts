@@ -1,15 +1,17 @@
 import type { UserSettings } from "./user-settings.ts";
 
+export const defaultGuardrails: readonly string[] = [
+  "Never force-push or rewrite the main branch's history",
+  "Never delete the project or its apps",
+  "Never commit credentials, API keys, or secrets",
+];
+
 /** The settings of a user who has changed nothing. */
 export function defaultUserSettings(telemetryUserId: string): UserSettings {
   return {
     selectedModel: { name: "auto", provider: "auto" },
     providerSettings: {},
-    guardrails: [
-      "Never force-push or rewrite the main branch's history",
-      "Never delete the project or its apps",
-      "Never commit credentials, API keys, or secrets",
-    ],
+    guardrails: [...defaultGuardrails],
     telemetryConsent: "unset",
     telemetryUserId,
     hasRunBefore: false,

@@ -4,13 +4,13 @@ import { createLogger } from "#host/base/logging.ts";
 import { userInputService } from "#host/chat/user-input/index.ts";
 import { db, type McpServerRow, mcpToolConsents } from "#host/core/database/index.ts";
 import { listEnabledMcpServers, mcpToolName } from "../mcp-servers.ts";
+import { passMissionGate } from "../missions/gate.ts";
 import type { McpClients, McpTool } from "../services.ts";
 import {
   type AgentToolCallRecord,
   countEqualCalls,
   maxEqualCalls,
 } from "../tool-set/call-wrapper.ts";
-import { type MissionGate, passMissionGate } from "../tool-set/mission-gate.ts";
 import type { LocalAgentToolOptions } from "../tool-set/options.ts";
 import { truncateToolOutput } from "../tool-set/output.ts";
 import type { AgentToolSet, ToolExecutor } from "../tool-set/tool.ts";
@@ -22,7 +22,6 @@ const log = createLogger("agent-orchestrator");
 export interface McpRun {
   role: SubAgentRole;
   options: LocalAgentToolOptions;
-  missions: MissionGate;
 }
 
 /** The tools of the named, enabled servers. A server that fails is left out. */
@@ -60,7 +59,7 @@ interface ServedTool {
 
 function guardSubAgentMcpToolCall(
   served: ServedTool,
-  { role, options, missions }: McpRun,
+  { role, options }: McpRun,
   history: AgentToolCallRecord[],
 ): ToolExecutor {
   const { server, name, tool } = served;
@@ -73,10 +72,11 @@ function guardSubAgentMcpToolCall(
     history.push(call);
 
     const refusal =
-      (await passMissionGate(missions, options, {
+      (await passMissionGate(options, {
         names: [name, joinedName],
         input,
         defaultBot: role,
+        abortSignal: callOptions.abortSignal,
       })) ?? (await checkConsent(served, input, options.chatId, callOptions.abortSignal));
     if (refusal) return refusal;
     const cap = subAgentTextCap(subAgentRoleBudgets[role].contextBudget);

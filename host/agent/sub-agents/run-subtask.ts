@@ -4,9 +4,9 @@ import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import { getModelClient, type ModelClient } from "#host/models/clients/model-client.ts";
 import { getModelTemperature, resolveMaxOutputTokens } from "#host/models/limits.ts";
 import type { McpClients } from "../services.ts";
-import { buildLocalAgentTools, type Toolbox } from "../tool-set/build-tools.ts";
+import { buildLocalAgentTools } from "../tool-set/build-tools.ts";
 import type { LocalAgentToolOptions } from "../tool-set/options.ts";
-import type { AgentToolSet } from "../tool-set/tool.ts";
+import type { AgentTool, AgentToolSet } from "../tool-set/tool.ts";
 import { runBuiltInLoop } from "./built-in-loop.ts";
 import { loadSubAgentMcpTools } from "./mcp-tools.ts";
 import { shouldUseOpenCodeRuntime } from "./opencode/eligibility.ts";
@@ -26,7 +26,7 @@ const log = createLogger("agent-orchestrator");
 
 export interface SubAgentRuntimeContext {
   turn: TurnToolContext;
-  toolbox: Toolbox;
+  toolbox: readonly AgentTool[];
   mcp: McpClients | null;
 }
 
@@ -78,7 +78,7 @@ async function buildTools(
   };
   const tools = buildLocalAgentTools(toolbox, options);
   if (!mcp || !task.mcpServers?.length) return tools;
-  const run = { role, options, missions: toolbox.missions };
+  const run = { role, options };
   return { ...tools, ...(await loadSubAgentMcpTools(mcp, task.mcpServers, run)) };
 }
 

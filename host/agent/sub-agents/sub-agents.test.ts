@@ -6,6 +6,8 @@ import { agentTasks, db, mcpServers, mcpToolConsents } from "#host/core/database
 import { readSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
+import { missionApprovalEvents, settleMissionApproval } from "../missions/approvals.ts";
+import { createMissionLedger } from "../missions/ledger.ts";
 import { createAgentSubsystem } from "../subsystem.ts";
 import { noServices, startTestTurn, type TestTurnOptions } from "../test-support/test-turn.ts";
 
@@ -226,13 +228,12 @@ describe("the tools of MCP servers", () => {
   });
 
   test("meet the mission's gate under their joined name, before the consent", async () => {
-    const turn = openWithServer("gmail", {
-      missions: {
-        blockedCategory: ({ toolName }) =>
-          toolName.startsWith("gmail") ? "external_communication" : undefined,
-        requestApproval: async ({ summary }) => ({ approved: false, reason: summary }),
-      },
-    });
+    const turn = openWithServer("gmail");
+    const mission = { title: "Launch", objective: "Mail", milestones: [], teamRoster: [] };
+    createMissionLedger(turn.appPath, mission);
+    missionApprovalEvents.once("approval_pending", ({ approvalId, explanation }) =>
+      settleMissionApproval(approvalId, "rejected", explanation),
+    );
     db.insert(mcpToolConsents)
       .values({ serverId: turn.server.id, toolName: "send", consent: "denied" })
       .run();

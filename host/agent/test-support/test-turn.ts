@@ -11,7 +11,6 @@ import { buildTurnTools } from "../turn-tools.ts";
 
 export const noServices: AgentServices = {
   tools: [],
-  missions: { blockedCategory: () => undefined, requestApproval: async () => ({ approved: true }) },
   mcp: null,
   media: null,
 };

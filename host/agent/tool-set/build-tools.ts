@@ -2,7 +2,6 @@ import { subAgentRoleBudgets, subAgentTextCap } from "../sub-agents/roles.ts";
 import { createCallWrapper } from "./call-wrapper.ts";
 import { createExecutor } from "./executor.ts";
 import { objectToolSchema } from "./input.ts";
-import type { MissionGate } from "./mission-gate.ts";
 import type { LocalAgentToolOptions } from "./options.ts";
 import { isToolOffered } from "./tool-filter.ts";
 import { agentToolOrder } from "./tool-order.ts";
@@ -10,20 +9,14 @@ import type { AgentTool, AgentToolSet } from "./tool.ts";
 
 const mainTurnContextBudget = 8000;
 
-/** What tool sets are chosen from. */
-export interface Toolbox {
-  tools: readonly AgentTool[];
-  missions: MissionGate;
-}
-
 /** The tools of one turn or one sub-agent run. */
 export function buildLocalAgentTools(
-  { tools, missions }: Toolbox,
+  tools: readonly AgentTool[],
   options: LocalAgentToolOptions,
 ): AgentToolSet {
   const role = options.agentTaskContext?.agentRole;
   const contextBudget = role ? subAgentRoleBudgets[role].contextBudget : mainTurnContextBudget;
-  const wrap = createCallWrapper(options, missions, subAgentTextCap(contextBudget));
+  const wrap = createCallWrapper(options, subAgentTextCap(contextBudget));
 
   const offered = tools
     .filter(({ name }) => isToolOffered(name, options))

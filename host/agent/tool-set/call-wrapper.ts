@@ -1,4 +1,4 @@
-import { type MissionGate, passMissionGate } from "./mission-gate.ts";
+import { passMissionGate } from "../missions/gate.ts";
 import type { LocalAgentToolOptions } from "./options.ts";
 import { truncateToolOutput } from "./output.ts";
 import { writeLikeAgentTools } from "./tool-groups.ts";
@@ -18,11 +18,7 @@ export function countEqualCalls(history: AgentToolCallRecord[], call: AgentToolC
 }
 
 /** The wrapper of one tool set: stops loops, asks for mission approvals and caps each result. */
-export function createCallWrapper(
-  options: LocalAgentToolOptions,
-  missions: MissionGate,
-  cap: number,
-) {
+export function createCallWrapper(options: LocalAgentToolOptions, cap: number) {
   let callHistory: AgentToolCallRecord[] = [];
 
   return function wrapAgentToolCall(name: string, execute: ToolExecutor): ToolExecutor {
@@ -34,7 +30,10 @@ export function createCallWrapper(
       callHistory.push(call);
 
       const gated = { names: [name], input, defaultBot: "Mission worker" };
-      const refusal = await passMissionGate(missions, options, gated);
+      const refusal = await passMissionGate(options, {
+        ...gated,
+        abortSignal: callOptions.abortSignal,
+      });
       if (refusal) return refusal;
 
       const result = await execute(input, callOptions);

@@ -1,17 +1,11 @@
-import { describe, expect, test, vi } from "vitest";
+import { describe, expect, test } from "vitest";
 import { z } from "zod";
 import { agentToolCatalog } from "./catalog.ts";
 import { buildLocalAgentTools } from "./build-tools.ts";
-import type { MissionGate } from "./mission-gate.ts";
 import type { AgentTaskContext, LocalAgentToolOptions } from "./options.ts";
 import { truncateToolOutput } from "./output.ts";
 import { agentToolOrder } from "./tool-order.ts";
 import { defineTool } from "./tool.ts";
-
-const openGate: MissionGate = {
-  blockedCategory: () => undefined,
-  requestApproval: async () => ({ approved: true }),
-};
 
 /** A tool for each name of the catalog, which returns what it is told to. */
 const echoTools = agentToolCatalog.map(({ name }) =>
@@ -25,21 +19,18 @@ const echoTools = agentToolCatalog.map(({ name }) =>
   }),
 );
 
-function build(options: Partial<LocalAgentToolOptions> = {}, missions = openGate) {
-  const tools = buildLocalAgentTools(
-    { tools: echoTools, missions },
-    {
-      appPath: "/app",
-      appId: 1,
-      chatId: 1,
-      chatMode: "local-agent",
-      sender: undefined,
-      agentToolConsents: {},
-      prompt: "",
-      onFilesChanged() {},
-      ...options,
-    },
-  );
+function build(options: Partial<LocalAgentToolOptions> = {}) {
+  const tools = buildLocalAgentTools(echoTools, {
+    appPath: "/app",
+    appId: 1,
+    chatId: 1,
+    chatMode: "local-agent",
+    sender: undefined,
+    agentToolConsents: {},
+    prompt: "",
+    onFilesChanged() {},
+    ...options,
+  });
   return {
     names: Object.keys(tools),
     tools,
@@ -163,27 +154,6 @@ describe("a call", () => {
       `${"a".repeat(5600)}\n\n[… 12000 chars omitted …]\n\n${"z".repeat(2400)}`,
     );
     expect(await build(subAgent({})).call("grep", { reply })).toContain("[… 4000 chars omitted …]");
-  });
-
-  test("of a mission waits for the approval, which sees a command with its arguments", async () => {
-    const requestApproval = vi.fn<MissionGate["requestApproval"]>(async () => ({
-      approved: false,
-    }));
-    const blockedCategory = ({ args }: { args: unknown }) =>
-      JSON.stringify(args).includes("git push") ? "git_push" : undefined;
-    const gate = { blockedCategory, requestApproval };
-    const push = { command: "git", args: ["push"] };
-
-    expect(await build(subAgent({}), gate).call("execute_command", push)).toBe("ran");
-    const { call } = build(subAgent({ missionSlug: "launch" }), gate);
-    expect(await call("execute_command", { command: "git", args: ["status"] })).toBe("ran");
-    expect(await call("execute_command", push)).toBe("BLOCKED: The user rejected this action.");
-    expect(requestApproval).toHaveBeenCalledExactlyOnceWith(
-      expect.objectContaining({
-        requestingBot: "executor",
-        summary: "Mission worker requested git_push.",
-      }),
-    );
   });
 });
 

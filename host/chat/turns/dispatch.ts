@@ -4,6 +4,7 @@ import {
   chatActorKey,
   type ChatStreamState,
   chatStreamWindowMachine,
+  type ChatTurnCompletion,
 } from "#bridge/shared/chat-turns/chat-stream.ts";
 import type { ChatTurnIntent } from "#bridge/shared/chat-turns/intent.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
@@ -33,6 +34,12 @@ export async function waitForChatActorIdle(
   if (cancelled) actor.send({ type: "CANCEL", invocationRef: cancelled.invocationRef });
   await idle;
   return cancelled !== null;
+}
+
+/** How the chat's last turn ended; nothing once the chat is deleted. */
+export function findLastTurnCompletion(chatId: number): ChatTurnCompletion | undefined {
+  const actor = mainActorHost.peek<ChatStreamTypes>(machineId, chatActorKey(chatId));
+  return actor?.getSnapshot().lastCompletion ?? undefined;
 }
 
 /** Resolves when the turn's user message is stored or will never be; a queued turn takes long. */

@@ -145,13 +145,13 @@ export const workerProposals = sqliteTable(
     summary: text("summary").notNull(),
     rationale: text("rationale"),
     scopeFiles: list<string>("scope_files").notNull().default([]),
-    personas: list<unknown>("personas").notNull().default([]),
+    personas: list<string>("personas").notNull().default([]),
     estimatedToolCalls: integer("estimated_tool_calls"),
     status: text("status", { enum: ["pending", "approved", "rejected"] })
       .notNull()
       .default("pending"),
     feedback: text("feedback"),
-    guardrailFlags: list<unknown>("guardrail_flags").notNull().default([]),
+    guardrailFlags: list<string>("guardrail_flags").notNull().default([]),
     consensusDiff: text("consensus_diff"),
     createdAt: createdAt(),
     resolvedAt: time("resolved_at"),
@@ -164,9 +164,9 @@ export const workerProposals = sqliteTable(
     tool: text("tool"),
     /** The run that carried it out. */
     executionRunId: runId("execution_run_id"),
-    executionOutcome: text("execution_outcome", { mode: "json" }).$type<unknown>(),
+    executionOutcome: text("execution_outcome", { mode: "json" }).$type<Record<string, unknown>>(),
     name: text("name"),
-    steps: list<unknown>("steps").notNull().default([]),
+    steps: list<string>("steps").notNull().default([]),
   },
   (table) => [index("worker_proposals_project_status_idx").on(table.projectId, table.status)],
 );

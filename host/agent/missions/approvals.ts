@@ -1,0 +1,142 @@
+// Tool calls that wait for the user's decision. The ledger records them; the waiting is in memory.
+import { randomInt } from "node:crypto";
+import { EventEmitter } from "node:events";
+import type { HitlPolicy, Mission, MissionPendingApproval } from "#bridge/contracts/mission.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { defaultHitlPolicy, type HitlActionCategory } from "./hitl-policy.ts";
+import { historyEntry } from "./ledger-format.ts";
+import { isMissionHalted, readMissionLedger, writeMissionLedger } from "./ledger.ts";
+
+const log = createLogger("mission-approvals");
+
+const approvalTimeoutMs = 600_000;
+const shownArgumentsLength = 200;
+
+export type MissionApprovalAnswer = { approved: true } | { approved: false; reason: string };
+
+export interface MissionApprovalRequest {
+  approvalId: string;
+  botName: string;
+  /** The name of the tool. */
+  action: string;
+  explanation: string;
+  command: string;
+}
+
+export interface HeldAction {
+  projectPath: string;
+  missionSlug: string;
+  requestingBot: string;
+  toolName: string;
+  args: unknown;
+  category: HitlActionCategory;
+  summary: string;
+}
+
+export const missionApprovalEvents = new EventEmitter<{
+  approval_pending: [MissionApprovalRequest];
+}>();
+
+/** Each function answers its call, and then throws if the ledger can't be written. */
+const pendingMissionApprovals = new Map<string, (answer: MissionApprovalAnswer) => void>();
+
+/** A ledger that can't be read lets nothing through. */
+export function missionHitlPolicy(projectPath: string, slug: string): HitlPolicy {
+  try {
+    return readMissionLedger(projectPath, slug).hitlPolicy;
+  } catch {
+    return defaultHitlPolicy;
+  }
+}
+
+/** No answer in time, and an abort, count as a rejection. */
+export async function requestMissionApproval(
+  action: HeldAction,
+  signal?: AbortSignal,
+): Promise<MissionApprovalAnswer> {
+  signal?.throwIfAborted();
+  const { projectPath, missionSlug, requestingBot, toolName, summary } = action;
+  const suffix = randomInt(36 ** 4).toString(36);
+  const id = `apprv_${Date.now()}_${suffix.padStart(4, "0")}`;
+  const shownArguments = JSON.stringify(action.args ?? {}).slice(0, shownArgumentsLength);
+  const command = `${toolName}(${shownArguments})`;
+  addPendingApproval(projectPath, missionSlug, {
+    id,
+    requestingBot,
+    tool: toolName,
+    actionCategory: action.category,
+    summary,
+    status: "pending",
+    command,
+  });
+
+  const { promise, resolve } = Promise.withResolvers<MissionApprovalAnswer>();
+  const timer = setTimeout(
+    () => giveUp(id, "Approval request timed out after 10 minutes without response."),
+    approvalTimeoutMs,
+  );
+  const onAbort = () => giveUp(id, "The turn was cancelled.");
+  signal?.addEventListener("abort", onAbort);
+  pendingMissionApprovals.set(id, (answer) => {
+    pendingMissionApprovals.delete(id);
+    clearTimeout(timer);
+    signal?.removeEventListener("abort", onAbort);
+    resolve(answer);
+    resolveMissionApproval(projectPath, missionSlug, id, answer.approved ? "approved" : "rejected");
+  });
+  missionApprovalEvents.emit("approval_pending", {
+    approvalId: id,
+    botName: requestingBot,
+    action: toolName,
+    explanation: summary,
+    command,
+  });
+  return promise;
+}
+
+/** Returns whether a call was waiting. Any decision but "approved" is a rejection. */
+export function settleMissionApproval(id: string, decision: string, feedback?: string): boolean {
+  const settle = pendingMissionApprovals.get(id);
+  const reason = feedback?.trim() || "Action rejected by user.";
+  settle?.(decision === "approved" ? { approved: true } : { approved: false, reason });
+  return settle !== undefined;
+}
+
+export function resolveMissionApproval(
+  projectPath: string,
+  slug: string,
+  id: string,
+  status: "approved" | "rejected",
+): Mission {
+  return writeMissionLedger(projectPath, slug, (mission) => ({
+    ...withApprovals(
+      mission,
+      mission.approvalsPending.map((other) => (other.id === id ? { ...other, status } : other)),
+    ),
+    history: [`[${new Date().toISOString()}] User ${status} approval request ${id}`],
+  }));
+}
+
+function addPendingApproval(projectPath: string, slug: string, approval: MissionPendingApproval) {
+  const { id, requestingBot, summary } = approval;
+  writeMissionLedger(projectPath, slug, (mission) => ({
+    ...withApprovals(mission, [...mission.approvalsPending, approval]),
+    history: [historyEntry(requestingBot, `Requested approval: ${summary} (ID: ${id})`)],
+  }));
+}
+
+function withApprovals(mission: Mission, approvalsPending: MissionPendingApproval[]) {
+  // Pausing rejects the waiting calls one by one, which must not set the mission going again.
+  if (isMissionHalted(mission)) return { approvalsPending };
+  const isWaiting = approvalsPending.some(({ status }) => status === "pending");
+  const unblocked = mission.status === "BLOCKED" ? "IN PROGRESS" : mission.status;
+  return { approvalsPending, status: isWaiting ? ("BLOCKED" as const) : unblocked };
+}
+
+function giveUp(id: string, reason: string): void {
+  try {
+    settleMissionApproval(id, "rejected", reason);
+  } catch (error) {
+    log.error(`Could not record the rejection of ${id}:`, error);
+  }
+}

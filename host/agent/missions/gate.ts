@@ -1,0 +1,50 @@
+import { z } from "zod";
+import { withoutNulls } from "../tool-set/input.ts";
+import type { LocalAgentToolOptions } from "../tool-set/options.ts";
+import { missionHitlPolicy, requestMissionApproval } from "./approvals.ts";
+import { evaluateHitlPolicy } from "./hitl-policy.ts";
+
+const commandSchema = z.looseObject({ command: z.string(), args: z.array(z.string()) });
+
+/** Holds a risky call of a mission's sub-agent until the user has decided. Returns a refusal, or null. */
+export async function passMissionGate(
+  { appPath, agentTaskContext: task }: LocalAgentToolOptions,
+  call: {
+    /** An MCP tool has two names, and the policy may know either. */
+    names: string[];
+    input: unknown;
+    /** Stands in the summary when the task names no bot. */
+    defaultBot: string;
+    abortSignal: AbortSignal | undefined;
+  },
+): Promise<string | null> {
+  if (!task?.missionSlug) return null;
+  const policy = missionHitlPolicy(appPath, task.missionSlug);
+  const args = joinCommandLine(call.input);
+  for (const toolName of call.names) {
+    const category = evaluateHitlPolicy(toolName, args, policy);
+    if (!category) continue;
+    const answer = await requestMissionApproval(
+      {
+        projectPath: appPath,
+        missionSlug: task.missionSlug,
+        requestingBot: task.botName ?? task.agentRole,
+        toolName,
+        args,
+        category,
+        summary: `${task.botName ?? call.defaultBot} requested ${category}.`,
+      },
+      call.abortSignal,
+    );
+    return answer.approved ? null : `BLOCKED: ${answer.reason}`;
+  }
+  return null;
+}
+
+/** The policy looks for words in a row, such as "git push", which a list of arguments hides. */
+function joinCommandLine(input: unknown): unknown {
+  const parsed = commandSchema.safeParse(withoutNulls(input)).data;
+  if (!parsed) return input;
+  const { command, args, ...rest } = parsed;
+  return { command: [command, ...args].join(" "), ...rest };
+}

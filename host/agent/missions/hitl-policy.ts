@@ -1,0 +1,86 @@
+// Which tool calls of a mission need a human in the loop.
+import type { HitlPolicy } from "#bridge/contracts/mission.ts";
+
+export const defaultHitlPolicy: HitlPolicy = {
+  enabled: true,
+  blockExternalCommunication: true,
+  blockGitPush: true,
+  blockFinancialSpend: true,
+  blockDestructiveFs: true,
+};
+
+/** Options may stand between the two words: "git -C app push". */
+const gitPush = /\bgit(?:\.exe)?(?:\s+-\S+(?:\s+[^\s-]\S*)?)*\s+push\b/;
+/** "rm" with its options, however they are ordered and split. */
+const removal = /(?<![\w-])rm((?:\s+-[\w-]+)+)/g;
+
+/** A rule matches by the name of the tool or by its arguments. */
+const rules = [
+  {
+    category: "external_communication",
+    flag: "blockExternalCommunication",
+    name: /email|^(?:gmail|sendgrid|resend)|slack_post|send_message/,
+    args: (text: string) => text.includes("webhook"),
+  },
+  {
+    category: "git_push",
+    flag: "blockGitPush",
+    name: /^git_push$|push_remote|push_branch/,
+    args: (text: string) => gitPush.test(text),
+  },
+  {
+    category: "financial_spend",
+    flag: "blockFinancialSpend",
+    name: /charge|payment|purchase/,
+    args: (text: string) => text.includes("paid_api"),
+  },
+  {
+    category: "destructive_fs",
+    flag: "blockDestructiveFs",
+    name: /delete_database|drop_table|rm_rf|^delete_file$/,
+    args: (text: string) => removesRecursively(text) || /drop\s+table/.test(text),
+  },
+] as const satisfies {
+  category: string;
+  flag: keyof HitlPolicy;
+  name: RegExp;
+  args(text: string): boolean;
+}[];
+
+export type HitlActionCategory = (typeof rules)[number]["category"];
+
+/** Every category that a call falls under, in the order of the rules. */
+export function classifyHitlAction(toolName: string, args: unknown): HitlActionCategory[] {
+  const name = toolName.toLowerCase();
+  const text = wordsOf(args).toLowerCase();
+  return rules
+    .filter((rule) => rule.name.test(name) || rule.args(text))
+    .map(({ category }) => category);
+}
+
+/** The category under which a policy holds a call. One that is let through hides no other. */
+export function evaluateHitlPolicy(
+  toolName: string,
+  args: unknown,
+  policy = defaultHitlPolicy,
+): HitlActionCategory | undefined {
+  if (!policy.enabled) return undefined;
+  const categories = classifyHitlAction(toolName, args);
+  return rules.find((rule) => policy[rule.flag] && categories.includes(rule.category))?.category;
+}
+
+/** Keys and values in a row, without the escapes of JSON, which would hide a line break. */
+function wordsOf(value: unknown): string {
+  if (Array.isArray(value)) return value.map(wordsOf).join(" ");
+  if (typeof value === "object" && value !== null) return wordsOf(Object.entries(value));
+  return typeof value === "string" ? value : "";
+}
+
+function removesRecursively(text: string): boolean {
+  return [...text.matchAll(removal)].some(([, list = ""]) => {
+    const options = list.trim().split(/\s+/);
+    const letters = options.filter((option) => !option.startsWith("--")).join("");
+    const isForced = letters.includes("f") || options.includes("--force");
+    return options.includes("--recursive") || (letters.includes("r") && isForced);
+  });
+}

@@ -1,0 +1,53 @@
+import { readdir, readFile, realpath, stat } from "node:fs/promises";
+import { basename, extname, join, relative, resolve } from "node:path";
+import type { MissionArtifact } from "#bridge/contracts/mission.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { missionArtifactsDir } from "#host/agent/missions/paths.ts";
+import { isWithin } from "#host/base/safe-paths.ts";
+
+const reportName = /report|certification|handover|proposal|summary|\.md$/i;
+
+/** Newest first. */
+export async function listMissionArtifacts(
+  projectPath: string,
+  slug: string,
+): Promise<MissionArtifact[]> {
+  const folder = missionArtifactsDir(projectPath, slug);
+  const artifacts: MissionArtifact[] = [];
+  for await (const fullPath of walkFiles(folder)) {
+    // A worker may remove a file at any time.
+    const file = await stat(fullPath).catch(() => null);
+    if (!file) continue;
+    const names = namesOf(fullPath);
+    artifacts.push({
+      ...names,
+      relativePath: relative(folder, fullPath),
+      size: file.size,
+      updatedAt: file.mtime.toISOString(),
+      isReport: reportName.test(names.name),
+    });
+  }
+  return artifacts.toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt));
+}
+
+export async function readMissionArtifact(projectPath: string, slug: string, relativePath: string) {
+  const folder = missionArtifactsDir(projectPath, slug);
+  const fullPath = resolve(folder, relativePath);
+  // By real paths: a link must not lead out of the folder either.
+  const real = await realpath(fullPath).catch(() => null);
+  if (!real || !isWithin(await realpath(folder), real) || !(await stat(real)).isFile())
+    throw new VelkrinStudioError("Artifact not found", ErrorKind.NotFound);
+  const bytes = await readFile(real);
+  return { ...namesOf(fullPath), size: bytes.length, content: bytes.toString("utf8") };
+}
+
+function namesOf(fullPath: string) {
+  return { fullPath, name: basename(fullPath), extension: extname(fullPath).toLowerCase() };
+}
+
+async function* walkFiles(folder: string): AsyncGenerator<string> {
+  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+    if (entry.isDirectory()) yield* walkFiles(join(folder, entry.name));
+    else if (entry.isFile()) yield join(folder, entry.name);
+  }
+}

@@ -1,0 +1,92 @@
+import type { Mission, MissionMilestone } from "#bridge/contracts/mission.ts";
+import { historyEntry } from "#host/agent/missions/ledger-format.ts";
+import {
+  isMissionHalted,
+  readMissionLedger,
+  writeMissionLedger,
+} from "#host/agent/missions/ledger.ts";
+import type { TaskRow } from "#host/core/database/index.ts";
+import { setMilestoneCardStatus } from "../planner/cards.ts";
+import { resolveMissionProject } from "../projects.ts";
+import { runTask } from "../tasks/run-task.ts";
+import { loadMissionTasks } from "./mission-tasks.ts";
+
+export interface MissionRef {
+  projectId: number | null;
+  slug: string;
+}
+
+// The folder is looked up each time: an app can be renamed or moved while its mission runs.
+
+export function readMission({ projectId, slug }: MissionRef): Mission {
+  return readMissionLedger(resolveMissionProject(projectId).projectPath, slug);
+}
+
+export function writeMission(
+  { projectId, slug }: MissionRef,
+  change: Parameters<typeof writeMissionLedger>[2],
+): Mission {
+  return writeMissionLedger(resolveMissionProject(projectId).projectPath, slug, change);
+}
+
+/** Runs the open milestones in turn, and throws when one fails. */
+export async function executeMission(ref: MissionRef, signal: AbortSignal): Promise<void> {
+  for (const [milestoneId, task] of loadMissionTasks(ref.projectId, ref.slug)) {
+    signal.throwIfAborted();
+    // The user, the planner board and the agents all change the ledger meanwhile.
+    const mission = readMission(ref);
+    if (isMissionHalted(mission)) return;
+    const milestone = mission.milestones.find(({ id }) => id === milestoneId);
+    if (milestone && milestone.status !== "done") await runMilestone(ref, milestone, task, signal);
+  }
+  signal.throwIfAborted();
+  const { milestones, manager } = readMission(ref);
+  if (milestones.some(({ status }) => status !== "done")) return;
+  writeMission(ref, {
+    status: "DONE",
+    activeBot: null,
+    nextMilestoneId: null,
+    lastError: null,
+    history: [historyEntry(manager, "QA passed and all mission milestones are complete.")],
+  });
+}
+
+async function runMilestone(
+  ref: MissionRef,
+  { id, title }: MissionMilestone,
+  task: TaskRow,
+  signal: AbortSignal,
+): Promise<void> {
+  const bot = task.botName ?? task.title;
+  const card = { appId: ref.projectId, missionSlug: ref.slug, missionMilestoneId: id };
+  const withStatus = (mission: Mission, status: MissionMilestone["status"]) =>
+    mission.milestones.map((other) => (other.id === id ? { ...other, status } : other));
+
+  writeMission(ref, (mission) => ({
+    status: "IN PROGRESS",
+    activeBot: bot,
+    nextMilestoneId: id,
+    lastError: null,
+    milestones: withStatus(mission, "in_progress"),
+    history: [historyEntry(mission.manager, `Dispatched '${title}' to ${bot}.`)],
+  }));
+  setMilestoneCardStatus(card, "in_progress");
+
+  const { summary } = await runTask(task.id, { waitForCompletion: true, signal });
+
+  writeMission(ref, (mission) => {
+    const milestones = withStatus(mission, "done");
+    const next = milestones.find(({ status }) => status !== "done");
+    const verdict = next ? `Accepted output; next is '${next.title}'.` : "Accepted final output.";
+    return {
+      milestones,
+      activeBot: mission.manager,
+      nextMilestoneId: next?.id ?? null,
+      history: [
+        historyEntry(bot, `Completed '${title}'. Evidence: ${summary}`),
+        historyEntry(mission.manager, verdict),
+      ],
+    };
+  });
+  setMilestoneCardStatus(card, "done");
+}

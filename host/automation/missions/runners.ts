@@ -1,0 +1,72 @@
+// At most one runner works on a mission.
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { historyEntry } from "#host/agent/missions/ledger-format.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { db, tasks } from "#host/core/database/index.ts";
+import { executeMission, type MissionRef, readMission, writeMission } from "./execute-mission.ts";
+
+const log = createLogger("mission-runtime");
+
+const runningMissions = new Map<string, { controller: AbortController; ended: Promise<void> }>();
+
+const runKey = ({ projectId, slug }: MissionRef) => `${projectId ?? "default"}:${slug}`;
+
+/** Does nothing while a runner works; after a cancelled one it waits for that one's end. */
+export function startMissionRun(ref: MissionRef): void {
+  const key = runKey(ref);
+  const previous = runningMissions.get(key);
+  if (previous && !previous.controller.signal.aborted) return;
+  const controller = new AbortController();
+  const ended = Promise.resolve(previous?.ended)
+    .then(() => executeMission(ref, controller.signal))
+    .catch((error: unknown) => {
+      if (!controller.signal.aborted) recordFailure(ref, error);
+    })
+    .finally(() => {
+      if (runningMissions.get(key)?.controller === controller) runningMissions.delete(key);
+    });
+  runningMissions.set(key, { controller, ended });
+}
+
+/** Cancels the worker's turn too. Its milestone stays in progress. */
+export function abortMissionRun(ref: MissionRef, status: "PAUSED" | "ABORTED"): void {
+  runningMissions.get(runKey(ref))?.controller.abort(new Error(`Mission ${status.toLowerCase()}`));
+}
+
+/** At quit. The missions stay in progress, so that the next start takes them up. */
+export async function stopMissionRunners(): Promise<void> {
+  const runners = [...runningMissions.values()];
+  for (const { controller } of runners) controller.abort(new Error("The application was closed"));
+  await Promise.all(runners.map(({ ended }) => ended));
+}
+
+export function recoverInProgressMissions(): void {
+  const known = db
+    .selectDistinct({ projectId: tasks.projectId, slug: tasks.missionSlug })
+    .from(tasks)
+    .all();
+  for (const { projectId, slug } of known) {
+    if (slug === null) continue;
+    try {
+      const ref = { projectId, slug };
+      if (readMission(ref).status === "IN PROGRESS") startMissionRun(ref);
+    } catch (error) {
+      log.warn(`Could not recover mission ${slug}`, error);
+    }
+  }
+}
+
+function recordFailure(ref: MissionRef, error: unknown): void {
+  log.error(`Mission ${ref.slug} failed`, error);
+  const message = errorMessage(error);
+  try {
+    writeMission(ref, ({ manager }) => ({
+      status: "BLOCKED",
+      activeBot: null,
+      lastError: message,
+      history: [historyEntry(manager, `Execution blocked: ${message}`)],
+    }));
+  } catch (writeError) {
+    log.error(`Could not record the failure of mission ${ref.slug}`, writeError);
+  }
+}

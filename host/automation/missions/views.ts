@@ -1,0 +1,106 @@
+// Missions as windows see them: the ledger, joined with the workers' runs and files.
+import { readdir } from "node:fs/promises";
+import type {
+  Mission,
+  MissionChatRun,
+  MissionSummaryView,
+  MissionView,
+} from "#bridge/contracts/mission.ts";
+import { readMissionLedger } from "#host/agent/missions/ledger.ts";
+import { missionDirPath, missionsRootPath } from "#host/agent/missions/paths.ts";
+import { apps, db } from "#host/core/database/index.ts";
+import { type MissionProject, resolveMissionProject } from "../projects.ts";
+import { listMissionArtifacts } from "./artifacts.ts";
+import { loadMissionTasks } from "./mission-tasks.ts";
+
+/** The folder decides where a mission belongs, whatever a copied or edited ledger says. */
+export function locateMission(project: MissionProject, slug: string) {
+  return { ...project, slug, missionDirPath: missionDirPath(project.projectPath, slug) };
+}
+
+/** Without a project: those of the default workspace, and then those of every project. */
+export async function listMissions(
+  projectId: number | null | undefined,
+): Promise<MissionSummaryView[]> {
+  const ids =
+    projectId == null
+      ? [
+          null,
+          ...db
+            .select({ id: apps.id })
+            .from(apps)
+            .all()
+            .map(({ id }) => id),
+        ]
+      : [projectId];
+  const projects = new Map(ids.map(resolveMissionProject).map((one) => [one.projectId, one]));
+  return (await Promise.all([...projects.values()].map(listMissionSummaries))).flat();
+}
+
+export async function describeMission(
+  project: MissionProject,
+  slug: string,
+  mission: Mission,
+): Promise<MissionView> {
+  const tasks = loadMissionTasks(project.projectId, slug);
+  const chatRuns: MissionChatRun[] = [];
+  for (const [milestoneId, task] of tasks) {
+    if (task.lastChatId === null) continue;
+    chatRuns.push({
+      milestoneId,
+      milestoneTitle: mission.milestones.find(({ id }) => id === milestoneId)?.title ?? task.title,
+      botName: task.botName ?? task.title,
+      chatId: task.lastChatId,
+      lastRunAt: task.lastRunAt?.toISOString() ?? null,
+      summary: task.lastResultSummary,
+      status: task.lastStatus,
+    });
+  }
+  return {
+    ...mission,
+    ...locateMission(project, slug),
+    milestones: mission.milestones.map((milestone) => {
+      const task = tasks.get(milestone.id);
+      return {
+        ...milestone,
+        chatId: task?.lastChatId ?? null,
+        summary: task?.lastResultSummary ?? null,
+        lastRunAt: task?.lastRunAt?.toISOString() ?? null,
+      };
+    }),
+    chatRuns,
+    artifacts: await listMissionArtifacts(project.projectPath, slug),
+  };
+}
+
+/** A folder without a ledger, or with a name that is no slug, is no mission. */
+async function listMissionSummaries(project: MissionProject): Promise<MissionSummaryView[]> {
+  const slugs = await readdir(missionsRootPath(project.projectPath)).catch(() => []);
+  const summaries = await Promise.all(
+    slugs.map((slug) => summarize(project, slug).catch(() => [])),
+  );
+  return summaries.flat().toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt));
+}
+
+async function summarize(project: MissionProject, slug: string): Promise<MissionSummaryView> {
+  const { title, status, manager, createdAt, updatedAt, objective, milestones, approvalsPending } =
+    readMissionLedger(project.projectPath, slug);
+  const lastRun = [...loadMissionTasks(project.projectId, slug).values()]
+    .filter(({ lastChatId }) => lastChatId !== null)
+    .toSorted((a, b) => Number(a.lastRunAt) - Number(b.lastRunAt) || a.id - b.id)
+    .at(-1);
+  return {
+    ...locateMission(project, slug),
+    title,
+    status,
+    manager,
+    createdAt,
+    updatedAt,
+    objective,
+    totalMilestones: milestones.length,
+    completedMilestones: milestones.filter((one) => one.status === "done").length,
+    pendingApprovalsCount: approvalsPending.filter((one) => one.status === "pending").length,
+    artifactsCount: (await listMissionArtifacts(project.projectPath, slug)).length,
+    latestChatId: lastRun?.lastChatId ?? null,
+  };
+}

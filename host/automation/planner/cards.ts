@@ -1,0 +1,126 @@
+// Every writer of cards goes through here, so that missions and all windows follow each change.
+import { and, asc, eq, gte, max, sql } from "drizzle-orm";
+import type { PlannerTaskStatus } from "#bridge/contracts/planner.ts";
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { db, type PlannerTaskRow, plannerTasks as cards } from "#host/core/database/index.ts";
+import { belongsTo, requireProject } from "../projects.ts";
+import { syncMilestoneFromPlannerTask } from "./mirror-milestone.ts";
+
+export type NewCard = Omit<typeof cards.$inferInsert, "id">;
+
+const notFound = () => new VelkrinStudioError("Planner task not found", ErrorKind.NotFound);
+const announce = () => publishInvalidations([{ family: "planner" }]);
+
+const inColumn = (appId: number | null, status: PlannerTaskStatus) =>
+  and(belongsTo(cards.appId, appId), eq(cards.status, status));
+
+/** Without an app: the cards of all apps and those without one. */
+export function listCards(appId?: number): PlannerTaskRow[] {
+  return db
+    .select()
+    .from(cards)
+    .where(appId === undefined ? undefined : eq(cards.appId, appId))
+    .orderBy(asc(cards.status), asc(cards.position), asc(cards.createdAt), asc(cards.id))
+    .all();
+}
+
+export function findCard(cardId: number): PlannerTaskRow | undefined {
+  return db.select().from(cards).where(eq(cards.id, cardId)).get();
+}
+
+/** The position at the end of a column. */
+export function nextCardPosition(appId: number | null, status: PlannerTaskStatus): number {
+  const row = db
+    .select({ last: max(cards.position) })
+    .from(cards)
+    .where(inColumn(appId, status))
+    .get();
+  return (row?.last ?? -1) + 1;
+}
+
+export function createCard(fields: Omit<NewCard, "position">): PlannerTaskRow {
+  const { appId = null, status = "todo" } = fields;
+  if (appId !== null) requireProject(appId);
+  const position = nextCardPosition(appId, status);
+  return propagate(
+    db
+      .insert(cards)
+      .values({ ...fields, position })
+      .returning()
+      .get(),
+  );
+}
+
+/** What is undefined stays as it is. */
+export function updateCard(cardId: number, changes: Partial<NewCard>): PlannerTaskRow {
+  if (changes.appId != null) requireProject(changes.appId);
+  return propagate(writeCard(cardId, changes));
+}
+
+/** The cards from that position on make room; the column that the card leaves keeps a gap. */
+export function moveCard(
+  cardId: number,
+  status: PlannerTaskStatus,
+  position: number,
+): PlannerTaskRow {
+  const card = findCard(cardId);
+  if (!card) throw notFound();
+  const moved = db.transaction(() => {
+    db.update(cards)
+      .set({ position: sql`${cards.position} + 1` })
+      .where(and(inColumn(card.appId, status), gte(cards.position, position)))
+      .run();
+    return writeCard(cardId, { status, position });
+  });
+  return propagate(moved);
+}
+
+/** The milestone of a mission's card keeps its last state. */
+export function deleteCard(cardId: number): void {
+  if (!findCard(cardId)) throw notFound();
+  db.delete(cards).where(eq(cards.id, cardId)).run();
+  announce();
+}
+
+// The next two follow a ledger, so nothing is mirrored back into it.
+
+export function insertMilestoneCards(milestoneCards: NewCard[]): void {
+  db.insert(cards).values(milestoneCards).run();
+  announce();
+}
+
+export function setMilestoneCardStatus(
+  link: { appId: number | null; missionSlug: string; missionMilestoneId: string },
+  status: PlannerTaskStatus,
+): void {
+  db.update(cards)
+    .set({ status, updatedAt: new Date() })
+    .where(
+      and(
+        belongsTo(cards.appId, link.appId),
+        eq(cards.missionSlug, link.missionSlug),
+        eq(cards.missionMilestoneId, link.missionMilestoneId),
+      ),
+    )
+    .run();
+  announce();
+}
+
+function writeCard(cardId: number, changes: Partial<NewCard>): PlannerTaskRow {
+  const card: PlannerTaskRow | undefined = db
+    .update(cards)
+    .set({ ...changes, updatedAt: new Date() })
+    .where(eq(cards.id, cardId))
+    .returning()
+    .get();
+  if (!card) throw notFound();
+  return card;
+}
+
+/** The windows come first: the change is stored, also when mirroring it throws. */
+function propagate(card: PlannerTaskRow): PlannerTaskRow {
+  announce();
+  syncMilestoneFromPlannerTask(card);
+  return card;
+}

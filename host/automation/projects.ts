@@ -1,0 +1,41 @@
+import { type Column, eq, isNull, type SQL } from "drizzle-orm";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { findApp } from "#host/apps/app-records.ts";
+import { ensureDefaultWorkspace } from "#host/apps/default-chat-project.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
+import type { AppRecord } from "#host/core/database/index.ts";
+
+/** Where a mission lives. */
+export interface MissionProject {
+  /** Null for the default workspace. */
+  projectId: number | null;
+  projectName: string;
+  projectPath: string;
+}
+
+export function requireProject(projectId: number): AppRecord {
+  const app = findApp(projectId);
+  if (!app) throw new VelkrinStudioError("Project not found", ErrorKind.NotFound);
+  return app;
+}
+
+/** The default chat project shares the default workspace's folder, and so its missions. */
+export function resolveMissionProject(projectId: number | null | undefined): MissionProject {
+  const workspace = ensureDefaultWorkspace();
+  const app = projectId == null ? undefined : requireProject(projectId);
+  const projectPath = app ? resolveAppDirectory(app) : workspace;
+  return app && projectPath !== workspace
+    ? { projectId: app.id, projectName: app.name, projectPath }
+    : { projectId: null, projectName: "Default Workspace", projectPath };
+}
+
+/** Nothing once the project is deleted. */
+export function findProjectFolder(projectId: number | null): string | undefined {
+  const app = projectId === null ? undefined : findApp(projectId);
+  return app && resolveAppDirectory(app);
+}
+
+/** The condition that a row belongs to a project, or to none. */
+export function belongsTo(column: Column, projectId: number | null): SQL {
+  return projectId === null ? isNull(column) : eq(column, projectId);
+}

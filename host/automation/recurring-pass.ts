@@ -1,0 +1,32 @@
+import type { createLogger } from "#host/base/logging.ts";
+
+/** Work that a timer repeats. No pass starts while one runs: it would find the same things due. */
+export class RecurringPass {
+  readonly #pass: (stopped: AbortSignal) => Promise<void>;
+  readonly #log: ReturnType<typeof createLogger>;
+  readonly #stopping = new AbortController();
+  #timer: NodeJS.Timeout | undefined;
+  #running: Promise<void> | undefined;
+
+  constructor(pass: (stopped: AbortSignal) => Promise<void>, log: ReturnType<typeof createLogger>) {
+    this.#pass = pass;
+    this.#log = log;
+  }
+
+  start(intervalMs: number): void {
+    this.#timer ??= setInterval(() => void this.run(), intervalMs);
+  }
+
+  run(): Promise<void> {
+    this.#running ??= this.#pass(this.#stopping.signal)
+      .catch((error: unknown) => this.#log.error("A pass failed:", error))
+      .finally(() => (this.#running = undefined));
+    return this.#running;
+  }
+
+  async stop(): Promise<void> {
+    clearInterval(this.#timer);
+    this.#stopping.abort();
+    await this.#running;
+  }
+}

@@ -1,0 +1,66 @@
+// `.workers/consensus.md`: what the squad runs of a project have proposed and done.
+import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import type { WorkerConsensus } from "#bridge/contracts/worker.ts";
+import { listMissionSection } from "#host/agent/missions/parse-ledger.ts";
+import { writeWholeFileSync } from "#host/base/write-whole-file.ts";
+
+const maxHistoryLines = 50;
+
+const consensusPath = (folder: string) => join(folder, ".workers", "consensus.md");
+
+export const defaultWorkerConsensus: WorkerConsensus = parseWorkerConsensus("");
+
+/** Creates the file when it is missing. */
+export function readWorkerConsensus(folder: string): WorkerConsensus {
+  const path = consensusPath(folder);
+  if (!existsSync(path)) write(path, defaultWorkerConsensus);
+  return parseWorkerConsensus(readFileSync(path, "utf8"));
+}
+
+/** `event` goes into the history, after the time. */
+export function updateWorkerConsensus(
+  folder: string,
+  { nextAction, event }: { nextAction: string; event: string },
+): void {
+  const stored = readWorkerConsensus(folder);
+  const lastUpdated = new Date().toISOString();
+  const history = [`${lastUpdated} — ${event}`, ...stored.history].slice(0, maxHistoryLines);
+  write(consensusPath(folder), { ...stored, lastUpdated, nextAction, history });
+}
+
+function parseWorkerConsensus(text: string): WorkerConsensus {
+  const list = (title: string) => listMissionSection(text, title);
+  return {
+    lastUpdated: list("Last Updated")[0] ?? "",
+    phase: list("Current Phase")[0] ?? "Exploring",
+    nextAction: list("Next Action")[0] ?? "",
+    activeProjects: list("Active Projects"),
+    whatWeDid: list("What We Did"),
+    keyDecisions: list("Key Decisions"),
+    openQuestions: list("Open Questions"),
+    history: list("History"),
+  };
+}
+
+function renderWorkerConsensus(consensus: WorkerConsensus): string {
+  const oneLine = (text: string) => text.replace(/[\r\n]+/g, " ");
+  const list = (entries: string[]) => entries.map((entry) => `- ${oneLine(entry)}`).join("\n");
+  const sections = {
+    "Last Updated": consensus.lastUpdated,
+    "Current Phase": consensus.phase,
+    "Next Action": oneLine(consensus.nextAction),
+    "Active Projects": list(consensus.activeProjects),
+    "What We Did": list(consensus.whatWeDid),
+    "Key Decisions": list(consensus.keyDecisions),
+    "Open Questions": list(consensus.openQuestions),
+    History: list(consensus.history),
+  };
+  const texts = Object.entries(sections).map(([title, body]) => `## ${title}\n${body}\n`);
+  return ["# Consensus\n", ...texts].join("\n");
+}
+
+function write(path: string, consensus: WorkerConsensus): void {
+  mkdirSync(dirname(path), { recursive: true });
+  writeWholeFileSync(path, renderWorkerConsensus(consensus));
+}

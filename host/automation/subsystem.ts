@@ -1,0 +1,37 @@
+import type { AgentTool } from "#host/agent/tool-set/tool.ts";
+import type { Subsystem } from "#host/machines/subsystem.ts";
+import { registerMissionHandlers } from "./missions/handlers.ts";
+import { recoverInProgressMissions, stopMissionRunners } from "./missions/runners.ts";
+import { registerPlannerHandlers } from "./planner/handlers.ts";
+import { registerSquadHandlers } from "./squads/handlers.ts";
+import { createPlanningScheduler, planningIntervalMs } from "./squads/planning.ts";
+import { registerTaskHandlers } from "./tasks/handlers.ts";
+import { createTaskScheduler, schedulerIntervalMs } from "./tasks/scheduler.ts";
+import { plannerTools } from "./tools/planner.ts";
+import { taskTools } from "./tools/tasks.ts";
+
+/** Work that agents do unattended (tasks, missions, squads), and the planner board. */
+export function createAutomationSubsystem(): Subsystem & { tools: AgentTool[] } {
+  const tasks = createTaskScheduler();
+  const planning = createPlanningScheduler();
+  return {
+    tools: [...taskTools, ...plannerTools],
+    registerHandlers() {
+      registerTaskHandlers();
+      registerPlannerHandlers();
+      registerMissionHandlers();
+      registerSquadHandlers();
+    },
+    start() {
+      tasks.start(schedulerIntervalMs);
+      planning.start(planningIntervalMs);
+      void tasks.run();
+      recoverInProgressMissions();
+    },
+    cleanupSteps: [
+      { name: "mission-runners", run: stopMissionRunners },
+      { name: "task-scheduler", run: () => tasks.stop() },
+      { name: "planning-scheduler", run: () => planning.stop() },
+    ],
+  };
+}

@@ -1,0 +1,76 @@
+// Every writer of tasks goes through here, so that all windows learn of each change.
+import { desc, eq, sum } from "drizzle-orm";
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { db, messages, type TaskRow, tasks } from "#host/core/database/index.ts";
+
+export type NewTask = Omit<typeof tasks.$inferInsert, "id">;
+
+const notFound = () => new VelkrinStudioError("Task not found", ErrorKind.NotFound);
+const announce = () => publishInvalidations([{ family: "tasks" }]);
+
+export function findTask(taskId: number): TaskRow | undefined {
+  return db.select().from(tasks).where(eq(tasks.id, taskId)).get();
+}
+
+export function loadTask(taskId: number): TaskRow {
+  const task = findTask(taskId);
+  if (!task) throw notFound();
+  return task;
+}
+
+export function listNewestTasks(limit: number, offset = 0): TaskRow[] {
+  return db
+    .select()
+    .from(tasks)
+    .orderBy(desc(tasks.createdAt), desc(tasks.id))
+    .limit(limit)
+    .offset(offset)
+    .all();
+}
+
+export function createTask(fields: NewTask): TaskRow {
+  const task = db.insert(tasks).values(withSoundSchedule(fields)).returning().get();
+  announce();
+  return task;
+}
+
+/** What is undefined stays as it is. */
+export function updateTask(taskId: number, changes: Partial<NewTask>): TaskRow {
+  const task = updateTaskIfExists(taskId, changes);
+  if (!task) throw notFound();
+  return task;
+}
+
+export function updateTaskIfExists(taskId: number, changes: Partial<NewTask>): TaskRow | undefined {
+  const task = db
+    .update(tasks)
+    .set({ ...withSoundSchedule(changes), updatedAt: new Date() })
+    .where(eq(tasks.id, taskId))
+    .returning()
+    .get();
+  announce();
+  return task;
+}
+
+export function deleteTask(taskId: number): void {
+  db.delete(tasks).where(eq(tasks.id, taskId)).run();
+  announce();
+}
+
+export function sumChatTokens(chatId: number | null): number {
+  if (chatId === null) return 0;
+  const row = db
+    .select({ total: sum(messages.maxTokensUsed) })
+    .from(messages)
+    .where(eq(messages.chatId, chatId))
+    .get();
+  return Number(row?.total ?? 0);
+}
+
+/** An interval of 0 or less would be due at every pass; it means "on demand". */
+function withSoundSchedule<Fields extends Partial<NewTask>>(fields: Fields): Fields {
+  const minutes = fields.scheduleMinutes;
+  const isSound = minutes == null || (Number.isSafeInteger(minutes) && minutes > 0);
+  return isSound ? fields : { ...fields, scheduleMinutes: null };
+}

@@ -1,0 +1,75 @@
+import { eq, inArray } from "drizzle-orm";
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { findApp } from "#host/apps/app-records.ts";
+import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
+import { createChatForApp } from "#host/chat/records/create-chat.ts";
+import { dispatchScheduledTaskTurn } from "#host/chat/turns/dispatch.ts";
+import { chats, db, mcpServers, type TaskRow } from "#host/core/database/index.ts";
+import { waitForAnswer } from "../wait-for-answer.ts";
+import { composeTaskPrompt } from "./prompt.ts";
+import { loadTask, updateTask, updateTaskIfExists } from "./records.ts";
+
+const maxSummaryLength = 500;
+
+export interface TaskRun {
+  chatId: number;
+  appId: number;
+  summary: string;
+}
+
+/** One agent turn in a new chat. A run that nobody waits for ends when its turn is accepted. */
+export async function runTask(
+  taskId: number,
+  { waitForCompletion = false, signal }: { waitForCompletion?: boolean; signal?: AbortSignal } = {},
+): Promise<TaskRun> {
+  signal?.throwIfAborted();
+  const task = loadTask(taskId);
+  const appId = task.projectId ?? ensureDefaultChatProject().id;
+  if (!findApp(appId)) throw new VelkrinStudioError("Task project not found", ErrorKind.NotFound);
+  updateTask(taskId, { lastStatus: "running" });
+  try {
+    const chatId = await startTurn(task, appId, signal);
+    const summary = waitForCompletion
+      ? summarize((await waitForAnswer(chatId, signal)).text)
+      : "Bot mission accepted by the agent runtime.";
+    updateTaskIfExists(taskId, {
+      lastStatus: "completed",
+      lastResultSummary: summary,
+      lastRunAt: new Date(),
+      lastChatId: chatId,
+    });
+    return { chatId, appId, summary };
+  } catch (error) {
+    updateTaskIfExists(taskId, { lastStatus: "failed", lastResultSummary: errorMessage(error) });
+    throw error;
+  }
+}
+
+async function startTurn(task: TaskRow, appId: number, signal?: AbortSignal): Promise<number> {
+  const { botType, title, modelSelection } = task;
+  const chatId = await createChatForApp({
+    appId,
+    title: `[${botType.toUpperCase()}] ${title}`,
+    initialChatMode: "local-agent",
+  });
+  if (modelSelection) db.update(chats).set({ modelSelection }).where(eq(chats.id, chatId)).run();
+  signal?.throwIfAborted();
+  const admission = await dispatchScheduledTaskTurn({
+    chatId,
+    appId,
+    prompt: composeTaskPrompt(task, listServerNames(task.mcpServerIds ?? [])),
+    requestedChatMode: "local-agent",
+  });
+  if (admission === "rejected")
+    throw new VelkrinStudioError("Scheduled task turn was rejected", ErrorKind.Conflict);
+  return chatId;
+}
+
+function listServerNames(ids: number[]): string[] {
+  const servers = db.select().from(mcpServers).where(inArray(mcpServers.id, ids)).all();
+  return servers.map(({ name }) => name);
+}
+
+function summarize(answer: string): string {
+  return answer.slice(0, maxSummaryLength) || "Agent turn completed without a textual summary.";
+}

@@ -1,0 +1,100 @@
+import { z } from "zod";
+import { plannerTaskPrioritySchema, plannerTaskStatusSchema } from "#bridge/contracts/planner.ts";
+import { defineTool } from "#host/agent/tool-set/tool.ts";
+import type { PlannerTaskRow } from "#host/core/database/index.ts";
+import { createCard, findCard, listCards, nextCardPosition, updateCard } from "../planner/cards.ts";
+
+const maxListedCards = 200;
+const maxTitleLength = 180;
+const titleRefusal = "Planner card title must be 1–180 characters.";
+
+const optionalText = (description: string) => z.string().describe(description).optional();
+// A value that the board does not know counts as absent.
+const statusOf = (text?: string) => plannerTaskStatusSchema.safeParse(text).data;
+const priorityOf = (text?: string) => plannerTaskPrioritySchema.safeParse(text).data;
+const isInvalidDate = (text?: string) => !!text && Number.isNaN(Date.parse(text));
+const dateOf = (text: string) => (text ? new Date(text) : null);
+
+const listPlannerTasksTool = defineTool({
+  name: "list_planner_tasks",
+  description:
+    "List the current project's Planner cards (kanban tasks) with their id, status, priority, due date, and description. Call this to see what's already on the board before creating or updating cards.",
+  input: z.object({
+    status: optionalText("Optional filter: backlog, todo, in_progress, or done."),
+  }),
+  failure: () => "Error listing planner tasks",
+  run(input, { appId }) {
+    const status = statusOf(input.status);
+    const cards = listCards(appId).filter((card) => !status || card.status === status);
+    const lines = cards.slice(0, maxListedCards).map(describeCard);
+    return lines.join("\n") || "No planner cards exist for this project yet.";
+  },
+});
+
+const createPlannerTaskTool = defineTool({
+  name: "create_planner_task",
+  description:
+    "Create a new card on the current project's Planner (kanban board). Provide a title and optionally a description, status (backlog/todo/in_progress/done), priority (low/medium/high), and a due date (ISO 8601 string).",
+  input: z.object({
+    title: z.string().trim().describe("Short card title (1–180 characters)."),
+    description: optionalText("Optional longer details for the card."),
+    status: optionalText("backlog | todo | in_progress | done (default: todo)."),
+    priority: optionalText("low | medium | high (default: medium)."),
+    dueAt: optionalText("Optional due date as an ISO 8601 string, e.g. 2026-10-28T09:00:00Z."),
+  }),
+  failure: () => "Error creating planner task",
+  run({ title, description, status, priority, dueAt = "" }, { appId }) {
+    if (!title || title.length > maxTitleLength) return titleRefusal;
+    if (isInvalidDate(dueAt)) return `Invalid dueAt date: ${dueAt}`;
+    const card = createCard({
+      appId,
+      title,
+      description: description?.trim(),
+      status: statusOf(status),
+      priority: priorityOf(priority),
+      dueAt: dateOf(dueAt),
+    });
+    return confirm("Created", card);
+  },
+});
+
+const updatePlannerTaskTool = defineTool({
+  name: "update_planner_task",
+  description:
+    "Update an existing Planner card by its id (from list_planner_tasks): change its status, priority, title, description, or due date.",
+  input: z.object({
+    taskId: z.number().describe("The planner card id to update."),
+    status: optionalText("backlog | todo | in_progress | done."),
+    priority: optionalText("low | medium | high."),
+    title: optionalText("New title (1–180 characters)."),
+    description: optionalText("New description."),
+    dueAt: optionalText("New due date as ISO 8601, or an empty string to clear it."),
+  }),
+  failure: () => "Error updating planner task",
+  run({ taskId, title, description, priority, dueAt, ...input }, { appId }) {
+    const card = findCard(taskId);
+    if (card?.appId !== appId) return `Planner card #${taskId} not found.`;
+    if (isInvalidDate(dueAt)) return `Invalid dueAt date: ${dueAt}`;
+    const status = statusOf(input.status) ?? card.status;
+    const updated = updateCard(taskId, {
+      title: title?.trim() || undefined,
+      description: description?.trim(),
+      priority: priorityOf(priority),
+      ...(dueAt !== undefined && { dueAt: dateOf(dueAt) }),
+      ...(status !== card.status && { status, position: nextCardPosition(appId, status) }),
+    });
+    return confirm("Updated", updated);
+  },
+});
+
+function describeCard({ id, status, title, priority, dueAt, description }: PlannerTaskRow): string {
+  const due = dueAt?.toISOString() ?? "none";
+  return `#${id} [${status}] ${title} | priority=${priority} | due=${due}${description && ` | ${description}`}`;
+}
+
+function confirm(verb: string, { id, title, status, dueAt }: PlannerTaskRow): string {
+  const due = dueAt ? ` due ${dueAt.toISOString()}` : "";
+  return `${verb} planner card #${id} "${title}" [${status}]${due}.`;
+}
+
+export const plannerTools = [listPlannerTasksTool, createPlannerTaskTool, updatePlannerTaskTool];

@@ -1,0 +1,146 @@
+import { z } from "zod";
+import { botRoleSchema, botTypeSchema } from "#bridge/contracts/task.ts";
+import { defineTool } from "#host/agent/tool-set/tool.ts";
+import { findLastAnswer } from "#host/chat/records/last-answer.ts";
+import type { TaskRow } from "#host/core/database/index.ts";
+import { createTask, findTask, listNewestTasks } from "../tasks/records.ts";
+import { runTask } from "../tasks/run-task.ts";
+
+const maxListedBots = 100;
+const maxSnippetLength = 1500;
+
+const offeredBotTypes = botTypeSchema.extract([
+  "sentinel",
+  "scout",
+  "steward",
+  "operator",
+  "custom",
+]);
+const optionalText = (description: string) => z.string().describe(description).optional();
+
+const createScheduledTaskTool = defineTool({
+  name: "create_scheduled_task",
+  description:
+    "Create a recurring (scheduled) task that will run the agent against a prompt on an interval, or as a one-off manual task. Provide a short title, the prompt/instructions the agent should carry out, and an optional repeat interval in minutes (60 = hourly, 1440 = daily, 10080 = weekly, 43200 = monthly). Omit scheduleMinutes to create a manual/on-demand task.",
+  input: z.object({
+    title: z.string().min(1).describe("A short, descriptive task title."),
+    prompt: z.string().min(1),
+    scheduleMinutes: z.number().optional(),
+  }),
+  failure: () => "Error creating task",
+  run(input, { appId }) {
+    const { id, title, scheduleMinutes } = createTask({ ...input, projectId: appId });
+    const schedule = scheduleMinutes
+      ? `repeats every ${scheduleMinutes} minutes`
+      : "manual/on-demand";
+    return `Created task #${id} "${title}" (${schedule}).`;
+  },
+});
+
+const listCoworkerBotsTool = defineTool({
+  name: "list_coworker_bots",
+  description:
+    "List deployed autonomous coworker bots, their archetypes (Sentinel/Scout/Steward/Operator), schedule, assigned project/scope, and latest run status.",
+  input: z.object({
+    scope: optionalText(
+      "Filter by scope: 'current_project', 'default_workspace', or 'all' (default: all).",
+    ),
+  }),
+  failure: () => "Error listing coworker bots",
+  run({ scope }, { appId }) {
+    const isInScope = ({ projectId }: TaskRow) => {
+      if (scope === "current_project") return projectId === appId;
+      return scope !== "default_workspace" || projectId === null;
+    };
+    const lines = listNewestTasks(maxListedBots).filter(isInScope).map(describeBot);
+    return lines.join("\n") || "No coworker bots found for this scope.";
+  },
+});
+
+const createCoworkerBotTool = defineTool({
+  name: "create_coworker_bot",
+  description:
+    "Deploy an autonomous coworker bot with an archetype (Sentinel=QA/testing guardian, Scout=web & API documentation intelligence, Steward=code health & refactoring, Operator=daily workflows, Custom=custom mission). Can be assigned to the current project (isolated work) or the default workspace.",
+  input: z.object({
+    title: z.string().min(1).describe("Descriptive name for the coworker bot."),
+    prompt: z.string().min(1).describe("Autonomous instructions and mission prompt for the bot."),
+    bot_type: optionalText("sentinel | scout | steward | operator | custom (default: custom)"),
+    role: optionalText(
+      "OpenCode role: tester | explorer | executor | debugger | reviewer | architect (default: executor)",
+    ),
+    schedule_minutes: z
+      .number()
+      .describe(
+        "Schedule interval in minutes (60=hourly, 1440=daily, null/undefined=manual on-demand)",
+      )
+      .optional(),
+    isolate_to_current_project: z
+      .boolean()
+      .describe(
+        "True to isolate this bot to the current project codebase, false/omitted to assign to default general workspace.",
+      )
+      .optional(),
+  }),
+  failure: () => "Error creating coworker bot",
+  run(input, { appId }) {
+    const { id, title, botType, role, projectId, scheduleMinutes } = createTask({
+      title: input.title,
+      prompt: input.prompt,
+      botType: offeredBotTypes.safeParse(input.bot_type).data,
+      role: botRoleSchema.safeParse(input.role).data,
+      scheduleMinutes: input.schedule_minutes,
+      projectId: input.isolate_to_current_project ? appId : null,
+    });
+    const target = projectId === null ? "default general workspace" : `project #${projectId}`;
+    const schedule = scheduleMinutes ? `every ${scheduleMinutes} minutes` : "manual on-demand";
+    return `Successfully deployed coworker bot #${id} "${title}" [${botType}, role=${role}] assigned to ${target}. Schedule: ${schedule}.`;
+  },
+});
+
+const runCoworkerBotTool = defineTool({
+  name: "run_coworker_bot",
+  description: "Immediately trigger an autonomous mission run for a coworker bot by its id.",
+  input: z.object({ bot_id: z.number().describe("The numeric id of the coworker bot to run.") }),
+  failure: () => "Error running coworker bot",
+  async run({ bot_id }) {
+    const { chatId } = await runTask(bot_id);
+    return `Coworker bot #${bot_id} mission triggered successfully! Running in chat session #${chatId} on OpenCode runtime.`;
+  },
+});
+
+const getCoworkerReportTool = defineTool({
+  name: "get_coworker_report",
+  description: "Get the latest execution report, status, and findings from a coworker bot.",
+  input: z.object({ bot_id: z.number().describe("The numeric id of the coworker bot.") }),
+  failure: () => "Error getting coworker report",
+  run({ bot_id }) {
+    const bot = findTask(bot_id);
+    if (!bot) return `Coworker bot #${bot_id} not found.`;
+    const answer = findLastAnswer(bot.lastChatId, { amongLast: 3 });
+    return [
+      `=== Report for Coworker Bot #${bot.id}: ${bot.title} ===`,
+      `Status: ${bot.lastStatus}`,
+      `Last Run: ${bot.lastRunAt?.toISOString() ?? "Never"}`,
+      `Summary: ${bot.lastResultSummary || "None"}`,
+      "Latest Output Snippet:",
+      answer?.content.slice(0, maxSnippetLength) ?? "No output available yet.",
+    ].join("\n");
+  },
+});
+
+function describeBot(bot: TaskRow): string {
+  return [
+    `Bot #${bot.id} "${bot.title}" [type=${bot.botType}, role=${bot.role}, status=${bot.lastStatus}]`,
+    `scope=${bot.projectId === null ? "Default Workspace" : `Project #${bot.projectId}`}`,
+    `sched=${bot.scheduleMinutes ? `every ${bot.scheduleMinutes}m` : "manual"}`,
+    `lastRun=${bot.lastRunAt?.toISOString() ?? "never"}`,
+  ].join(" | ");
+}
+
+export const taskTools = [
+  createScheduledTaskTool,
+  listCoworkerBotsTool,
+  createCoworkerBotTool,
+  runCoworkerBotTool,
+  getCoworkerReportTool,
+];

@@ -1,0 +1,27 @@
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { stripModelMarkup } from "#bridge/shared/response-tags/strip-markup.ts";
+import { findLastAnswer } from "#host/chat/records/last-answer.ts";
+import { findLastTurnCompletion, waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
+
+/**
+ * Waits for the end of a chat's turn and returns what it said. Nobody watches such a turn, so one
+ * that failed or was stopped throws. An abort cancels the turn first.
+ */
+export async function waitForAnswer(
+  chatId: number,
+  signal?: AbortSignal,
+): Promise<{ messageId: number | null; text: string }> {
+  try {
+    await waitForChatActorIdle(chatId, { signal });
+  } catch (error) {
+    await waitForChatActorIdle(chatId, { cancelActive: true });
+    throw error;
+  }
+  const completion = findLastTurnCompletion(chatId);
+  if (completion?.outcome === "errored")
+    throw new VelkrinStudioError(completion.error ?? "The turn failed.", ErrorKind.External);
+  if (completion?.outcome !== "completed")
+    throw new VelkrinStudioError("The turn was cancelled.", ErrorKind.UserCancelled);
+  const answer = findLastAnswer(chatId);
+  return { messageId: answer?.id ?? null, text: stripModelMarkup(answer?.content ?? "") };
+}
