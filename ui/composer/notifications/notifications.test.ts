@@ -98,7 +98,9 @@ test("without permission the user is warned once", async () => {
   const warning = vi.spyOn(toast, "warning");
   createNotifier().follow(consent("one"), consent("two"));
   expect(await shown()).toEqual([]);
-  expect(warning.mock.calls).toEqual([[expect.stringMatching(/^"one" from "files" needs your/)]]);
+  expect(warning.mock.calls.map(([text]) => text)).toEqual([
+    expect.stringMatching(/^"one" from "files" needs your/),
+  ]);
 });
 
 test("a planner task is reminded of once at each threshold", async () => {

@@ -18,10 +18,10 @@ const { bootstrap } = windowInfrastructureContracts;
 const { queryInvalidations } = windowInfrastructureEvents;
 const own = "11111111-1111-4111-8111-111111111111";
 const other = "22222222-2222-4222-8222-222222222222";
-const app = (appId: number): QueryInvalidationScope => ({ family: "app", appId });
+const chat = (chatId: number): QueryInvalidationScope => ({ family: "chat", chatId });
 const batch = (
   epoch: number,
-  scopes = [app(epoch)],
+  scopes = [chat(epoch)],
   more: Partial<QueryInvalidationBatch> = {},
 ) => ({
   epoch,
@@ -42,8 +42,8 @@ beforeEach(() => {
 test.each<[QueryInvalidationScope, ...string[]]>([
   [{ family: "chats" }, "chats"],
   [{ family: "chat", chatId: 5 }, "chats/detail/5"],
-  [{ family: "versions", appId: 3 }, "versions/3"],
-  [{ family: "versions" }, "versions"],
+  [{ family: "versions", appId: 3 }, "versions/3", "app-files/3"],
+  [{ family: "versions" }, "versions", "app-files"],
   [{ family: "planner", appId: 3 }, "planner/list/3", "planner/list/all"],
   [{ family: "planner" }, "planner"],
   [{ family: "provider-status", provider: "neon" }, "settings", "neon"],
@@ -59,17 +59,16 @@ test("batches count once and in order; a gap first refreshes all that may have c
     consumer.consume({ invalidations, recoveryScopes });
     return invalidated.splice(0);
   };
-  expect(consume(batch(5, [app(3), app(3)]))).toEqual(["apps/detail/3"]);
+  expect(consume(batch(5, [chat(3), chat(3)]))).toEqual(["chats/detail/3"]);
   expect(consume(batch(4), batch(5))).toEqual([]);
-  expect(consume(batch(8), batch(9))).toEqual(["apps", "apps/detail/8", "apps/detail/9"]);
+  expect(consume(batch(8), batch(9))).toEqual(["apps", "chats/detail/8", "chats/detail/9"]);
   expect(consumer.epoch()).toBe(9);
 });
 
 test("a window doesn't fetch again what it has updated by itself", () => {
-  const chat: QueryInvalidationScope = { family: "chat", chatId: 5 };
-  const scopes: QueryInvalidationScope[] = [chat, { family: "chats" }];
+  const scopes: QueryInvalidationScope[] = [chat(5), { family: "chats" }];
   const consumer = new QueryInvalidationConsumer(queryClient, own);
-  const handled = { originHandledScopes: [chat] };
+  const handled = { originHandledScopes: [chat(5)] };
   consumer.consumeEvent(batch(1, scopes, { originWindowSessionId: own, ...handled }));
   expect(invalidated.splice(0)).toEqual(["chats"]);
   consumer.consumeEvent(batch(2, scopes, { originWindowSessionId: own }));
@@ -106,7 +105,7 @@ test("nothing is lost while the host does not answer, nor asked for twice later"
   const end = subscribeQueryInvalidations(ipcClient, queryClient, { initialDelayMs: 1 });
   announce(1);
   await vi.waitFor(() =>
-    expect(invalidated).toEqual(["apps/detail/1", "apps/detail/2", "apps/detail/3"]),
+    expect(invalidated).toEqual(["chats/detail/1", "chats/detail/2", "chats/detail/3"]),
   );
   announce(4);
   end();
@@ -115,6 +114,6 @@ test("nothing is lost while the host does not answer, nor asked for twice later"
   expect(host.take(bootstrap)).toEqual(
     [0, 0, 4].map((epoch) => ({ lastSeenQueryInvalidationEpoch: epoch })),
   );
-  expect(invalidated.at(-1)).toBe("apps/detail/4");
+  expect(invalidated.at(-1)).toBe("chats/detail/4");
   errors.mockRestore();
 });

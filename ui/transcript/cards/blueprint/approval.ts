@@ -79,9 +79,11 @@ export async function applyBlueprint(
           ipcClient.template.applyAppTemplate({ appId, templateId, chatId }),
         );
   await attempt("Could not apply the selected theme.", applyTheme(appId, themeId));
-  // Moving the folder has stopped the app, also where the template then changed nothing.
-  if (template?.needsRestart || renamed?.hasMoved)
+  if (template?.needsRestart)
     await attempt("Could not restart the app after the template change.", restartApp());
+  // Moving the folder has stopped the app. The agent need not wait for the install, and the preview
+  // shows a failure itself.
+  else if (renamed?.hasMoved) restartApp().catch(() => {});
 
   if (appName === undefined)
     return {
