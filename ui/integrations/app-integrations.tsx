@@ -1,5 +1,6 @@
 import type { AppListItem } from "#bridge/contracts/app.ts";
 import { Card } from "#ui/kit/card.tsx";
+import { DatabaseSections } from "./database/database-sections.tsx";
 import { GitHubRepoPanel } from "./github/repo-panel.tsx";
 
 /** The outside services of one app, as its details page shows them. */
@@ -13,6 +14,7 @@ export function AppIntegrations({ app }: { app: AppListItem }) {
           <GitHubRepoPanel app={app} folderName={app.path} />
         </Card>
       )}
+      {hasCode && <DatabaseSections appId={app.id} />}
     </div>
   );
 }

@@ -16,5 +16,7 @@ export const buildSettings = {
   providerSites: {
     supabase: setting(import.meta.env.VITE_MORVINT_SUPABASE_SITE_URL) ?? "https://supabase.com",
     neon: setting(import.meta.env.VITE_MORVINT_NEON_SITE_URL) ?? "https://neon.com",
+    neonConsole:
+      setting(import.meta.env.VITE_MORVINT_NEON_CONSOLE_URL) ?? "https://console.neon.tech",
   },
 };

@@ -191,6 +191,7 @@ export const queryKeys = {
     branchEnvVars: ({ appId, branchType }: App & { branchType: string }) =>
       ["neon", "branch-env-vars", appId, branchType] as const,
   },
+  signInPages: ["sign-in-pages"],
   appEnvVars: { byApp: ({ appId }: App) => ["app-env-vars", appId] as const },
   media: { all: ["media"] },
 } as const;

@@ -1,14 +1,22 @@
 import { useAttachments } from "#ui/composer/attachments/use-attachments.ts";
 import { CodeView } from "#ui/files/code-view/code-view.tsx";
+import { ConfigurePanel } from "#ui/integrations/configure/configure-panel.tsx";
+import { useSupabaseEdgeLogs } from "#ui/integrations/supabase/use-edge-logs.ts";
 import type { PreviewModeBodies } from "#ui/preview/extensions.ts";
 import { PlanPanel } from "#ui/preview/plan/plan-panel.tsx";
 import { PreviewPanel } from "#ui/preview/preview-panel.tsx";
 import { SecurityPanel } from "#ui/preview/security/security-panel.tsx";
 
-const modes: PreviewModeBodies = { code: CodeView, security: SecurityPanel, plan: PlanPanel };
+const modes: PreviewModeBodies = {
+  code: CodeView,
+  security: SecurityPanel,
+  plan: PlanPanel,
+  configure: ConfigurePanel,
+};
 
 /** The preview panel with all that other features add to it. */
 export function AppPreview() {
   const { addAttachments } = useAttachments();
+  useSupabaseEdgeLogs();
   return <PreviewPanel modes={modes} onAttachFiles={addAttachments} />;
 }

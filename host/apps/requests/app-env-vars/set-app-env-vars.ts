@@ -1,8 +1,8 @@
 import { isDeepStrictEqual } from "node:util";
-import { miscContracts } from "#bridge/contracts/misc.ts";
+import { type EnvVar, miscContracts } from "#bridge/contracts/misc.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { parseEnvFile, rewriteEnvLocal, serializeEnvFile } from "../../env-file.ts";
+import { changeEnvText, parseEnvFile, rewriteEnvLocal, serializeEnvFile } from "../../env-file.ts";
 import type { CloudSandboxSync } from "../../services.ts";
 import { workInFolder } from "../../work-in-folder.ts";
 import { explained } from "./explained.ts";
@@ -17,9 +17,20 @@ export function registerSetAppEnvVars(sandboxes: CloudSandboxSync): void {
         throw new VelkrinStudioError(message, ErrorKind.Validation);
       }
       await workInFolder(appId, "set-app-env-vars", (folder) =>
-        rewriteEnvLocal(folder, () => serializeEnvFile(envVars)),
+        rewriteEnvLocal(folder, (text) => withVariables(text, envVars)),
       );
       sandboxes.scheduleCloudSandboxSync({ appId, changedPaths: [".env.local"] });
     }),
   );
+}
+
+/** Keeps the user's comments and layout, unless the order of the variables has changed. */
+function withVariables(text: string | null, envVars: EnvVar[]): string {
+  if (!text) return serializeEnvFile(envVars);
+  const changes = Object.fromEntries<string | null>([
+    ...parseEnvFile(text).map(({ key }) => [key, null] as const),
+    ...envVars.map(({ key, value }) => [key, value] as const),
+  ]);
+  const changed = changeEnvText(text, changes);
+  return isDeepStrictEqual(parseEnvFile(changed), envVars) ? changed : serializeEnvFile(envVars);
 }

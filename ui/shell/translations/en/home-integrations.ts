@@ -322,6 +322,8 @@ export const integrations = {
     completePrompt: "Finish connecting {{provider}} above to continue.",
     next: "Next",
     back: "Back",
+    relayMissing:
+      "Signing in needs an OAuth relay. Set MORVINT_OAUTH_RELAY_URL to its address and restart Morvint Studio.",
     chooseProvider: "Choose a database",
     configureInPanelTitle: "Finish the setup in the configure panel",
     configureInPanelDescription:

@@ -1,0 +1,49 @@
+import { isSupportedFrameworkApp } from "#bridge/shared/supported-framework.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useNeonConnection } from "#ui/shared/integrations/use-neon-connection.ts";
+import { useApp } from "#ui/shell/data/use-apps.ts";
+import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { FieldPlaceholder } from "../database/loading.tsx";
+import { SignInButtons } from "../database/sign-in-buttons.tsx";
+import { useSignIn } from "../database/use-sign-in.ts";
+import { IntegrationCard } from "../integration-card.tsx";
+import { NeonLinkedProject } from "./linked-project.tsx";
+import { NeonProjectChooser } from "./project-chooser.tsx";
+
+/** Connects the user's Neon account, and gives an app a project of it. */
+export function NeonConnector({ appId }: { appId: number }) {
+  const { t } = useTranslator("home");
+  const { refreshSettings } = useSettings();
+  const { app, refreshApp } = useApp(appId);
+  const { isConnected } = useNeonConnection(appId);
+  const signIn = useSignIn("neon", {
+    fakeConnect: () => ipcClient.neon.fakeConnect(),
+    async onConnected() {
+      showSuccess(t("integrations.neon.connectedSuccess"));
+      await refreshSettings();
+      await refreshApp();
+    },
+  });
+
+  const title = t("integrations.neon.database");
+  if (!app) {
+    return (
+      <IntegrationCard title={title}>
+        <FieldPlaceholder />
+      </IntegrationCard>
+    );
+  }
+  if (!isSupportedFrameworkApp(app))
+    return (
+      <IntegrationCard title={title} description={t("integrations.neon.unsupportedFramework")} />
+    );
+  if (isConnected && app.neonProjectId) return <NeonLinkedProject app={app} />;
+  if (isConnected) return <NeonProjectChooser appId={appId} />;
+  return (
+    <IntegrationCard title={title} description={t("integrations.neon.freeTier")}>
+      <SignInButtons signIn={signIn}>{t("integrations.neon.connectTo")} Neon</SignInButtons>
+    </IntegrationCard>
+  );
+}

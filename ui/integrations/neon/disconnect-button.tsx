@@ -1,0 +1,17 @@
+import { Button } from "#ui/kit/button.tsx";
+import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useDisconnectNeonAccount } from "./use-neon-changes.ts";
+
+/** Shown only while a Neon account is connected. */
+export function NeonDisconnectButton() {
+  const { t } = useTranslator("home");
+  const { settings } = useSettings();
+  const { mutate, isPending } = useDisconnectNeonAccount();
+  if (!settings?.neon?.accessToken) return null;
+  return (
+    <Button variant="danger-line" size="sm" busy={isPending} onClick={() => mutate()}>
+      {t("integrations.neon.disconnect")}
+    </Button>
+  );
+}

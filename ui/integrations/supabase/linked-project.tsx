@@ -1,0 +1,125 @@
+import { useQuery } from "@tanstack/react-query";
+import { ExternalLink } from "lucide-react";
+import type { AppDetails } from "#bridge/contracts/app.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Badge } from "#ui/kit/badge.tsx";
+import { Banner } from "#ui/kit/banner.tsx";
+import { Button } from "#ui/kit/button.tsx";
+import { Field } from "#ui/kit/field.tsx";
+import { Select } from "#ui/kit/select.tsx";
+import {
+  useSupabaseLegacyKeyStatus,
+  useSwitchToPublishableKey,
+} from "#ui/shared/integrations/use-supabase-legacy-key.ts";
+import { openExternalUrl } from "#ui/shared/open-external-url.ts";
+import { buildSettings } from "#ui/shell/build-settings.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { showError, showInfo, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { IntegrationCard } from "../integration-card.tsx";
+import { useSupabaseLink } from "./use-supabase.ts";
+
+export function SupabaseLinkedProject({ app }: { app: AppDetails }) {
+  const { t } = useTranslator("home");
+  const { unlink } = useSupabaseLink(app.id);
+  const dashboard = `${buildSettings.providerSites.supabase}/dashboard/project/${app.supabaseProjectId}`;
+  return (
+    <IntegrationCard
+      title={t("integrations.supabase.project")}
+      description={
+        <>
+          {t("integrations.supabase.connectedToProject")} <Badge>{app.supabaseProjectName}</Badge>
+        </>
+      }
+      actions={
+        <Button onClick={() => openExternalUrl(dashboard)}>
+          Supabase
+          <ExternalLink />
+        </Button>
+      }
+    >
+      <BranchSelect app={app} />
+      <LegacyKeyNotice app={app} />
+      <Button
+        variant="danger-line"
+        className="self-start"
+        busy={unlink.isPending}
+        onClick={() => unlink.mutate()}
+      >
+        {t("integrations.supabase.disconnectProject")}
+      </Button>
+    </IntegrationCard>
+  );
+}
+
+function BranchSelect({ app }: { app: AppDetails }) {
+  const { t } = useTranslator("home");
+  const { linkBranch } = useSupabaseLink(app.id);
+  const organizationSlug = app.supabaseOrganizationSlug ?? null;
+  const parent = {
+    projectId: app.supabaseParentProjectId ?? app.supabaseProjectId ?? "",
+    organizationSlug,
+  };
+  const branches = useQuery({
+    queryKey: queryKeys.supabase.branches(parent),
+    queryFn: () => ipcClient.supabase.listBranches(parent),
+  });
+  const choose = (projectId: string) => {
+    const branch = branches.data?.find(({ projectRef }) => projectRef === projectId);
+    linkBranch.mutate({ projectId, parentProjectId: branch?.parentProjectRef, organizationSlug });
+  };
+  return (
+    <Field label={t("integrations.supabase.databaseBranch")}>
+      {branches.error ? (
+        <Banner>{branches.error.message}</Banner>
+      ) : (
+        <Select
+          size="lg"
+          value={app.supabaseProjectId ?? null}
+          options={(branches.data ?? []).map(({ projectRef, name, isDefault }) => ({
+            value: projectRef,
+            label: isDefault ? `${name} (Default)` : name,
+          }))}
+          placeholder={t("integrations.supabase.selectBranch")}
+          disabled={branches.isLoading || linkBranch.isPending}
+          onValueChange={choose}
+        />
+      )}
+    </Field>
+  );
+}
+
+function LegacyKeyNotice({ app: { id: appId, supabaseProjectId } }: { app: AppDetails }) {
+  const { t } = useTranslator("home");
+  const status = useSupabaseLegacyKeyStatus({ appId, projectId: supabaseProjectId, enabled: true });
+  const switchKey = useSwitchToPublishableKey();
+  if (!status.hasLegacyKey) return null;
+
+  const update = () =>
+    switchKey.mutate(
+      { appId },
+      {
+        onSuccess({ outcome }) {
+          if (outcome === "switched") showSuccess(t("integrations.supabase.apiKeyUpdated"));
+          else if (outcome === "not-applicable")
+            showInfo(t("integrations.supabase.apiKeyNotUpdated"));
+          else showSuccess(t("integrations.supabase.apiKeyAlreadyCurrent"));
+        },
+        onError: ({ message: error }) =>
+          showError(t("integrations.supabase.failedUpdateApiKey", { error })),
+      },
+    );
+  return (
+    <Banner
+      variant="warn"
+      action={
+        <Button size="sm" busy={switchKey.isPending} onClick={update}>
+          {t("integrations.supabase.updateApiKey")}
+        </Button>
+      }
+    >
+      {t("integrations.supabase.legacyApiKeyWarning")}
+      <p className="mt-1 text-small text-2">{t("integrations.supabase.updateApiKeyDescription")}</p>
+    </Banner>
+  );
+}
