@@ -20,6 +20,8 @@ export const driveSyncResultSchema = z.object({
   deletedLocal: count,
   deletedRemote: count,
   conflicts: count,
+  /** Left as they were on both sides; the log says why. */
+  failed: count,
 });
 export type DriveSyncResult = z.infer<typeof driveSyncResultSchema>;
 
@@ -31,7 +33,12 @@ export const googleDriveContracts = {
   getAccountStatus: defineContract({
     channel: "google-drive-get-account-status",
     input: z.void(),
-    output: z.object({ connected: z.boolean(), email: z.string().nullable() }),
+    output: z.object({
+      connected: z.boolean(),
+      email: z.string().nullable(),
+      /** The setting without which nobody can sign in, while it is not set. */
+      missingSetting: z.string().optional(),
+    }),
   }),
   connect: defineContract({
     channel: "google-drive-connect",

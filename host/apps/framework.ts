@@ -33,7 +33,7 @@ export async function getNextMajorVersion(folder: string): Promise<number | null
   return digits && Number(digits[0]);
 }
 
-async function readDependencies(folder: string): Promise<Record<string, unknown>> {
+export async function readDependencies(folder: string): Promise<Record<string, unknown>> {
   const text = await readFile(join(folder, "package.json"), "utf8").catch((error: unknown) => {
     if (isMissing(error)) return "{}";
     throw error;

@@ -7,6 +7,9 @@ import {
   wasConnectionFlowStarted,
 } from "./connection-flows/flows.ts";
 import { registerConnectionFlowHandlers } from "./connection-flows/requests.ts";
+import { type DriveServices, registerGoogleDriveHandlers } from "./drive/requests.ts";
+import { cancelGoogleSignIn } from "./drive/sign-in.ts";
+import { registerMigrationHandlers } from "./migration/requests.ts";
 import { saveNeonTokens } from "./neon/account.ts";
 import { registerNeonHandlers } from "./neon/requests.ts";
 import { registerQuaysideMigrationHandlers } from "./neon/template-migration.ts";
@@ -20,24 +23,32 @@ import { deploySavedFile } from "./supabase/deploy-all.ts";
 import { getSupabaseProjectName, listSupabaseOrganizationsForToken } from "./supabase/projects.ts";
 import { registerSupabaseHandlers } from "./supabase/requests.ts";
 import { cleanupSupabaseTestUser, reconcileSupabaseTestUsers } from "./supabase/test-users.ts";
+import { getVercelTeamSlug } from "./vercel/account.ts";
+import { registerVercelHandlers } from "./vercel/requests.ts";
 
 const logger = createLogger("main");
 
 /** The outside services that an app is connected to, and the sign-ins to them. */
-export function createCloudSubsystem() {
+export function createCloudSubsystem(services: DriveServices) {
   const subsystem: Subsystem = {
     registerHandlers() {
       registerConnectionFlowHandlers();
       registerSupabaseHandlers();
       registerNeonHandlers();
       registerQuaysideMigrationHandlers();
+      registerMigrationHandlers();
+      registerVercelHandlers();
+      registerGoogleDriveHandlers(services);
     },
     start() {
       Promise.all([reconcileNeonTestBranches(), reconcileSupabaseTestUsers()]).catch(
         (error: unknown) => logger.error("Failed to clean up after earlier tests:", error),
       );
     },
-    cleanupSteps: [{ name: "connection-flows", run: disposeConnectionFlows }],
+    cleanupSteps: [
+      { name: "connection-flows", run: disposeConnectionFlows },
+      { name: "google-sign-in", run: cancelGoogleSignIn },
+    ],
   };
   const apps: AppCloud = {
     deleteTestUser: cleanupSupabaseTestUser,
@@ -47,7 +58,7 @@ export function createCloudSubsystem() {
     deploySavedFile,
     lookUpNames: async (app) => ({
       supabaseProjectName: await getSupabaseProjectName(app),
-      vercelTeamSlug: null,
+      vercelTeamSlug: app.vercelTeamId && (await getVercelTeamSlug(app.vercelTeamId)),
     }),
   };
   const accountLinks = {

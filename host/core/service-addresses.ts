@@ -8,6 +8,9 @@ const variables = {
   gitHub: "MORVINT_GITHUB_URL",
   gitHubApi: "MORVINT_GITHUB_API_URL",
   gitHubGit: "MORVINT_GITHUB_GIT_URL",
+  googleAccounts: "MORVINT_GOOGLE_ACCOUNTS_URL",
+  googleApi: "MORVINT_GOOGLE_API_URL",
+  googleOAuth: "MORVINT_GOOGLE_OAUTH_URL",
   helpChat: "MORVINT_HELP_CHAT_URL",
   neonApi: "MORVINT_NEON_API_URL",
   neonSql: "MORVINT_NEON_SQL_URL",
@@ -18,6 +21,7 @@ const variables = {
   /** Holds "{ref}" in place of the project's reference. */
   supabaseProject: "MORVINT_SUPABASE_PROJECT_URL",
   updates: "MORVINT_UPDATES_URL",
+  vercelApi: "MORVINT_VERCEL_API_URL",
   webSearch: "MORVINT_WEB_SEARCH_URL",
   website: "MORVINT_WEBSITE_URL",
 } as const;
@@ -49,5 +53,22 @@ export function gitHubAddresses(): { web: string; api: string; git: string } {
     web,
     api: serviceAddress("gitHubApi") ?? (fake ? `${fake}/api` : "https://api.github.com"),
     git: serviceAddress("gitHubGit") ?? (fake ? `${fake}/git` : web),
+  };
+}
+
+/** A test build never reaches Vercel. */
+export function vercelApiBaseUrl(): string {
+  const fake =
+    buildMode() === "test" && `http://127.0.0.1:${process.env.FAKE_LLM_PORT || 3500}/vercel/api`;
+  return serviceAddress("vercelApi") ?? (fake || "https://api.vercel.com");
+}
+
+export function googleAddresses() {
+  const api = serviceAddress("googleApi") ?? "https://www.googleapis.com";
+  return {
+    authorization: `${serviceAddress("googleAccounts") ?? "https://accounts.google.com"}/o/oauth2/v2/auth`,
+    token: `${serviceAddress("googleOAuth") ?? "https://oauth2.googleapis.com"}/token`,
+    drive: `${api}/drive/v3`,
+    driveUpload: `${api}/upload/drive/v3`,
   };
 }

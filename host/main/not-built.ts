@@ -18,6 +18,8 @@ export const imageJobs = idleWorker("image-generation");
 
 // MCP
 
+export const googleWorkspaceServers = { provision: done, remove: done };
+
 export const mcpClients: AgentServices["mcp"] = null;
 
 // Browser extension

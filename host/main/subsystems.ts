@@ -37,7 +37,7 @@ const logger = createLogger("main");
  * soon as a window can send a request.
  */
 export function createSubsystems(shell: () => Shell) {
-  const cloud = createCloudSubsystem();
+  const cloud = createCloudSubsystem({ shell, workspaceServers: notBuilt.googleWorkspaceServers });
 
   const runner = createRunnerSubsystem({
     shell,

@@ -69,7 +69,7 @@ export class NeonService implements LocalService {
   /** It really connects. Its password stands for a secret; Neon's domain marks it as Neon's. */
   connectionUri({ id, database }: LocalNeonBranch): string {
     const url = this.postgres.url(database).replace("@", ":neon-password@");
-    return `${url}?application_name=${id}.neon.tech`;
+    return `${url}?sslmode=disable&application_name=${id}.neon.tech`;
   }
 
   respond(request: Request, path: string): Promise<Response> | Response {

@@ -1,7 +1,10 @@
 import type { AppListItem } from "#bridge/contracts/app.ts";
 import { Card } from "#ui/kit/card.tsx";
 import { DatabaseSections } from "./database/database-sections.tsx";
+import { GoogleDriveSyncPanel } from "./drive/drive-sync-panel.tsx";
 import { GitHubRepoPanel } from "./github/repo-panel.tsx";
+import { AppUpgradesPanel } from "./upgrades/app-upgrades-panel.tsx";
+import { CapacitorPanel } from "./upgrades/capacitor-panel.tsx";
 
 /** The outside services of one app, as its details page shows them. */
 export function AppIntegrations({ app }: { app: AppListItem }) {
@@ -14,7 +17,14 @@ export function AppIntegrations({ app }: { app: AppListItem }) {
           <GitHubRepoPanel app={app} folderName={app.path} />
         </Card>
       )}
-      {hasCode && <DatabaseSections appId={app.id} />}
+      <GoogleDriveSyncPanel appId={app.id} />
+      {hasCode && (
+        <>
+          <DatabaseSections appId={app.id} />
+          <CapacitorPanel appId={app.id} />
+          <AppUpgradesPanel appId={app.id} />
+        </>
+      )}
     </div>
   );
 }

@@ -18,5 +18,6 @@ export const buildSettings = {
     neon: setting(import.meta.env.VITE_MORVINT_NEON_SITE_URL) ?? "https://neon.com",
     neonConsole:
       setting(import.meta.env.VITE_MORVINT_NEON_CONSOLE_URL) ?? "https://console.neon.tech",
+    vercel: setting(import.meta.env.VITE_MORVINT_VERCEL_SITE_URL) ?? "https://vercel.com",
   },
 };

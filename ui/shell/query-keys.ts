@@ -133,8 +133,14 @@ export const queryKeys = {
     lmStudioLocal: ["language-models", "lmstudio-local"],
   },
   cloudSandboxes: { status: ({ appId }: App) => ["cloudSandboxStatus", appId] as const },
+  googleDrive: {
+    account: ["google-drive", "account"],
+    project: ({ appId }: App) => ["google-drive", "project", appId] as const,
+  },
   vercel: {
     all: ["vercel"],
+    projects: ["vercel", "projects"],
+    availability: ({ name }: { name: string }) => ["vercel", "availability", name] as const,
     deployments: ({ appId }: App) => ["vercel", "deployments", appId] as const,
     syncPreview: ({ appId }: App) => ["vercel", "syncPreview", appId] as const,
   },

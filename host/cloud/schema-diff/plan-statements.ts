@@ -25,12 +25,16 @@ export function planMigrationStatements(
   const { functionDiffs, procedureDiffs, triggerDiffs, viewDiffs, materializedViewDiffs } = diff;
   const { foreignKeyConstraintDiffs: foreignKeyDiffs } = diff;
 
-  const recreatedEnums = identifiersOf(enumDiffs.adds).intersection(identifiersOf(enumDiffs.deletes));
+  const addedEnums = identifiersOf(enumDiffs.adds);
+  const recreatedEnums = identifiersOf(
+    enumDiffs.deletes.filter((type) => addedEnums.has(objectIdentifier(type))),
+  );
   const isRecreated = (type: Enum) => recreatedEnums.has(objectIdentifier(type));
   for (const type of enumDiffs.deletes.filter(isRecreated))
     enums.refuseRecreatingUsedEnum(type, diff.old.tables);
   for (const pair of functionDiffs.alters) routines.refuseReturnTypeChange(pair);
-  for (const { next } of materializedViewDiffs.alters) views.refuseRecreatingReadView(next, diff.next);
+  for (const { next } of materializedViewDiffs.alters)
+    views.refuseRecreatingReadView(next, diff.next);
 
   const indexChanges = selectIndexChanges(diff);
   const addedTables = inLocaleOrder(tableDiffs.adds).toSorted(
@@ -56,7 +60,9 @@ export function planMigrationStatements(
     enumDiffs.adds.filter((type) => !isRecreated(type)).map(enums.createEnum),
     enumDiffs.alters.flatMap(enums.addEnumLabels),
 
-    sortViews([...viewDiffs.deletes, ...materializedViewDiffs.deletes], "dependents").map(views.dropView),
+    sortViews([...viewDiffs.deletes, ...materializedViewDiffs.deletes], "dependents").map(
+      views.dropView,
+    ),
     droppedTriggers.map(routines.dropTrigger),
     foreignKeyDiffs.deletes.map(foreignKeys.dropForeignKey),
     indexChanges.replaced.map(indexes.renameIndex),
@@ -74,9 +80,14 @@ export function planMigrationStatements(
     sortFunctions(writtenFunctions, "dependencies").map(routines.createFunction),
     procedureDiffs.adds.map(routines.createProcedure),
     procedureDiffs.alters.map(({ next }) => routines.createProcedure(next)),
-    sortViews([...viewDiffs.adds, ...materializedViewDiffs.adds], "dependencies").map(views.createView),
+    sortViews([...viewDiffs.adds, ...materializedViewDiffs.adds], "dependencies").map(
+      views.createView,
+    ),
     viewDiffs.alters.map(views.replaceView),
-    materializedViewDiffs.alters.flatMap(({ old, next }) => [views.dropView(old), views.createView(next)]),
+    materializedViewDiffs.alters.flatMap(({ old, next }) => [
+      views.dropView(old),
+      views.createView(next),
+    ]),
     indexChanges.builds.flatMap((index) => indexes.createIndex(index, options)),
     indexChanges.alters.flatMap(indexes.alterIndex),
     indexChanges.replaced.flatMap(({ next }) => indexes.dropIndex(next, options)),

@@ -65,6 +65,22 @@ export function decryptSettingsSecret({ value, encryptionType }: SecretValue): s
   return openStore().decrypt(Buffer.from(value, "base64")).trim();
 }
 
+/** Marks a secret in the database that is only encoded: by a test build, or by an older version. */
+const unencryptedPrefix = "plain:";
+
+/** The form in which the database keeps a secret. It fails as `encryptSettingsSecret` does. */
+export function encryptSecret(text: string): string {
+  return mode === "test"
+    ? unencryptedPrefix + Buffer.from(text).toString("base64")
+    : openStore().encrypt(text).toString("base64");
+}
+
+export function decryptSecret(stored: string): string {
+  return stored.startsWith(unencryptedPrefix)
+    ? Buffer.from(stored.slice(unencryptedPrefix.length), "base64").toString()
+    : openStore().decrypt(Buffer.from(stored, "base64"));
+}
+
 /**
  * The secret as the settings record holds it in memory, or nothing when its key has to go. A secret
  * that can't be decrypted now is noted in `preserved`, when given, and then stays as it is stored.

@@ -1,6 +1,7 @@
 import { useAttachments } from "#ui/composer/attachments/use-attachments.ts";
 import { CodeView } from "#ui/files/code-view/code-view.tsx";
 import { ConfigurePanel } from "#ui/integrations/configure/configure-panel.tsx";
+import { PublishPanel } from "#ui/integrations/publish/publish-panel.tsx";
 import { useSupabaseEdgeLogs } from "#ui/integrations/supabase/use-edge-logs.ts";
 import type { PreviewModeBodies } from "#ui/preview/extensions.ts";
 import { PlanPanel } from "#ui/preview/plan/plan-panel.tsx";
@@ -12,6 +13,7 @@ const modes: PreviewModeBodies = {
   security: SecurityPanel,
   plan: PlanPanel,
   configure: ConfigurePanel,
+  publish: PublishPanel,
 };
 
 /** The preview panel with all that other features add to it. */

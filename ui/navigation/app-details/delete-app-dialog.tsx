@@ -1,10 +1,13 @@
+import { useQuery } from "@tanstack/react-query";
 import { useNavigate } from "@tanstack/react-router";
 import { useSetAtom } from "jotai";
 import { useState } from "react";
+import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Checkbox } from "#ui/kit/checkbox.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
+import { driveSyncStatusQuery } from "#ui/shared/integrations/drive-sync-status.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
 import { useApps } from "#ui/shell/data/use-apps.ts";
@@ -20,6 +23,8 @@ const texts = {
 
 export function DeleteAppDialog({ app, open, close }: AppDialogProps) {
   const [keepProjectFiles, setKeepProjectFiles] = useState(false);
+  const [deleteFromDrive, setDeleteFromDrive] = useState(false);
+  const isSyncedWithDrive = useQuery(driveSyncStatusQuery(app.id)).data?.enabled;
   const [isDeleting, setDeleting] = useState(false);
   const selectApp = useSetAtom(selectedAppIdAtom);
   const selectChat = useSetAtom(selectedChatIdAtom);
@@ -28,6 +33,8 @@ export function DeleteAppDialog({ app, open, close }: AppDialogProps) {
 
   const remove = async () => {
     setDeleting(true);
+    // First, since the host finds the folder through the app.
+    if (deleteFromDrive) await deleteDriveFolder(app.id);
     try {
       await ipcClient.app.deleteApp({ appId: app.id, keepProjectFiles });
       close();
@@ -74,6 +81,26 @@ export function DeleteAppDialog({ app, open, close }: AppDialogProps) {
         disabled={isDeleting}
         onCheckedChange={setKeepProjectFiles}
       />
+      {isSyncedWithDrive && (
+        <Checkbox
+          className="mt-3"
+          label="Also delete this project's folder from Google Drive"
+          checked={deleteFromDrive}
+          disabled={isDeleting}
+          onCheckedChange={setDeleteFromDrive}
+        />
+      )}
     </Dialog>
   );
+}
+
+/** Never fails: the app is deleted all the same. */
+async function deleteDriveFolder(appId: number): Promise<void> {
+  try {
+    await ipcClient.googleDrive.deleteProjectDriveFolder({ appId });
+  } catch (error) {
+    showError(
+      `Deleted locally, but failed to delete from Google Drive: ${errorMessage(error) || "Unknown error"}`,
+    );
+  }
 }

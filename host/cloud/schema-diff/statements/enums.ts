@@ -5,7 +5,9 @@ import { qualifiedName } from "../names.ts";
 import { type MigrationStatement, statement } from "./statement.ts";
 
 export function createEnum({ name, labels }: Enum): MigrationStatement {
-  return statement(`CREATE TYPE ${qualifiedName(name)} AS ENUM (${labels.map(literal).join(", ")})`);
+  return statement(
+    `CREATE TYPE ${qualifiedName(name)} AS ENUM (${labels.map(literal).join(", ")})`,
+  );
 }
 
 export function dropEnum({ name }: Enum): MigrationStatement {
@@ -19,7 +21,9 @@ export function addEnumLabels({ old, next }: Pair<Enum>): MigrationStatement[] {
       if (old.labels.includes(label)) return [];
       const following = next.labels[position + 1];
       const place = following === undefined ? "" : ` BEFORE ${literal(following)}`;
-      return statement(`ALTER TYPE ${qualifiedName(next.name)} ADD VALUE ${literal(label)}${place}`);
+      return statement(
+        `ALTER TYPE ${qualifiedName(next.name)} ADD VALUE ${literal(label)}${place}`,
+      );
     })
     .toReversed();
 }
@@ -28,7 +32,9 @@ export function refuseRecreatingUsedEnum({ name }: Enum, currentTables: Table[])
   // The server prints a type with quotes and schema only where they are needed.
   const bareName = name.escapedName.slice(1, -1).replaceAll('""', '"');
   const forms = [bareName, name.escapedName, `${name.schemaName}.${bareName}`, qualifiedName(name)];
-  const user = currentTables.find(({ columns }) => columns.some(({ type }) => forms.includes(type)));
+  const user = currentTables.find(({ columns }) =>
+    columns.some(({ type }) => forms.includes(type)),
+  );
   if (!user) return;
   throw new NotImplementedMigrationError(
     `removing labels from enum ${qualifiedName(name)} is not supported because it is used by table ${qualifiedName(user.name)}`,

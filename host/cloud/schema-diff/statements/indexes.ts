@@ -22,7 +22,9 @@ export function createIndex(index: Index, options: PlannerOptions): MigrationSta
     const { escapedConstraintName, constraintDef } = index.constraint;
     const table = qualifiedName(index.owningRelName);
     return [
-      statement(`ALTER TABLE ONLY ${table} ADD CONSTRAINT ${escapedConstraintName} ${constraintDef}`),
+      statement(
+        `ALTER TABLE ONLY ${table} ADD CONSTRAINT ${escapedConstraintName} ${constraintDef}`,
+      ),
     ];
   }
   const sql = index.getIndexDefStmt.replace(

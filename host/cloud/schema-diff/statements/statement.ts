@@ -25,7 +25,10 @@ export interface ClassifiedMigrationStatement {
 }
 
 /** A hazard can be conditional: `statement(sql, isValid && "CORRECTNESS")`. */
-export function statement(sql: string, ...hazards: (MigrationHazard | false)[]): MigrationStatement {
+export function statement(
+  sql: string,
+  ...hazards: (MigrationHazard | false)[]
+): MigrationStatement {
   return { sql, hazards: hazards.filter((hazard) => hazard !== false) };
 }
 

@@ -105,7 +105,9 @@ function alterPartition({ old, next, columnsDiff }: TableDiff, diff: SchemaDiff)
 }
 
 function changedNullability({ alters }: TableDiff["columnsDiff"]) {
-  return alters.filter(({ old, next }) => old.isNullable !== next.isNullable).map(({ next }) => next);
+  return alters
+    .filter(({ old, next }) => old.isNullable !== next.isNullable)
+    .map(({ next }) => next);
 }
 
 function refuseOwnRules({ checkConstraints, policies, privileges }: Table): void {

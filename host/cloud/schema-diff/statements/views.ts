@@ -26,7 +26,10 @@ export function replaceView({ old, next }: Pair<View>): MigrationStatement {
   return statement(`CREATE OR REPLACE ${definition(next)}`);
 }
 
-export function refuseRecreatingReadView({ name }: MaterializedView, desired: PostgresSchema): void {
+export function refuseRecreatingReadView(
+  { name }: MaterializedView,
+  desired: PostgresSchema,
+): void {
   const reader = [...desired.views, ...desired.materializedViews].find(({ tableDependencies }) =>
     tableDependencies.some((source) => canonicallyEqual(source.name, name)),
   );

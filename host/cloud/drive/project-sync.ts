@@ -1,0 +1,112 @@
+import { mkdir } from "node:fs/promises";
+import type { DriveSyncResult } from "#bridge/contracts/google-drive.ts";
+import { findApp } from "#host/apps/app-records.ts";
+import { listAppFilesSync } from "#host/apps/files/list-files.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
+import { withKeyedLock } from "#host/base/keyed-lock.ts";
+import { createLogger } from "#host/base/logging.ts";
+import type { AppRecord } from "#host/core/database/index.ts";
+import { updateApp } from "../app-links.ts";
+import { notFoundError, preconditionError } from "../errors.ts";
+import {
+  createDriveFolder,
+  deleteDriveFile,
+  driveFolderExists,
+  findTopLevelDriveFolder,
+  listDriveFolderFiles,
+} from "./client.ts";
+import { isDriveSyncablePath } from "./sync-decision.ts";
+import { syncFile } from "./sync-file.ts";
+import { readDriveSyncIndex, type SyncEntry, writeDriveSyncIndex } from "./sync-index.ts";
+
+const logger = createLogger("google_drive_sync");
+
+const projectsFolderName = "VelkrinStudio Projects";
+
+export function requireDriveSyncProject(appId: number): AppRecord {
+  const project = findApp(appId);
+  if (!project) throw notFoundError(`Project not found: ${appId}`);
+  return project;
+}
+
+export function setProjectSyncEnabled(appId: number, enabled: boolean): void {
+  updateApp(requireDriveSyncProject(appId).id, { googleDriveSyncEnabled: enabled });
+}
+
+/** Reconciles the project's folder with its flat folder on Drive, in both directions. */
+export function syncProjectWithDrive(appId: number): Promise<DriveSyncResult> {
+  return withProject(appId, async (project) => {
+    if (!project.googleDriveSyncEnabled)
+      throw preconditionError("Drive sync is not enabled for this project.");
+    const result = await syncFolder(project, await ensureProjectDriveFolder(project));
+    updateApp(appId, { googleDriveLastSyncedAt: new Date() });
+    logger.info(
+      `Synced project ${appId}: +${result.uploaded} -${result.downloaded} (up/down), ${result.deletedLocal} local deletes, ${result.deletedRemote} remote deletes, ${result.conflicts} conflicts`,
+    );
+    return result;
+  });
+}
+
+export function deleteProjectDriveFolder(appId: number): Promise<void> {
+  return withProject(appId, async ({ googleDriveFolderId }) => {
+    if (!googleDriveFolderId) return;
+    await deleteDriveFile(googleDriveFolderId);
+    updateApp(appId, { googleDriveFolderId: null, googleDriveFolderName: null });
+  });
+}
+
+/** One at a time: two syncs of a project would upload its new files twice. */
+function withProject<T>(appId: number, work: (project: AppRecord) => Promise<T>): Promise<T> {
+  return withKeyedLock(`drive-sync:${appId}`, () => work(requireDriveSyncProject(appId)));
+}
+
+/** A folder in the bin lists as empty, as if the user had deleted every file. It is replaced. */
+async function ensureProjectDriveFolder({
+  id,
+  name,
+  googleDriveFolderId,
+}: AppRecord): Promise<string> {
+  if (googleDriveFolderId && (await driveFolderExists(googleDriveFolderId)))
+    return googleDriveFolderId;
+  const parentId = await withKeyedLock(
+    "drive-projects-folder",
+    async () =>
+      (await findTopLevelDriveFolder(projectsFolderName)) ?? createDriveFolder(projectsFolderName),
+  );
+  const folderId = await createDriveFolder(name, parentId);
+  updateApp(id, { googleDriveFolderId: folderId, googleDriveFolderName: name });
+  return folderId;
+}
+
+async function syncFolder(project: AppRecord, folderId: string): Promise<DriveSyncResult> {
+  const root = resolveAppDirectory(project);
+  const remoteFiles = await listDriveFolderFiles(folderId);
+  // A chat project has no folder until something is written into it.
+  await mkdir(root, { recursive: true });
+  const index = await readDriveSyncIndex(root, folderId);
+  const paths = new Set([...listAppFilesSync(root, root), ...remoteFiles.keys()]);
+
+  const result = {
+    uploaded: 0,
+    downloaded: 0,
+    deletedLocal: 0,
+    deletedRemote: 0,
+    conflicts: 0,
+    failed: 0,
+  };
+  const entries = new Map<string, SyncEntry>();
+  for (const path of [...paths].filter(isDriveSyncablePath)) {
+    try {
+      const sides = { remote: remoteFiles.get(path), entry: index.get(path) };
+      const { entry, counts } = await syncFile({ root, folderId, path, ...sides });
+      if (entry) entries.set(path, entry);
+      for (const count of counts) result[count]++;
+    } catch (error) {
+      // Without an entry the next sync treats the file as new, and deletes it on neither side.
+      logger.error(`Failed to sync "${path}" for project ${project.id}`, error);
+      result.failed++;
+    }
+  }
+  await writeDriveSyncIndex(root, folderId, entries);
+  return result;
+}

@@ -1,0 +1,82 @@
+import { lstat, mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { dirname, extname, join } from "node:path";
+import { isMissing, resolveModifiablePath } from "#host/base/safe-paths.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import {
+  createDriveFile,
+  deleteDriveFile,
+  downloadDriveFile,
+  type DriveVersion,
+  updateDriveFileContent,
+} from "./client.ts";
+import { decideSync, type FileState } from "./sync-decision.ts";
+import type { SyncEntry } from "./sync-index.ts";
+
+interface SyncedFile extends Omit<FileState, "localMtimeMs"> {
+  root: string;
+  folderId: string;
+  /** Relative to `root`, and the file's name on Drive. */
+  path: string;
+}
+
+/** Reconciles one path. Returns its new entry, if it still exists, and what it counts as. */
+export async function syncFile(file: SyncedFile) {
+  const { root, folderId, path, remote } = file;
+  const fullPath = join(root, path);
+  const local = await statIfExists(fullPath);
+  // A link may lead out of the project, to files that the user never meant to upload.
+  if (local && !local.isFile()) {
+    if (remote) throw new Error("Something other than a file has this name in the project.");
+    return { entry: undefined, counts: [] };
+  }
+  const localMtimeMs = local?.mtimeMs;
+  const { action, counts } = decideSync({ ...file, localMtimeMs });
+  if (action === "none") return { entry: local && file.entry, counts };
+  if ((await resolveModifiablePath({ appPath: root, relativePath: path })) !== path)
+    throw new Error("The name is not a plain path within the project.");
+
+  if (localMtimeMs !== undefined && (action === "upload" || action === "keep-both")) {
+    const content = await readFile(fullPath);
+    if (remote && action === "keep-both") await saveDriveConflictCopy(fullPath, remote);
+    const uploaded = remote
+      ? await updateDriveFileContent(remote.id, path, content)
+      : await createDriveFile(folderId, path, content);
+    return { entry: entryOf(uploaded, localMtimeMs), counts };
+  }
+  if (remote && action === "download")
+    return { entry: await download(fullPath, remote, localMtimeMs), counts };
+  await (remote ? deleteDriveFile(remote.id) : rm(fullPath));
+  return { entry: undefined, counts };
+}
+
+async function download(fullPath: string, remote: DriveVersion, seenMtimeMs: number | undefined) {
+  const content = await downloadDriveFile(remote.id);
+  if ((await statIfExists(fullPath))?.mtimeMs !== seenMtimeMs)
+    throw new Error("The file was edited while its Drive version was downloaded.");
+  await mkdir(dirname(fullPath), { recursive: true });
+  await writeWholeFile(fullPath, content);
+  return entryOf(remote, (await lstat(fullPath)).mtimeMs);
+}
+
+/** The copy is an ordinary file beside the local one, which the next sync uploads. */
+async function saveDriveConflictCopy(fullPath: string, remote: DriveVersion): Promise<void> {
+  const extension = extname(fullPath);
+  const stem = fullPath.slice(0, fullPath.length - extension.length);
+  const content = await downloadDriveFile(remote.id);
+  await writeFile(`${stem}.drive-conflict-${Date.now()}${extension}`, content, {
+    flag: "wx",
+    flush: true,
+  });
+}
+
+function entryOf({ id, modifiedTime }: DriveVersion, localMtimeMs: number): SyncEntry {
+  return { driveFileId: id, driveModifiedTime: modifiedTime, localMtimeMs };
+}
+
+/** Only "not found" means missing: a file that counts as deleted loses its copy on Drive. */
+function statIfExists(path: string) {
+  return lstat(path).catch((error: unknown) => {
+    if (isMissing(error)) return undefined;
+    throw error;
+  });
+}

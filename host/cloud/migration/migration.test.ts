@@ -1,0 +1,111 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { migrationContracts } from "#bridge/contracts/migration.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
+import { startTestHost } from "#testing/host.ts";
+import { serveForTests } from "#testing/services/for-tests.ts";
+import { NeonService } from "#testing/services/neon.ts";
+import { accountTokens } from "#testing/services/oauth-relay.ts";
+import { updateApp } from "../app-links.ts";
+
+const neon = new NeonService();
+serveForTests(neon);
+const host = startTestHost();
+afterEach(() => vi.restoreAllMocks());
+
+const notes = "CREATE TABLE notes (id int, body text); INSERT INTO notes VALUES (1, NULL);";
+const expired = "Migration plan expired or already applied.";
+
+async function addApp(changes: string) {
+  writeSettings({ neon: accountTokens() });
+  const production = await neon.addProject("Notes");
+  await neon.query(production.id, notes);
+  const development = await neon.addBranch(production, "development");
+  await neon.query(development.id, changes);
+  const { id: appId } = host.addApp(undefined, {
+    neonProjectId: production.project_id,
+    neonDevelopmentBranchId: development.id,
+  });
+  return {
+    appId,
+    production,
+    rows: () => neon.query(production.id, "TABLE notes"),
+    preview: () => host.window.request(migrationContracts.preview, { appId }),
+    migrate: ({ migrationId }: { migrationId: string }) =>
+      host.window.request(migrationContracts.migrate, { appId, migrationId }),
+  };
+}
+
+test("applies what was previewed, once, and marks what can lose data", async () => {
+  const app = await addApp(`
+    ALTER TABLE notes DROP body, ADD title text DEFAULT 'a;b', ALTER id TYPE bigint;
+    CREATE INDEX ON notes (id); GRANT SELECT ON notes TO PUBLIC; INSERT INTO notes VALUES (2);`);
+  const preview = await app.preview();
+  expect(preview.destructiveStatements).toEqual([
+    { index: 0, reason: "drop_column" },
+    { index: 2, reason: "alter_column_type" },
+    { index: 4, reason: "schema_hazard" },
+  ]);
+
+  const outcomes = await Promise.all([app.migrate(preview), app.migrate(preview).catch(String)]);
+  expect(outcomes).toEqual([{ success: true }, expect.stringContaining(expired)]);
+  expect(await app.rows()).toEqual([{ id: "1", title: "a;b" }]);
+  expect(await app.migrate(await app.preview())).toEqual({ success: true, noChanges: true });
+});
+
+test("rolls back when a statement fails, and keeps the plan", async () => {
+  const app = await addApp(
+    "DELETE FROM notes; ALTER TABLE notes ADD title text, ALTER body SET NOT NULL",
+  );
+  const preview = await app.preview();
+  await expect(app.migrate(preview)).rejects.toThrow(
+    /\(transaction rolled back\): check constraint/,
+  );
+  expect(await app.rows()).toEqual([{ id: 1, body: null }]);
+
+  await neon.query(app.production.id, "UPDATE notes SET body = 'text'");
+  await app.migrate(preview);
+  expect(await app.rows()).toEqual([{ id: 1, body: "text", title: null }]);
+});
+
+test("refuses a plan that is replaced, foreign, overtaken or old", async () => {
+  const app = await addApp("ALTER TABLE notes DROP body");
+  const replaced = await app.preview();
+  const preview = await app.preview();
+  await expect(app.migrate(replaced)).rejects.toThrow(expired);
+
+  const foreign = { appId: host.addApp().id, migrationId: preview.migrationId };
+  await expect(host.window.request(migrationContracts.migrate, foreign)).rejects.toThrow(
+    "does not belong to this app",
+  );
+
+  app.production.updated_at = "later";
+  await expect(app.migrate(preview)).rejects.toThrow("The production database changed");
+
+  vi.spyOn(Date, "now").mockReturnValue(Date.now() + 31 * 60_000);
+  await expect(app.migrate(preview)).rejects.toThrow(expired);
+  expect(await app.rows()).toEqual([{ id: 1, body: null }]);
+});
+
+test.each([
+  ["DROP TABLE notes", "Development database has no tables."],
+  [
+    "ALTER TABLE notes DROP body, ADD body int GENERATED ALWAYS AS (id) STORED",
+    "Unsupported schema change: changing stored generated columns is not supported",
+  ],
+])("plans nothing after %s", async (changes, message) => {
+  await expect((await addApp(changes)).preview()).rejects.toThrow(message);
+});
+
+test("plans nothing for an app that works on production", async () => {
+  const app = await addApp("");
+  updateApp(app.appId, { neonActiveBranchId: app.production.id });
+  await expect(app.preview()).rejects.toThrow("Active branch is the production branch.");
+});
+
+test("says why a database cannot be read, without its password", async () => {
+  const app = await addApp("");
+  app.production.database = "gone";
+  expect(await app.preview().catch((error: Error) => error.message)).toBe(
+    'Failed to compute migration plan: Failed to introspect current database schema: error: database "gone" does not exist',
+  );
+});

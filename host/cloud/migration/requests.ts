@@ -1,0 +1,81 @@
+import { isDeepStrictEqual } from "node:util";
+import { type MigrationPreview, migrationContracts } from "#bridge/contracts/migration.ts";
+import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { withKeyedLock } from "#host/base/keyed-lock.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { preconditionError } from "../errors.ts";
+import { getAppWithActiveNeonBranch } from "../neon/branches.ts";
+import { applyNeonMigrationStatements } from "../neon/sql.ts";
+import { findDestructiveStatements } from "./destructive-statements.ts";
+import { deleteMigrationPlan, findMigrationPlan, storeMigrationPlan } from "./plan-store.ts";
+import { computeMigrationStatements } from "./statements.ts";
+import { readMigrationTarget, resolveMigrationTarget } from "./target.ts";
+
+const logger = createLogger("migration_handlers");
+
+export function registerMigrationHandlers(): void {
+  registerContractHandler(migrationContracts.preview, (_event, { appId }) =>
+    previewMigration(appId),
+  );
+  // The lock makes a second request for a plan find it applied, instead of applying it again.
+  registerContractHandler(migrationContracts.migrate, (_event, { appId, migrationId }) =>
+    withKeyedLock(`migration:${migrationId}`, () => applyMigration(appId, migrationId)),
+  );
+}
+
+/** Plans what gives production the schema of the app's active branch. Data is never copied. */
+async function previewMigration(appId: number): Promise<MigrationPreview> {
+  logger.info(`Computing migration preview for app ${appId}`);
+  const { target, devUri, prodUri } = await resolveMigrationTarget(appId);
+  const classified = await computeMigrationStatements({
+    currentDatabaseUrl: prodUri,
+    desiredDatabaseUrl: devUri,
+  });
+  const statements = classified.map(({ sql }) => sql);
+  const destructiveStatements = findDestructiveStatements(classified);
+  const migrationId = storeMigrationPlan({ appId, statements, target });
+  logger.info(
+    `Migration preview ${migrationId} for app ${appId}: ${statements.length} statements, ${destructiveStatements.length} destructive`,
+  );
+  return {
+    migrationId,
+    statements,
+    destructiveStatements,
+    hasDataLoss: destructiveStatements.length > 0,
+    warningReasons: [...new Set(destructiveStatements.map(({ reason }) => reason))],
+  };
+}
+
+/** Applies exactly what was previewed, in one transaction. After a failure the plan stays. */
+async function applyMigration(appId: number, migrationId: string) {
+  logger.info(`Applying migration ${migrationId} for app ${appId}`);
+  const plan = findMigrationPlan(migrationId);
+  if (!plan) {
+    throw preconditionError(
+      "Migration plan expired or already applied. Please start a new migration preview.",
+    );
+  }
+  if (plan.appId !== appId) throw preconditionError("Migration plan does not belong to this app.");
+  const { statements, target } = plan;
+  if (statements.length === 0) {
+    logger.info(`Schemas already in sync for app ${appId}, nothing to migrate.`);
+    deleteMigrationPlan(migrationId);
+    return { success: true, noChanges: true };
+  }
+
+  const now = await readMigrationTarget(getAppWithActiveNeonBranch(appId).branch.projectId);
+  if (!isDeepStrictEqual(now, target)) {
+    logger.warn(
+      `Migration ${migrationId} for app ${appId} rejected: production target changed since preview (project ${target.projectId}→${now.projectId}, branch ${target.prodBranchId}→${now.prodBranchId}, updatedAt ${target.prodUpdatedAt}→${now.prodUpdatedAt})`,
+    );
+    throw preconditionError(
+      "The production database changed since this migration was previewed. Please regenerate the preview before applying.",
+    );
+  }
+
+  const { projectId, prodBranchId: branchId } = target;
+  await applyNeonMigrationStatements({ projectId, branchId, statements });
+  deleteMigrationPlan(migrationId);
+  logger.info(`Migration ${migrationId} applied successfully for app ${appId}`);
+  return { success: true };
+}

@@ -1,0 +1,66 @@
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { readSettings, writeSettings } from "#host/core/settings/index.ts";
+import { authError, externalError, notFoundError } from "../errors.ts";
+import { createVercelClient, type VercelClient, type VercelProject } from "./client.ts";
+
+const logger = createLogger("vercel_handlers");
+
+/** A client with the stored token. */
+export function getVercelClient(): VercelClient {
+  const token = readSettings().vercelAccessToken?.value;
+  if (!token) throw authError("Not authenticated with Vercel.");
+  return createVercelClient(token);
+}
+
+export async function saveVercelAccessToken(pasted: string): Promise<void> {
+  const token = pasted.trim();
+  if (!token) throw authError("Access token is required.");
+  try {
+    if (!(await validateVercelToken(token)))
+      throw new Error("Invalid access token. Please check your token and try again.");
+    writeSettings({ vercelAccessToken: { value: token } });
+    logger.info("Successfully saved Vercel access token.");
+  } catch (error) {
+    logger.error("Error saving Vercel token:", error);
+    throw authError(`Failed to save access token: ${errorMessage(error)}`);
+  }
+}
+
+async function validateVercelToken(token: string): Promise<boolean> {
+  // `fetch` would refuse such a header with an error that quotes it.
+  if (!/^[!-~]+$/.test(token)) return false;
+  try {
+    await createVercelClient(token).getUser();
+    return true;
+  } catch (error) {
+    logger.error("Error validating Vercel token:", error);
+    return false;
+  }
+}
+
+/** The team that owns the project, or else the user's first. Under another, Vercel won't find it. */
+export async function getProjectTeamId(
+  client: VercelClient,
+  project: VercelProject,
+): Promise<string> {
+  if (project.accountId?.startsWith("team_")) return project.accountId;
+  try {
+    const team = await client.getFirstTeam();
+    if (!team) throw notFoundError("No teams found for this user");
+    return team.id;
+  } catch (error) {
+    logger.error("Error getting default team ID:", error);
+    throw externalError("Failed to get team information", error);
+  }
+}
+
+/** Never fails: the slug only completes a link. */
+export async function getVercelTeamSlug(teamId: string): Promise<string | null> {
+  try {
+    return (await getVercelClient().getTeam(teamId)).slug ?? null;
+  } catch (error) {
+    logger.warn("Error getting Vercel team slug:", error);
+    return null;
+  }
+}

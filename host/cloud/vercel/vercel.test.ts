@@ -1,0 +1,161 @@
+import { beforeEach, expect, test } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { vercelContracts as contracts } from "#bridge/contracts/vercel.ts";
+import { readSettings, writeSettings } from "#host/core/settings/index.ts";
+import { startTestHost } from "#testing/host.ts";
+import { serveForTests } from "#testing/services/for-tests.ts";
+import { NeonService } from "#testing/services/neon.ts";
+import { accountTokens } from "#testing/services/oauth-relay.ts";
+import { VercelService, vercelToken } from "#testing/services/vercel.ts";
+import { detectVercelFramework } from "./framework.ts";
+import { newTrustedDomainOrigins } from "./trusted-domains.ts";
+
+const vercel = new VercelService();
+const neon = new NeonService();
+const server = serveForTests(vercel, neon);
+const host = startTestHost();
+const { window } = host;
+
+beforeEach(() => {
+  server.reset();
+  writeSettings({ vercelAccessToken: { value: vercelToken }, neon: accountTokens() });
+});
+
+const repository = { githubOrg: "ann", githubRepo: "shop", githubBranch: "live" };
+const serverError = () => new Response("Try later", { status: 500 });
+
+async function variablesOf(project: string) {
+  const { envs } = await vercel.call<{ envs: { key: string; value: string; target: string[] }[] }>(
+    `/v10/projects/${project}/env?decrypt=true`,
+  );
+  return Object.fromEntries(envs.map(({ key, value, target }) => [key, { value, target }]));
+}
+
+async function addNeonApp() {
+  const production = await neon.addProject("Shop");
+  const development = await neon.addBranch(production, "development");
+  const { id: appId } = host.addApp(
+    { "next.config.ts": "" },
+    {
+      ...repository,
+      neonProjectId: production.project_id,
+      neonDevelopmentBranchId: development.id,
+    },
+  );
+  return { appId, production, development };
+}
+
+test("stores a token only when Vercel accepts it", async () => {
+  writeSettings({ vercelAccessToken: undefined });
+  const save = (token: string) => window.request(contracts.saveToken, { token });
+  await expect(save(" ")).rejects.toThrow("Access token is required.");
+  await expect(save("wrong")).rejects.toThrow("Failed to save access token: Invalid access token.");
+  await expect(window.request(contracts.listProjects, undefined)).rejects.toThrow(
+    "Not authenticated",
+  );
+
+  await save(`  ${vercelToken}\n`);
+  expect(readSettings().vercelAccessToken?.value).toBe(vercelToken);
+});
+
+test("creates a project, deploys the app's branch, and follows the live address", async () => {
+  const { id: appId } = host.addApp({ "vite.config.ts": "" }, repository);
+  const isAvailable = async (name: string) =>
+    (await window.request(contracts.isProjectAvailable, { name })).available;
+  expect(await window.request(contracts.createProject, { appId, name: "My Shop" })).toBeUndefined();
+  expect([await isAvailable("MyShop"), await isAvailable("shop")]).toEqual([false, true]);
+  expect(await window.request(contracts.listProjects, undefined)).toMatchObject([
+    { name: "my-shop", framework: "vite" },
+  ]);
+  expect(server.requests.find(({ path }) => path.includes("/v13/"))?.body).toContain(
+    '"ref":"live"',
+  );
+  expect(await window.request(appContracts.getApp, appId)).toMatchObject({
+    vercelTeamSlug: vercel.defaultTeam.slug,
+    vercelDeploymentUrl: "https://my-shop.vercel.app",
+  });
+
+  const [deployment] = await window.request(contracts.getDeployments, { appId });
+  expect((await window.request(appContracts.getApp, appId)).vercelDeploymentUrl).toBe(
+    `https://${deployment?.url}`,
+  );
+
+  await window.request(contracts.disconnect, { appId });
+  await expect(window.request(contracts.getDeployments, { appId })).rejects.toThrow("not linked");
+  const connect = (projectId: string) =>
+    window.request(contracts.connectExistingProject, { appId, projectId });
+  await expect(connect("other")).rejects.toThrow("Project not found.");
+  await connect("my-shop");
+  expect(await window.request(contracts.getDeployments, { appId })).toEqual([deployment]);
+});
+
+test("leaves the app unlinked when the project is refused, and linked when only the rest fails", async () => {
+  const { appId } = await addNeonApp();
+  const create = () => window.request(contracts.createProject, { appId, name: "troubled" });
+  server.script(/v11\/projects/, serverError);
+  await expect(create()).rejects.toThrow("500 Internal Server Error - Try later");
+  expect((await window.request(appContracts.getApp, appId)).vercelProjectId).toBeNull();
+
+  server.script(/\/env$|v13\/deployments|v2\/teams\//, serverError, { times: 3 });
+  expect((await create())?.syncWarning).toMatch(
+    /^Failed to push environment variables to Vercel: /,
+  );
+  expect(await window.request(appContracts.getApp, appId)).toMatchObject({
+    vercelProjectName: "troubled",
+    vercelTeamSlug: null,
+  });
+});
+
+test("syncs the variables and trusted domains of a Neon branch, and removes only its own", async () => {
+  const { appId, production, development } = await addNeonApp();
+  const envKeys = ["DATABASE_URL", "NEON_AUTH_BASE_URL", "NEON_AUTH_COOKIE_SECRET"];
+  expect(await window.request(contracts.getSyncPreview, { appId })).toMatchObject({
+    branchType: "production",
+    envKeys,
+  });
+
+  expect(await window.request(contracts.createProject, { appId, name: "synced" })).toBeUndefined();
+  expect(Object.keys(await variablesOf("synced")).toSorted()).toEqual(envKeys);
+  expect(production.domains).toEqual(["https://synced.vercel.app"]);
+
+  const sync = () => window.request(contracts.syncNeonConfig, { appId, branchType: "development" });
+  server.script(/POST .*auth\/domains/, serverError);
+  expect(await sync()).toMatchObject({
+    envPushed: true,
+    domainsAdded: [],
+    warning: expect.stringContaining("Failed to update Neon trusted domains"),
+  });
+  expect(await sync()).toEqual({
+    envPushed: true,
+    domainsAdded: ["https://synced.vercel.app"],
+    skipped: [],
+  });
+  expect((await variablesOf("synced")).DATABASE_URL).toEqual({
+    value: neon.connectionUri(development),
+    target: ["production"],
+  });
+
+  await vercel.call("/v10/projects/synced/env", {
+    key: "OWN",
+    value: "1",
+    type: "plain",
+    target: ["production"],
+  });
+  const { removedKeys } = await window.request(contracts.removeNeonEnvVars, { appId });
+  expect(removedKeys.toSorted()).toEqual(envKeys);
+  expect(Object.keys(await variablesOf("synced"))).toEqual(["OWN"]);
+});
+
+test("trusts each new origin once, and no wildcard", () => {
+  const candidates = ["HTTP://Known.app/path", "*.shop.app", " ", "new.app", "https://new.app/?a"];
+  expect(newTrustedDomainOrigins(["known.app"], candidates)).toEqual(["https://new.app"]);
+});
+
+test.each([
+  [{ "vite.config.ts": "", "next.config.mjs": "" }, "nextjs"],
+  [{ "svelte.config.js": "", "package.json": '{"dependencies":{"next":"1"}}' }, "svelte"],
+  [{ "package.json": '{"dependencies":{"vue":"3"},"devDependencies":{"vite":"8"}}' }, "vite"],
+  [{ "package.json": "{" }, undefined],
+])("detects the framework of %j", async (files, preset) => {
+  expect(await detectVercelFramework(host.addApp(files).folder)).toBe(preset);
+});

@@ -1,0 +1,77 @@
+import type { MigrationPreview } from "#bridge/contracts/migration.ts";
+import { Banner } from "#ui/kit/banner.tsx";
+import { Button } from "#ui/kit/button.tsx";
+import { Dialog } from "#ui/kit/dialog.tsx";
+import { Status } from "#ui/kit/status.tsx";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { MigrationFailure } from "./failure.tsx";
+import { StatementReview } from "./statement-review.tsx";
+
+interface MigrationPreviewDialogProps {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  /** With neither a preview nor an error, the plan is being computed. */
+  preview: MigrationPreview | undefined;
+  error: Error | null;
+  targetBranchName: string | undefined;
+  onApprove: () => void;
+  onRetry: () => void;
+}
+
+export function MigrationPreviewDialog({
+  open,
+  onOpenChange,
+  preview,
+  error,
+  targetBranchName,
+  onApprove,
+  onRetry,
+}: MigrationPreviewDialogProps) {
+  const { t } = useTranslator("home");
+  const isLoading = !preview && !error;
+  const hasStatements = preview !== undefined && preview.statements.length > 0;
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={onOpenChange}
+      size="lg"
+      title={t("integrations.migration.preview.title")}
+      description={
+        targetBranchName
+          ? t("integrations.migration.preview.subtitle", { targetBranchName })
+          : t("integrations.migration.preview.subtitleNoTarget")
+      }
+      footer={
+        <>
+          <Button onClick={() => onOpenChange(false)}>
+            {t(`integrations.migration.preview.${isLoading || hasStatements ? "cancel" : "close"}`)}
+          </Button>
+          {error && (
+            <Button variant="ink" onClick={onRetry}>
+              {t("integrations.migration.preview.retry")}
+            </Button>
+          )}
+          {hasStatements && (
+            <Button variant={preview.hasDataLoss ? "danger-line" : "ink"} onClick={onApprove}>
+              {t(
+                `integrations.migration.preview.${preview.hasDataLoss ? "continueWithDataLoss" : "continue"}`,
+              )}
+            </Button>
+          )}
+        </>
+      }
+    >
+      {isLoading && <Status variant="busy">{t("integrations.migration.preview.loading")}</Status>}
+      {error && (
+        <MigrationFailure
+          message={t("integrations.migration.preview.loadingError")}
+          details={error.message}
+        />
+      )}
+      {preview && !hasStatements && (
+        <Banner>{t("integrations.migration.preview.noChanges")}</Banner>
+      )}
+      {hasStatements && <StatementReview preview={preview} />}
+    </Dialog>
+  );
+}

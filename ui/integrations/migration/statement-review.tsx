@@ -1,0 +1,59 @@
+import { TriangleAlert } from "lucide-react";
+import type { MigrationPreview } from "#bridge/contracts/migration.ts";
+import { Banner } from "#ui/kit/banner.tsx";
+import { cn } from "#ui/kit/cn.ts";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+
+/** Every statement of a plan, with those marked that can lose data. */
+export function StatementReview({ preview }: { preview: MigrationPreview }) {
+  const { t } = useTranslator("home");
+  const { statements, hasDataLoss, warningReasons, destructiveStatements } = preview;
+  const destructive = new Set(destructiveStatements.map(({ index }) => index));
+  return (
+    <div className="flex flex-col gap-3">
+      <Banner variant="warn">{t("integrations.migration.preview.reviewAdvisory")}</Banner>
+      <div
+        role="region"
+        aria-label={t("integrations.migration.preview.sqlStatementsRegionLabel")}
+        tabIndex={0}
+        className={cn(
+          "max-h-80 overflow-auto rounded-2 border bg-sunken py-1",
+          hasDataLoss ? "border-danger-line" : "border-ok-line",
+        )}
+      >
+        <ol className="font-mono text-code">
+          {statements.map((sql, index) => (
+            <li
+              key={index}
+              className={cn("flex gap-2 px-2.5 py-1", destructive.has(index) && "bg-danger-wash")}
+            >
+              <span className="w-3.5 shrink-0 pt-0.5 text-danger">
+                {destructive.has(index) && (
+                  <TriangleAlert
+                    role="img"
+                    aria-label={t("integrations.migration.preview.destructiveStatementLabel")}
+                  />
+                )}
+              </span>
+              <span className="min-w-0 wrap-anywhere whitespace-pre-wrap select-text [tab-size:2]">
+                {sql}
+              </span>
+            </li>
+          ))}
+        </ol>
+      </div>
+      {hasDataLoss && (
+        <Banner variant="danger" title={t("integrations.migration.preview.destructive.title")}>
+          <ul className="my-1 list-inside list-disc">
+            {warningReasons.map((reason) => (
+              <li key={reason}>
+                {t(`integrations.migration.preview.destructive.reasons.${reason}`)}
+              </li>
+            ))}
+          </ul>
+          {t("integrations.migration.preview.destructive.subtitle", { count: destructive.size })}
+        </Banner>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,42 @@
+import { useMutation, useQueryClient } from "@tanstack/react-query";
+import { useState } from "react";
+import type { AppDetails, DatabaseBranchType } from "#bridge/contracts/app.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useApp } from "#ui/shell/data/use-apps.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+
+/** The branch that deployments use. A change shows at once, before the host has stored it. */
+export function useBranchChoice(app: AppDetails) {
+  const { t } = useTranslator("home");
+  const queryClient = useQueryClient();
+  const { refreshApp } = useApp(app.id);
+  const [override, setOverride] = useState<DatabaseBranchType | null>();
+  const store = useMutation({
+    mutationFn: (branchType: DatabaseBranchType | null) =>
+      ipcClient.neon.setSelectedDatabaseBranchType({ appId: app.id, branchType }),
+    async onSuccess() {
+      await refreshApp();
+      setOverride(undefined);
+      void queryClient.invalidateQueries({
+        queryKey: queryKeys.vercel.syncPreview({ appId: app.id }),
+      });
+    },
+    onError(_error, branchType) {
+      // After a refused clear the options stay, so that the user can still pick the other one.
+      if (branchType) setOverride(undefined);
+      showError(
+        t(`integrations.database.${branchType ? "selectBranchError" : "clearBranchError"}`),
+      );
+    },
+  });
+  return {
+    choice: override === undefined ? (app.selectedDatabaseBranchType ?? null) : override,
+    isStoring: store.isPending,
+    choose: (branchType: DatabaseBranchType | null) => {
+      setOverride(branchType);
+      store.mutate(branchType);
+    },
+  };
+}

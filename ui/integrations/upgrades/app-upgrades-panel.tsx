@@ -1,0 +1,77 @@
+import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Banner } from "#ui/kit/banner.tsx";
+import { Button } from "#ui/kit/button.tsx";
+import { Spinner } from "#ui/kit/spinner.tsx";
+import { Status } from "#ui/kit/status.tsx";
+import { WebLink } from "#ui/shared/web-link.tsx";
+import { helpServices } from "#ui/shell/help/help-services.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { IntegrationCard } from "../integration-card.tsx";
+
+/** Lists the upgrades that the app still needs, and runs one on request. */
+export function AppUpgradesPanel({ appId }: { appId: number }) {
+  const queryClient = useQueryClient();
+  const upgrades = useQuery({
+    queryKey: queryKeys.appUpgrades.byApp({ appId }),
+    queryFn: () => ipcClient.upgrade.getAppUpgrades({ appId }),
+  });
+  const run = useMutation({
+    mutationFn: (upgradeId: string) => ipcClient.upgrade.executeAppUpgrade({ appId, upgradeId }),
+    onSuccess: (_result, upgradeId) => {
+      if (upgradeId === "capacitor")
+        void queryClient.invalidateQueries({
+          queryKey: queryKeys.appUpgrades.isCapacitor({ appId }),
+        });
+      void queryClient.invalidateQueries({ queryKey: queryKeys.versions.list({ appId }) });
+      return upgrades.refetch();
+    },
+  });
+  const needed = upgrades.data?.filter(({ isNeeded }) => isNeeded);
+
+  return (
+    <IntegrationCard title="App Upgrades">
+      {upgrades.isLoading && <Spinner />}
+      {upgrades.error && (
+        <Banner variant="danger" title="Error loading upgrades">
+          {upgrades.error.message}
+        </Banner>
+      )}
+      {needed?.length === 0 && (
+        <Status variant="ok">
+          App is up-to-date and has all Morvint Studio capabilities enabled
+        </Status>
+      )}
+      {needed?.map(({ id, title, description, manualUpgradeUrl }) => {
+        const isLatestRun = run.variables === id;
+        const instructionsUrl = manualUpgradeUrl || helpServices.documentation;
+        return (
+          <div
+            key={id}
+            role="group"
+            aria-label={title}
+            className="flex flex-col gap-2 border-t pt-3"
+          >
+            <div className="flex items-center gap-4">
+              <div className="min-w-0 flex-1">
+                <h3 className="font-medium">{title}</h3>
+                <p className="text-small text-2">{description}</p>
+              </div>
+              <Button busy={isLatestRun && run.isPending} onClick={() => run.mutate(id)}>
+                Upgrade
+              </Button>
+            </div>
+            {isLatestRun && run.error && (
+              <Banner variant="danger" title="Upgrade Failed">
+                <p className="max-h-40 overflow-auto whitespace-pre-wrap">{run.error.message}</p>
+                {instructionsUrl && (
+                  <WebLink url={instructionsUrl}>Manual Upgrade Instructions</WebLink>
+                )}
+              </Banner>
+            )}
+          </div>
+        );
+      })}
+    </IntegrationCard>
+  );
+}

@@ -1,0 +1,110 @@
+import { useMutation, useQuery } from "@tanstack/react-query";
+import { Copy, Smartphone, TabletSmartphone } from "lucide-react";
+import { useState } from "react";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Button } from "#ui/kit/button.tsx";
+import { Dialog } from "#ui/kit/dialog.tsx";
+import { OptionButton } from "#ui/kit/option-button.tsx";
+import { useCopy } from "#ui/kit/use-copy.ts";
+import { openExternalUrl } from "#ui/shared/open-external-url.ts";
+import { helpServices } from "#ui/shell/help/help-services.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { OutputBox } from "../output-box.tsx";
+import { IntegrationCard } from "../integration-card.tsx";
+
+const platforms = [
+  { name: "iOS", tool: "Xcode", icon: <Smartphone />, request: "openIos" },
+  { name: "Android", tool: "Android Studio", icon: <TabletSmartphone />, request: "openAndroid" },
+] as const;
+
+/** Builds the app's mobile projects and opens them. Shown only for an app that uses Capacitor. */
+export function CapacitorPanel({ appId }: { appId: number }) {
+  const { data: isCapacitor } = useQuery({
+    queryKey: queryKeys.appUpgrades.isCapacitor({ appId }),
+    queryFn: () => ipcClient.capacitor.isCapacitor({ appId }),
+  });
+  if (!isCapacitor) return null;
+  const { documentation } = helpServices;
+  return (
+    <IntegrationCard
+      title="Mobile Development"
+      description="Sync and open your Capacitor mobile projects"
+      actions={
+        documentation && (
+          <Button
+            variant="ghost"
+            size="sm"
+            onClick={() => openExternalUrl(`${documentation}/guides/mobile-app#troubleshooting`)}
+          >
+            Need help?
+          </Button>
+        )
+      }
+    >
+      <div className="grid grid-cols-2 gap-2">
+        {platforms.map((platform) => (
+          <PlatformButton key={platform.name} appId={appId} platform={platform} />
+        ))}
+      </div>
+    </IntegrationCard>
+  );
+}
+
+function PlatformButton({
+  appId,
+  platform,
+}: {
+  appId: number;
+  platform: (typeof platforms)[number];
+}) {
+  const { name, tool, icon, request } = platform;
+  const [phase, setPhase] = useState<"idle" | "syncing" | "opening">("idle");
+  const [isErrorOpen, setErrorOpen] = useState(false);
+  const { copy } = useCopy(undefined, () => showSuccess("Error details copied to clipboard"));
+  const run = useMutation({
+    async mutationFn() {
+      setPhase("syncing");
+      await ipcClient.capacitor.syncCapacitor({ appId });
+      setPhase("opening");
+      await ipcClient.capacitor[request]({ appId });
+    },
+    onSuccess: () => showSuccess(`Synced and opened ${name} project in ${tool}`),
+    onError: () => setErrorOpen(true),
+    onSettled: () => setPhase("idle"),
+  });
+  const { title, detail } = {
+    idle: { title: `Sync & Open ${name}`, detail: tool },
+    syncing: { title: "Syncing...", detail: "Building app" },
+    opening: { title: "Opening...", detail: `Launching ${tool}` },
+  }[phase];
+  const message = run.error?.message ?? "";
+
+  return (
+    <>
+      <OptionButton icon={icon} title={title} busy={phase !== "idle"} onClick={() => run.mutate()}>
+        {detail}
+      </OptionButton>
+      <Dialog
+        open={isErrorOpen}
+        onOpenChange={setErrorOpen}
+        size="lg"
+        title={<span className="text-danger">Failed to sync and open {name} project</span>}
+        description="An error occurred while running the Capacitor command. See details below:"
+        footer={
+          <>
+            <Button onClick={() => copy(message)}>
+              <Copy />
+              Copy Error
+            </Button>
+            <Button variant="ink" onClick={() => setErrorOpen(false)}>
+              Close
+            </Button>
+          </>
+        }
+      >
+        <OutputBox>{message}</OutputBox>
+      </Dialog>
+    </>
+  );
+}

@@ -1,0 +1,94 @@
+import { ArrowUpRight } from "lucide-react";
+import type { AppDetails } from "#bridge/contracts/app.ts";
+import type { VercelDeployment } from "#bridge/contracts/vercel.ts";
+import { Badge } from "#ui/kit/badge.tsx";
+import { Banner } from "#ui/kit/banner.tsx";
+import { Button } from "#ui/kit/button.tsx";
+import { WebLink } from "#ui/shared/web-link.tsx";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { vercelPageUrl } from "./site.ts";
+import { useVercelDeployments } from "./use-vercel-deployments.ts";
+
+export function VercelConnectedProject({ app }: { app: AppDetails }) {
+  const { t } = useTranslator("home");
+  const { deployments, refresh, disconnect } = useVercelDeployments(app.id);
+  const { vercelTeamSlug: team, vercelProjectName: project, vercelDeploymentUrl: liveUrl } = app;
+  const isRefreshing = deployments.isLoading || refresh.isPending;
+
+  return (
+    <div className="flex flex-col gap-3">
+      <dl className="grid grid-cols-[auto_1fr] items-baseline gap-x-3 gap-y-1">
+        <dt className="text-2">{t("integrations.vercel.connectedToProject")}</dt>
+        <dd>
+          <WebLink
+            url={team && project ? vercelPageUrl(team, project) : vercelPageUrl("dashboard")}
+          >
+            {project}
+          </WebLink>
+        </dd>
+        {liveUrl && (
+          <>
+            <dt className="text-2">{t("integrations.vercel.liveUrl")}</dt>
+            <dd>
+              <WebLink url={liveUrl} className="font-mono text-code">
+                {liveUrl}
+              </WebLink>
+            </dd>
+          </>
+        )}
+      </dl>
+      <div className="flex flex-wrap gap-2">
+        <Button variant="ink" busy={isRefreshing} onClick={() => refresh.mutate()}>
+          {t(
+            isRefreshing
+              ? "integrations.vercel.refreshing"
+              : "integrations.vercel.refreshDeployments",
+          )}
+        </Button>
+        <Button busy={disconnect.isPending} onClick={() => disconnect.mutate()}>
+          {t(
+            disconnect.isPending
+              ? "common:disconnecting"
+              : "integrations.vercel.disconnectFromProject",
+          )}
+        </Button>
+      </div>
+      {deployments.error && <Banner variant="danger">{deployments.error.message}</Banner>}
+      {deployments.data && deployments.data.length > 0 && (
+        <div>
+          <h3 className="mb-1 text-small font-medium text-3">
+            {t("integrations.vercel.recentDeployments")}
+          </h3>
+          <ul className="divide-y border-t">
+            {deployments.data.map((deployment) => (
+              <DeploymentRow key={deployment.uid} deployment={deployment} />
+            ))}
+          </ul>
+        </div>
+      )}
+      {disconnect.error && <Banner variant="danger">{disconnect.error.message}</Banner>}
+    </div>
+  );
+}
+
+const badgeVariants: Partial<Record<string, "ok" | "warn">> = { READY: "ok", BUILDING: "warn" };
+
+function DeploymentRow({
+  deployment: { readyState, createdAt, url },
+}: {
+  deployment: VercelDeployment;
+}) {
+  const { t } = useTranslator("home");
+  return (
+    <li className="flex h-8 items-center gap-3">
+      <Badge variant={badgeVariants[readyState]}>{readyState}</Badge>
+      <span className="flex-1 truncate text-small text-2">
+        {new Date(createdAt).toLocaleString()}
+      </span>
+      <WebLink url={`https://${url}`} className="flex items-center gap-1 text-small icon-12">
+        {t("integrations.vercel.view")}
+        <ArrowUpRight />
+      </WebLink>
+    </li>
+  );
+}

@@ -1,0 +1,161 @@
+import { useMutation, useQuery } from "@tanstack/react-query";
+import { useState } from "react";
+import type { AppDetails } from "#bridge/contracts/app.ts";
+import { toRepoSlug } from "#bridge/shared/app-names.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Banner } from "#ui/kit/banner.tsx";
+import { Button } from "#ui/kit/button.tsx";
+import { Choice } from "#ui/kit/choice.tsx";
+import { Field } from "#ui/kit/field.tsx";
+import { Select } from "#ui/kit/select.tsx";
+import { Status } from "#ui/kit/status.tsx";
+import { TextField } from "#ui/kit/text-field.tsx";
+import { useApp } from "#ui/shell/data/use-apps.ts";
+import { useDebouncedValue } from "#ui/shell/data/use-debounced-value.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { showWarning } from "#ui/shell/toasts/toasts.tsx";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { VercelSyncPreviewBox } from "./sync-preview-box.tsx";
+
+const typingPauseMs = 500;
+
+const modeTexts = {
+  create: {
+    submit: "integrations.vercel.createProject",
+    busy: "common:creating",
+    done: "integrations.vercel.projectCreatedLinked",
+    failed: "integrations.vercel.failedCreateProject",
+  },
+  existing: {
+    submit: "integrations.vercel.connectToProject",
+    busy: "common:connecting",
+    done: "integrations.vercel.connectedToProject2",
+    failed: "integrations.vercel.failedConnectProject",
+  },
+} as const;
+
+/** Creates a Vercel project for the app, or links one that exists. */
+export function VercelConnector({ app }: { app: AppDetails }) {
+  const { t } = useTranslator("home");
+  const { refreshApp } = useApp(app.id);
+  const [mode, setMode] = useState<keyof typeof modeTexts>("create");
+  const [typedName, setTypedName] = useState<string | null>(null);
+  const [projectId, setProjectId] = useState<string | null>(null);
+  const name = typedName ?? toRepoSlug(app.name);
+  // The suggested name is not looked up until it is edited.
+  const { data: availability, isFetching: isChecking } = useNameAvailability(typedName ?? "");
+  const isTaken = availability?.available === false;
+
+  const link = useMutation({
+    async mutationFn() {
+      if (mode === "create") {
+        const created = await ipcClient.vercel.createProject({ appId: app.id, name });
+        if (created?.syncWarning) showWarning(created.syncWarning);
+      } else if (projectId) {
+        await ipcClient.vercel.connectExistingProject({ appId: app.id, projectId });
+      }
+    },
+    onSuccess: () => refreshApp(),
+  });
+  const canSubmit = mode === "create" ? name.trim() !== "" && !isTaken : projectId !== null;
+  const texts = modeTexts[mode];
+
+  return (
+    <form
+      className="flex flex-col gap-3"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (canSubmit && !link.isPending) link.mutate();
+      }}
+    >
+      <h3 className="font-medium">{t("integrations.vercel.setupProject")}</h3>
+      <Choice<typeof mode>
+        aria-label={t("integrations.vercel.setupProject")}
+        className="self-start"
+        disabled={link.isPending}
+        value={mode}
+        onValueChange={(next) => {
+          setMode(next);
+          link.reset();
+        }}
+        options={[
+          { value: "create", label: t("integrations.vercel.createNewProject") },
+          { value: "existing", label: t("integrations.vercel.connectExistingProject") },
+        ]}
+      />
+      {mode === "create" ? (
+        <>
+          <Field
+            label={t("integrations.vercel.projectName")}
+            disabled={link.isPending}
+            error={isTaken && (availability.error || "Project name is not available.")}
+            description={
+              isChecking ? (
+                <Status variant="busy">{t("integrations.github.checkingAvailability")}</Status>
+              ) : (
+                availability?.available && (
+                  <Status variant="ok">{t("integrations.vercel.projectAvailable")}</Status>
+                )
+              )
+            }
+          >
+            <TextField size="lg" value={name} onValueChange={setTypedName} />
+          </Field>
+          {app.neonProjectId && <VercelSyncPreviewBox appId={app.id} />}
+        </>
+      ) : (
+        <ProjectSelect value={projectId} onValueChange={setProjectId} />
+      )}
+      <Button
+        type="submit"
+        variant="ink"
+        className="self-start"
+        busy={link.isPending}
+        disabled={!canSubmit}
+      >
+        {t(link.isPending ? texts.busy : texts.submit)}
+      </Button>
+      {link.error && <Banner variant="danger">{link.error.message || t(texts.failed)}</Banner>}
+      {link.isSuccess && <Status variant="ok">{t(texts.done)}</Status>}
+    </form>
+  );
+}
+
+function useNameAvailability(name: string) {
+  const isSettled = useDebouncedValue(name, typingPauseMs) === name;
+  return useQuery({
+    queryKey: queryKeys.vercel.availability({ name }),
+    queryFn: () => ipcClient.vercel.isProjectAvailable({ name }),
+    enabled: isSettled && name.trim() !== "",
+    gcTime: 0,
+  });
+}
+
+function ProjectSelect(props: { value: string | null; onValueChange: (id: string) => void }) {
+  const { t } = useTranslator("home");
+  const {
+    data: projects = [],
+    isFetching,
+    error,
+  } = useQuery({
+    queryKey: queryKeys.vercel.projects,
+    queryFn: () => ipcClient.vercel.listProjects(),
+    staleTime: 0,
+  });
+  return (
+    <Field label={t("integrations.vercel.selectProject")} error={error?.message}>
+      <Select
+        {...props}
+        size="lg"
+        disabled={isFetching}
+        placeholder={t(
+          isFetching ? "integrations.vercel.loadingProjects" : "integrations.vercel.selectAProject",
+        )}
+        options={projects.map(({ id, name, framework }) => ({
+          value: id,
+          label: framework ? `${name} (${framework})` : name,
+        }))}
+      />
+    </Field>
+  );
+}

@@ -1,0 +1,6 @@
+import { buildSettings } from "#ui/shell/build-settings.ts";
+
+/** A page of Vercel's website. */
+export function vercelPageUrl(...segments: string[]): string {
+  return [buildSettings.providerSites.vercel, ...segments.map(encodeURIComponent)].join("/");
+}

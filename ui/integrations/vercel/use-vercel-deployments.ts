@@ -1,0 +1,35 @@
+import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useApp } from "#ui/shell/data/use-apps.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+
+/** A faster refresh would look as if the button had done nothing. */
+const shortestRefreshMs = 750;
+
+export function useVercelDeployments(appId: number) {
+  const queryClient = useQueryClient();
+  const { refreshApp } = useApp(appId);
+  const queryKey = queryKeys.vercel.deployments({ appId });
+  const deployments = useQuery({
+    queryKey,
+    queryFn: () => ipcClient.vercel.getDeployments({ appId }),
+  });
+
+  const refresh = useMutation({
+    mutationFn: () =>
+      Promise.all([
+        deployments.refetch(),
+        new Promise((resolve) => setTimeout(resolve, shortestRefreshMs)),
+      ]),
+    // The host may have stored a newer live address.
+    onSuccess: () => refreshApp(),
+  });
+  const disconnect = useMutation({
+    mutationFn: () => ipcClient.vercel.disconnect({ appId }),
+    async onSuccess() {
+      await refreshApp();
+      queryClient.removeQueries({ queryKey });
+    },
+  });
+  return { deployments, refresh, disconnect };
+}
