@@ -4,6 +4,7 @@ import { benchmarkAgent } from "./agent.ts";
 import { benchmarkApplier } from "./applier.ts";
 import { benchmarkApps } from "./apps.ts";
 import { benchmarkBridge } from "./bridge.ts";
+import { benchmarkCodeView } from "./code-view.ts";
 import { benchmarkComposer } from "./composer.ts";
 import { benchmarkDatabase } from "./database.ts";
 import { stopBenchHost } from "./host.ts";
@@ -21,6 +22,7 @@ const benchmarks = {
   window: benchmarkWindow,
   composer: benchmarkComposer,
   transcript: benchmarkTranscript,
+  "code-view": benchmarkCodeView,
   bridge: benchmarkBridge,
   machines: benchmarkMachines,
   database: benchmarkDatabase,

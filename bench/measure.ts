@@ -84,3 +84,15 @@ export async function startScriptClock(page: Page): Promise<() => Promise<number
     return (metrics.find(({ name }) => name === "ScriptDuration")?.value ?? 0) * 1000;
   };
 }
+
+/** Returns a reader of the page's longest task since now, in ms; 0 while none took over 50. */
+export async function watchLongTasks(page: Page): Promise<() => Promise<number>> {
+  const durations = await page.evaluateHandle(() => {
+    const seen: number[] = [];
+    new PerformanceObserver((list) => {
+      seen.push(...list.getEntries().map(({ duration }) => duration));
+    }).observe({ type: "longtask" });
+    return seen;
+  });
+  return async () => Math.max(0, ...(await durations.jsonValue()));
+}

@@ -7,7 +7,7 @@ import { addChatHistory } from "../host/core/database/test-support/fixtures.ts";
 import { ScriptedModel, scriptedModelSelection } from "../testing/scripted-model.ts";
 import { ModelService } from "../testing/services/models.ts";
 import { ServiceServer } from "../testing/services/server.ts";
-import { type Figure, median, startScriptClock } from "./measure.ts";
+import { type Figure, median, startScriptClock, watchLongTasks } from "./measure.ts";
 
 const chatsOfEachSize = 9;
 const sentence = "The **tide** turns twice a day, and `isNear` marks the sessions at high water. ";
@@ -46,16 +46,14 @@ export async function benchmarkTranscript(): Promise<Figure[]> {
     await timeOfPiece(page, answer, scriptTime);
     const early = await timeOfPiece(page, answer, scriptTime);
 
-    await page.evaluate(watchLongTasks);
+    const longestTask = await watchLongTasks(page);
     const card = formatResponseTag("read-guide", { name: "tides" }, sentence.repeat(30));
     for (let cards = 0; cards < 40; cards++) {
       answer.write(paragraph.repeat(7) + card);
       await page.waitForTimeout(50);
     }
     const late = await timeOfPiece(page, answer, scriptTime);
-    const longest = await page.evaluate(() =>
-      Math.max(0, ...performance.getEntriesByName("long task").map(({ duration }) => duration)),
-    );
+    const longest = await longestTask();
     const keystroke = await timeOfKeystroke(page, answer, scriptTime);
     answer.end();
 
@@ -147,11 +145,4 @@ async function timeOfKeystroke(page: Page, answer: Answer, scriptTime: () => Pro
     times.push((await scriptTime()) - before);
   }
   return median(times);
-}
-
-function watchLongTasks(): void {
-  new PerformanceObserver((list) => {
-    for (const { startTime: start, duration } of list.getEntries())
-      performance.measure("long task", { start, duration });
-  }).observe({ type: "longtask" });
 }

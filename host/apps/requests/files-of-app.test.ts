@@ -44,6 +44,21 @@ test("an edited file is saved whole and staged, and never outside of the app", a
   await expect(edit("../outside/c.txt")).rejects.toThrow("Unsafe path");
 });
 
+test("a file linked from another project opens and saves there, but not its repository", async () => {
+  const source = host.add("library", { "a.ts": "old" }, { withGit: true });
+  const { id: appId, folder } = host.add("shop", {});
+  symlinkSync(source.folder, join(folder, "shared"));
+  const read = (filePath: string) => window.request(appContracts.readAppFile, { appId, filePath });
+  expect(await read("shared/a.ts")).toBe("old");
+  await window.request(appContracts.editAppFile, {
+    appId,
+    filePath: "shared/a.ts",
+    content: "new",
+  });
+  expect(source.git("diff", "--cached")).toContain("+new");
+  await expect(read("shared/.git/config")).rejects.toThrow("Cannot read files outside the app");
+});
+
 test("a chat project gets its folder with its first file", async () => {
   const { id: appId } = ensureDefaultChatProject();
   expect(await window.request(appContracts.searchAppFiles, { appId, query: "text" })).toEqual([]);

@@ -57,7 +57,9 @@ export function ProjectFileList({
   const renderName = ({ name, path }: FileTreeNode) => (
     <span className="flex items-center gap-1.5">
       <span className="truncate">{name}</span>
-      {data.markdownPaths.has(path) && <Badge className="group-hover:hidden">md</Badge>}
+      {data.markdownPaths.has(path) && (
+        <Badge className="group-hover:hidden @max-xs:hidden">md</Badge>
+      )}
     </span>
   );
   const renderBody = () => {
@@ -90,7 +92,7 @@ export function ProjectFileList({
   };
 
   return (
-    <div className="flex h-full flex-col">
+    <div className="@container flex h-full flex-col">
       <div className="mb-1 flex min-h-bar shrink-0 flex-wrap items-center gap-1 border-b px-1 py-0.5">
         <SearchField
           className="min-w-0 flex-1 basis-thumb-md"

@@ -31,7 +31,7 @@ export function DocumentViewer({ kind, ...file }: ViewedFile & { kind: keyof typ
       right={
         <Choice
           aria-label="View"
-          className="mr-1 h-slim text-small"
+          className="mr-1 h-slim text-small @max-lg:[&_svg]:hidden"
           options={modes}
           value={mode}
           onValueChange={setMode}

@@ -36,11 +36,13 @@ function FileViewerToolbar({ file, fileTypeLabel, right }: ToolbarProps) {
   const { label, icon } = fileCategories[fileCategory(file.filePath)];
   const { openExternally, revealInFolder, copyPath } = fileViewerActions(file);
   return (
-    <header className="@container flex h-bar shrink-0 items-center gap-1.5 overflow-hidden border-b pr-2 pl-3">
+    <header className="@container flex min-h-bar shrink-0 flex-wrap items-center gap-1.5 border-b py-1 pr-2 pl-3">
       <span className="text-3 icon-14">{icon}</span>
-      <span className="truncate font-mono text-code">{fileNameOf(file.filePath)}</span>
+      <span className="max-w-fit flex-1 basis-12 truncate font-mono text-code">
+        {fileNameOf(file.filePath)}
+      </span>
       <Badge className="uppercase @max-lg:hidden">{fileTypeLabel ?? label}</Badge>
-      <div className="ml-auto flex shrink-0 items-center gap-1">
+      <div className="ml-auto flex flex-wrap items-center justify-end gap-1">
         {right}
         <IconButton size="sm" label={t("preview.openExternally")} onClick={openExternally}>
           <ExternalLink />

@@ -100,6 +100,17 @@ test.each([
   expect(readdirSync(folder)).toEqual(["a", "c", "file"]);
 });
 
+test("copying one file onto another fails instead of copying nothing", async () => {
+  const { id: appId } = projects.add("shop", { "a.txt": "new", "b.txt": "old" });
+  const { results } = await window.request(copyPaths, {
+    appId,
+    entries: [{ from: "a.txt", to: "b.txt" }],
+  });
+  expect(results).toEqual([
+    { path: "b.txt", ok: false, error: "Destination already exists: b.txt" },
+  ]);
+});
+
 test("what a move overwrites is replaced whole", async () => {
   const files = { "a/new": "1", "b/old": "2", "c/x": "3", file: "4", other: "5" };
   const { id: appId, folder } = projects.add("shop", files);

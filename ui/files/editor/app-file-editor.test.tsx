@@ -1,0 +1,141 @@
+import { atom, createStore, useAtomValue } from "jotai";
+import { expect, test } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
+import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { editorCursorAtom } from "#ui/shell/state/panels.ts";
+import "#ui/styles/base.css";
+import { monaco } from "../monaco/monaco.ts";
+import { AppFileEditor } from "./app-file-editor.tsx";
+import { editorModelUri, editStatesAtom } from "./edit-states.ts";
+
+const filePath = "my notes.ini";
+let lastAppId = 0;
+
+/** A file on a fake disk, and as many editors of it as `shown` says. */
+async function openFile(
+  text: string,
+  { editors = 1, line = null as number | null, cursorLine = 0 } = {},
+) {
+  const appId = ++lastAppId;
+  const host = new TestHost();
+  const disk = { text, beforeWrite: async () => {} };
+  host.answer(appContracts.readAppFile, () => disk.text);
+  host.answer(appContracts.editAppFile, async ({ content }) => {
+    await disk.beforeWrite();
+    disk.text = content;
+    return {};
+  });
+  const store = createStore();
+  if (cursorLine)
+    store.set(editorCursorAtom, { appId, path: filePath, lineNumber: cursorLine, column: 1 });
+  const shownAtom = atom({ editors, line });
+  function Editors() {
+    const shown = useAtomValue(shownAtom);
+    return Array.from({ length: shown.editors }, (_, index) => (
+      <div key={index} style={{ height: 240 }}>
+        <AppFileEditor
+          appId={appId}
+          filePath={filePath}
+          initialLine={shown.line}
+          persistCursor={editors === 1}
+        />
+      </div>
+    ));
+  }
+  await renderWithToasts(Editors, { store });
+
+  const model = () => monaco.editor.getModel(monaco.Uri.parse(editorModelUri({ appId, filePath })));
+  const view = () => monaco.editor.getEditors().find((editor) => editor.getModel() === model());
+  const show = async (change: { editors?: number; line?: number }) => {
+    store.set(shownAtom, (shown) => ({ ...shown, ...change }));
+    await expect.poll(() => monaco.editor.getEditors().length).toBe(store.get(shownAtom).editors);
+  };
+  await show({});
+  return {
+    disk,
+    model,
+    show,
+    text: () => model()?.getValue(),
+    cursorLine: () => view()?.getPosition()?.lineNumber,
+    state: () => [...store.get(editStatesAtom).values()][0],
+    async type(keys: string) {
+      view()?.focus();
+      await userEvent.keyboard(keys);
+    },
+    changeOnDisk(newText: string) {
+      disk.text = newText;
+      host.invalidate([{ family: "versions", appId }]);
+    },
+  };
+}
+
+const leaveEditor = () => (document.activeElement as HTMLElement).blur();
+
+test("a changed file replaces the shown text, and the cursor stays on its line", async () => {
+  const file = await openFile("a\nb\nc\n", { line: 3 });
+  file.changeOnDisk("a\nnew\nlines\nc\n");
+  await expect.poll(file.text).toBe("a\nnew\nlines\nc\n");
+  expect([file.cursorLine(), file.state()]).toEqual([4, undefined]);
+});
+
+test.each([
+  ["Overwrite", "1a"],
+  ["Discard my edits", "theirs"],
+])("edits to a file that has changed since wait for a decision: %s", async (choice, outcome) => {
+  const file = await openFile("a");
+  await file.type("1");
+  file.changeOnDisk("theirs");
+  leaveEditor();
+  await expect.poll(file.state).toMatchObject({ hasConflict: true, isSaving: false });
+  expect([file.text(), file.disk.text]).toEqual(["1a", "theirs"]);
+  await page.getByRole("button", { name: choice }).click();
+  await expect.poll(file.state).toBeUndefined();
+  expect([file.text(), file.disk.text]).toEqual([outcome, outcome]);
+});
+
+test("what is typed during a save is saved too, although the editor closes first", async () => {
+  const file = await openFile("");
+  const slowWrite = Promise.withResolvers<void>();
+  file.disk.beforeWrite = () => slowWrite.promise;
+  await file.type("1");
+  leaveEditor();
+  await expect.poll(file.state).toMatchObject({ isSaving: true });
+  await file.type("2");
+  await file.show({ editors: 0 });
+  slowWrite.resolve();
+  await expect.poll(file.model).toBeNull();
+  expect(file.disk.text).toBe("12");
+});
+
+test("edits that could not be saved are there when the file opens again", async () => {
+  const file = await openFile("a");
+  file.disk.beforeWrite = () => Promise.reject(new Error("The disk is full"));
+  await file.type("1");
+  await file.show({ editors: 0 });
+  await expect.element(page.getByText("The disk is full")).toBeVisible();
+  file.disk.beforeWrite = async () => {};
+  await file.show({ editors: 1 });
+  await page.getByTestId("save-file-button").click();
+  await expect.poll(() => file.disk.text).toBe("1a");
+});
+
+test("two editors share one text, which lives until the last one closes", async () => {
+  const file = await openFile("a", { editors: 2 });
+  await file.type("1{Backspace}");
+  expect(file.state()).toBeUndefined();
+  await file.show({ editors: 1 });
+  expect(file.text()).toBe("a");
+  await file.show({ editors: 0 });
+  expect(file.model()).toBeNull();
+});
+
+test("a remembered cursor wins on opening, and a newly asked line in the open file", async () => {
+  const file = await openFile("a\nb\nc\nd", { line: 2, cursorLine: 3 });
+  expect(file.cursorLine()).toBe(3);
+  await file.show({ line: 4.8 });
+  await expect.poll(file.cursorLine).toBe(4);
+  await file.show({ line: -1 });
+  await expect.poll(file.cursorLine).toBe(1);
+});

@@ -1,0 +1,154 @@
+import { createStore } from "jotai";
+import { expect, test } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
+import { gitContracts, type UncommittedFile } from "#bridge/contracts/git.ts";
+import { symlinkContracts } from "#bridge/contracts/symlink.ts";
+import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
+import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { selectedCodeFileAtom } from "#ui/shell/state/panels.ts";
+import "#ui/styles/base.css";
+import { editStatesAtom, savedState } from "../editor/edit-states.ts";
+import { FileTreePanel } from "./file-tree-panel.tsx";
+import { withFileMention } from "./mention-button.tsx";
+import { buildFileTree, filterFileTree, visibleNodes } from "./tree-nodes.ts";
+
+const appId = 3;
+
+async function showTree(
+  files: string[],
+  uncommitted: Pick<UncommittedFile, "path" | "status">[] = [],
+) {
+  const host = new TestHost();
+  host.answer(gitContracts.getUncommittedFiles, () =>
+    uncommitted.map((file) => ({ ...file, additions: 0, deletions: 0 })),
+  );
+  const store = createStore();
+  await renderWithToasts(
+    () => (
+      <div style={{ height: 400 }}>
+        <FileTreePanel appId={appId} files={files} appRootPath="/apps/shop" />
+      </div>
+    ),
+    { store },
+  );
+  return { host, store };
+}
+
+const rows = () =>
+  [...document.querySelectorAll<HTMLElement>("[role=treeitem]")].map(({ dataset }) =>
+    [dataset["path"], dataset["marker"]].join(" ").trim(),
+  );
+const row = (path: string) => page.getByTitle(path, { exact: true });
+const item = (name: string) => page.getByRole("menuitem", { name, exact: true });
+async function choose(path: string, name: string): Promise<void> {
+  await row(path).click({ button: "right" });
+  await item(name).click();
+  await expect.element(page.getByRole("menu")).not.toBeInTheDocument();
+}
+
+test("folders come first, two levels start open, and markers rise to the folders", async () => {
+  const { store } = await showTree(
+    ["README.md", "new/a.ts", "new/sub/deep/b.ts", "newer.ts", "src/b.ts", "src/c.ts"],
+    [
+      { path: "new/", status: "added" },
+      { path: "src/b.ts", status: "modified" },
+      { path: "src/c.ts", status: "modified" },
+      { path: "README.md", status: "deleted" },
+    ],
+  );
+  store.set(
+    editStatesAtom,
+    new Map([["b", { ...savedState, appId, filePath: "src/b.ts", isDirty: true }]]),
+  );
+  await expect
+    .poll(rows)
+    .toEqual([
+      "new uncommitted",
+      "new/sub uncommitted",
+      "new/sub/deep uncommitted",
+      "new/a.ts uncommitted",
+      "src unsaved",
+      "src/b.ts unsaved",
+      "src/c.ts uncommitted",
+      "newer.ts",
+      "README.md",
+    ]);
+});
+
+test("a long tree renders only the rows in view, and the arrow keys reach beyond them", async () => {
+  const { store } = await showTree(Array.from({ length: 5_000 }, (_, n) => `${1000 + n}.ts`));
+  await row("1000.ts").click();
+  expect(rows().length).toBeLessThan(50);
+  for (let n = 1001; n <= 1030; n++) {
+    await expect.element(row(`${n}.ts`)).toBeInTheDocument();
+    await userEvent.keyboard("{ArrowDown}");
+  }
+  await userEvent.keyboard("{Enter}");
+  expect(store.get(selectedCodeFileAtom)?.path).toBe("1030.ts");
+});
+
+test("a refused name keeps its dialog open; renaming the open file closes the file", async () => {
+  const { host, store } = await showTree(["a.ts", "b.ts"]);
+  host.answer(fileManagerContracts.movePaths, ({ entries }) => ({
+    results: entries.map(({ to }) => ({ path: to, ok: to !== "dist" })),
+  }));
+  const submit = async (name: string) => {
+    await page.getByTestId("file-tree-name-input").fill(name);
+    await userEvent.keyboard("{Enter}");
+  };
+  await row("a.ts").click();
+  await choose("a.ts", "Rename");
+  await submit("b.ts");
+  await expect.element(page.getByText('"b.ts" already exists')).toBeVisible();
+  await submit("dist");
+  await expect.element(page.getByText("Rename failed")).toBeVisible();
+  expect(store.get(selectedCodeFileAtom)).not.toBeNull();
+  await submit(" c.ts ");
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
+  expect(store.get(selectedCodeFileAtom)).toBeNull();
+});
+
+test("what was cut can be pasted until it has moved; a cancelled conflict moves nothing", async () => {
+  const { host } = await showTree(["full/a.ts", "locked/x.ts", "open/x.ts", "a.ts"]);
+  host.answer(fileManagerContracts.movePaths, ({ entries }) => ({
+    results: entries.map(({ to }) => ({ path: to, ok: to.startsWith("open/") })),
+  }));
+  await choose("a.ts", "Cut");
+  await choose("full", "Paste");
+  await page.getByRole("button", { name: "Cancel" }).click();
+  await choose("locked", "Paste");
+  await choose("open", "Paste");
+  await row("open").click({ button: "right" });
+  await expect.element(item("Paste")).toHaveAttribute("aria-disabled", "true");
+  expect(host.take(fileManagerContracts.movePaths)).toMatchObject([
+    { entries: [{ from: "a.ts", to: "locked/a.ts" }] },
+    { entries: [{ from: "a.ts", to: "open/a.ts" }] },
+  ]);
+});
+
+test("an entry shows that it is a link once its menu has opened, and the link is removed", async () => {
+  const { host } = await showTree(["shared.ts"]);
+  host.answer(symlinkContracts.getEntryInfo, () => ({ isSymlink: true, linkTarget: null }));
+  host.accept(symlinkContracts.remove);
+  await choose("shared.ts", "Remove link");
+  await expect.element(page.getByText('Removed link "shared.ts"')).toBeVisible();
+  expect(host.take(symlinkContracts.remove)).toEqual([{ appId, path: "shared.ts" }]);
+});
+
+test.each([
+  ["", "@file:src/a.ts "],
+  ["Fix  ", "Fix @file:src/a.ts "],
+  ["Fix @file:src/a.ts now", "Fix @file:src/a.ts now"],
+  ["@file:src/a.tsx", "@file:src/a.tsx @file:src/a.ts "],
+])("mentioning a file after %j gives %j", (text, expected) => {
+  expect(withFileMention(text, "src/a.ts")).toBe(expected);
+});
+
+test("a filter keeps what matches by name, and the folders that lead to it", () => {
+  const tree = buildFileTree(["plans/b.md", "docs/Plan.md", "docs/c.md"], ["empty"]);
+  const pathsFor = (text: string) =>
+    visibleNodes(filterFileTree(tree, text), () => true).map(({ path }) => path);
+  expect(pathsFor("PLAN")).toEqual(["docs", "docs/Plan.md", "plans"]);
+  expect(pathsFor(" ")).toContain("empty");
+});

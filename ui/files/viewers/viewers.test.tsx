@@ -1,0 +1,62 @@
+import { expect, test } from "vitest";
+import { page } from "vitest/browser";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
+import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { formatByteSize } from "./byte-size.ts";
+import { FileViewer } from "./file-viewer.tsx";
+import { markdownOutline, markdownStats } from "./markdown-facts.ts";
+import { appFileUrl } from "./viewed-file.ts";
+
+const show = (filePath: string) =>
+  renderWithToasts(() => <FileViewer appId={7} filePath={filePath} />);
+
+test("the address of a file escapes each segment", () => {
+  expect(appFileUrl({ appId: 7, filePath: "/src/my file#1.png" })).toBe(
+    "/velkrin-studio-file/file/7/src/my%20file%231.png",
+  );
+});
+
+test.each([
+  [Number.NaN, "0 B"],
+  [500, "500 B"],
+  [1024, "1.0 KB"],
+  [10_239, "10.0 KB"],
+  [10_240, "10 KB"],
+  [5_242_880, "5.0 MB"],
+  [1024 ** 5, "1024 TB"],
+])("%d bytes read %s", (bytes, text) => expect(formatByteSize(bytes)).toBe(text));
+
+test("a Markdown text has an outline of four levels, and a reading time", () => {
+  expect(
+    markdownOutline("# Title\r\n## **Bold** part\n#tag\n # Indented\n#### Deep\n##### Too deep"),
+  ).toEqual([
+    { text: "Title", level: 1 },
+    { text: "Bold part", level: 2 },
+    { text: "Deep", level: 4 },
+  ]);
+  const minutesFor = (words: number) => markdownStats("word ".repeat(words)).readTimeMin;
+  expect([0, 200, 201].map(minutesFor)).toEqual([1, 1, 2]);
+});
+
+test("an archive that cannot be listed is asked for again", async () => {
+  const host = new TestHost();
+  await show("a.zip");
+  await expect.element(page.getByText(/can't be listed inline/)).toBeVisible();
+  const entry = { name: "docs/", isDirectory: true, uncompressedSize: 9, compressedSize: 9 };
+  host.answer(appContracts.listArchiveEntries, () => ({ entries: [entry], truncated: true }));
+  await page.getByRole("button", { name: "Retry" }).click();
+  await expect.element(page.getByText("1 items · 0 B")).toBeVisible();
+  await expect.element(page.getByText(/Showing the first 5,000 entries./)).toBeVisible();
+});
+
+test("a file without a viewer opens outside, and shows why that failed", async () => {
+  new TestHost().answer(appContracts.openFileExternally, () => {
+    throw new Error("No program for it");
+  });
+  await show("old.doc");
+  await expect.element(page.getByText(/can't render this document format/)).toBeVisible();
+  expect(page.getByRole("button", { name: "Reveal in folder" }).query()).toBeNull();
+  await page.getByRole("button", { name: "Open with default app" }).last().click();
+  await expect.element(page.getByText("No program for it")).toBeVisible();
+});
