@@ -8,6 +8,8 @@ const sources = join(import.meta.dirname, "..", "worker", "page-scripts");
 const entries = {
   "velkrin-studio-shim.js": "shim/index.ts",
   "velkrin-studio-component-selector-client.js": "selector/index.ts",
+  "velkrin-studio-recorder-client.js": "recorder/index.ts",
+  "velkrin-studio-auth-bootstrap.js": "sign-in/index.ts",
   "velkrin-studio-screenshot-client.js": "screenshot/index.ts",
   "velkrin-studio-visual-editor-client.js": "visual-editor/index.ts",
   "velkrin_studio_logs.js": "logs/index.ts",

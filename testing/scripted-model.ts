@@ -78,6 +78,16 @@ export class ScriptedModel {
         send({ delta: {}, finish_reason: "stop" });
         controller.close();
       },
+      /** For a call whose input depends on the request. */
+      endWithToolCall(name: string, input: object) {
+        const call = {
+          index: 0,
+          id: "call_1",
+          function: { name, arguments: JSON.stringify(input) },
+        };
+        send({ delta: { tool_calls: [call] }, finish_reason: "tool_calls" });
+        controller.close();
+      },
       cut: () => controller.error(new Error("Cut by the test")),
     };
   }

@@ -1,23 +1,11 @@
 import { z } from "zod";
 import { defineContract, defineEvent } from "#bridge/shared/contract.ts";
 import { appRefSchema, okSchema } from "./common.ts";
-import { recordedTestDraftSchema } from "./recorded-test.ts";
+import {
+  recordedTestDraftSchema,
+  recordingAuthSetupSchema,
+} from "#bridge/shared/recorder/records.ts";
 import { testInfraErrorSchema, testIsolationSchema } from "./tests.ts";
-
-const credentials = { email: z.string(), password: z.string() };
-
-/** How the preview signs the throwaway test user in. */
-export const recordingAuthSetupSchema = z.discriminatedUnion("mode", [
-  z.object({ mode: z.literal("none") }),
-  z.object({ mode: z.literal("neon-better-auth"), ...credentials }),
-  z.object({
-    mode: z.literal("supabase-password"),
-    ...credentials,
-    projectUrl: z.string(),
-    anonKey: z.string(),
-  }),
-]);
-export type RecordingAuthSetup = z.infer<typeof recordingAuthSetupSchema>;
 
 export const recordingStartResultSchema = z.object({
   appId: z.number(),

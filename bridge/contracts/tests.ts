@@ -1,7 +1,11 @@
 import { z } from "zod";
 import { defineContract, defineEvent } from "#bridge/shared/contract.ts";
+import { testFileResultSchema } from "#bridge/shared/test-results.ts";
 import { appRefSchema, okSchema } from "./common.ts";
-import { assertionProposalIdSchema, assertionProposalItemsSchema } from "./recorded-test.ts";
+import {
+  assertionProposalIdSchema,
+  assertionProposalItemsSchema,
+} from "#bridge/shared/recorder/records.ts";
 
 const proposalRef = {
   appId: z.number(),
@@ -18,27 +22,6 @@ export const testSpecListingSchema = z.object({
   tests: z.array(testCaseListingSchema).default([]),
 });
 export type TestSpecListing = z.infer<typeof testSpecListingSchema>;
-
-const testResult = {
-  status: z.enum(["passed", "failed", "inconclusive"]),
-  durationMs: z.number().optional(),
-  error: z.string().optional(),
-  screenshotPath: z.string().optional(),
-};
-
-export const testCaseResultSchema = z.object({
-  title: z.string(),
-  line: z.number().optional(),
-  ...testResult,
-});
-export type TestCaseResult = z.infer<typeof testCaseResultSchema>;
-
-export const testFileResultSchema = z.object({
-  file: z.string(),
-  ...testResult,
-  tests: z.array(testCaseResultSchema).optional(),
-});
-export type TestFileResult = z.infer<typeof testFileResultSchema>;
 
 /** What keeps a run away from the app's real data. */
 export const testIsolationSchema = z.object({

@@ -1,11 +1,14 @@
 import type { JSONSchema7 } from "ai";
 import type { ModelSelection, UserSettings } from "#bridge/shared/settings-record.ts";
+import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import type { AgentTool, ToolExecutor } from "./tool-set/tool.ts";
 
 /** What `host/main` supplies. While a service is null, its tools are not offered to the model. */
 export interface AgentServices {
   /** The tools of the subsystems above the agent. */
   tools: readonly AgentTool[];
+  /** Their tools for the main agent of one turn; no sub-agent gets these. */
+  turnTools(turn: TurnToolContext): readonly AgentTool[];
   mcp: McpClients | null;
   media: MediaGenerators | null;
 }

@@ -20,7 +20,8 @@ export function buildTurnTools(services: AgentServices, context: TurnToolContext
   };
 
   const toolbox = listCatalogTools(services);
-  return buildLocalAgentTools([...toolbox, ...listTurnOnlyTools(turn)], {
+  const turnOnly = [...listTurnOnlyTools(turn), ...services.turnTools(turn)];
+  return buildLocalAgentTools([...toolbox, ...turnOnly], {
     ...turn,
     ...createSubAgentRuntime({ turn, toolbox, mcp: services.mcp }),
     agentToolConsents: turn.settings.agentToolConsents,

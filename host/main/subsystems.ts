@@ -25,6 +25,7 @@ import { createOfficeSubsystem } from "#host/office/subsystem.ts";
 import { exclusiveWorkerSlot } from "#host/runner/processes/exclusive-worker-slot.ts";
 import { getRunningAppProcessPids } from "#host/runner/servers/running-apps.ts";
 import { createRunnerSubsystem } from "#host/runner/subsystem.ts";
+import { createTestsSubsystem } from "#host/tests/subsystem.ts";
 import { createVersionsSubsystem } from "#host/versions/subsystem.ts";
 import { createCoreSubsystem } from "./core-subsystem.ts";
 import { serveMachines } from "./machines.ts";
@@ -50,7 +51,10 @@ export function createSubsystems(shell: () => Shell) {
 
   const automation = createAutomationSubsystem();
 
+  const tests = createTestsSubsystem({ shell });
+
   const agent = createAgentSubsystem({
+    turnTools: tests.turnTools,
     tools: [...automation.tools],
     mcp: notBuilt.mcpClients,
     media: notBuilt.mediaGenerators,
@@ -77,7 +81,7 @@ export function createSubsystems(shell: () => Shell) {
     cloud: cloud.apps,
     turns: appTurns,
     typeChecks: agent.typeChecks,
-    workers: [versions.previews, gitHub.operations, notBuilt.imageJobs],
+    workers: [tests.worker, versions.previews, gitHub.operations, notBuilt.imageJobs],
   });
 
   const core = createCoreSubsystem({
@@ -103,6 +107,7 @@ export function createSubsystems(shell: () => Shell) {
       office,
       chat,
       agent,
+      tests,
       versions,
       gitHub,
       automation,

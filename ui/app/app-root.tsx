@@ -8,7 +8,7 @@ import { getUserInputRequestStore } from "#ui/shared/user-input/request-store.ts
 import { allChatsQuery } from "#ui/shell/chat-tabs/session.ts";
 import { wireWindowInfrastructure } from "#ui/shell/infrastructure/wire.ts";
 import { appRouter } from "./routes/router.tsx";
-import { useEntityDeletedHandler, useEntityDisposal } from "#ui/shell/services/entity-disposal.tsx";
+import { useEntityDisposal } from "#ui/shell/services/entity-disposal.tsx";
 import { telemetryEventBus } from "#ui/shell/services/shell-events.ts";
 import { appsQuery } from "#ui/shell/data/use-apps.ts";
 import { userSettingsQuery } from "#ui/shell/services/use-settings.ts";
@@ -25,7 +25,6 @@ export function AppRoot() {
   const entityDisposal = useEntityDisposal();
   const chatStreams = useChatStreamManager();
 
-  useEntityDeletedHandler("app", forgetAppTests);
   useEffect(
     () => appRouter.subscribe("onResolved", () => getTelemetry().capture("navigation")),
     [],
@@ -72,11 +71,4 @@ async function requestSession(): Promise<WindowBootstrap> {
   const session = await ipcClient.windowInfrastructure.bootstrap({});
   await Promise.all(shown);
   return session;
-}
-
-function forgetAppTests(appId: number): void {
-  const { discardRecordedTestDraft, stopRecording } = ipcClient.recording;
-  // Either may fail when there is nothing to end.
-  discardRecordedTestDraft({ appId }).catch(() => {});
-  stopRecording({ appId }).catch(() => {});
 }

@@ -5,6 +5,7 @@ import { usePlannerReminders } from "#ui/composer/notifications/use-planner-remi
 import { Toaster } from "#ui/kit/toast.tsx";
 import { TooltipProvider } from "#ui/kit/tooltip.tsx";
 import { usePreviewServices } from "#ui/preview/use-preview-services.ts";
+import { useTestServices } from "#ui/tests/use-test-services.ts";
 import { ForceCloseDialog } from "#ui/shell/help/force-close-dialog.tsx";
 import { ReleaseNotesDialog } from "#ui/shell/help/release-notes-dialog.tsx";
 import { useAppBlueprintEvents } from "#ui/shell/listeners/use-app-blueprint-events.ts";
@@ -43,6 +44,7 @@ export function RootLayout({ children }: { children: ReactNode }) {
   useZoomShortcuts();
   useReopenTabShortcut();
   usePreviewServices();
+  useTestServices();
   return (
     <ThemeProvider>
       <DeepLinkProvider>

@@ -82,6 +82,8 @@ export const queryKeys = {
   tests: {
     all: ["tests"],
     list: ({ appId }: App) => ["tests", "list", appId] as const,
+    screenshot: ({ appId, filePath }: App & File) =>
+      ["tests", "screenshot", appId, filePath] as const,
     legacy: ({ appId }: App) => ["tests", "legacy", appId] as const,
   },
   contextPaths: {

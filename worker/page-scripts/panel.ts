@@ -3,6 +3,7 @@ import type {
   MessageHandlers,
   PageMessage,
   PanelMessage,
+  RecorderCommand,
 } from "#bridge/shared/preview-page/messages.ts";
 
 export function postToPanel(message: PageMessage): void {
@@ -15,4 +16,27 @@ export function onPanelMessages(handlers: MessageHandlers<PanelMessage>): void {
     if (source === window.parent && typeof data === "object" && data !== null)
       dispatchMessage(handlers, data as PanelMessage);
   });
+}
+
+/**
+ * Any page could frame the app's local address, so these commands need the token in an attribute of
+ * the running script. Call this while the script starts: it removes the token from the document
+ * before the app's own scripts can read it.
+ */
+export function onRecorderCommands(
+  tokenAttribute: string,
+  handlers: MessageHandlers<RecorderCommand>,
+): void {
+  const token = document.currentScript?.getAttribute(tokenAttribute);
+  document.currentScript?.removeAttribute(tokenAttribute);
+  const panel = window.parent;
+  // A page outside a frame is its own parent.
+  if (!token || panel === window) return;
+  window.addEventListener(
+    "message",
+    ({ source, data }: MessageEvent<{ token?: unknown } | null>) => {
+      if (source === panel && data?.token === token)
+        dispatchMessage(handlers, data as RecorderCommand);
+    },
+  );
 }

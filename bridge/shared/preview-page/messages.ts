@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { chatTurnLimits } from "../chat-turns/request.ts";
+import type { RecordingAuthSetup } from "../recorder/records.ts";
 
 // The window messages between the preview panel and the scripts in the previewed page. The page
 // runs the user's app, so the panel parses whatever it receives. The scripts import only the types.
@@ -108,6 +109,16 @@ const pageMessageSchema = z.discriminatedUnion("type", [
     dataUrl: optionalText,
     error: optionalText,
   }),
+  message(["velkrin-studio-recorder-initialized"], {}),
+  message(["velkrin-studio-recorder-action"], { action: z.unknown() }),
+  message(["velkrin-studio-recorder-flushed"], { requestId: z.string() }),
+  message(["velkrin-studio-auth-bootstrap-ready"], { pendingNonce: z.string().nullish() }),
+  message(["velkrin-studio-auth-ready"], {
+    ok: z.boolean().catch(false),
+    error: optionalText,
+    path: optionalText,
+    nonce: z.string().nullable(),
+  }),
 ]);
 
 /** From the page to the panel. */
@@ -128,6 +139,13 @@ export interface TextTarget {
   componentId: string;
   runtimeId?: string;
 }
+
+/** The page takes these only with the token of its preview proxy. */
+export type RecorderCommand =
+  | { type: "activate-velkrin-studio-recorder" }
+  | { type: "deactivate-velkrin-studio-recorder" }
+  | { type: "flush-velkrin-studio-recorder"; requestId: string }
+  | { type: "velkrin-studio-auth-login"; auth: RecordingAuthSetup; nonce: string };
 
 /** From the panel to the page. */
 export type PanelMessage =

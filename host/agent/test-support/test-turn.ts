@@ -11,6 +11,7 @@ import { buildTurnTools } from "../turn-tools.ts";
 
 export const noServices: AgentServices = {
   tools: [],
+  turnTools: () => [],
   mcp: null,
   media: null,
 };
@@ -53,6 +54,7 @@ export function startTestTurn(
     onTodosUpdate: vi.fn(),
     onFilesChanged: vi.fn(),
     writeTag: vi.fn(),
+    showImage: vi.fn(),
     endTurn: vi.fn(),
     requestToolConsent: (request) => requestAgentToolConsent(chatId, { abortSignal, ...request }),
     requestQuestionnaire: (questions) => requestQuestionnaire(chatId, questions, abortSignal),

@@ -20,6 +20,12 @@ export interface AgentTools {
   isCodeExplorerReady(appPath: string): Promise<boolean> | boolean;
 }
 
+export interface ToolImage {
+  caption: string;
+  data: Uint8Array;
+  mediaType: string;
+}
+
 /** The running turn, as its tools see it. */
 export interface TurnToolContext {
   appId: number;
@@ -54,6 +60,8 @@ export interface TurnToolContext {
   ): Promise<Record<string, string> | null>;
   /** Adds a complete response tag to the answer, where it becomes a card. */
   writeTag(tag: string): void;
+  /** The model sees it after the results of the current step. It is not stored. */
+  showImage(image: ToolImage): void;
   /** The model is not called again after the current step. The turn ends as completed. */
   endTurn(): void;
 }

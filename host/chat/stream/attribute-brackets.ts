@@ -31,6 +31,12 @@ export class AttributeBracketEscaper {
     this.#length = length;
   }
 
+  /** For an edit before any open tag that made the text longer or shorter. */
+  shift(by: number): void {
+    this.#length += by;
+    if (this.#tag) this.#tag.start += by;
+  }
+
   /** Appends a piece. The change reaches back when the piece completes a tag with brackets. */
   push(piece: string): TextChange {
     const change = { offset: this.#length, content: piece };

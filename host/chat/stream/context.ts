@@ -112,6 +112,7 @@ async function buildTools(
     onTodosUpdate: (todos) => void (toolReports.todos = todos),
     onFilesChanged: () => void (toolReports.changedFiles = true),
     endTurn: () => void (toolReports.endedTurn = true),
+    showImage: (image) => void toolReports.images.push(image),
     writeTag: (tag) => writer.writeTag(tag),
     requestToolConsent: ({ abortSignal = signal, ...tool }) =>
       requestAgentToolConsent(chatId, { ...tool, abortSignal }),

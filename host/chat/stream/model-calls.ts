@@ -8,6 +8,7 @@ import { cancelOrphanedStreamBranch, lengthOnlyTextOutput } from "#host/models/t
 import { checkCompactionThreshold } from "../compaction/threshold.ts";
 import { buildVersionedFiles } from "../history/versioned-files.ts";
 import { isToolCallingMode } from "../records/chat-mode.ts";
+import type { ToolImage } from "./agent-tools.ts";
 import type { TurnContext } from "./context.ts";
 import type { ModelStreamPart, ResponseWriter } from "./response-writer.ts";
 import { TokenUsage } from "./token-usage.ts";
@@ -104,6 +105,10 @@ export class ModelCalls {
         if (steps.length >= maxSteps) onStepLimit(steps.length);
         return steps.length >= maxSteps;
       },
+      prepareStep: (step) => {
+        const images = toolReports.images.splice(0).map(imageMessage);
+        return images.length > 0 ? { messages: [...step.messages, ...images] } : undefined;
+      },
       output: lengthOnlyTextOutput(),
       providerOptions: buildProviderOptions({
         ...modelClient,
@@ -133,6 +138,17 @@ export class ModelCalls {
     logger.error("The model call failed:", text);
     return { kind: "failed", error: `Sorry, there was an error from the AI: ${text}` };
   }
+}
+
+/** Not part of the tool's result, where many providers would send the image as base64 text. */
+function imageMessage({ caption, ...image }: ToolImage): ModelMessage {
+  return {
+    role: "user",
+    content: [
+      { type: "text", text: caption },
+      { type: "file", ...image },
+    ],
+  };
 }
 
 function isSafetyRefusal(part: ModelStreamPart): boolean {

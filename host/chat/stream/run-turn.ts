@@ -114,6 +114,7 @@ async function admitTurn(
     store: (content) => updateMessage(id, { content }),
   });
   stream.saveAnswer = () => answer.save();
+  stream.editAnswer = (messageId, edit) => messageId === id && answer.edit(edit);
   return {
     ...accepted,
     request: intent,
@@ -128,7 +129,7 @@ async function admitTurn(
     signal,
     events,
     answer,
-    toolReports: { todos: [], changedFiles: false, endedTurn: false },
+    toolReports: { todos: [], images: [], changedFiles: false, endedTurn: false },
   };
 }
 

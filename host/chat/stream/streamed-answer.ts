@@ -24,6 +24,7 @@ export class StreamedAnswer {
   #sent = hashText("");
   #escaper = new AttributeBracketEscaper();
   #isStored = true;
+  #isClosed = false;
   #pause: NodeJS.Timeout | undefined;
 
   constructor(targets: AnswerTargets) {
@@ -46,6 +47,16 @@ export class StreamedAnswer {
     if (length < this.text.length) this.#replaceFrom(length, "");
   }
 
+  /** Changes finished parts of the text, and throws unless that is stored. False once closed. */
+  edit(change: (text: string) => string): boolean {
+    if (this.#isClosed) return false;
+    const text = change(this.text);
+    this.#targets.store(text);
+    this.#escaper.shift(text.length - this.text.length);
+    this.#replaceFrom(0, text);
+    return true;
+  }
+
   /** Stores the text now. A failure only delays it: the end of the turn stores it again. */
   save(): void {
     if (this.#isStored) return;
@@ -60,6 +71,7 @@ export class StreamedAnswer {
   /** Ends the saving at intervals, and returns the text for the turn to store. */
   close(): string {
     clearTimeout(this.#pause);
+    this.#isClosed = true;
     this.#isStored = true;
     return this.text;
   }

@@ -9,6 +9,7 @@ import type {
 import { type AppRecord, db, messages } from "#host/core/database/index.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
 import type { TurnInput } from "./input/turn-input.ts";
+import type { ToolImage } from "./agent-tools.ts";
 import type { StreamedAnswer } from "./streamed-answer.ts";
 import type { TurnEvents } from "./turn-events.ts";
 
@@ -32,7 +33,12 @@ export interface Turn {
   events: TurnEvents;
   answer: StreamedAnswer;
   /** What the turn's tools have reported so far. */
-  toolReports: { todos: AgentTodo[]; changedFiles: boolean; endedTurn: boolean };
+  toolReports: {
+    todos: AgentTodo[];
+    images: ToolImage[];
+    changedFiles: boolean;
+    endedTurn: boolean;
+  };
 }
 
 export function updateMessage(id: number, fields: Partial<typeof messages.$inferInsert>): void {

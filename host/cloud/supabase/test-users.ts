@@ -1,6 +1,5 @@
 // Tests sign in as a throwaway user of the app's project. The app's row tracks the user, so that
 // after a crash the next start deletes it.
-import { randomBytes } from "node:crypto";
 import { isNotNull } from "drizzle-orm";
 import { z } from "zod";
 import { findApp } from "#host/apps/app-records.ts";
@@ -14,6 +13,7 @@ import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 import { type SupabaseProject, supabaseProjectOf, updateApp } from "../app-links.ts";
 import { externalError, preconditionError } from "../errors.ts";
 import { fetchWithRateLimitRetry } from "../rate-limit.ts";
+import { newTestCredentials } from "../test-credentials.ts";
 import { supabaseProjectUrl } from "./client.ts";
 import { getSupabaseAdminKey } from "./keys.ts";
 import { deleteRowsOwnedBy } from "./row-security.ts";
@@ -40,8 +40,7 @@ export async function createSupabaseTestUser(app: AppRecord): Promise<SupabaseTe
     );
   }
 
-  const email = `velkrin-studio-test+${app.id}-${Date.now()}@velkrin-studio.test`;
-  const password = randomBytes(24).toString("base64url");
+  const { email, password } = newTestCredentials(app.id);
   const userId = isEndToEndBuild()
     ? testBuildUserId
     : await createAuthUser(project, {

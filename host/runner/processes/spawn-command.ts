@@ -4,7 +4,7 @@ export interface CommandLine {
 }
 
 /** On Windows these are scripts, which only the command interpreter can run. */
-const scriptCommands = new Set(["npm", "npx", "pnpm"]);
+const scriptCommands = new Set(["npm", "npx", "pnpm", "yarn"]);
 
 /** What to hand to the process launcher. Only Windows needs anything changed. */
 export function resolveSpawnCommand(

@@ -7,10 +7,13 @@ import type { PreviewModeBodies } from "#ui/preview/extensions.ts";
 import { PlanPanel } from "#ui/preview/plan/plan-panel.tsx";
 import { PreviewPanel } from "#ui/preview/preview-panel.tsx";
 import { SecurityPanel } from "#ui/preview/security/security-panel.tsx";
+import { TestsPanel } from "#ui/tests/panel/tests-panel.tsx";
+import { usePreviewRecorder } from "#ui/tests/recording/use-preview-recorder.tsx";
 
 const modes: PreviewModeBodies = {
   code: CodeView,
   security: SecurityPanel,
+  tests: TestsPanel,
   plan: PlanPanel,
   configure: ConfigurePanel,
   publish: PublishPanel,
@@ -20,5 +23,6 @@ const modes: PreviewModeBodies = {
 export function AppPreview() {
   const { addAttachments } = useAttachments();
   useSupabaseEdgeLogs();
-  return <PreviewPanel modes={modes} onAttachFiles={addAttachments} />;
+  const recorder = usePreviewRecorder();
+  return <PreviewPanel modes={modes} recorder={recorder} onAttachFiles={addAttachments} />;
 }

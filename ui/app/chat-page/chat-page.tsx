@@ -7,6 +7,7 @@ import { AppFileEditor } from "#ui/files/editor/app-file-editor.tsx";
 import { NotificationTipBanner } from "#ui/shared/notifications/notification-tip-banner.tsx";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { TestAssertionsCard } from "#ui/tests/assertions/test-assertions-card.tsx";
 import { ChatPanel } from "#ui/transcript/chat-panel.tsx";
 import { AppPreview } from "./app-preview.tsx";
 import { ChatHeader } from "./chat-header.tsx";
@@ -19,7 +20,7 @@ const VersionHistoryPane = lazy(async () => ({
   default: (await import("#ui/preview/history/version-history-pane.tsx")).VersionHistoryPane,
 }));
 
-const cardViews = { FileEditor: AppFileEditor };
+const cardViews = { FileEditor: AppFileEditor, TestAssertionsCard };
 
 /** A chat, and beside it the app that it builds. The features that fill the page meet here. */
 export function ChatPage() {

@@ -9,7 +9,7 @@ import { closeVisualEditorAtom } from "#ui/shared/preview/state.ts";
 import { useApp } from "#ui/shell/data/use-apps.ts";
 import { commandModifier, useKeyboardShortcut } from "#ui/shell/services/use-keyboard-shortcut.ts";
 import type { PreviewRecorder } from "../extensions.ts";
-import { inAppPathForUrl } from "./paths.ts";
+import { recordingStartPath } from "#ui/shared/preview/paths.ts";
 
 interface EditingToolsProps {
   appId: number;
@@ -36,13 +36,7 @@ export function EditingTools({ appId, disabled, recorder, onAnnotate }: EditingT
   useKeyboardShortcut("c", { ...commandModifier(), shift: true }, togglePicker, isReady);
   usePreviewPageMessages({ "velkrin-studio-select-component-shortcut": togglePicker });
 
-  const startRecording = () => {
-    // A test can't assume that a page to which the app went by itself opens when it is asked for.
-    const isChosen = appUrl && state.currentUrlSource === "velkrin-studio";
-    recorder?.requestStartRecording(
-      isChosen ? inAppPathForUrl(state.currentUrl, appUrl) : undefined,
-    );
-  };
+  const startRecording = () => recorder?.requestStartRecording(recordingStartPath(state, appUrl));
 
   return (
     <div role="group" aria-label="Preview editing tools" className="flex items-center gap-1">

@@ -10,7 +10,7 @@ import type { PreviewRecorder } from "../extensions.ts";
 import { AddressBox } from "./address-box.tsx";
 import { DeviceModeButton } from "./device-mode.tsx";
 import { EditingTools } from "./editing-tools.tsx";
-import { previewPathForUrl, validatePreviewPath } from "./paths.ts";
+import { previewPathForUrl, validatePreviewPath } from "#ui/shared/preview/paths.ts";
 import { RunActions } from "./run-actions.tsx";
 
 const minWidthForOpenInBrowser = 720;

@@ -1,3 +1,4 @@
+import { countOf } from "#ui/shared/count-of.ts";
 import type { SecurityFinding, SecurityReview } from "#bridge/contracts/security.ts";
 import { securityLevels } from "#ui/shared/security-level.tsx";
 
@@ -27,8 +28,6 @@ export function buildSecurityFixPrompt(findings: readonly SecurityFinding[]): st
     ),
   ].join("\n\n");
 }
-
-export const countOf = (count: number, noun: string) => `${count} ${noun}${count === 1 ? "" : "s"}`;
 
 export function formatReviewAge(timestamp: string, now: number): string {
   const minutes = Math.floor((now - Date.parse(timestamp)) / 60_000);

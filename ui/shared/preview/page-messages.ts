@@ -24,11 +24,14 @@ export function usePostToPreviewPage(): (message: PanelMessage) => void {
 }
 
 /** Receives the well-formed messages of the preview's own page, and those of no other window. */
-export function usePreviewPageMessages(handlers: MessageHandlers<PageMessage>): void {
+export function usePreviewPageMessages(
+  handlers: MessageHandlers<PageMessage>,
+  acceptsOrigin: (origin: string) => boolean = () => true,
+): void {
   const store = useStore();
-  const onMessage = useEffectEvent(({ source, data }: MessageEvent<unknown>) => {
+  const onMessage = useEffectEvent(({ source, origin, data }: MessageEvent<unknown>) => {
     const page = store.get(previewIframeElementAtom)?.contentWindow;
-    if (!page || source !== page || !isHandled(data, handlers)) return;
+    if (!page || source !== page || !acceptsOrigin(origin) || !isHandled(data, handlers)) return;
     const message = parsePageMessage(data);
     if (message) dispatchMessage(handlers, message);
   });

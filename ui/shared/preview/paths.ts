@@ -1,4 +1,4 @@
-import { isSameOrigin } from "#ui/shared/preview/frame/state.ts";
+import { isSameOrigin, type PreviewIframeState } from "./frame/state.ts";
 
 type PathValidation =
   | { type: "empty" }
@@ -31,4 +31,13 @@ export function previewPathForUrl(text: string | null | undefined): string {
 
 export function inAppPathForUrl(url: string | null, appUrl: string): string | undefined {
   return url && isSameOrigin(url, appUrl) ? previewPathForUrl(url) : undefined;
+}
+
+/** A test can't assume that a page to which the app went by itself opens when it is asked for. */
+export function recordingStartPath(
+  { currentUrl, currentUrlSource }: Pick<PreviewIframeState, "currentUrl" | "currentUrlSource">,
+  appUrl: string | undefined,
+): string | undefined {
+  const isChosen = appUrl && currentUrlSource === "velkrin-studio";
+  return isChosen ? inAppPathForUrl(currentUrl, appUrl) : undefined;
 }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { normalizeTestName, recordedTestDraftSchema } from "./recorded-test.ts";
+import { normalizeTestName, recordedTestDraftSchema } from "./records.ts";
 
 const draft = { version: 1, draftId: "d", authMode: "none", actions: [] };
 const firstIssue = (change: object): string | undefined =>

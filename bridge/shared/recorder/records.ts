@@ -1,8 +1,24 @@
 import { z } from "zod";
+import { parseJson } from "../json.ts";
 
 /** How a journey, and the test made from it, signs the test user in. */
 export const testAuthModeSchema = z.enum(["none", "neon-better-auth", "supabase-password"]);
 export type TestAuthMode = z.infer<typeof testAuthModeSchema>;
+
+const credentials = { email: z.string(), password: z.string() };
+
+/** How the preview signs the throwaway test user in. */
+export const recordingAuthSetupSchema = z.discriminatedUnion("mode", [
+  z.object({ mode: z.literal("none") }),
+  z.object({ mode: z.literal("neon-better-auth"), ...credentials }),
+  z.object({
+    mode: z.literal("supabase-password"),
+    ...credentials,
+    projectUrl: z.string(),
+    anonKey: z.string(),
+  }),
+]);
+export type RecordingAuthSetup = z.infer<typeof recordingAuthSetupSchema>;
 
 /** How a recorded element is found again. */
 export const recorderLocatorSchema = z.object({
@@ -55,6 +71,14 @@ export const recordedActionSchema = z.discriminatedUnion("kind", [
 ]);
 export type RecordedAction = z.infer<typeof recordedActionSchema>;
 
+/** For what the previewed page reports: only the window may mark the page where a journey began. */
+export function parseRecordedAction(data: unknown): RecordedAction | undefined {
+  const action = recordedActionSchema.safeParse(data).data;
+  return action?.kind === "navigate" ? { kind: "navigate", path: action.path } : action;
+}
+
+export const maxRecordedActions = 5000;
+
 const maxTestNameLength = 120;
 
 export const recordedTestDraftSchema = z.object({
@@ -62,7 +86,7 @@ export const recordedTestDraftSchema = z.object({
   draftId: z.string().min(1).max(128),
   testName: z.string().trim().min(1).max(maxTestNameLength).optional(),
   authMode: testAuthModeSchema,
-  actions: z.array(recordedActionSchema).max(5000),
+  actions: z.array(recordedActionSchema).max(maxRecordedActions),
 });
 export type RecordedTestDraft = z.infer<typeof recordedTestDraftSchema>;
 
@@ -79,7 +103,7 @@ export function normalizeTestName(name = ""): string {
 export const assertionProposalItemSchema = z.discriminatedUnion("kind", [
   z.object({
     kind: z.literal("step"),
-    /** Index of the recorded action. */
+    /** Index into the statements of the test's body. */
     stepIndex: z.int().nonnegative(),
     text: z.string().max(20_000),
   }),
@@ -110,9 +134,13 @@ export const assertionProposalPayloadSchema = z.object({
 });
 export type AssertionProposalPayload = z.infer<typeof assertionProposalPayloadSchema>;
 
-export function isAssertionItem(
-  item: AssertionProposalItem,
-): item is Extract<AssertionProposalItem, { kind: "assertion" }> {
+export function parseAssertionPayload(json: string): AssertionProposalPayload | undefined {
+  return assertionProposalPayloadSchema.safeParse(parseJson(json)).data;
+}
+
+export type AssertionItem = Extract<AssertionProposalItem, { kind: "assertion" }>;
+
+export function isAssertionItem(item: AssertionProposalItem): item is AssertionItem {
   return item.kind === "assertion";
 }
 

@@ -1,0 +1,21 @@
+import type { RecordedAction } from "./records.ts";
+
+/** Merges the keystrokes in one field, a double click with its first click, and repeated navigations. */
+export function collapseActions(log: readonly RecordedAction[]): RecordedAction[] {
+  const actions: RecordedAction[] = [];
+  for (const action of log) {
+    const last = actions.at(-1);
+    if (action.kind === "navigate" && last?.kind === "navigate" && last.path === action.path)
+      continue;
+    if (last && replaces(action, last)) actions.pop();
+    actions.push(action);
+  }
+  return actions;
+}
+
+function replaces(action: RecordedAction, last: RecordedAction): boolean {
+  const continuesLast =
+    (action.kind === "dblclick" && last.kind === "click") ||
+    (action.kind === "fill" && last.kind === "fill");
+  return continuesLast && JSON.stringify(action.locator) === JSON.stringify(last.locator);
+}

@@ -1,0 +1,74 @@
+import { randomUUID } from "node:crypto";
+import { z } from "zod";
+import { extractJsonObject } from "#bridge/shared/extract-json-object.ts";
+import { readSettings } from "#host/core/settings/index.ts";
+import { resolveSelectedModel } from "#host/models/catalog/selection.ts";
+import { getModelClient } from "#host/models/clients/model-client.ts";
+import { buildProviderOptions } from "#host/models/clients/provider-options.ts";
+
+const timeLimitMs = 60_000;
+
+const instructions = `You translate plain-English assertions into Playwright code for one recorded test.
+
+You get the statements of the test's body, numbered from 0, followed by assertion descriptions that a human wrote. For each description, return the single Playwright statement that checks it.
+
+Rules:
+- Each "code" is exactly one statement on one line. It starts with \`await expect(\` and ends with ";". It has no comments, no \`test.step\` and no await other than the leading one.
+- Prefer web-first assertions: toBeVisible, toHaveText, toHaveValue and toBeChecked on a locator, and toHaveURL on the page.
+- Reuse the exact locator chain of a nearby statement wherever possible.
+- Never invent text, URLs, counts, roles or test ids that appear neither in the statements nor in the description.
+- Preserve every id exactly. Omit an entry that cannot be grounded in the test rather than guess.
+
+Return only JSON, with no prose and no Markdown fences:
+{"assertions":[{"id":"...","code":"await expect(...).toBeVisible();"}]}`;
+
+const replySchema = z.object({
+  assertions: z.array(z.object({ id: z.string(), code: z.string() })).default([]),
+});
+
+/** Asks the selected model for the code of some assertions. The code is not checked yet. */
+export async function callAssertionModel(appId: number, prompt: string) {
+  const abort = new AbortController();
+  const timedOut = Promise.withResolvers<never>();
+  const timer = setTimeout(() => {
+    timedOut.reject(new Error("assertion model call timed out"));
+    abort.abort();
+  }, timeLimitMs);
+  const text = await Promise.race([
+    streamReply(appId, prompt, abort.signal),
+    timedOut.promise,
+  ]).finally(() => clearTimeout(timer));
+  const json = extractJsonObject(text);
+  if (!json) throw new Error("model returned no parseable JSON");
+  return replySchema.parse(JSON.parse(json)).assertions;
+}
+
+/** Streamed, because the fallback model can do nothing else. */
+async function streamReply(appId: number, prompt: string, abortSignal: AbortSignal) {
+  const settings = readSettings();
+  const modelSelection = await resolveSelectedModel(settings);
+  const { modelClient } = await getModelClient(settings.selectedModel, settings, modelSelection);
+  const { streamText } = await import("ai");
+  const { stream } = streamText({
+    model: modelClient.model,
+    instructions,
+    prompt,
+    temperature: 0,
+    maxRetries: 1,
+    providerOptions: buildProviderOptions({
+      ...modelClient,
+      velkrinStudioAppId: appId,
+      velkrinStudioRequestId: randomUUID(),
+      velkrinStudioDisableFiles: true,
+      modelSelection,
+    }),
+    abortSignal,
+    onError: () => {},
+  });
+  let text = "";
+  for await (const part of stream) {
+    if (part.type === "error") throw part.error;
+    if (part.type === "text-delta") text += part.text;
+  }
+  return text;
+}

@@ -1,0 +1,29 @@
+import { rm } from "node:fs/promises";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { loadApp } from "#host/apps/app-records.ts";
+import { gitService } from "#host/git/index.ts";
+import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
+import { invalidTestFile, normalizeSpecPath } from "./paths.ts";
+import { changeTestFiles, entryExists, locateTestFile } from "./test-files.ts";
+
+/** A tracked spec is deleted in a commit of its own, so that it can be restored. */
+export async function deleteSpec(appId: number, testFile: string) {
+  loadApp(appId);
+  const file = normalizeSpecPath(testFile);
+  if (!file) throw new VelkrinStudioError(invalidTestFile(testFile), ErrorKind.Validation);
+
+  const request = { appId, operation: "delete-app-test", refuseWhenRecording: "delete a test" };
+  return changeTestFiles(request, async (appPath) => {
+    const fullPath = await locateTestFile(appPath, file);
+    if (!(await entryExists(fullPath)))
+      throw new VelkrinStudioError(`Test file not found: ${file}`, ErrorKind.NotFound);
+    const { commitHash, uncommittedReason } = await gitService.removeFileAndCommit({
+      path: appPath,
+      filepath: file,
+      message: `delete test ${file}`,
+    });
+    if (uncommittedReason === "untracked") await rm(fullPath, { force: true });
+    scheduleCloudSandboxSync({ appId, deletedPaths: [file] });
+    return { file, committed: commitHash !== null, uncommittedReason };
+  });
+}

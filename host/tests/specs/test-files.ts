@@ -1,0 +1,40 @@
+import { lstat } from "node:fs/promises";
+import { join } from "node:path";
+import { loadApp } from "#host/apps/app-records.ts";
+import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
+import { isMissing, resolveModifiablePath } from "#host/base/safe-paths.ts";
+import { resolveAppPath } from "#host/core/folders.ts";
+
+export const appPathOf = (appId: number) => resolveAppPath(loadApp(appId).path);
+
+/** Runs work that changes an app's specs and its git index. */
+export function changeTestFiles<T>(
+  request: { appId: number; operation: string; refuseWhenRecording?: string },
+  work: (appPath: string) => Promise<T>,
+): Promise<T> {
+  return appOperationCoordinator.run(
+    { ...request, resources: [readResourceClaim("app-path"), "repository", "test-files"] },
+    // The app may have been moved while the operation waited.
+    () => work(appPathOf(request.appId)),
+  );
+}
+
+/** The absolute place of a file that is to be changed. Throws when links lead out of the app. */
+export async function locateTestFile(
+  appPath: string,
+  relativePath: string,
+  { followFinalSymlink = false } = {},
+): Promise<string> {
+  return join(appPath, await resolveModifiablePath({ appPath, relativePath, followFinalSymlink }));
+}
+
+/** True also for a link whose target is missing. */
+export async function entryExists(path: string): Promise<boolean> {
+  try {
+    await lstat(path);
+    return true;
+  } catch (error) {
+    if (isMissing(error)) return false;
+    throw error;
+  }
+}

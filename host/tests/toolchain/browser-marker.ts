@@ -1,0 +1,60 @@
+// A file in the app's packages notes for which version of Playwright the browser was downloaded.
+import { existsSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { parseJson } from "#bridge/shared/json.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { spawnBuffered } from "#host/base/spawn-buffered.ts";
+import { readAppFile } from "./project-files.ts";
+
+const log = createLogger("playwright_bootstrap");
+
+export const playwrightManifest = "node_modules/@playwright/test/package.json";
+const markerFile = "node_modules/.velkrin-studio-playwright-chromium-installed";
+
+export async function isBrowserDownloaded(appPath: string): Promise<boolean> {
+  const version = await readTextField(appPath, playwrightManifest, "version");
+  if (!version || version !== (await readTextField(appPath, markerFile, "playwrightVersion")))
+    return false;
+  const executable =
+    (await readTextField(appPath, markerFile, "executablePath")) ??
+    (await resolvePlaywrightChromiumPath(appPath));
+  return executable !== null && existsSync(executable);
+}
+
+/** Never throws: without the marker the next run only asks Playwright again. */
+export async function writeBrowserMarker(appPath: string): Promise<void> {
+  try {
+    const marker = {
+      playwrightVersion: await readTextField(appPath, playwrightManifest, "version"),
+      executablePath: await resolvePlaywrightChromiumPath(appPath),
+    };
+    await writeFile(join(appPath, markerFile), `${JSON.stringify(marker, null, 2)}\n`);
+  } catch (error) {
+    log.warn(`Failed to write browser marker: ${errorMessage(error)}`);
+  }
+}
+
+async function readTextField(appPath: string, file: string, name: string): Promise<string | null> {
+  const text = await readAppFile(appPath, file).catch(() => undefined);
+  const value: unknown = Reflect.get(Object(parseJson(text ?? "")), name);
+  return typeof value === "string" ? value : null;
+}
+
+/** Asked in a process of its own: a project's packages never run inside the host. */
+async function resolvePlaywrightChromiumPath(appPath: string): Promise<string | null> {
+  try {
+    const { code, stdout, stderr } = await spawnBuffered({
+      command: "node",
+      args: ["-p", 'require("@playwright/test").chromium.executablePath()'],
+      cwd: appPath,
+      timeoutMs: 30_000,
+    });
+    if (code !== 0) throw new Error(stderr);
+    return stdout.trim();
+  } catch (error) {
+    log.warn(`Failed to resolve Playwright Chromium executable: ${errorMessage(error)}`);
+    return null;
+  }
+}

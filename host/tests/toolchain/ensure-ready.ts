@@ -1,0 +1,81 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { pnpmSafeFlags } from "#host/runner/pnpm/commands.ts";
+import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
+import type { CommandLine } from "#host/runner/processes/spawn-command.ts";
+import { isBrowserDownloaded, playwrightManifest, writeBrowserMarker } from "./browser-marker.ts";
+import { ensurePlaywrightConfig } from "./config-file.ts";
+import { ensurePlaywrightGitignore, ensurePlaywrightTestScript } from "./project-files.ts";
+import { runStreamingCommand } from "./streaming-command.ts";
+import { detectSystemBrowserChannel } from "./system-browser.ts";
+
+const minute = 60_000;
+
+interface Bootstrap {
+  appPath: string;
+  signal?: AbortSignal;
+  onOutput(chunk: string): void;
+}
+
+/**
+ * Gives an app Playwright, our configuration and a browser. In a prepared app it only reads a few
+ * files. `installed` tells whether it had to fetch anything.
+ */
+export async function ensurePlaywrightReady(bootstrap: Bootstrap): Promise<{ installed: boolean }> {
+  const { appPath, onOutput } = bootstrap;
+  if (has(appPath, ".pnp.cjs") || has(appPath, ".pnp.js")) {
+    throw new VelkrinStudioError(
+      "This app uses Yarn Plug'n'Play, which isn't supported for tests yet. Set `nodeLinker: node-modules` in .yarnrc.yml, reinstall dependencies, and try again.",
+      ErrorKind.Precondition,
+    );
+  }
+
+  const needsPackage = !has(appPath, playwrightManifest);
+  if (needsPackage) {
+    onOutput("Installing @playwright/test...\n");
+    const command = playwrightInstallCommand(appPath);
+    await fetchWith(bootstrap, command, 5 * minute, "install @playwright/test");
+  }
+
+  const config = await ensurePlaywrightConfig(appPath, detectSystemBrowserChannel(), onOutput);
+  const needsBrowser = !config.usesChannel && !(await isBrowserDownloaded(appPath));
+  if (needsBrowser) {
+    onOutput("\nDownloading the Chromium test browser...\n");
+    const command = { command: "npx", args: ["playwright", "install", "chromium"] };
+    await fetchWith(bootstrap, command, 10 * minute, "download the test browser");
+    await writeBrowserMarker(appPath);
+  }
+
+  await ensurePlaywrightGitignore(appPath);
+  await ensurePlaywrightTestScript(appPath);
+  return { installed: needsPackage || needsBrowser };
+}
+
+export function playwrightInstallCommand(appPath: string): CommandLine {
+  const name = "@playwright/test";
+  if (has(appPath, "pnpm-lock.yaml")) {
+    const args = [...pnpmSafeFlags, "add", "--ignore-workspace-root-check", "--save-dev", name];
+    return { command: "pnpm", args };
+  }
+  if (has(appPath, "yarn.lock")) return { command: "yarn", args: ["add", "--dev", name] };
+  const quiet = ["--no-audit", "--no-fund", "--progress=false"];
+  return { command: "npm", args: ["install", "--save-dev", name, "--legacy-peer-deps", ...quiet] };
+}
+
+const has = (appPath: string, file: string) => existsSync(join(appPath, file));
+
+async function fetchWith(
+  { appPath, signal, onOutput }: Bootstrap,
+  command: CommandLine,
+  timeoutMs: number,
+  task: string,
+): Promise<void> {
+  const options = { cwd: appPath, env: managedPnpmEnv(), signal, onOutput, timeoutMs };
+  const { aborted, code } = await runStreamingCommand({ ...command, ...options });
+  if (aborted) throw new VelkrinStudioError("Test setup cancelled.", ErrorKind.Precondition);
+  if (code !== 0) {
+    const message = `Couldn't ${task}. Check your connection and try again.`;
+    throw new VelkrinStudioError(message, ErrorKind.External);
+  }
+}

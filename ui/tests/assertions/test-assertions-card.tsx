@@ -1,0 +1,142 @@
+import { FlaskConical } from "lucide-react";
+import { type ReactNode, useMemo, useState } from "react";
+import {
+  type AssertionProposalPayload,
+  countAssertionItems,
+  isAssertionItem,
+  parseAssertionPayload,
+} from "#bridge/shared/recorder/records.ts";
+import { Button } from "#ui/kit/button.tsx";
+import { Card } from "#ui/kit/card.tsx";
+import { Status } from "#ui/kit/status.tsx";
+import { countOf } from "#ui/shared/count-of.ts";
+import { fileNameOf } from "#ui/shared/file-names.ts";
+import type { TagAttributes } from "#ui/shared/messages/parser.ts";
+import { useOpenSpec } from "../use-open-spec.ts";
+import { ProposalList } from "./proposal-list.tsx";
+import { useProposalDecision } from "./use-decision.ts";
+
+interface TestAssertionsCardProps {
+  properties: TagAttributes;
+  content: string;
+  state: string;
+}
+
+/** A recorded test with the checks that the model proposes, for the user to edit and approve. */
+export function TestAssertionsCard({ properties, content, state }: TestAssertionsCardProps) {
+  const payload = useMemo(() => parseAssertionPayload(content), [content]);
+  if (payload) return <Proposal properties={properties} payload={payload} />;
+  const specPath = properties["spec-path"];
+  return (
+    <Card>
+      {state === "pending" ? (
+        <Head title="Preparing the test proposal…">
+          Naming the test, describing your recorded steps and proposing the checks.
+        </Head>
+      ) : (
+        <Head title="Test assertions">
+          This proposal couldn't be read{specPath && ` for ${specPath}`}. Ask for assertions again
+          to get a fresh one.
+        </Head>
+      )}
+    </Card>
+  );
+}
+
+function Head(props: { title: string; status?: ReactNode; children: ReactNode }) {
+  return (
+    <div className="flex items-center gap-2 p-2">
+      <FlaskConical className="w-4 shrink-0 text-2" />
+      <div className="min-w-0 flex-1">
+        <h3 className="font-medium">{props.title}</h3>
+        <p className="text-small text-2">{props.children}</p>
+      </div>
+      <span className="flex shrink-0 pr-1 text-small text-3">{props.status}</span>
+    </div>
+  );
+}
+
+function Proposal({
+  properties,
+  payload,
+}: Pick<TestAssertionsCardProps, "properties"> & { payload: AssertionProposalPayload }) {
+  const { "proposal-id": proposalId = "", "request-id": requestId = "", status } = properties;
+  const { approve, close, isWaiting } = useProposalDecision(proposalId, requestId);
+  const [edited, setEdited] = useState(payload.items);
+  const openSpec = useOpenSpec();
+
+  // The stored status comes back with the message; until then the request's outcome stands for it.
+  const isApproved = status === "approved" || approve.isSuccess;
+  const isClosed = status === "discarded" || close.isSuccess;
+  const isBusy = approve.isPending || close.isPending;
+  const isOpen = !isApproved && !isClosed;
+  const items = status === "approved" ? payload.items : edited;
+  const checks = countOf(countAssertionItems(items), "check");
+  const specPath = approve.data?.specPath || payload.specPath;
+  const hasBlankCheck = items.some((item) => isAssertionItem(item) && !item.text.trim());
+
+  function headStatus(): ReactNode {
+    if (isBusy)
+      return <Status variant="busy">{close.isPending ? "Closing…" : "Generating…"}</Status>;
+    return isApproved ? <Status variant="ok">Generated</Status> : checks;
+  }
+
+  function withoutChecksNote(): string {
+    if (isOpen) return "No checks proposed. Point at a step to add your own.";
+    return `No checks were added${isApproved ? " — the test replays the recorded steps only" : ""}.`;
+  }
+
+  function footerNote(): string {
+    if (isBusy) return close.isPending ? "Closing the plan…" : "Generating the test file…";
+    if (isApproved) return `Test generated with ${checks}.`;
+    if (isClosed) return "Closed without generating a test.";
+    if (hasBlankCheck) return "Describe every check before approving.";
+    return isWaiting
+      ? "Morvint Studio is waiting on this before it continues."
+      : "Approving generates the test file and runs it.";
+  }
+
+  return (
+    <Card stripe={isOpen ? "accent" : undefined} data-testid="test-assertions-card">
+      <Head title={isApproved ? "Recorded test" : "Review recorded test"} status={headStatus()}>
+        <span title={specPath ?? payload.testTitle} className="block truncate">
+          {specPath ? (
+            <code className="font-mono text-micro">{fileNameOf(specPath)}</code>
+          ) : (
+            payload.testTitle
+          )}
+        </span>
+      </Head>
+      <ProposalList items={items} isFrozen={!isOpen || isBusy} onChange={setEdited} />
+      {!items.some(isAssertionItem) && (
+        <p className="px-3 pb-2 text-small text-3">{withoutChecksNote()}</p>
+      )}
+      <div className="flex flex-wrap items-center justify-end gap-2 border-t py-2 pr-2 pl-3">
+        <p className="mr-auto text-small text-2">{footerNote()}</p>
+        {isApproved && (
+          <Button size="sm" disabled={!specPath} onClick={() => specPath && openSpec(specPath)}>
+            Open test file
+          </Button>
+        )}
+        {isOpen && (
+          <span className="flex gap-2">
+            {isWaiting && (
+              <Button size="sm" variant="ghost" disabled={isBusy} onClick={() => close.mutate()}>
+                Close without generating
+              </Button>
+            )}
+            <Button
+              size="sm"
+              variant="ask"
+              busy={approve.isPending}
+              disabled={close.isPending || hasBlankCheck || !proposalId}
+              onClick={() => approve.mutate(items)}
+            >
+              {approve.isPending ? "Generating…" : "Approve & generate"}
+            </Button>
+          </span>
+        )}
+      </div>
+    </Card>
+  );
+}

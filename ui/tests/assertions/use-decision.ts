@@ -1,0 +1,66 @@
+import { useMutation, useQueryClient } from "@tanstack/react-query";
+import { useAtomValue } from "jotai";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import type { AssertionProposalItem } from "#bridge/shared/recorder/records.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import {
+  useUserInputRequests,
+  useUserInputRequestStore,
+} from "#ui/shared/user-input/use-user-input.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { showError, showSuccess, showWarning } from "#ui/shell/toasts/toasts.tsx";
+
+const runPrompt = (specPath: string) =>
+  `I approved the assertions. Morvint Studio generated ${specPath} from my recording.
+
+Run it with run_tests to make sure it actually works. If it fails, read the failure, decide whether the test or the app is wrong, fix it, and run it again until it passes — or tell me what's blocking it.`;
+
+/** Approves or closes a proposal of the selected chat, and tells the turn that waits for it. */
+export function useProposalDecision(proposalId: string, requestId: string) {
+  const appId = useAtomValue(selectedAppIdAtom);
+  const chatId = useAtomValue(selectedChatIdAtom);
+  const queryClient = useQueryClient();
+  const requests = useUserInputRequestStore();
+  const { streamMessage } = useChatStream();
+  const request = useUserInputRequests().get(requestId);
+  const isWaiting = request !== undefined && request.status !== "settled";
+
+  function proposal() {
+    if (appId === null || chatId === null) throw new Error("Open the chat of this proposal first.");
+    return { appId, chatId, proposalId };
+  }
+
+  const respond = async (specPath: string | null, appliedCount: number) =>
+    isWaiting && requests.respond(requestId, { kind: "test-assertions", specPath, appliedCount });
+
+  // Each is one step: the host rewrites the card's tag meanwhile, which takes its request id away.
+  const approve = useMutation({
+    async mutationFn(items: AssertionProposalItem[]) {
+      const approval = await ipcClient.tests.applyTestAssertions({ ...proposal(), items });
+      const { specPath, appliedCount, warning } = approval;
+      const { appFiles, tests, uncommittedFiles } = queryKeys;
+      for (const queryKey of [appFiles.all, tests.all, uncommittedFiles.all])
+        void queryClient.invalidateQueries({ queryKey });
+      if (specPath) showSuccess(`Generated ${specPath}`);
+      if (warning) (specPath ? showWarning : showError)(warning);
+      // When no turn waits any more, a new one runs the test.
+      if (!(await respond(specPath || null, appliedCount)) && specPath)
+        streamMessage({ chatId, prompt: runPrompt(specPath), requestedChatMode: "local-agent" });
+      return approval;
+    },
+    onError: (error) => showError(error.message || "Couldn't generate the test file."),
+  });
+
+  const close = useMutation({
+    async mutationFn() {
+      await ipcClient.tests.discardTestAssertions(proposal());
+      if (!(await respond(null, 0)))
+        console.warn(`Discarded assertion plan ${proposalId}, but couldn't notify the parked turn`);
+    },
+    onError: (error) => showError(`Couldn't close the assertion plan: ${errorMessage(error)}`),
+  });
+
+  return { approve, close, isWaiting };
+}

@@ -1,0 +1,148 @@
+import { useAtomValue } from "jotai";
+import { Trash2 } from "lucide-react";
+import { useState } from "react";
+import type { TestCaseListing, TestSpecListing } from "#bridge/contracts/tests.ts";
+import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { countOf } from "#ui/shared/count-of.ts";
+import { fileNameOf } from "#ui/shared/file-names.ts";
+import { currentTestRunStateAtom } from "../run-state/atoms.ts";
+import { fileStatus, findTestResult, testStatus } from "../run-state/run-state.ts";
+import { useOpenSpec } from "../use-open-spec.ts";
+import { TestFailureDetails } from "./failure-details.tsx";
+import type { FailedTest } from "./fix-prompt.ts";
+import { needsFix, TestRow } from "./test-row.tsx";
+import { useDeleteTest, useRunTests } from "./use-test-actions.ts";
+
+interface TestFileRowProps {
+  appId: number;
+  spec: TestSpecListing;
+  onFix(test: FailedTest): void;
+}
+
+export function TestFileRow(props: TestFileRowProps) {
+  const { appId, spec, onFix } = props;
+  const { file, tests } = spec;
+  const state = useAtomValue(currentTestRunStateAtom);
+  const { run, canRun } = useRunTests(appId);
+  const openSpec = useOpenSpec();
+  const name = fileNameOf(file);
+  const status = fileStatus(state, file);
+  const result = state.results.get(file);
+
+  // It opens by itself when it fails, and the user may close it again.
+  const [isOpen, setOpen] = useState(needsFix(status));
+  const [shownStatus, setShownStatus] = useState(status);
+  if (status !== shownStatus) {
+    setShownStatus(status);
+    if (needsFix(status)) setOpen(true);
+  }
+
+  const toggle = { label: `Toggle tests in ${name}`, isOpen, onClick: () => setOpen(!isOpen) };
+  return (
+    <li>
+      <TestRow
+        name={name}
+        tooltip={file}
+        status={status}
+        detail={tests.length > 0 ? countOf(tests.length, "test") : undefined}
+        durationMs={result?.durationMs}
+        toggle={tests.length > 0 ? toggle : undefined}
+        fix={{
+          label: `Ask AI to fix tests in: ${name}`,
+          onClick: () => onFix({ ...result, file }),
+        }}
+        run={{
+          label: `Run all tests in: ${name}`,
+          disabled: !canRun,
+          onClick: () => run({ testFile: file }),
+        }}
+        open={{ label: `Open in code editor: ${name}`, onClick: () => openSpec(file) }}
+      >
+        <DeleteTestFileButton appId={appId} spec={spec} />
+      </TestRow>
+      {isOpen && (
+        <ul className="ml-4 border-l pl-1">
+          {tests.map((test) => (
+            <TestCaseRow key={`${test.line}:${test.title}`} {...props} test={test} />
+          ))}
+        </ul>
+      )}
+    </li>
+  );
+}
+
+function TestCaseRow({ appId, spec, test, onFix }: TestFileRowProps & { test: TestCaseListing }) {
+  const { file } = spec;
+  const { title, line } = test;
+  const state = useAtomValue(currentTestRunStateAtom);
+  const { run, canRun } = useRunTests(appId);
+  const openSpec = useOpenSpec();
+  const [isOpen, setOpen] = useState(false);
+  const status = testStatus(state, file, test);
+  const result = findTestResult(state.results.get(file), test);
+  const failure =
+    needsFix(status) && (result?.error || result?.screenshotPath) ? result : undefined;
+
+  return (
+    <li>
+      <TestRow
+        name={title}
+        tooltip={title}
+        status={status}
+        durationMs={result?.durationMs}
+        toggle={failure && { label: "Toggle details", isOpen, onClick: () => setOpen(!isOpen) }}
+        fix={{
+          label: `Ask AI to fix test: ${title}`,
+          onClick: () => onFix({ ...result, file, title }),
+        }}
+        run={{
+          label: `Run test: ${title}`,
+          disabled: !canRun,
+          onClick: () => run({ testFile: file, testLine: line }),
+        }}
+        open={{ label: `Open test in code editor: ${title}`, onClick: () => openSpec(file, line) }}
+      />
+      {failure && isOpen && <TestFailureDetails appId={appId} failure={failure} />}
+    </li>
+  );
+}
+
+function DeleteTestFileButton({ appId, spec: { file, tests } }: Omit<TestFileRowProps, "onFix">) {
+  const { isRunning } = useRunTests(appId);
+  const deletion = useDeleteTest(appId);
+  const [isAsking, setAsking] = useState(false);
+  if (isAsking && isRunning) setAsking(false);
+  const name = fileNameOf(file);
+  const deleted =
+    tests.length > 0 ? `the file and the ${countOf(tests.length, "test")} in it` : "the test file";
+
+  return (
+    <>
+      <IconButton
+        size="sm"
+        label={
+          isRunning
+            ? "Can't delete a test file while tests are running"
+            : `Delete test file: ${name}`
+        }
+        disabled={isRunning || deletion.isPending}
+        focusableWhenDisabled
+        onClick={() => setAsking(true)}
+      >
+        <Trash2 />
+      </IconButton>
+      <ConfirmDialog
+        isOpen={isAsking}
+        title={`Delete ${name}?`}
+        message={`This deletes ${deleted}. If it's tracked in git, the deletion is committed on its own so you can restore it from version history.`}
+        confirmText="Delete"
+        onCancel={() => setAsking(false)}
+        onConfirm={() => {
+          deletion.mutate(file);
+          setAsking(false);
+        }}
+      />
+    </>
+  );
+}

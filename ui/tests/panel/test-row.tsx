@@ -1,0 +1,123 @@
+import {
+  Circle,
+  CircleCheck,
+  CircleDashed,
+  CircleX,
+  FileCode,
+  Play,
+  TriangleAlert,
+  Wrench,
+} from "lucide-react";
+import type { ReactNode } from "react";
+import { Button } from "#ui/kit/button.tsx";
+import { Chevron } from "#ui/kit/chevron.tsx";
+import { cn } from "#ui/kit/cn.ts";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { Spinner } from "#ui/kit/spinner.tsx";
+import { Tooltip } from "#ui/kit/tooltip.tsx";
+import type { TestDisplayStatus } from "../run-state/run-state.ts";
+import { runHint } from "./use-test-actions.ts";
+
+const statusLooks: Record<TestDisplayStatus, { label: string; icon: ReactNode; color?: string }> = {
+  passed: { label: "Passed", icon: <CircleCheck className="text-ok" /> },
+  partial: {
+    label: "Partially run",
+    icon: <CircleDashed className="text-hue-teal" />,
+    color: "text-hue-teal",
+  },
+  failed: {
+    label: "Test failed - your app may not match the test",
+    icon: <CircleX className="text-danger" />,
+    color: "text-danger",
+  },
+  inconclusive: {
+    label: "Couldn't run - needs a fix to the test",
+    icon: <TriangleAlert className="text-warn" />,
+    color: "text-warn",
+  },
+  running: { label: "Running", icon: <Spinner className="text-accent" /> },
+  "not-run": { label: "Not run yet", icon: <Circle className="text-3" /> },
+};
+
+export const needsFix = (status: TestDisplayStatus) =>
+  status === "failed" || status === "inconclusive";
+
+interface RowAction {
+  label: string;
+  onClick(): void;
+}
+
+interface TestRowProps {
+  name: string;
+  tooltip: string;
+  status: TestDisplayStatus;
+  /** Follows the status. */
+  detail?: string | undefined;
+  durationMs: number | undefined;
+  /** Absent when there is nothing to show below the row. */
+  toggle: (RowAction & { isOpen: boolean }) | undefined;
+  fix: RowAction;
+  run: RowAction & { disabled: boolean };
+  open: RowAction;
+  /** More buttons. */
+  children?: ReactNode;
+}
+
+/** The row of a spec file, or of one test in it. */
+export function TestRow(props: TestRowProps) {
+  const { name, tooltip, status, detail, durationMs, toggle, fix, run, open } = props;
+  const { label, icon, color = "text-2" } = statusLooks[status];
+  const duration = durationMs && `${(durationMs / 1000).toFixed(1)}s`;
+  const Summary = toggle ? "button" : "div";
+
+  return (
+    <div className="group flex h-tall items-center gap-1 rounded-2 pr-2 hover:bg-hover">
+      <Summary
+        {...(toggle && {
+          "aria-label": toggle.label,
+          "aria-expanded": toggle.isOpen,
+          onClick: toggle.onClick,
+        })}
+        className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-2 pl-2 text-left"
+      >
+        <Chevron
+          open={toggle?.isOpen === true}
+          className={cn("shrink-0", !toggle && "invisible")}
+        />
+        <span className="flex w-4 shrink-0 justify-center">{icon}</span>
+        <span className="min-w-0">
+          <span title={tooltip} className="block truncate font-medium">
+            {name}
+          </span>
+          <span className={cn("block truncate text-small", color)}>
+            {[label, detail, duration].filter(Boolean).join(" · ")}
+          </span>
+        </span>
+      </Summary>
+      <span className="flex items-center gap-1 opacity-0 group-hover:opacity-100 focus-within:opacity-100">
+        <Tooltip text={runHint}>
+          <Button
+            size="sm"
+            variant="ghost"
+            aria-label={run.label}
+            disabled={run.disabled}
+            onClick={run.onClick}
+          >
+            <Play />
+            Run
+          </Button>
+        </Tooltip>
+        <IconButton size="sm" label={open.label} onClick={open.onClick}>
+          <FileCode />
+        </IconButton>
+        {props.children}
+      </span>
+      {needsFix(status) && (
+        <Button size="sm" aria-label={fix.label} onClick={fix.onClick}>
+          <Wrench />
+          Fix
+        </Button>
+      )}
+    </div>
+  );
+}

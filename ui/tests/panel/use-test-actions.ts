@@ -1,0 +1,101 @@
+import { useMutation, useQueryClient } from "@tanstack/react-query";
+import { useAtomValue, useSetAtom } from "jotai";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useAppPreviewUrl } from "#ui/shared/app-run/state-hooks.ts";
+import { fileNameOf } from "#ui/shared/file-names.ts";
+import { usePreviewIframe } from "#ui/shared/preview/frame/provider.ts";
+import { recordingStartPath } from "#ui/shared/preview/paths.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { withoutEntry } from "#ui/shell/state/collections.ts";
+import { previewModeAtom } from "#ui/shell/state/panels.ts";
+import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { pendingRecordingStartAtom, recorderPhaseAtom } from "../recording/state.ts";
+import { currentTestRunStateAtom, updateTestRunStateAtom } from "../run-state/atoms.ts";
+import { beginTestRun, finishTestRun, isPartialRun, type TestRun } from "../run-state/run-state.ts";
+import { knownSpecs } from "../run-state/specs-query.ts";
+
+export const runHint =
+  "During database-isolated runs, other app operations may wait until the run finishes.";
+
+/** A run goes on, and stores its results, when the panel is closed meanwhile. */
+export function useRunTests(appId: number) {
+  const queryClient = useQueryClient();
+  const { settings } = useSettings();
+  const update = useSetAtom(updateTestRunStateAtom);
+  const isRunning = useAtomValue(currentTestRunStateAtom).phase !== "idle";
+  const isAppRunning = useAppPreviewUrl(appId) !== null;
+
+  async function runTests(run: TestRun): Promise<void> {
+    update(appId, (state) => beginTestRun(state, knownSpecs(queryClient, appId), run));
+    const parallel = settings?.testParallel === true && !isPartialRun(run);
+    const result = await ipcClient.tests
+      .runAppTests({ appId, ...run, headed: settings?.testHeaded === true, parallel })
+      .catch((error: unknown) => ({ infraError: { message: errorMessage(error) } }));
+    update(appId, (state) => finishTestRun(state, knownSpecs(queryClient, appId), run, result));
+  }
+
+  return {
+    run: (run: TestRun = {}) => void runTests(run),
+    stop: () => void ipcClient.tests.stopAppTests({ appId }).catch(() => {}),
+    isRunning,
+    isAppRunning,
+    canRun: isAppRunning && !isRunning,
+  };
+}
+
+/** Leads to the preview, which asks for confirmation. */
+export function useRecordTest(appId: number) {
+  const { isAppRunning, isRunning } = useRunTests(appId);
+  const isRecording = useAtomValue(recorderPhaseAtom) !== "idle";
+  const appUrl = useAppPreviewUrl(appId)?.appUrl;
+  const { state } = usePreviewIframe(appId);
+  const setPendingStart = useSetAtom(pendingRecordingStartAtom);
+  const setPreviewMode = useSetAtom(previewModeAtom);
+  const obstacle =
+    (!isAppRunning && "Start the app to record a test.") ||
+    (isRunning && "Wait for the current test run to finish.") ||
+    (isRecording && "A recording session is already in progress.");
+  return {
+    hint:
+      obstacle ||
+      "Click through your app in the preview and Morvint Studio writes the test for you.",
+    canRecord: !obstacle,
+    record() {
+      setPendingStart({ appId, startPath: recordingStartPath(state, appUrl) });
+      setPreviewMode("preview");
+    },
+  };
+}
+
+export function useSetTestingEnabled(appId: number) {
+  const queryClient = useQueryClient();
+  return useMutation({
+    mutationFn: (enabled: boolean) => ipcClient.app.setTestingEnabled({ appId, enabled }),
+    onSuccess: () => queryClient.invalidateQueries({ queryKey: queryKeys.apps.detail({ appId }) }),
+    onError: (error) => showError(error.message || "Failed to update testing setting"),
+  });
+}
+
+const uncommittedNotes = {
+  untracked: " (was untracked, not recoverable)",
+  "commit-failed": " (not committed — see pending changes)",
+};
+
+export function useDeleteTest(appId: number) {
+  const queryClient = useQueryClient();
+  const update = useSetAtom(updateTestRunStateAtom);
+  return useMutation({
+    mutationFn: (testFile: string) => ipcClient.tests.deleteAppTest({ appId, testFile }),
+    onSuccess({ file, uncommittedReason }) {
+      const note = uncommittedReason ? uncommittedNotes[uncommittedReason] : "";
+      showSuccess(`Deleted ${fileNameOf(file)}${note}`);
+      update(appId, (state) => ({ ...state, results: withoutEntry(state.results, file) }));
+      const { tests, versions, uncommittedFiles } = queryKeys;
+      for (const keyOf of [tests.list, versions.list, uncommittedFiles.byApp])
+        void queryClient.invalidateQueries({ queryKey: keyOf({ appId }) });
+    },
+    onError: (error) => showError(error.message || "Failed to delete test"),
+  });
+}

@@ -1,0 +1,231 @@
+import type { useStore } from "jotai";
+import type { RecordingEndedEvent } from "#bridge/contracts/recording.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import type { PageMessage } from "#bridge/shared/preview-page/messages.ts";
+import { collapseActions } from "#bridge/shared/recorder/collapse.ts";
+import {
+  isAppRelativePath,
+  maxRecordedActions,
+  parseRecordedAction,
+  type RecordedTestDraft,
+  recordedActionSchema,
+} from "#bridge/shared/recorder/records.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { PageLink, type RecordedPreview } from "./page-link.ts";
+import {
+  idleRecorder,
+  type RecorderState,
+  recorderStatesAtom,
+  updateRecorderStateAtom,
+} from "./state.ts";
+
+interface Session {
+  /** Aborted as soon as nothing more is to be recorded. */
+  readonly over: AbortController;
+  id?: string | undefined;
+  page?: PageLink;
+  /** The host ended it with an error, so its draft is not to be trusted. */
+  hasFailed?: boolean;
+}
+
+/** The window's side of the recordings of one app, while the preview panel shows that app. */
+export class RecordingController {
+  readonly #appId: number;
+  readonly #store: ReturnType<typeof useStore>;
+  readonly #preview: RecordedPreview;
+  #session: Session | undefined;
+
+  constructor(appId: number, store: ReturnType<typeof useStore>, preview: RecordedPreview) {
+    this.#appId = appId;
+    this.#store = store;
+    this.#preview = preview;
+  }
+
+  /** Follows the host's events. The returned function also ends a running recording. */
+  connect(): () => void {
+    const { onEnded, onSetupProgress } = ipcClient.events.recording;
+    const subscriptions = [
+      onEnded((event) => event.appId === this.#appId && this.#onEnded(event)),
+      onSetupProgress(
+        ({ appId, message }) => appId === this.#appId && this.#update({ progress: message.trim() }),
+      ),
+    ];
+    return () => {
+      // The end of the session may still bring an error for the user.
+      void this.cancel().then(() => subscriptions.forEach((unsubscribe) => unsubscribe()));
+    };
+  }
+
+  async start(startPath = "/"): Promise<void> {
+    if (this.#state.phase !== "idle") return;
+    const session: Session = { over: new AbortController() };
+    this.#session = session;
+    this.#update({ phase: "starting", progress: "Setting up an isolated recording environment…" });
+    try {
+      await this.#prepare(session, startPath);
+    } catch (error) {
+      if (session.over.signal.aborted) return;
+      session.over.abort();
+      this.#update(idleRecorder);
+      showError(error);
+    }
+  }
+
+  async #prepare(session: Session, startPath: string): Promise<void> {
+    const { signal } = session.over;
+    const started = await ipcClient.recording.startRecording({ appId: this.#appId });
+    signal.throwIfAborted();
+    const { auth, authBootstrapToken: token, infraError, isolation } = started;
+    if (infraError) throw new Error(infraError.message);
+    if (!token) {
+      await this.#stopOnHost();
+      throw new Error("Secure preview recording is unavailable. Restart the app and try again.");
+    }
+    const page = new PageLink(this.#preview, token, signal);
+    Object.assign(session, { id: started.sessionId, page });
+    const warnings = [isolation.reason, started.warning].flatMap((text) => text || []);
+    this.#update({ isolation, authMode: auth.mode, warnings });
+
+    let firstPath = startPath;
+    if (auth.mode === "none") await page.reload({ atHome: startPath === "/" });
+    else {
+      this.#update({ phase: "authenticating" });
+      const { ok, error, path } = await page.signIn(auth);
+      signal.throwIfAborted();
+      const failure = `Couldn't sign in automatically${error ? ` (${error})` : ""} — recording without authentication.`;
+      if (ok) firstPath = path ?? "/";
+      else {
+        this.#update({ authMode: "none", warnings: [...warnings, failure] });
+        await page.reload({ atHome: startPath === "/" });
+      }
+    }
+    signal.throwIfAborted();
+
+    const opening = recordedActionSchema.safeParse({
+      kind: "navigate",
+      path: firstPath,
+      initial: true,
+    });
+    page.arm();
+    this.#update({
+      phase: "recording",
+      actions: opening.data && firstPath !== "/" ? [opening.data] : [],
+    });
+  }
+
+  /** For the messages of the preview's own page and origin. */
+  receive(message: PageMessage): void {
+    if (message.type === "velkrin-studio-recorder-action") this.#record(message.action);
+    else this.#session?.page?.receive(message);
+  }
+
+  recordNavigation(path: string): void {
+    if (isAppRelativePath(path)) this.#record({ kind: "navigate", path });
+    else console.warn("Recorder ignored a navigation that resolves outside the app");
+  }
+
+  recordHistoryMove(kind: "back" | "forward"): void {
+    this.#record({ kind });
+  }
+
+  #record(data: unknown): void {
+    const action = parseRecordedAction(data);
+    if (!action || this.#state.phase !== "recording") return;
+    const actions = collapseActions([...this.#state.actions, action]);
+    const isFull = this.#state.limitReached || actions.length > maxRecordedActions;
+    this.#update(isFull ? { limitReached: true } : { actions });
+  }
+
+  async stopAndReview(): Promise<void> {
+    const session = this.#session;
+    await session?.page?.flush();
+    if (!session || !this.#endRecording()) return;
+    await this.#review(session, async () => {
+      await this.#stopOnHost();
+      this.#preview.reload();
+    });
+  }
+
+  /** The draft is saved before the session ends, and discarded when that goes wrong. */
+  async #review(session: Session, endSession?: () => Promise<void>): Promise<void> {
+    const { actions, authMode = "none" } = this.#state;
+    const draftId = crypto.randomUUID();
+    const draft: RecordedTestDraft = { version: 1, draftId, authMode, actions: [...actions] };
+    this.#update({ phase: "finishing" });
+    try {
+      await ipcClient.recording.saveRecordedTestDraft({ appId: this.#appId, draft });
+    } catch (error) {
+      session.hasFailed = true;
+      showError(`Couldn't keep the recording: ${errorMessage(error)}`);
+    }
+    await endSession?.();
+    if (session.hasFailed) this.#discard(draftId);
+    else this.#update({ phase: "reviewing", draft });
+  }
+
+  async cancel(): Promise<void> {
+    if (!this.#endRecording()) return;
+    this.#update({ phase: "stopping" });
+    await this.#stopOnHost();
+    this.#preview.reload();
+    this.#update(idleRecorder);
+  }
+
+  discardDraft(): void {
+    if (this.#state.draft) this.#discard(this.#state.draft.draftId);
+  }
+
+  #discard(draftId: string): void {
+    this.#update(idleRecorder);
+    ipcClient.recording.discardRecordedTestDraft({ appId: this.#appId, draftId }).catch(() => {});
+  }
+
+  /** Changes nothing when another draft is under review by now. */
+  setAwaitingAssertions(draftId: string, awaitingAssertions: boolean): void {
+    if (this.#state.draft?.draftId === draftId) this.#update({ awaitingAssertions });
+  }
+
+  #onEnded({ sessionId, reason, message }: RecordingEndedEvent): void {
+    const session = this.#session;
+    if (!session || (sessionId && session.id && sessionId !== session.id)) return;
+    const failure = reason === "error" || reason === "timed-out";
+    const text = message ?? "The recording session ended unexpectedly.";
+    if (!this.#endRecording()) {
+      // This window is ending it already.
+      session.hasFailed ||= reason === "error";
+      if (reason === "error") showError(text);
+      return;
+    }
+    this.#preview.reload();
+    const { actions, warnings = [] } = this.#state;
+    if (reason === "timed-out" && actions.length > 0) {
+      this.#update({ warnings: [...warnings, text] });
+      void this.#review(session);
+    } else {
+      this.#update(idleRecorder);
+      if (failure) showError(text);
+    }
+  }
+
+  /** Returns false when no session was being prepared or recorded. */
+  #endRecording(): boolean {
+    const session = this.#session;
+    if (!session || session.over.signal.aborted) return false;
+    session.over.abort();
+    session.page?.disarm();
+    return true;
+  }
+
+  async #stopOnHost(): Promise<void> {
+    await ipcClient.recording.stopRecording({ appId: this.#appId }).catch(() => {});
+  }
+
+  get #state(): RecorderState {
+    return this.#store.get(recorderStatesAtom).get(this.#appId) ?? idleRecorder;
+  }
+
+  #update(changes: Partial<RecorderState>): void {
+    this.#store.set(updateRecorderStateAtom, this.#appId, (state) => ({ ...state, ...changes }));
+  }
+}

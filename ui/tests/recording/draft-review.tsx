@@ -1,0 +1,123 @@
+import { Trash2 } from "lucide-react";
+import { useMemo, useState } from "react";
+import { chatTurnLimits } from "#bridge/shared/chat-turns/request.ts";
+import type { RecordedTestDraft } from "#bridge/shared/recorder/records.ts";
+import { recordedBodyStatements } from "#bridge/shared/recorder/statements.ts";
+import { Button } from "#ui/kit/button.tsx";
+import { Chevron } from "#ui/kit/chevron.tsx";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { Status } from "#ui/kit/status.tsx";
+import { Tooltip } from "#ui/kit/tooltip.tsx";
+import { countOf } from "#ui/shared/count-of.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { useAgentRequest } from "../use-agent-request.tsx";
+import { buildAssertionRequestPrompt } from "./assertion-prompt.ts";
+import type { RecordingController } from "./controller.ts";
+import { Statement } from "./statement.tsx";
+
+interface DraftReviewProps {
+  controller: RecordingController;
+  draft: RecordedTestDraft;
+  /** The chat has been asked for assertions. */
+  isAwaiting: boolean;
+}
+
+export function DraftReview({ controller, draft, isAwaiting }: DraftReviewProps) {
+  const [isExpanded, setExpanded] = useState(true);
+  const agent = useAgentRequest("assertions");
+  const statements = useMemo(() => recordedBodyStatements(draft), [draft]);
+  const steps = countOf(statements.length, "step");
+  const toggleLabel = isExpanded ? "Hide recorded steps" : "Show recorded steps";
+
+  const composePrompt = () => {
+    const prompt = buildAssertionRequestPrompt(draft);
+    if (prompt.length > chatTurnLimits.prompt) {
+      showError(
+        "This recording is too large to send to the AI. Record a shorter flow, or discard this one and try again.",
+      );
+      return undefined;
+    }
+    controller.setAwaitingAssertions(draft.draftId, true);
+    return { prompt, onSettled: () => controller.setAwaitingAssertions(draft.draftId, false) };
+  };
+
+  return (
+    <>
+      <div className="flex min-h-bar flex-wrap items-center justify-end gap-x-2 gap-y-1 px-2 py-1">
+        <Tooltip text={toggleLabel}>
+          <Button
+            variant="ghost"
+            size="sm"
+            aria-label={toggleLabel}
+            aria-expanded={isExpanded}
+            className="mr-auto max-w-full"
+            onClick={() => setExpanded(!isExpanded)}
+          >
+            <Chevron open={isExpanded} />
+            <span className={draft.testName ? "truncate text-1" : "text-3 italic"}>
+              {draft.testName ?? "Untitled recording"}
+            </span>
+          </Button>
+        </Tooltip>
+        <span role="status" className="flex text-small text-3">
+          {isAwaiting ? (
+            <Status variant="busy">Asking the AI for assertions…</Status>
+          ) : (
+            `${steps} recorded — not saved yet`
+          )}
+        </span>
+        <Button
+          size="sm"
+          variant={isAwaiting ? "line" : "ink"}
+          onClick={() => agent.ask(composePrompt)}
+        >
+          {isAwaiting ? "Ask again" : "Generate test proposal"}
+        </Button>
+        <DiscardControl steps={steps} onDiscard={() => controller.discardDraft()} />
+      </div>
+      {isExpanded && (
+        <ol
+          aria-label="Recorded steps"
+          tabIndex={0}
+          className="mx-2 mb-2 max-h-xs overflow-y-auto rounded-2 border bg-sunken py-2 pr-2.5 font-mono text-code"
+        >
+          {statements.map((code, index) => (
+            <li key={index} className="flex gap-2">
+              <span className="w-8 shrink-0 text-right text-3 select-none">{index + 1}</span>
+              <code className="min-w-0 wrap-anywhere">
+                <Statement code={code} />
+              </code>
+            </li>
+          ))}
+        </ol>
+      )}
+      {agent.dialog}
+    </>
+  );
+}
+
+function DiscardControl({ steps, onDiscard }: { steps: string; onDiscard(): void }) {
+  const [isAsking, setAsking] = useState(false);
+  if (!isAsking) {
+    return (
+      <IconButton label="Discard this recording" onClick={() => setAsking(true)}>
+        <Trash2 />
+      </IconButton>
+    );
+  }
+  return (
+    <span
+      className="flex gap-1"
+      onBlur={({ currentTarget, relatedTarget }) =>
+        setAsking(currentTarget.contains(relatedTarget))
+      }
+    >
+      <Button size="sm" variant="danger-line" onClick={onDiscard}>
+        Discard {steps}?
+      </Button>
+      <Button size="sm" variant="ghost" autoFocus onClick={() => setAsking(false)}>
+        Keep
+      </Button>
+    </span>
+  );
+}

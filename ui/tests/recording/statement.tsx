@@ -1,0 +1,20 @@
+const token = /("(?:[^"\\]|\\.)*"|\b(?:await|page)\b)/;
+
+function colorOf(text: string): string {
+  if (text.startsWith('"')) return "text-code-str";
+  return text === "await" ? "text-code-key" : "text-code-const";
+}
+
+/** One generated line of Playwright code, with its strings, `await` and `page` in colour. */
+export function Statement({ code }: { code: string }) {
+  // Splitting at a captured pattern puts the matches at the odd positions.
+  return code.split(token).map((text, index) =>
+    index % 2 === 0 ? (
+      text
+    ) : (
+      <span key={index} className={colorOf(text)}>
+        {text}
+      </span>
+    ),
+  );
+}

@@ -1,0 +1,21 @@
+import { whenParsed } from "../dom.ts";
+import { onRecorderCommands, postToPanel } from "../panel.ts";
+import { Recorder } from "./recorder.ts";
+
+/** Only an embedder can set this before the script runs, to drive the recorder with made events. */
+const untrustedSwitch = "__VELKRIN_STUDIO_RECORDER_ALLOW_UNTRUSTED__";
+const recorder = new Recorder({ allowUntrusted: Reflect.get(window, untrustedSwitch) === true });
+Reflect.deleteProperty(window, untrustedSwitch);
+
+onRecorderCommands("data-velkrin-studio-recorder-token", {
+  "activate-velkrin-studio-recorder": () => recorder.activate(),
+  "deactivate-velkrin-studio-recorder": () => recorder.deactivate(),
+  // Messages keep their order, so this reply follows every step that was recorded.
+  "flush-velkrin-studio-recorder": ({ requestId }) =>
+    postToPanel({ type: "velkrin-studio-recorder-flushed", requestId }),
+});
+
+whenParsed(() => {
+  postToPanel({ type: "velkrin-studio-recorder-initialized" });
+  console.debug("VelkrinStudio recorder client initialized");
+});
