@@ -10,6 +10,7 @@ import { benchmarkDatabase } from "./database.ts";
 import { stopBenchHost } from "./host.ts";
 import { benchmarkMachines } from "./machines.ts";
 import { printFigures } from "./measure.ts";
+import { benchmarkPlanner } from "./planner.ts";
 import { benchmarkRunner } from "./runner.ts";
 import { benchmarkStart } from "./start.ts";
 import { benchmarkTurns } from "./turns.ts";
@@ -23,6 +24,7 @@ const benchmarks = {
   composer: benchmarkComposer,
   transcript: benchmarkTranscript,
   "code-view": benchmarkCodeView,
+  planner: benchmarkPlanner,
   bridge: benchmarkBridge,
   machines: benchmarkMachines,
   database: benchmarkDatabase,

@@ -2,6 +2,7 @@ import { useLocation, useNavigate } from "@tanstack/react-router";
 import { useAtom, useSetAtom } from "jotai";
 import { Bot, CalendarDays, CircleQuestionMark, LibraryBig, Settings2 } from "lucide-react";
 import { type ReactNode, useState } from "react";
+import { SidebarTasksSection } from "#ui/automation/tasks/sidebar-tasks-section.tsx";
 import { NavRow } from "#ui/kit/nav-row.tsx";
 import { ChatListPanel } from "#ui/navigation/chat-list/chat-list-panel.tsx";
 import { ImportAppDialog } from "#ui/navigation/import/import-app-dialog.tsx";
@@ -41,7 +42,11 @@ export function AppSidebar() {
       <div className="min-h-xs flex-1 basis-0 overflow-hidden">
         {panel === "Apps" && !showsChats && (
           <SlidingPanel key="projects" from="left">
-            <ProjectsSidebar show onImportClick={() => setImporting(true)} />
+            <ProjectsSidebar
+              show
+              tasksSection={<SidebarTasksSection />}
+              onImportClick={() => setImporting(true)}
+            />
           </SlidingPanel>
         )}
         {showsChats && (

@@ -1,18 +1,21 @@
 import { Radio } from "@base-ui/react/radio";
 import { RadioGroup } from "@base-ui/react/radio-group";
 import { type ReactNode, useId } from "react";
+import { cn } from "./cn.ts";
 
 interface TileChoiceProps<Value> {
   label: string;
   value: Value;
+  columns?: 2 | 3;
   onValueChange: (value: Value) => void;
   options: readonly { value: Value; label: string; description?: string; icon?: ReactNode }[];
 }
 
-/** One of a few, as tiles in two columns; each may have an icon and a description. */
+/** One of a few, as tiles; each may have an icon and a description. */
 export function TileChoice<Value>({
   label,
   value,
+  columns = 2,
   onValueChange,
   options,
 }: TileChoiceProps<Value>) {
@@ -26,7 +29,7 @@ export function TileChoice<Value>({
         aria-labelledby={labelId}
         value={value}
         onValueChange={(next) => onValueChange(next)}
-        className="grid grid-cols-2 gap-2"
+        className={cn("grid gap-2", columns === 2 ? "grid-cols-2" : "grid-cols-3")}
       >
         {options.map((option) => (
           <Radio.Root

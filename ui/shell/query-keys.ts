@@ -32,7 +32,12 @@ export const queryKeys = {
     search: ({ appId, query }: { appId: number | null; query: string }) =>
       ["chats", "search", appId, query] as const,
   },
-  tasks: { list: ["tasks"] },
+  tasks: {
+    all: ["tasks"],
+    page: ({ page, pageSize }: { page: number; pageSize: number }) =>
+      ["tasks", "page", page, pageSize] as const,
+    tokens: ({ taskId }: { taskId: number }) => ["tasks", "tokens", taskId] as const,
+  },
   agentTasks: { forChat: ({ chatId }: Chat) => ["agentTasks", chatId] as const },
   planner: {
     all: ["planner"],

@@ -3,7 +3,6 @@ import { eq } from "drizzle-orm";
 import type { SquadRunMode, StartedSquadRun } from "#bridge/contracts/worker.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { createChatForApp } from "#host/chat/records/create-chat.ts";
 import { dispatchScheduledTaskTurn, waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
 import {
   db,
@@ -13,7 +12,7 @@ import {
   workerRunSteps,
 } from "#host/core/database/index.ts";
 import { requireProject } from "../projects.ts";
-import { waitForAnswer } from "../wait-for-answer.ts";
+import { createRunChat, waitForAnswer } from "../run-chat.ts";
 import { finalizeExecuteRun, finalizeProposeRun } from "./finalize-run.ts";
 
 const log = createLogger("worker_runs");
@@ -54,7 +53,7 @@ export async function dispatchSquadRun({
 }): Promise<StartedSquadRun> {
   const editingMode = requireProject(projectId).type === "chat" ? "local-agent" : "build";
   const chatMode = mode === "propose" ? "ask" : editingMode;
-  const chatId = await createChatForApp({
+  const chatId = await createRunChat({
     appId: projectId,
     title: `${modes[mode].chatTitle}: ${goal.slice(0, 60)}`,
     initialChatMode: chatMode,

@@ -2,10 +2,9 @@ import { eq, inArray } from "drizzle-orm";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
-import { createChatForApp } from "#host/chat/records/create-chat.ts";
 import { dispatchScheduledTaskTurn } from "#host/chat/turns/dispatch.ts";
 import { chats, db, mcpServers, type TaskRow } from "#host/core/database/index.ts";
-import { waitForAnswer } from "../wait-for-answer.ts";
+import { createRunChat, waitForAnswer } from "../run-chat.ts";
 import { composeTaskPrompt } from "./prompt.ts";
 import { loadTask, updateTask, updateTaskIfExists } from "./records.ts";
 
@@ -47,7 +46,7 @@ export async function runTask(
 
 async function startTurn(task: TaskRow, appId: number, signal?: AbortSignal): Promise<number> {
   const { botType, title, modelSelection } = task;
-  const chatId = await createChatForApp({
+  const chatId = await createRunChat({
     appId,
     title: `[${botType.toUpperCase()}] ${title}`,
     initialChatMode: "local-agent",

@@ -99,13 +99,19 @@ const routes = [
   createRoute({
     ...inRoot,
     path: "/tasks",
-    component: comingPage("Coworkers", "Missions and scheduled tasks that work on their own."),
+    component: lazyRouteComponent(
+      () => import("#ui/automation/automation-page.tsx"),
+      "AutomationPage",
+    ),
   }),
   createRoute({
     ...inRoot,
     path: "/planner",
     validateSearch: z.object({ appId: z.int().positive().optional() }),
-    component: comingPage("Planner", "What is to be done in your apps, and when."),
+    component: lazyRouteComponent(
+      () => import("#ui/automation/planner/planner-page.tsx"),
+      "PlannerPage",
+    ),
   }),
   createRoute({
     ...inRoot,

@@ -4,7 +4,7 @@ import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
 import { useNow } from "#ui/shell/data/use-now.ts";
-import { GroupLabel } from "../projects-sidebar/group-label.tsx";
+import { GroupLabel } from "#ui/shell/sidebar/group-label.tsx";
 import { ChatRow } from "./chat-row.tsx";
 import { groupChats } from "./group-chats.ts";
 

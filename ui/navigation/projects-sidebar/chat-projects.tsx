@@ -7,8 +7,8 @@ import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
 import { ImportProjectDialog } from "../import/import-project-dialog.tsx";
 import { NewProjectDialog } from "../new-project/new-project-dialog.tsx";
 import { NameWithStar } from "./dated-name.tsx";
-import { EmptyNote } from "./group-label.tsx";
-import { SidebarSection, SidebarSectionAction } from "./section.tsx";
+import { EmptyNote } from "#ui/shell/sidebar/group-label.tsx";
+import { SidebarSection, SidebarSectionAction } from "#ui/shell/sidebar/section.tsx";
 import { useOpenChatProject } from "./use-open-chat-project.ts";
 
 /** The projects without code. */

@@ -7,8 +7,8 @@ import { useSettings } from "#ui/shell/services/use-settings.ts";
 import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
 import { AppListItem } from "./app-list-item.tsx";
 import { CollectionRow } from "./collection-row.tsx";
-import { EmptyNote, GroupLabel } from "./group-label.tsx";
-import { SidebarSection, SidebarSectionAction } from "./section.tsx";
+import { EmptyNote, GroupLabel } from "#ui/shell/sidebar/group-label.tsx";
+import { SidebarSection, SidebarSectionAction } from "#ui/shell/sidebar/section.tsx";
 import type { SortedProjects } from "./sort-projects.ts";
 
 interface CodingProjectsProps {

@@ -4,7 +4,7 @@ import type { AppCollection } from "#bridge/contracts/app-collection.ts";
 import { Chevron } from "#ui/kit/chevron.tsx";
 import { Collapse } from "#ui/kit/collapse.tsx";
 import { NavRow } from "#ui/kit/nav-row.tsx";
-import { EmptyNote } from "./group-label.tsx";
+import { EmptyNote } from "#ui/shell/sidebar/group-label.tsx";
 
 interface CollectionRowProps {
   collection: AppCollection;

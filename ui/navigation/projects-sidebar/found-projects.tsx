@@ -1,6 +1,6 @@
 import { Folder } from "lucide-react";
 import { NavRow } from "#ui/kit/nav-row.tsx";
-import { EmptyNote } from "./group-label.tsx";
+import { EmptyNote } from "#ui/shell/sidebar/group-label.tsx";
 import { LooseChatRow } from "./loose-chats.tsx";
 import type { FoundProjects as Found } from "./sort-projects.ts";
 import { useOpenChatProject } from "./use-open-chat-project.ts";

@@ -16,8 +16,8 @@ import { useClearChats } from "../chat-list/use-clear-chats.ts";
 import { useApps } from "#ui/shell/data/use-apps.ts";
 import { useChats } from "#ui/shell/data/use-chats.ts";
 import { DatedName } from "./dated-name.tsx";
-import { EmptyNote } from "./group-label.tsx";
-import { SidebarSection, SidebarSectionAction } from "./section.tsx";
+import { EmptyNote } from "#ui/shell/sidebar/group-label.tsx";
+import { SidebarSection, SidebarSectionAction } from "#ui/shell/sidebar/section.tsx";
 
 interface LooseChatsProps {
   /** The project that holds them. */

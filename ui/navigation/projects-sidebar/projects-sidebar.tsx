@@ -1,5 +1,5 @@
 import { Search, X } from "lucide-react";
-import { useMemo, useRef, useState } from "react";
+import { type ReactNode, useMemo, useRef, useState } from "react";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Shortcut } from "#ui/kit/shortcut.tsx";
@@ -13,24 +13,26 @@ import { useOpenAppDetails } from "../data/use-open-app-details.ts";
 import { ChatProjects } from "./chat-projects.tsx";
 import { CodingProjects } from "./coding-projects.tsx";
 import { FoundProjects } from "./found-projects.tsx";
-import { EmptyNote } from "./group-label.tsx";
+import { EmptyNote } from "#ui/shell/sidebar/group-label.tsx";
 import { LooseChats } from "./loose-chats.tsx";
 import { searchProjects, sortProjects } from "./sort-projects.ts";
 
 interface ProjectsSidebarProps {
   show: boolean;
+  /** Stands above the projects, except while searching. */
+  tasksSection?: ReactNode;
   /** Asks for an app to import. */
   onImportClick: () => void;
 }
 
 /** All projects and loose chats, in the sidebar. It fills the height of its place and scrolls. */
-export function ProjectsSidebar({ show, onImportClick }: ProjectsSidebarProps) {
-  return show ? <Panel onImportClick={onImportClick} /> : null;
+export function ProjectsSidebar({ show, ...props }: ProjectsSidebarProps) {
+  return show ? <Panel {...props} /> : null;
 }
 
 const noChats: readonly ChatListItem[] = [];
 
-function Panel({ onImportClick }: Pick<ProjectsSidebarProps, "onImportClick">) {
+function Panel({ tasksSection, onImportClick }: Omit<ProjectsSidebarProps, "show">) {
   const { apps, loading, error } = useApps();
   const { collections } = useAppCollections();
   const projects = useMemo(() => sortProjects(apps, collections), [apps, collections]);
@@ -80,6 +82,7 @@ function Panel({ onImportClick }: Pick<ProjectsSidebarProps, "onImportClick">) {
         data-testid="app-list-container"
         className="min-h-0 flex-1 overflow-y-auto pb-2 pl-2 [scrollbar-gutter:stable]"
       >
+        {!search.trim() && tasksSection}
         {drawContent()}
       </div>
       <AppSearchDialog

@@ -18,7 +18,7 @@ const filesOfApp = ofApp(queryKeys.appFiles);
 const keysOfFamily: { [F in Family]: (scope: ScopeOf<F>) => QueryKey[] } = {
   apps: () => [queryKeys.apps.all],
   chats: () => [queryKeys.chats.all],
-  tasks: () => [queryKeys.tasks.list],
+  tasks: () => [queryKeys.tasks.all],
   // The board of all apps shows the tasks of each of them.
   planner: ({ appId }) =>
     appId === undefined

@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import { Chevron } from "#ui/kit/chevron.tsx";
 import { Collapse } from "#ui/kit/collapse.tsx";
 import { IconButton, type IconButtonProps } from "#ui/kit/icon-button.tsx";
-import { collapsedSidebarSectionsAtom } from "#ui/shell/state/sidebar.ts";
+import { collapsedSidebarSectionsAtom } from "../state/sidebar.ts";
 
 interface SidebarSectionProps {
   /** Under which it is remembered that the section is collapsed. */

@@ -1,7 +1,17 @@
+// The chat in which an unattended run takes its one turn.
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { stripModelMarkup } from "#bridge/shared/response-tags/strip-markup.ts";
+import { createChatForApp } from "#host/chat/records/create-chat.ts";
 import { findLastAnswer } from "#host/chat/records/last-answer.ts";
 import { findLastTurnCompletion, waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
+
+/** The windows list it at once: its turn may wait there for a consent. */
+export async function createRunChat(chat: Parameters<typeof createChatForApp>[0]): Promise<number> {
+  const chatId = await createChatForApp(chat);
+  publishInvalidations([{ family: "chats" }]);
+  return chatId;
+}
 
 /**
  * Waits for the end of a chat's turn and returns what it said. Nobody watches such a turn, so one

@@ -1,0 +1,177 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { describe, expect, test, vi } from "vitest";
+import {
+  missionContracts,
+  type MissionStatus,
+  type MissionView,
+} from "#bridge/contracts/mission.ts";
+import { plannerContracts } from "#bridge/contracts/planner.ts";
+import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
+import { startTestHost, writeFiles } from "#testing/host.ts";
+import { scriptModel } from "#testing/scripted-model.ts";
+import { recoverInProgressMissions, stopMissionRunners } from "./runners.ts";
+
+const model = scriptModel();
+const host = startTestHost();
+
+/** A manager, a code steward and a sentinel. */
+async function launch(projectId: number | null) {
+  const created = await host.window.request(missionContracts.createMission, {
+    projectId,
+    title: "Launch",
+    objective: "Build a landing page app",
+  });
+  const ref = { projectId, slug: created.slug };
+  const get = () => host.window.request(missionContracts.getMission, ref);
+  const until = (isReached: (mission: MissionView) => boolean) =>
+    vi.waitUntil(async () => [await get()].find(isReached), { timeout: 25_000, interval: 20 });
+  return {
+    created,
+    ref,
+    get,
+    until,
+    becomes: (status: MissionStatus) => until((mission) => mission.status === status),
+    set: (status: MissionStatus) =>
+      host.window.request(missionContracts.updateStatus, { ...ref, status }),
+    cards: async () =>
+      (await host.window.request(plannerContracts.listTasks, {}))
+        .filter(({ appId }) => appId === projectId)
+        .toSorted((a, b) => a.id - b.id),
+  };
+}
+
+const statuses = (items: { status: string }[]) => items.map(({ status }) => status);
+
+test("a mission without project goes through its milestones where its workers reach the ledger", async () => {
+  const report = { file_path: ".morvint/missions/launch/artifacts/qa/report.md", content: "Fine" };
+  model.reply("Planned", "Built\nit", { tools: { write_file: report } }, "Verified");
+  const mission = await launch(null);
+  expect(mission.created.status).toBe("PLANNING");
+
+  const done = await mission.becomes("DONE");
+  expect(done.milestones.map(({ botName, summary }) => `${botName}: ${summary}`)).toEqual([
+    "Lead-Strategist: Planned",
+    "Code Steward: Built\nit",
+    "QA Sentinel: Verified",
+  ]);
+  expect(done.history[0]).toContain("QA passed and all mission milestones are complete.");
+  expect(JSON.stringify(model.requests[1])).toContain(
+    "mission_slug='launch' and bot_name='Code Steward'",
+  );
+  expect(await mission.cards()).toMatchObject(
+    ["high", "high", "medium"].map((priority) => ({ priority, status: "done" })),
+  );
+  for (const projectId of [null, ensureDefaultChatProject().id]) {
+    expect(await host.window.request(missionContracts.listMissions, { projectId })).toMatchObject([
+      { projectId: null, artifactsCount: 1, latestChatId: done.chatRuns?.at(-1)?.chatId },
+    ]);
+  }
+  await expect(host.window.request(missionContracts.startMission, mission.ref)).rejects.toThrow(
+    "Mission 'launch' cannot start from DONE",
+  );
+
+  const read = (relativePath: string) =>
+    host.window.request(missionContracts.readArtifact, { ...mission.ref, relativePath });
+  expect(await read("qa/report.md")).toMatchObject({ content: "Fine", extension: ".md" });
+  writeFiles(done.missionDirPath, { "artifacts-old/secret": "" });
+  symlinkSync("../consensus.md", join(done.missionDirPath, "artifacts/link"));
+  for (const path of ["../consensus.md", "../artifacts-old/secret", "/etc/hosts", "link", "qa"])
+    await expect(read(path)).rejects.toThrow("Artifact not found");
+
+  // A reopened card takes the mission's end back.
+  const [card] = await mission.cards();
+  await host.window.request(plannerContracts.moveTask, {
+    taskId: card!.id,
+    status: "backlog",
+    position: 0,
+  });
+  expect(await mission.get()).toMatchObject({
+    status: "IN PROGRESS",
+    milestones: [{ status: "todo" }, { status: "done" }, { status: "done" }],
+  });
+  await mission.set("ABORTED");
+});
+
+test("a failed turn blocks the mission at its milestone, and a start takes it up there", async () => {
+  model.fail(401, "The key is wrong");
+  const mission = await launch(host.addApp().id);
+  const blocked = await mission.becomes("BLOCKED");
+  expect(blocked.lastError).toContain("The key is wrong");
+  expect(statuses(blocked.milestones)).toEqual(["in_progress", "todo", "todo"]);
+
+  await host.window.request(missionContracts.startMission, mission.ref);
+  await host.window.request(missionContracts.startMission, mission.ref);
+  expect((await mission.becomes("DONE")).lastError).toBeNull();
+  expect(model.requests).toHaveLength(4);
+});
+
+test("resuming right after a pause runs the milestone again, and so does a start after a quit", async () => {
+  const first = model.stream("Thinking");
+  const mission = await launch(host.addApp().id);
+  await first.requested;
+
+  const second = model.stream("Thinking again");
+  await Promise.all([mission.set("PAUSED"), mission.set("IN PROGRESS")]);
+  await second.requested;
+  expect(statuses(await mission.cards())).toEqual(["in_progress", "todo", "todo"]);
+
+  await stopMissionRunners();
+  expect((await mission.get()).status).toBe("IN PROGRESS");
+  recoverInProgressMissions();
+  await mission.becomes("DONE");
+  expect(model.requests).toHaveLength(5);
+});
+
+describe("the push of a mission's sub-agent", () => {
+  async function holdPush() {
+    writeSettings({ agentToolConsents: { execute_command: "always" } });
+    const app = host.addApp();
+    const remote = join(host.home, `remote-${app.id}.git`);
+    execFileSync("git", ["init", "--quiet", "--bare", remote]);
+    const worker = {
+      description: "Ship",
+      role: "executor",
+      mission_slug: "launch",
+      bot_name: "Ada",
+    };
+    model.reply(
+      { tools: { spawn_subagent: worker } },
+      { tools: { execute_command: { command: "git", args: ["push", remote, "main"] } } },
+    );
+    const mission = await launch(app.id);
+    const [approval] = (await mission.becomes("BLOCKED")).approvalsPending;
+    expect(approval).toMatchObject({ summary: "Ada requested git_push.", status: "pending" });
+    const isPushed = () => existsSync(join(remote, "refs/heads/main"));
+    expect(isPushed()).toBe(false);
+    const decide = (decision: "approved" | "rejected") =>
+      host.window.request(missionContracts.approveAction, {
+        ...mission.ref,
+        approvalId: approval!.id,
+        decision,
+        feedback: "Not yet",
+      });
+    return { mission, decide, isPushed };
+  }
+
+  test.each(["approved", "rejected"] as const)("waits until it is %s", async (decision) => {
+    const { mission, decide, isPushed } = await holdPush();
+    await decide(decision);
+    await mission.becomes("DONE");
+    expect(isPushed()).toBe(decision === "approved");
+    expect(JSON.stringify(model.requests[2]).includes("BLOCKED: Not yet")).toBe(!isPushed());
+  });
+
+  test("never runs after an abort", async () => {
+    const { mission, decide, isPushed } = await holdPush();
+    await mission.set("ABORTED");
+    const aborted = await mission.until(
+      ({ milestones }) => milestones[0]?.summary === "Mission aborted",
+    );
+    expect(statuses(aborted.approvalsPending)).toEqual(["rejected"]);
+    expect((await decide("approved")).status).toBe("ABORTED");
+    expect(isPushed()).toBe(false);
+  });
+});

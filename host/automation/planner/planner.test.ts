@@ -1,0 +1,80 @@
+import { expect, test } from "vitest";
+import { plannerContracts, type PlannerTaskStatus } from "#bridge/contracts/planner.ts";
+import {
+  createMissionLedger,
+  readMissionLedger,
+  writeMissionLedger,
+} from "#host/agent/missions/ledger.ts";
+import { startTestTurn } from "#host/agent/test-support/test-turn.ts";
+import { startTestHost } from "#testing/host.ts";
+import { plannerTools } from "../tools/planner.ts";
+import { createCard } from "./cards.ts";
+
+const host = startTestHost();
+
+const board = async (appId: number) =>
+  (await host.window.request(plannerContracts.listTasks, { appId })).map(
+    ({ status, title, position }) => `${status} ${title} ${position}`,
+  );
+
+test("a move makes room in its own app's column, and an update keeps the position", async () => {
+  const [appId, otherId] = [host.addApp().id, host.addApp().id];
+  const add = (title: string, status: PlannerTaskStatus, inApp = appId) =>
+    host.window.request(plannerContracts.createTask, { appId: inApp, title, status });
+  await add("A", "todo");
+  const b = await add("B", "todo");
+  const c = await add("C", "backlog");
+  await add("Other", "todo", otherId);
+
+  await host.window.request(plannerContracts.moveTask, {
+    taskId: c.id,
+    status: "todo",
+    position: 0,
+  });
+  await host.window.request(plannerContracts.updateTask, { taskId: b.id, status: "done" });
+  expect(await board(appId)).toEqual(["done B 2", "todo C 0", "todo A 1"]);
+  expect(await board(otherId)).toEqual(["todo Other 0"]);
+  await expect(add("Lost", "todo", 999)).rejects.toThrow("Project not found");
+  await expect(host.window.request(plannerContracts.deleteTask, 999)).rejects.toThrow(
+    "Planner task not found",
+  );
+});
+
+test("the agent works on its own app's board, and its changes reach the mission", async () => {
+  const app = host.addApp();
+  const { call } = startTestTurn(host, app, { services: { tools: plannerTools } });
+  const milestones = ["One", "Two"].map((title) => ({ id: "", title, status: "todo" as const }));
+  createMissionLedger(app.folder, { title: "Go", objective: "Go", milestones, teamRoster: [] });
+  writeMissionLedger(app.folder, "go", { status: "PAUSED" });
+  const { id } = createCard({
+    appId: app.id,
+    title: "One",
+    missionSlug: "go",
+    missionMilestoneId: "milestone-1",
+  });
+
+  expect(
+    await call("create_planner_task", {
+      title: " Ship ",
+      status: "done",
+      dueAt: "2030-01-02T09:00:00Z",
+    }),
+  ).toMatch(/"Ship" \[done\] due 2030-01-02T09:00:00.000Z\.$/);
+  expect(await call("update_planner_task", { taskId: id, status: "done", dueAt: "tomorrow" })).toBe(
+    "Invalid dueAt date: tomorrow",
+  );
+  await call("update_planner_task", { taskId: id, status: "done", title: "First" });
+  expect(await board(app.id)).toEqual(["done Ship 0", "done First 1"]);
+  expect(readMissionLedger(app.folder, "go")).toMatchObject({
+    status: "PAUSED",
+    milestones: [{ title: "First", status: "done" }, { status: "todo" }],
+  });
+
+  const taskId = createCard({ title: "Of no project" }).id;
+  expect(await call("update_planner_task", { taskId, title: "Mine" })).toBe(
+    `Planner card #${taskId} not found.`,
+  );
+  expect(await call("list_planner_tasks", { status: "todo" })).toBe(
+    "No planner cards exist for this project yet.",
+  );
+});

@@ -1,0 +1,126 @@
+import { expect, test } from "vitest";
+import { chatContracts } from "#bridge/contracts/chat.ts";
+import { taskContracts } from "#bridge/contracts/task.ts";
+import { startTestTurn } from "#host/agent/test-support/test-turn.ts";
+import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
+import { waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
+import { db, mcpServers } from "#host/core/database/index.ts";
+import { startTestHost } from "#testing/host.ts";
+import { scriptModel } from "#testing/scripted-model.ts";
+import { taskTools } from "../tools/tasks.ts";
+import { createTask, loadTask } from "./records.ts";
+import { runTask } from "./run-task.ts";
+import { createTaskScheduler, isTaskDue } from "./scheduler.ts";
+
+const model = scriptModel();
+const host = startTestHost();
+
+test.each([
+  [null, null, false],
+  [0, null, false],
+  [5, null, true],
+  [5, 299, false],
+  [5, 300, true],
+])("every %s minutes, last run %s seconds ago: due is %s", (scheduleMinutes, seconds, isDue) => {
+  const lastRunAt = seconds === null ? null : new Date(-seconds * 1000);
+  expect(isTaskDue({ scheduleMinutes, lastRunAt }, 0)).toBe(isDue);
+});
+
+test("a due task runs once, with its persona and its servers, and reports its answer", async () => {
+  const server = db
+    .insert(mcpServers)
+    .values({ name: "Search", transport: "stdio" })
+    .returning()
+    .get();
+  const fields = { title: "News", prompt: "Find news", scheduleMinutes: 60 };
+  createTask({ ...fields, enabled: false });
+  const { id } = await host.window.request(taskContracts.createTask, {
+    ...fields,
+    botType: "scout",
+    mcpServerIds: [server.id, 999],
+  });
+  const report = () => host.window.request(taskContracts.getTaskReport, id);
+  expect(await report()).toMatchObject({ summary: "Never run yet.", totalTokens: 0 });
+
+  model.reply({ text: "No news", usage: { input: 40, output: 2 } });
+  const scheduler = createTaskScheduler();
+  await Promise.all([scheduler.run(), scheduler.run()]);
+  await scheduler.run();
+
+  const chatId = loadTask(id).lastChatId!;
+  await waitForChatActorIdle(chatId);
+  expect(model.requests).toHaveLength(1);
+  const chat = await host.window.request(chatContracts.getChat, chatId);
+  expect(chat).toMatchObject({ title: "[SCOUT] News", appId: ensureDefaultChatProject().id });
+  expect(chat.messages[0]?.content).toMatch(
+    /^You are the Lead Prospector[^]*servers for this task: Search\. [^\n]*\n\nTASK OBJECTIVE:\n\nFind news$/,
+  );
+  expect(await report()).toMatchObject({
+    status: "completed",
+    outputPreview: "No news",
+    totalTokens: 42,
+  });
+});
+
+test("a waited run whose turn is stopped fails, and keeps what the last good run left", async () => {
+  const { id } = createTask({ title: "Tidy", prompt: "Tidy up" });
+  model.reply("x".repeat(600));
+  const good = await runTask(id, { waitForCompletion: true });
+  expect(good.summary).toHaveLength(500);
+
+  const stream = model.stream("Working");
+  const failure = runTask(id, { waitForCompletion: true }).catch(String);
+  await stream.requested;
+  await waitForChatActorIdle(good.chatId + 1, { cancelActive: true });
+  expect(await failure).toContain("The turn was cancelled.");
+  expect(loadTask(id)).toMatchObject({ lastStatus: "failed", lastChatId: good.chatId });
+});
+
+test("an update changes only what it names", async () => {
+  const { id: taskId } = createTask({
+    title: "Old",
+    prompt: "Keep",
+    scheduleMinutes: 5,
+    enabled: false,
+  });
+  const changes = { title: "New", scheduleMinutes: null };
+  expect(await host.window.request(taskContracts.updateTask, { taskId, ...changes })).toMatchObject(
+    {
+      ...changes,
+      prompt: "Keep",
+      enabled: false,
+    },
+  );
+  await host.window.request(taskContracts.deleteTask, taskId);
+  await expect(host.window.request(taskContracts.updateTask, { taskId })).rejects.toThrow(
+    "Task not found",
+  );
+});
+
+test("the agent creates, lists and runs bots", async () => {
+  const app = host.addApp();
+  const { call } = startTestTurn(host, app, { services: { tools: taskTools } });
+  const bot = { title: "Bot", prompt: "Check" };
+  expect(await call("create_scheduled_task", { ...bot, scheduleMinutes: -1 })).toMatch(
+    /"Bot" \(manual\/on-demand\)\.$/,
+  );
+  const deployed = await call("create_coworker_bot", {
+    ...bot,
+    bot_type: "Sentinel",
+    role: "tester",
+    isolate_to_current_project: true,
+  });
+  expect(deployed).toContain(`[custom, role=tester] assigned to project #${app.id}.`);
+  expect((await call("list_coworker_bots", { scope: "current_project" })).split("\n")).toHaveLength(
+    2,
+  );
+
+  const id = Number(/#(\d+)/.exec(deployed)?.[1]);
+  model.reply("All is well");
+  expect(await call("run_coworker_bot", { bot_id: id })).toContain("triggered successfully");
+  await waitForChatActorIdle(loadTask(id).lastChatId!);
+  expect(await call("get_coworker_report", { bot_id: id })).toMatch(/Snippet:\nAll is well$/);
+  expect(await call("run_coworker_bot", { bot_id: 999 })).toBe(
+    "Error running coworker bot: Task not found",
+  );
+});

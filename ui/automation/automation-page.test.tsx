@@ -1,0 +1,101 @@
+import "#ui/styles/base.css";
+import { beforeEach, expect, test } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { missionContracts } from "#bridge/contracts/mission.ts";
+import { type ScheduledTask, taskContracts } from "#bridge/contracts/task.ts";
+import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
+import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { AutomationPage } from "./automation-page.tsx";
+
+const task = (id: number): ScheduledTask => ({
+  id,
+  title: `Task ${id}`,
+  prompt: "Check",
+  scheduleMinutes: 43_200,
+  enabled: true,
+  projectId: 9,
+  mcpServerIds: [4],
+  modelSelection: { provider: "gone", name: "old", effortLevel: "high" },
+  botType: "custom",
+  role: "executor",
+  lastStatus: "idle",
+  lastResultSummary: null,
+  lastRunAt: null,
+  lastChatId: null,
+  missionSlug: null,
+  missionMilestoneId: null,
+  botName: null,
+  totalTokens: null,
+  createdAt: new Date(0),
+  updatedAt: new Date(0),
+});
+
+let host: TestHost;
+let tasks: ScheduledTask[];
+
+beforeEach(() => {
+  host = new TestHost();
+  tasks = Array.from({ length: 11 }, (_task, index) => task(index + 1));
+  host.answer(appContracts.listApps, () => ({ apps: [] }));
+  host.answer(missionContracts.listMissions, () => []);
+  host.answer(taskContracts.listTasks, ({ page, pageSize }) => ({
+    items: tasks.slice((page - 1) * pageSize, page * pageSize),
+    totalCount: tasks.length,
+    page,
+    pageSize,
+  }));
+});
+
+async function renderPage() {
+  const { screen } = await renderWithToasts(AutomationPage);
+  const click = (name: string) => screen.getByRole("button", { name, exact: true }).last().click();
+  return { screen, click };
+}
+
+test("a refused mission keeps its input, also after the dialog was closed", async () => {
+  host.answer(missionContracts.createMission, () => Promise.reject(new Error("It exists")));
+  const { screen, click } = await renderPage();
+  await click("New Mission");
+  await screen.getByLabelText("Mission Title").fill(" Launch ");
+  await screen.getByLabelText("Objective & Strategy Scope").fill("Ship");
+  await screen.getByLabelText("Supporting Context & Docs").fill("a\n\n b \n");
+  await screen.getByRole("checkbox", { name: "Git pushes" }).click();
+  await click("Cancel");
+  await click("New Mission");
+  await click("Launch Mission");
+
+  await expect.element(screen.getByText("It exists")).toBeVisible();
+  await expect.element(screen.getByLabelText("Mission Title")).toHaveValue(" Launch ");
+  expect(host.take(missionContracts.createMission)).toMatchObject([
+    {
+      projectId: null,
+      title: "Launch",
+      context: ["a", "b"],
+      hitlPolicy: { enabled: true, blockGitPush: false },
+    },
+  ]);
+});
+
+test("an edit keeps what the window does not know, and deleting the last task turns the page back", async () => {
+  host.answer(taskContracts.updateTask, ({ taskId }) => task(taskId));
+  host.answer(taskContracts.deleteTask, (taskId) => {
+    tasks = tasks.filter(({ id }) => id !== taskId);
+  });
+  const { screen, click } = await renderPage();
+  await screen.getByRole("tab", { name: "Scheduled Tasks" }).click();
+  await click("Next page");
+  await expect.element(screen.getByRole("article", { name: "Task 11" })).toBeVisible();
+
+  await click("Edit");
+  await click("Save changes");
+  await expect.element(screen.getByRole("dialog")).not.toBeInTheDocument();
+  const { scheduleMinutes, projectId, mcpServerIds, modelSelection } = task(11);
+  expect(host.take(taskContracts.updateTask)).toMatchObject([
+    { taskId: 11, scheduleMinutes, projectId, mcpServerIds, modelSelection },
+  ]);
+
+  await click("Delete");
+  await screen.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
+  await expect.element(screen.getByRole("article", { name: "Task 10" })).toBeVisible();
+  await expect.element(screen.getByRole("button", { name: "Next page" })).not.toBeInTheDocument();
+});

@@ -1,0 +1,5 @@
+import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+
+export function copyText(text: string, confirmation: string): void {
+  navigator.clipboard.writeText(text).then(() => showSuccess(confirmation), showError);
+}

@@ -1,0 +1,133 @@
+import { Circle, CircleCheck } from "lucide-react";
+import type { MissionPendingApproval, MissionView } from "#bridge/contracts/mission.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Banner } from "#ui/kit/banner.tsx";
+import { Button } from "#ui/kit/button.tsx";
+import { Card } from "#ui/kit/card.tsx";
+import { cn } from "#ui/kit/cn.ts";
+import { Spinner } from "#ui/kit/spinner.tsx";
+import { BotBadge } from "../bot-name.tsx";
+import { useAction } from "../use-action.ts";
+import { useOpenChat } from "../use-open-chat.ts";
+import { DetailsSection, Rows } from "./details-section.tsx";
+
+const marks = {
+  done: { label: "Done", icon: <CircleCheck className="text-ok" /> },
+  in_progress: { label: "In progress", icon: <Spinner /> },
+  todo: { label: "To do", icon: <Circle className="text-3" /> },
+};
+
+export function MilestonesPanel({ mission }: { mission: MissionView }) {
+  const pending = mission.approvalsPending.filter(({ status }) => status === "pending");
+  return (
+    <div className="flex flex-col gap-6">
+      {mission.lastError && <Banner variant="danger">{mission.lastError}</Banner>}
+      <dl className="grid grid-cols-3 gap-3">
+        <Fact name="Active command" value={mission.activeBot ?? "Awaiting dispatch"} />
+        <Fact name="Next milestone" value={mission.nextMilestoneId ?? "Complete"} />
+        <Fact name="Human gates" value={mission.hitlPolicy.enabled ? "Enabled" : "Disabled"} />
+        <Fact name="Objective" value={mission.objective} className="col-span-3" />
+      </dl>
+      {pending.length > 0 && (
+        <DetailsSection title="Pending Human-in-the-Loop Approvals">
+          {pending.map((approval) => (
+            <Approval key={approval.id} mission={mission} approval={approval} />
+          ))}
+        </DetailsSection>
+      )}
+      <DetailsSection title="Milestones & Responsibilities">
+        <Rows>
+          {mission.milestones.map((milestone) => (
+            <Milestone key={milestone.id} milestone={milestone} />
+          ))}
+        </Rows>
+      </DetailsSection>
+    </div>
+  );
+}
+
+function Fact({ name, value, className }: { name: string; value: string; className?: string }) {
+  return (
+    <div className={className}>
+      <dt className="text-small text-3">{name}</dt>
+      <dd className="wrap-anywhere">{value}</dd>
+    </div>
+  );
+}
+
+function Approval({
+  mission,
+  approval,
+}: {
+  mission: MissionView;
+  approval: MissionPendingApproval;
+}) {
+  const decide = useAction(
+    (decision: "approved" | "rejected") =>
+      ipcClient.mission.approveAction({
+        projectId: mission.projectId,
+        slug: mission.slug,
+        approvalId: approval.id,
+        decision,
+      }),
+    { success: (decision) => `Action ${decision}`, failure: "Failed to resolve approval" },
+  );
+  return (
+    <Card
+      stripe="accent"
+      className="mt-2 flex flex-col gap-2 border-accent-line bg-accent-wash p-3"
+    >
+      <p className="font-medium">{approval.summary}</p>
+      {approval.command && (
+        <code className="rounded-2 border bg-paper px-2 py-1 font-mono text-code wrap-anywhere select-text">
+          {approval.command}
+        </code>
+      )}
+      <div className="flex flex-wrap items-center gap-2 text-small text-2">
+        <span>Bot: {approval.requestingBot}</span>·
+        <span className="mr-auto">Tool: {approval.tool}</span>
+        <Button size="sm" disabled={decide.isPending} onClick={() => decide.mutate("rejected")}>
+          Reject
+        </Button>
+        <Button
+          size="sm"
+          variant="ask"
+          disabled={decide.isPending}
+          onClick={() => decide.mutate("approved")}
+        >
+          Approve
+        </Button>
+      </div>
+    </Card>
+  );
+}
+
+function Milestone({ milestone }: { milestone: MissionView["milestones"][number] }) {
+  const { status, title, botName, chatId, summary } = milestone;
+  const openChat = useOpenChat();
+  return (
+    <li className="flex items-start gap-2">
+      <span
+        role="img"
+        aria-label={marks[status].label}
+        className="flex h-slim w-4 shrink-0 items-center justify-center icon-16"
+      >
+        {marks[status].icon}
+      </span>
+      <div className="min-w-0 flex-1">
+        <div className="flex min-h-slim flex-wrap items-center gap-x-2">
+          <span className={cn(status === "done" && "text-3 line-through")}>{title}</span>
+          {botName && <BotBadge name={botName} />}
+        </div>
+        {summary && <p className="text-small text-2">{summary}</p>}
+      </div>
+      {chatId != null && (
+        <Button
+          size="sm"
+          variant="ghost"
+          onClick={() => openChat(chatId)}
+        >{`Chat #${chatId}`}</Button>
+      )}
+    </li>
+  );
+}

@@ -1,0 +1,145 @@
+import {
+  CircleCheck,
+  FileText,
+  FolderOpen,
+  MessageSquare,
+  Pause,
+  Play,
+  Target,
+  TriangleAlert,
+} from "lucide-react";
+import type { MissionStatus, MissionSummaryView } from "#bridge/contracts/mission.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Badge } from "#ui/kit/badge.tsx";
+import { Banner } from "#ui/kit/banner.tsx";
+import { Button } from "#ui/kit/button.tsx";
+import { Card } from "#ui/kit/card.tsx";
+import { cn } from "#ui/kit/cn.ts";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { Progress } from "#ui/kit/progress.tsx";
+import { Tooltip } from "#ui/kit/tooltip.tsx";
+import { useAction } from "../use-action.ts";
+import { useOpenChat } from "../use-open-chat.ts";
+import type { DetailsTab } from "./mission-details-dialog.tsx";
+import { MissionStatusBadge } from "./status-badge.tsx";
+import { formatTime, showInFolder } from "./use-missions.ts";
+
+const ordinaryLook = { icon: <Target className="text-2" />, tone: "accent" } as const;
+const looks = {
+  BLOCKED: { icon: <TriangleAlert className="text-warn" />, tone: "warn" },
+  DONE: { icon: <CircleCheck className="text-ok" />, tone: "ok" },
+} as const;
+
+const startableStatuses = new Set<MissionStatus>(["PAUSED", "PLANNING", "BLOCKED"]);
+
+interface MissionCardProps {
+  mission: MissionSummaryView;
+  onOpenDetails: (tab: DetailsTab) => void;
+}
+
+export function MissionCard({ mission, onOpenDetails }: MissionCardProps) {
+  const {
+    title,
+    status,
+    missionDirPath,
+    completedMilestones: done,
+    totalMilestones: total,
+  } = mission;
+  const { icon, tone } = status === "BLOCKED" || status === "DONE" ? looks[status] : ordinaryLook;
+  const percent = total === 0 ? 0 : Math.round((done * 100) / total);
+  return (
+    <Card
+      role="article"
+      aria-label={title}
+      className={cn("flex flex-col gap-2 p-3", status === "BLOCKED" && "border-warn-line")}
+    >
+      <div className="flex flex-wrap items-center justify-between gap-2">
+        <div className="flex min-w-0 items-center gap-2 icon-16">
+          {icon}
+          <h2 className="truncate font-semibold">{title}</h2>
+          <MissionStatusBadge status={status} />
+          <Badge variant="line">{mission.projectName}</Badge>
+        </div>
+        <MissionActions mission={mission} onOpenDetails={onOpenDetails} />
+      </div>
+      <p className="line-clamp-2 wrap-anywhere text-2">{mission.objective}</p>
+      <Tooltip text={`Open: ${missionDirPath}`}>
+        <button
+          type="button"
+          onClick={() => showInFolder(missionDirPath)}
+          className="flex max-w-full items-center gap-1.5 self-start rounded-1 font-mono text-micro text-3 icon-12 hover:text-1"
+        >
+          <FolderOpen />
+          <span className="truncate">{missionDirPath}</span>
+        </button>
+      </Tooltip>
+      <Progress aria-label="Milestones" value={percent} tone={tone} className="mt-1" />
+      <div className="flex flex-wrap gap-x-4 text-small text-3">
+        <span className="mr-auto text-2">{`${done}/${total} Phases (${percent}%)`}</span>
+        <span>Manager: {mission.manager}</span>
+        <span>Updated {formatTime(mission.updatedAt)}</span>
+      </div>
+      {mission.pendingApprovalsCount > 0 && (
+        <Banner
+          variant="warn"
+          action={
+            <Button size="sm" variant="ask" onClick={() => onOpenDetails("overview")}>
+              Review Approval
+            </Button>
+          }
+        >
+          <strong className="font-semibold">Action Approval Required:</strong> An autonomous worker
+          requested permission for sensitive execution.
+        </Banner>
+      )}
+    </Card>
+  );
+}
+
+function MissionActions({ mission, onOpenDetails }: MissionCardProps) {
+  const { projectId, slug, latestChatId, artifactsCount } = mission;
+  const openChat = useOpenChat();
+  const start = useAction(ipcClient.mission.startMission, {
+    success: "Mission execution started",
+    failure: "Failed to start mission",
+  });
+  const setStatus = useAction(ipcClient.mission.updateStatus, {
+    success: ({ status }) => `Mission status set to ${status}`,
+    failure: "Failed to update mission status",
+  });
+  const canStart = startableStatuses.has(mission.status);
+  return (
+    <div className="flex items-center gap-1">
+      {latestChatId !== null && (
+        <Tooltip text="Open latest AI chat run">
+          <Button size="sm" variant="ghost" onClick={() => openChat(latestChatId)}>
+            <MessageSquare />
+            {`AI Chat #${latestChatId}`}
+          </Button>
+        </Tooltip>
+      )}
+      {artifactsCount > 0 && (
+        <Tooltip text="View mission output reports & artifacts">
+          <Button size="sm" variant="ghost" onClick={() => onOpenDetails("artifacts")}>
+            <FileText />
+            {`${artifactsCount} Reports`}
+          </Button>
+        </Tooltip>
+      )}
+      <Button size="sm" onClick={() => onOpenDetails("overview")}>
+        Consensus
+      </Button>
+      <IconButton
+        size="sm"
+        label={canStart ? "Start mission" : "Pause mission"}
+        onClick={() =>
+          canStart
+            ? start.mutate({ projectId, slug })
+            : setStatus.mutate({ projectId, slug, status: "PAUSED" })
+        }
+      >
+        {canStart ? <Play /> : <Pause />}
+      </IconButton>
+    </div>
+  );
+}

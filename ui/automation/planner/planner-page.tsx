@@ -1,0 +1,111 @@
+import { useQuery } from "@tanstack/react-query";
+import { useNavigate, useSearch } from "@tanstack/react-router";
+import { Plus } from "lucide-react";
+import { useState } from "react";
+import type { PlannerTask, PlannerTaskStatus } from "#bridge/contracts/planner.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Button } from "#ui/kit/button.tsx";
+import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
+import { Page, PageHeader } from "#ui/kit/page.tsx";
+import { useNow } from "#ui/shell/data/use-now.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { useAction } from "../use-action.ts";
+import { useDialogSubject } from "../use-dialog-subject.ts";
+import { BoardColumn } from "./board-column.tsx";
+import { BoardFilters } from "./board-filters.tsx";
+import { endOfColumn, filterCards, noFilter, plannerColumns } from "./board.ts";
+import { CardDetailsDialog } from "./card-details-dialog.tsx";
+import { type CardDraft, CardFormDialog } from "./card-form-dialog.tsx";
+import { PlannerTaskCard } from "./planner-task-card.tsx";
+
+export function PlannerPage() {
+  const { appId } = useSearch({ from: "/planner" });
+  const navigate = useNavigate();
+  const [filter, setFilter] = useState(noFilter);
+  const { data: cards = [] } = useQuery({
+    queryKey: queryKeys.planner.list({ appId }),
+    queryFn: () => ipcClient.planner.listTasks({ appId }),
+    meta: { showErrorToast: true },
+  });
+  const shown = filterCards(cards, filter, useNow());
+
+  const form = useDialogSubject<CardDraft>();
+  const details = useDialogSubject<number>();
+  const deletion = useDialogSubject<PlannerTask>();
+  const detailed = cards.find(({ id }) => id === details.subject);
+  const move = useAction(ipcClient.planner.moveTask, { failure: "Failed to move task" });
+  const remove = useAction(ipcClient.planner.deleteTask, {
+    success: "Task deleted",
+    failure: "Failed to delete task",
+  });
+
+  const addCard = (status: PlannerTaskStatus) => form.show({ appId, status });
+  const moveToEnd = (taskId: number, status: PlannerTaskStatus) =>
+    move.mutate({ taskId, status, position: endOfColumn(cards, status) });
+
+  return (
+    <Page width="full" className="flex h-full flex-col pt-4">
+      <PageHeader
+        kicker="Project workspace"
+        title="Planner"
+        description="Move work from idea to done. Due tasks remind you one hour and five minutes before."
+        className="mb-3"
+        actions={
+          <Button variant="ink" onClick={() => addCard("todo")}>
+            <Plus />
+            New task
+          </Button>
+        }
+      />
+      <div className="mb-4 flex flex-wrap gap-2">
+        <BoardFilters
+          filter={filter}
+          onFilterChange={setFilter}
+          appId={appId}
+          onAppIdChange={(next) => void navigate({ to: "/planner", search: { appId: next } })}
+        />
+      </div>
+      <div className="flex flex-1 gap-2 overflow-x-auto">
+        {plannerColumns.map((column) => (
+          <BoardColumn
+            key={column.value}
+            column={column}
+            cards={shown.filter(({ status }) => status === column.value)}
+            onAdd={() => addCard(column.value)}
+            onDropCard={(cardId) => moveToEnd(cardId, column.value)}
+            renderCard={(card) => (
+              <PlannerTaskCard
+                card={card}
+                onOpen={details.show}
+                onEdit={form.show}
+                onDelete={deletion.show}
+              />
+            )}
+          />
+        ))}
+      </div>
+
+      {form.subject && <CardFormDialog {...form.props} draft={form.subject} />}
+      {detailed && (
+        <CardDetailsDialog
+          {...details.props}
+          card={detailed}
+          onEdit={() => form.show(detailed)}
+          onDelete={() => deletion.show(detailed)}
+          onMove={(status) => moveToEnd(detailed.id, status)}
+        />
+      )}
+      <ConfirmDialog
+        isOpen={deletion.props.open}
+        title="Delete task?"
+        message={`“${deletion.subject?.title}” will be removed from this project. This cannot be undone.`}
+        confirmText="Delete task"
+        confirmDisabled={remove.isPending}
+        onCancel={deletion.close}
+        onConfirm={() => {
+          if (deletion.subject) remove.mutate(deletion.subject.id, { onSuccess: deletion.close });
+        }}
+      />
+    </Page>
+  );
+}

@@ -1,0 +1,15 @@
+import { useApps } from "#ui/shell/data/use-apps.ts";
+import { projectOption, useProjects } from "../use-projects.ts";
+
+/** The default chat project has no board of its own. */
+export function useBoardProjectOptions() {
+  return useProjects()
+    .filter((project) => !project.isDefaultChatProject)
+    .map(projectOption);
+}
+
+export function useProjectLabel(appId: number | null): string {
+  const app = useApps().apps.find(({ id }) => id === appId);
+  if (appId === null) return "No project";
+  return app && !app.isDefaultChatProject ? app.name : "Unknown project";
+}

@@ -1,0 +1,130 @@
+import { useQuery } from "@tanstack/react-query";
+import { CirclePause, CirclePlay, MessageSquare, Pencil, Trash2, Zap } from "lucide-react";
+import { useState } from "react";
+import type { ScheduledTask } from "#bridge/contracts/task.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Badge } from "#ui/kit/badge.tsx";
+import { Banner } from "#ui/kit/banner.tsx";
+import { Card } from "#ui/kit/card.tsx";
+import { Chevron } from "#ui/kit/chevron.tsx";
+import { cn } from "#ui/kit/cn.ts";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { useApps } from "#ui/shell/data/use-apps.ts";
+import { useMcpServers } from "#ui/shell/data/use-mcp-servers.ts";
+import { useNow } from "#ui/shell/data/use-now.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { useAction } from "../use-action.ts";
+import { useOpenChat } from "../use-open-chat.ts";
+import { lastRunLabel, scheduleMinutesLabel } from "./schedules.ts";
+
+interface ScheduledTaskCardProps {
+  task: ScheduledTask;
+  onEdit: (task: ScheduledTask) => void;
+  onDelete: (task: ScheduledTask) => void;
+}
+
+export function ScheduledTaskCard(props: ScheduledTaskCardProps) {
+  const { task } = props;
+  const [isExpanded, setExpanded] = useState(false);
+  const project = useApps().apps.find(({ id }) => id === task.projectId);
+  const now = useNow();
+  const hasFailed = task.lastStatus === "failed";
+  return (
+    <Card role="article" aria-label={task.title} variant={task.enabled ? "paper" : "sunken"}>
+      <div className="flex items-center gap-2 pr-2">
+        <button
+          type="button"
+          aria-expanded={isExpanded}
+          onClick={() => setExpanded(!isExpanded)}
+          className="flex min-w-0 flex-1 items-center gap-2 p-2 text-left -outline-offset-2 icon-16"
+        >
+          <Chevron open={isExpanded} />
+          <span className="min-w-0">
+            <span className="flex items-center gap-2">
+              <span className={cn("truncate font-medium", !task.enabled && "text-2")}>
+                {task.title}
+              </span>
+              <Badge variant={task.enabled ? "ok" : "plain"}>
+                {task.enabled ? "Scheduled" : "Paused"}
+              </Badge>
+              {project && (
+                <Badge variant="line">{project.type === "chat" ? "Codeless" : "Code"}</Badge>
+              )}
+              {hasFailed && <Badge variant="danger">Failed</Badge>}
+            </span>
+            <span className="block text-small text-3">
+              {scheduleMinutesLabel(task.scheduleMinutes)} · {lastRunLabel(task.lastRunAt, now)}
+            </span>
+          </span>
+        </button>
+        <TaskActions {...props} />
+      </div>
+      {isExpanded && (
+        <div className="flex flex-col gap-2 border-t px-8 py-3">
+          {hasFailed && <Banner variant="danger">{task.lastResultSummary}</Banner>}
+          <p className="wrap-anywhere whitespace-pre-wrap select-text">{task.prompt}</p>
+          <TaskFacts task={task} projectName={project?.name} />
+        </div>
+      )}
+    </Card>
+  );
+}
+
+function TaskActions({ task, onEdit, onDelete }: ScheduledTaskCardProps) {
+  const { id: taskId, enabled, lastChatId } = task;
+  const openChat = useOpenChat();
+  const run = useAction(ipcClient.task.runTaskNow, {
+    success: "Task started",
+    failure: "Failed to run task",
+  });
+  const update = useAction(ipcClient.task.updateTask, { failure: "Failed to update task" });
+  return (
+    <div className="flex gap-1">
+      <IconButton size="sm" label="Run now" onClick={() => run.mutate(taskId)}>
+        <Zap />
+      </IconButton>
+      {lastChatId !== null && (
+        <IconButton size="sm" label="Open latest run" onClick={() => openChat(lastChatId)}>
+          <MessageSquare />
+        </IconButton>
+      )}
+      <IconButton
+        size="sm"
+        label={enabled ? "Pause" : "Resume"}
+        onClick={() => update.mutate({ taskId, enabled: !enabled })}
+      >
+        {enabled ? <CirclePause /> : <CirclePlay />}
+      </IconButton>
+      <IconButton size="sm" label="Edit" onClick={() => onEdit(task)}>
+        <Pencil />
+      </IconButton>
+      <IconButton size="sm" label="Delete" onClick={() => onDelete(task)}>
+        <Trash2 />
+      </IconButton>
+    </div>
+  );
+}
+
+function TaskFacts({ task, projectName }: { task: ScheduledTask; projectName?: string }) {
+  const { id: taskId, projectId } = task;
+  const { data: servers } = useMcpServers();
+  const tokens = useQuery({
+    queryKey: queryKeys.tasks.tokens({ taskId }),
+    queryFn: () => ipcClient.task.getTaskTokenTotal(taskId),
+    enabled: task.lastChatId !== null,
+    // The turn goes on after the task's last change.
+    staleTime: 0,
+  });
+  const tools = task.mcpServerIds?.map(
+    (id) => servers?.find((server) => server.id === id)?.name ?? `#${id}`,
+  );
+  const project =
+    projectId === null ? "Default chat project" : (projectName ?? `Project #${projectId}`);
+  return (
+    <div className="flex flex-wrap gap-x-4 text-small text-2">
+      <span>Project: {project}</span>
+      {!!tools?.length && <span>Tools: {tools.join(", ")}</span>}
+      <span>Tokens: {tokens.isLoading ? "Loading…" : (tokens.data ?? 0).toLocaleString()}</span>
+    </div>
+  );
+}

@@ -1,0 +1,66 @@
+import { useState } from "react";
+import type { ScheduledTask } from "#bridge/contracts/task.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Switch } from "#ui/kit/switch.tsx";
+import { useOpenings } from "#ui/kit/use-openings.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { FormDialog, type OpenState } from "../form-dialog.tsx";
+import { useAction } from "../use-action.ts";
+import { noProject } from "../use-projects.ts";
+import { taskSchedulePresets } from "./schedules.ts";
+import { TargetProjectField } from "./target-project-field.tsx";
+import { McpServersField, ModelField, useTaskForm, WhatAndWhenFields } from "./task-fields.tsx";
+
+interface ScheduledTaskDialogProps extends OpenState {
+  /** Without one it creates a task. */
+  task: ScheduledTask | undefined;
+  onCreated: () => void;
+}
+
+export function ScheduledTaskDialog(props: ScheduledTaskDialogProps) {
+  return <Content key={useOpenings(props.open)} {...props} />;
+}
+
+function Content({ task, onCreated, ...dialog }: ScheduledTaskDialogProps) {
+  const state = useTaskForm(task, taskSchedulePresets);
+  const [projectId, setProjectId] = useState(task?.projectId ?? noProject);
+  const [enabled, setEnabled] = useState(task?.enabled ?? true);
+
+  async function saveScheduledTask(): Promise<void> {
+    const fields = { ...state.fields, projectId: projectId || null };
+    if (task) {
+      await ipcClient.task.updateTask({ taskId: task.id, ...fields, enabled });
+    } else {
+      const { id: taskId } = await ipcClient.task.createTask(fields);
+      if (!enabled) await ipcClient.task.updateTask({ taskId, enabled });
+      onCreated();
+    }
+    dialog.onOpenChange(false);
+  }
+  const save = useAction<void, void>(saveScheduledTask, {
+    success: task ? "Task updated" : "Task created",
+    failure: (message) => (message ? `Failed to save task: ${message}` : "Failed to save task"),
+  });
+
+  return (
+    <FormDialog
+      {...dialog}
+      title={task ? "Edit task" : "New task"}
+      description="Configure what runs, when, where, and with which tools."
+      submitLabel={task ? "Save changes" : "Create task"}
+      isBusy={save.isPending}
+      onSubmit={() => (state.problem ? showError(state.problem) : save.mutate())}
+    >
+      <WhatAndWhenFields state={state} />
+      <TargetProjectField projectId={projectId} onChange={setProjectId} />
+      <ModelField state={state} />
+      <McpServersField state={state} />
+      <Switch
+        label="Enabled"
+        description="Recurring tasks only run while enabled. Manual tasks can still be run on demand."
+        checked={enabled}
+        onCheckedChange={(isChecked) => setEnabled(isChecked)}
+      />
+    </FormDialog>
+  );
+}

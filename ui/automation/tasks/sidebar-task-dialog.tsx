@@ -1,0 +1,37 @@
+import type { ScheduledTask } from "#bridge/contracts/task.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { FormDialog, type OpenState } from "../form-dialog.tsx";
+import { useAction } from "../use-action.ts";
+import { sidebarSchedulePresets } from "./schedules.ts";
+import { McpServersField, ModelField, useTaskForm, WhatAndWhenFields } from "./task-fields.tsx";
+
+/** The short form: it never changes a task's project or whether it is enabled. */
+export function SidebarTaskDialog({ task, ...dialog }: OpenState & { task?: ScheduledTask }) {
+  const state = useTaskForm(task, sidebarSchedulePresets);
+  const save = useAction(
+    (fields: typeof state.fields) =>
+      task
+        ? ipcClient.task.updateTask({ taskId: task.id, ...fields })
+        : ipcClient.task.createTask(fields),
+    { success: task ? "Task updated" : "Task created", failure: "Failed to save task" },
+  );
+  const submitLabel = task ? "Save changes" : "Create task";
+  return (
+    <FormDialog
+      {...dialog}
+      title={task ? "Edit task" : "New task"}
+      description={task ? "Update this scheduled task." : "Create a scheduled task for the agent."}
+      submitLabel={save.isPending ? "Saving..." : submitLabel}
+      isBusy={save.isPending}
+      onSubmit={() => {
+        if (state.problem) showError(`${state.problem}.`);
+        else save.mutate(state.fields, { onSuccess: () => dialog.onOpenChange(false) });
+      }}
+    >
+      <WhatAndWhenFields state={state} />
+      <ModelField state={state} />
+      <McpServersField state={state} />
+    </FormDialog>
+  );
+}

@@ -1,0 +1,114 @@
+import { Clock, EllipsisVertical, Pencil, Plus, Trash2 } from "lucide-react";
+import { lazy, Suspense } from "react";
+import type { ScheduledTask } from "#bridge/contracts/task.ts";
+import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { Menu, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
+import { NavRow } from "#ui/kit/nav-row.tsx";
+import { Status } from "#ui/kit/status.tsx";
+import { Tooltip } from "#ui/kit/tooltip.tsx";
+import { useOpenings } from "#ui/kit/use-openings.ts";
+import { EmptyNote } from "#ui/shell/sidebar/group-label.tsx";
+import { SidebarSection, SidebarSectionAction } from "#ui/shell/sidebar/section.tsx";
+import { useDialogSubject } from "../use-dialog-subject.ts";
+import { scheduleLabel } from "./schedules.ts";
+import { useDeleteTask, useTaskList } from "./use-tasks.ts";
+
+const SidebarTaskDialog = lazy(async () => ({
+  default: (await import("./sidebar-task-dialog.tsx")).SidebarTaskDialog,
+}));
+
+export function SidebarTasksSection() {
+  const { data, isLoading } = useTaskList({ page: 1, pageSize: 100 });
+  const editor = useDialogSubject<ScheduledTask | undefined>();
+  const openings = useOpenings(editor.props.open);
+  const deletion = useDialogSubject<ScheduledTask>();
+  const deleteTask = useDeleteTask();
+  return (
+    <>
+      <SidebarSection
+        id="tasks"
+        label="Tasks"
+        actions={
+          <SidebarSectionAction title="New task" onClick={() => editor.show(undefined)}>
+            <Plus />
+          </SidebarSectionAction>
+        }
+      >
+        {isLoading && (
+          <Status variant="busy" className="px-2 py-1">
+            Loading tasks...
+          </Status>
+        )}
+        {data?.items.length === 0 && <EmptyNote>No tasks yet</EmptyNote>}
+        {data?.items.map((task) => (
+          <TaskRow
+            key={task.id}
+            task={task}
+            onEdit={() => editor.show(task)}
+            onDelete={() => deletion.show(task)}
+          />
+        ))}
+      </SidebarSection>
+      <Suspense>
+        {openings > 0 && (
+          <SidebarTaskDialog key={openings} {...editor.props} task={editor.subject} />
+        )}
+      </Suspense>
+      <ConfirmDialog
+        isOpen={deletion.props.open}
+        title="Delete task"
+        message={`Delete "${deletion.subject?.title}"? This action cannot be undone.`}
+        confirmText="Delete"
+        confirmDisabled={deleteTask.isPending}
+        onCancel={deletion.close}
+        onConfirm={() => {
+          if (deletion.subject)
+            deleteTask.mutate(deletion.subject.id, { onSuccess: deletion.close });
+        }}
+      />
+    </>
+  );
+}
+
+interface TaskRowProps {
+  task: ScheduledTask;
+  onEdit: () => void;
+  onDelete: () => void;
+}
+
+function TaskRow({ task, onEdit, onDelete }: TaskRowProps) {
+  return (
+    <div className="group/task relative">
+      <Tooltip text={scheduleLabel(task.scheduleMinutes)} side="right">
+        <NavRow
+          icon={<Clock />}
+          onClick={onEdit}
+          className="group-focus-within/task:pr-8 group-hover/task:pr-8"
+        >
+          {task.title}
+        </NavRow>
+      </Tooltip>
+      <Menu
+        align="end"
+        trigger={
+          <IconButton
+            size="sm"
+            label="Task actions"
+            className="absolute top-0.5 right-0.5 opacity-0 group-focus-within/task:opacity-100 group-hover/task:opacity-100 data-popup-open:opacity-100"
+          >
+            <EllipsisVertical />
+          </IconButton>
+        }
+      >
+        <MenuItem icon={<Pencil />} onClick={onEdit}>
+          Edit
+        </MenuItem>
+        <MenuSeparator />
+        <MenuItem danger icon={<Trash2 />} onClick={onDelete}>
+          Delete
+        </MenuItem>
+      </Menu>
+    </div>
+  );
+}

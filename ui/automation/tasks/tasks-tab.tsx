@@ -1,0 +1,58 @@
+import { ChevronLeft, ChevronRight, Clock } from "lucide-react";
+import type { ScheduledTask } from "#bridge/contracts/task.ts";
+import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
+import { EmptyState } from "#ui/kit/empty-state.tsx";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { useDialogSubject } from "../use-dialog-subject.ts";
+import { ScheduledTaskCard } from "./scheduled-task-card.tsx";
+import { type TaskPageState, useDeleteTask } from "./use-tasks.ts";
+
+interface TasksTabProps {
+  taskPage: TaskPageState;
+  onEdit: (task: ScheduledTask) => void;
+}
+
+export function TasksTab({ taskPage, onEdit }: TasksTabProps) {
+  const { tasks, isLoading, total, pageCount } = taskPage;
+  const deletion = useDialogSubject<ScheduledTask>();
+  const deleteTask = useDeleteTask();
+  return (
+    <div className="flex flex-col gap-2">
+      {!isLoading && total === 0 && (
+        <EmptyState icon={<Clock />} title="No tasks yet." className="py-12">
+          Create a task to run a prompt now, on a schedule, or both — in any code or codeless
+          project.
+        </EmptyState>
+      )}
+      {tasks.map((task) => (
+        <ScheduledTaskCard key={task.id} task={task} onEdit={onEdit} onDelete={deletion.show} />
+      ))}
+      {pageCount > 1 && <Pager {...taskPage} />}
+      <ConfirmDialog
+        isOpen={deletion.props.open}
+        title="Delete this task?"
+        message={deletion.subject?.title}
+        confirmText="Delete"
+        onCancel={deletion.close}
+        onConfirm={() => {
+          if (deletion.subject) deleteTask.mutate(deletion.subject.id);
+          deletion.close();
+        }}
+      />
+    </div>
+  );
+}
+
+function Pager({ total, page, pageCount, setPage }: TaskPageState) {
+  return (
+    <div className="flex items-center gap-1">
+      <span className="flex-1 text-small text-3">{`${total} tasks · Page ${page} of ${pageCount}`}</span>
+      <IconButton label="Previous page" disabled={page === 1} onClick={() => setPage(page - 1)}>
+        <ChevronLeft />
+      </IconButton>
+      <IconButton label="Next page" disabled={page === pageCount} onClick={() => setPage(page + 1)}>
+        <ChevronRight />
+      </IconButton>
+    </div>
+  );
+}

@@ -1,0 +1,35 @@
+import { keepPreviousData, useQuery } from "@tanstack/react-query";
+import { useState } from "react";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { useAction } from "../use-action.ts";
+
+const tasksPerPage = 10;
+
+export function useTaskList(range: { page: number; pageSize: number }) {
+  return useQuery({
+    queryKey: queryKeys.tasks.page(range),
+    queryFn: () => ipcClient.task.listTasks(range),
+    placeholderData: keepPreviousData,
+  });
+}
+
+export type TaskPageState = ReturnType<typeof useTaskPage>;
+
+/** The tasks of the page that the user has turned to. */
+export function useTaskPage() {
+  const [page, setPage] = useState(1);
+  const { data, isLoading } = useTaskList({ page, pageSize: tasksPerPage });
+  const total = data?.totalCount ?? 0;
+  const pageCount = Math.max(1, Math.ceil(total / tasksPerPage));
+  // The last task of the last page was deleted.
+  if (data && page > pageCount) setPage(pageCount);
+  return { tasks: data?.items ?? [], isLoading, total, page, pageCount, setPage };
+}
+
+export function useDeleteTask() {
+  return useAction(ipcClient.task.deleteTask, {
+    success: "Task deleted",
+    failure: "Failed to delete task",
+  });
+}
