@@ -11,7 +11,8 @@ import { externalError } from "../errors.ts";
 import type { Rollback } from "../rollback.ts";
 import { addNitroPlugin, ViteConfigPatchError } from "./vite-config.ts";
 
-const nitroPackages = ["nitro", "jiti"];
+/** Nitro 3.0.0 lacks the exports that the config and the rules use; later ones than this need Node 22. */
+const nitroPackages = ["nitro@3.0.260903-beta", "jiti"];
 const viteConfigNames = ["js", "ts", "mjs", "cjs", "mts", "cts"].map((end) => `vite.config.${end}`);
 /** With `nitro` left among the dependencies, a second attempt would take the layer for complete. */
 const installedFiles = ["package.json", "package-lock.json", "pnpm-lock.yaml"];

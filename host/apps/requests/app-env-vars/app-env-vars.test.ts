@@ -28,12 +28,12 @@ test("an app's variables are replaced as a whole", async () => {
   expect(file()).toBe("");
 });
 
-test("a file of variables that several apps share by links stays shared", async () => {
+test("a file of variables that several apps share by links stays shared, with its comments", async () => {
   const { id: appId, folder } = projects.add("shop");
-  const shared = join(projects.folder("shared", { env: "A=0" }), "env");
+  const shared = join(projects.folder("shared", { env: "# Shared\nA=0" }), "env");
   symlinkSync(shared, join(folder, ".env.local"));
   await window.request(setAppEnvVars, { appId, envVars: [{ key: "A", value: "1" }] });
-  expect(readFileSync(shared, "utf8")).toBe("A=1");
+  expect(readFileSync(shared, "utf8")).toBe("# Shared\nA=1");
 });
 
 test.each([

@@ -1,0 +1,61 @@
+import { expect, test } from "vitest";
+import { neonContracts } from "#bridge/contracts/neon.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
+import { startTestHost } from "#testing/host.ts";
+import { serveForTests } from "#testing/services/for-tests.ts";
+import { NpmRegistry } from "#testing/services/npm-registry.ts";
+import { accountTokens } from "#testing/services/oauth-relay.ts";
+import { addNitroPlugin } from "./vite-config.ts";
+
+const server = serveForTests(new NpmRegistry({ nitro: ["3.0.260903-beta"], jiti: ["2.0.0"] }));
+const host = startTestHost();
+
+const nitroImport = 'import { nitro } from "nitro/vite";';
+const config = (argument: string) => `export default defineConfig(${argument})`;
+const complete = `${nitroImport}\n${config("{ plugins: [nitro()] }")}`;
+
+test.each([
+  [
+    `import a from 'a'\n// Mine\n${config("() => ({ plugins: [a(), (b())] })")}`,
+    `import a from 'a'\n${nitroImport}\n// Mine\n${config("() => ({ plugins: [a(), (b()), nitro()] })")}`,
+  ],
+  [
+    config('function () { log("é"); return { "plugins": [\r\n\ta(),\r\n] } }'),
+    `${nitroImport}\r\n${config('function () { log("é"); return { "plugins": [\r\n\ta(),\r\n\tnitro(),\r\n] } }')}`,
+  ],
+  [`${nitroImport}\n${config("{ plugins: [] }")}`, complete],
+  [complete, complete],
+])("the plugin comes last and the rest stays: %j", async (source, expected) => {
+  expect(await addNitroPlugin("vite.config.ts", source)).toBe(expected);
+});
+
+test.each([
+  ["export default {", "Failed to parse"],
+  ["export default { plugins: [] }", "Could not find `export default defineConfig(...)`"],
+  [config("options"), "Could not locate the config object"],
+  [config("{ plugins }"), "Could not find a `plugins` array"],
+  [`const nitro = 1; ${config("{ plugins: [] }")}`, "bound by local variable declaration"],
+  [`import nitro from "x"; ${config("{ plugins: [] }")}`, 'bound by import from "x"'],
+])("%j is refused", async (source, reason) => {
+  await expect(addNitroPlugin("vite.config.ts", source)).rejects.toThrow(reason);
+});
+
+test.each([
+  ["the installation", /\/npm\/jiti/, "Failed to set up Nitro server layer"],
+  ["a later step", /\/neon\//, "Failed to fetch Neon organizations"],
+])("when %s fails, every file is as it was", async (_, failing, message) => {
+  process.env.MORVINT_NEON_API_URL = `${server.url}/neon`;
+  writeSettings({ neon: accountTokens() });
+  const app = host.addApp({
+    ".gitignore": "node_modules\n",
+    "package.json": "{}",
+    "package-lock.json": "{}",
+    "vite.config.ts": config("{ plugins: [] }"),
+    "server/mine.ts": "",
+  });
+  server.reset();
+  server.script(failing, () => new Response(null, { status: 404 }), { times: Infinity });
+  const creation = host.window.request(neonContracts.createProject, { appId: app.id, name: "db" });
+  await expect(creation).rejects.toThrow(message);
+  expect(app.git("status", "--porcelain")).toBe("");
+});

@@ -1,0 +1,81 @@
+import { expect, test } from "vitest";
+import { type AppDetails, appContracts } from "#bridge/contracts/app.ts";
+import {
+  connectionFlowContracts as flowContracts,
+  connectionFlowEvents,
+  initialConnectionFlows,
+} from "#bridge/contracts/connection-flow.ts";
+import { miscContracts } from "#bridge/contracts/misc.ts";
+import { settingsContracts } from "#bridge/contracts/settings.ts";
+import { systemContracts } from "#bridge/contracts/system.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { defaultUserSettings } from "#bridge/shared/settings-record.ts";
+import { Button } from "#ui/kit/button.tsx";
+import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
+import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { useEnvVars } from "../configure/use-env-vars.ts";
+import { NeonConnector } from "../neon/connector.tsx";
+
+const host = new TestHost();
+const provider = "neon";
+const invocationRef = { kind: "connection-flow", entityKey: provider, operationId: "a" } as const;
+const flow = { provider, invocationRef } as const;
+
+async function openConnector(signInPage: string | null) {
+  host.answer(settingsContracts.getUserSettings, () => defaultUserSettings(""));
+  host.answer(appContracts.getApp, () => ({ id: 1, frameworkType: "vite" }) as AppDetails);
+  host.answer(flowContracts.getSignInPages, () => ({ supabase: null, neon: signInPage }));
+  host.answer(flowContracts.getStates, () => initialConnectionFlows);
+  return (await renderWithToasts(() => <NeonConnector appId={1} />)).screen;
+}
+
+test("without a relay the panel names the setting instead of offering a sign-in", async () => {
+  const screen = await openConnector(null);
+  await expect.element(screen.getByText(/MORVINT_OAUTH_RELAY_URL/)).toBeVisible();
+  await expect.element(screen.getByRole("button")).not.toBeInTheDocument();
+});
+
+test("a start with a stale revision is repeated, and a timeout is shown and acknowledged", async () => {
+  const screen = await openConnector("https://relay.test/login");
+  const connect = screen.getByRole("button", { name: "Connect to Neon" });
+  await expect.element(connect).toBeEnabled();
+  const neon = { status: "disconnected", revision: 5 } as const;
+  host.answer(flowContracts.getStates, () => ({ ...initialConnectionFlows, neon }));
+  host.answer(flowContracts.start, ({ expectedRevision }) => {
+    if (expectedRevision !== 5) throw new VelkrinStudioError("Changed", ErrorKind.Conflict);
+    return { invocationRef, started: true, state: neon };
+  });
+  host.accept(systemContracts.openExternalUrl, flowContracts.acknowledge);
+  await connect.click();
+  await expect
+    .poll(() => host.take(systemContracts.openExternalUrl))
+    .toEqual(["https://relay.test/login"]);
+
+  const failed = { ...flow, status: "failed", reason: "timeout", revision: 8 } as const;
+  host.send(connectionFlowEvents.stateChanged, { provider, state: failed });
+  const late = { ...flow, status: "awaiting-return", revision: 7 } as const;
+  host.send(connectionFlowEvents.stateChanged, { provider, state: late });
+  await expect.element(screen.getByText(/sign-in timed out/)).toBeVisible();
+  await expect
+    .poll(() => host.take(flowContracts.acknowledge))
+    .toEqual([{ ...flow, expectedRevision: 8 }]);
+});
+
+test("a change of one variable keeps what the host has written since the list was shown", async () => {
+  const stored = [{ key: "A", value: "1" }];
+  host.answer(miscContracts.getAppEnvVars, () => [...stored]);
+  host.accept(miscContracts.setAppEnvVars);
+  function RenameButton() {
+    const { envVars, change } = useEnvVars(1);
+    const rename = () => change({ from: "A", to: { key: "B", value: "2" } });
+    return envVars ? <Button onClick={rename}>Rename</Button> : null;
+  }
+  const { screen } = await renderWithToasts(() => <RenameButton />);
+  const button = screen.getByRole("button", { name: "Rename" });
+  await expect.element(button).toBeVisible();
+  stored.push({ key: "DATABASE_URL", value: "new" });
+  await button.click();
+  await expect
+    .poll(() => host.take(miscContracts.setAppEnvVars))
+    .toEqual([{ appId: 1, envVars: [{ key: "B", value: "2" }, stored[1]] }]);
+});
