@@ -5,6 +5,7 @@ import { benchmarkApplier } from "./applier.ts";
 import { benchmarkApps } from "./apps.ts";
 import { benchmarkBridge } from "./bridge.ts";
 import { benchmarkCodeView } from "./code-view.ts";
+import { benchmarkCloud } from "./cloud.ts";
 import { benchmarkComposer } from "./composer.ts";
 import { benchmarkDatabase } from "./database.ts";
 import { stopBenchHost } from "./host.ts";
@@ -35,6 +36,7 @@ const benchmarks = {
   turns: benchmarkTurns,
   agent: benchmarkAgent,
   versions: benchmarkVersions,
+  cloud: benchmarkCloud,
 };
 
 await build();

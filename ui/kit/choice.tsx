@@ -21,7 +21,7 @@ export function Choice<Value>({ options, onValueChange, className, ...props }: C
     <RadioGroup
       onValueChange={(value) => onValueChange(value)}
       className={cn(
-        "inline-flex h-control shrink-0 rounded-2 border border-line-2 bg-sunken",
+        "inline-flex h-fit min-h-control shrink-0 rounded-2 border border-line-2 bg-sunken",
         className,
       )}
       {...props}
@@ -32,7 +32,7 @@ export function Choice<Value>({ options, onValueChange, className, ...props }: C
           value={value}
           disabled={disabled}
           className={cn(
-            "-m-px flex items-center gap-1.5 rounded-2 border border-transparent px-3 text-2 icon-14 transition-colors select-none hover:text-1",
+            "-m-px flex items-center gap-1.5 rounded-2 border border-transparent px-3 py-0.5 text-2 icon-14 transition-colors select-none hover:text-1",
             "data-checked:border-line-field data-checked:bg-raised data-checked:font-medium data-checked:text-1",
             "focus-visible:z-1 data-disabled:text-off",
           )}

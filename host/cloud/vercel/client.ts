@@ -1,3 +1,5 @@
+import { z } from "zod";
+import { parseJson } from "#bridge/shared/json.ts";
 import { vercelApiBaseUrl } from "#host/core/service-addresses.ts";
 import { fetchWithTimeout } from "../rate-limit.ts";
 import { urlPath } from "../url-path.ts";
@@ -28,6 +30,8 @@ interface DeploymentRecord {
   url: string;
   state?: string;
   createdAt?: number;
+  /** The older name of `createdAt`. */
+  created?: number;
   target?: string | null;
   readyState?: string;
 }
@@ -37,6 +41,17 @@ interface GitHubSource {
   repo: string;
 }
 
+interface RequestOptions {
+  query?: Record<string, string>;
+  body?: object;
+  signal?: AbortSignal;
+}
+
+const refusalSchema = z.object({ error: z.object({ message: z.string() }) });
+
+/** Every view of a linked app waits for its team's slug. */
+const teamLookUpTimeoutMs = 5000;
+
 export type VercelClient = ReturnType<typeof createVercelClient>;
 
 /** The calls of Vercel's REST API. Those without a team go to the token's default scope. */
@@ -45,19 +60,21 @@ export function createVercelClient(token: string) {
     action: string,
     method: string,
     path: string,
-    { query = {}, body }: { query?: Record<string, string>; body?: object } = {},
+    { query = {}, body, ...init }: RequestOptions = {},
   ): Promise<T> {
     const url = new URL(vercelApiBaseUrl() + path);
     url.search = new URLSearchParams(query).toString();
     const response = await fetchWithTimeout(url.href, {
+      ...init,
       method,
       headers: { Authorization: `Bearer ${token}`, "Content-Type": "application/json" },
       body: body && JSON.stringify(body),
     });
     const text = await response.text();
-    if (!response.ok)
-      throw new Error(`Failed to ${action}: ${response.status} ${response.statusText} - ${text}`);
-    return JSON.parse(text || "{}") as T;
+    if (response.ok) return JSON.parse(text || "{}") as T;
+    // Only the message: the other fields of a refusal may repeat the value of a variable.
+    const reason = refusalSchema.safeParse(parseJson(text)).data?.error.message ?? text;
+    throw new Error(`Failed to ${action}: ${response.status} ${response.statusText} - ${reason}`);
   }
 
   return {
@@ -72,7 +89,9 @@ export function createVercelClient(token: string) {
       return teams?.[0];
     },
     getTeam: (teamId: string) =>
-      send<{ slug?: string }>("fetch team details", "GET", urlPath`/v2/teams/${teamId}`),
+      send<{ slug?: string }>("fetch team details", "GET", urlPath`/v2/teams/${teamId}`, {
+        signal: AbortSignal.timeout(teamLookUpTimeoutMs),
+      }),
 
     listProjects: async (search?: string) => {
       const { projects = [] } = await send<{ projects?: VercelProject[] }>(

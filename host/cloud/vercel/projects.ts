@@ -112,11 +112,11 @@ export async function getVercelDeployments(appId: number): Promise<VercelDeploym
     );
     updateApp(appId, { vercelDeploymentUrl: liveUrl });
   }
-  return deployments.map(({ uid, url, state, createdAt, target, readyState }) => ({
+  return deployments.map(({ uid, url, state, createdAt, created, target, readyState }) => ({
     uid,
     url,
     state: state ?? "unknown",
-    createdAt: createdAt ?? 0,
+    createdAt: createdAt ?? created ?? 0,
     target: target ?? "production",
     readyState: readyState ?? "unknown",
   }));

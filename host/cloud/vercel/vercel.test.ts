@@ -6,6 +6,7 @@ import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { NeonService } from "#testing/services/neon.ts";
 import { accountTokens } from "#testing/services/oauth-relay.ts";
+import { hang } from "#testing/services/server.ts";
 import { VercelService, vercelToken } from "#testing/services/vercel.ts";
 import { detectVercelFramework } from "./framework.ts";
 import { newTrustedDomainOrigins } from "./trusted-domains.ts";
@@ -144,6 +145,26 @@ test("syncs the variables and trusted domains of a Neon branch, and removes only
   const { removedKeys } = await window.request(contracts.removeNeonEnvVars, { appId });
   expect(removedKeys.toSorted()).toEqual(envKeys);
   expect(Object.keys(await variablesOf("synced"))).toEqual(["OWN"]);
+});
+
+test("reports a refusal without the value that Vercel repeats in it", async () => {
+  const { appId } = await addNeonApp();
+  await window.request(contracts.createProject, { appId, name: "refused" });
+  const error = { message: "It exists.", value: "neon-password" };
+  server.script(/\/env$/, () => Response.json({ error }, { status: 400 }));
+  server.script(/\/env$/, () => Response.json({ failed: [{ error }] }, { status: 201 }));
+  for (const status of ["Failed to write variables: 400 Bad Request - ", ""]) {
+    expect(await window.request(contracts.syncNeonConfig, { appId })).toMatchObject({
+      envPushed: false,
+      warning: `Failed to push environment variables to Vercel: ${status}It exists.`,
+    });
+  }
+});
+
+test("opens a linked app while Vercel hangs", async () => {
+  const { id } = host.addApp(undefined, { vercelTeamId: vercel.defaultTeam.id });
+  server.script(/v2\/teams/, hang);
+  expect((await window.request(appContracts.getApp, id)).vercelTeamSlug).toBeNull();
 });
 
 test("trusts each new origin once, and no wildcard", () => {

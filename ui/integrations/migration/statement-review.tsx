@@ -17,7 +17,7 @@ export function StatementReview({ preview }: { preview: MigrationPreview }) {
         aria-label={t("integrations.migration.preview.sqlStatementsRegionLabel")}
         tabIndex={0}
         className={cn(
-          "max-h-80 overflow-auto rounded-2 border bg-sunken py-1",
+          "max-h-[45vh] overflow-auto rounded-2 border bg-sunken py-1",
           hasDataLoss ? "border-danger-line" : "border-ok-line",
         )}
       >
@@ -27,7 +27,7 @@ export function StatementReview({ preview }: { preview: MigrationPreview }) {
               key={index}
               className={cn("flex gap-2 px-2.5 py-1", destructive.has(index) && "bg-danger-wash")}
             >
-              <span className="w-3.5 shrink-0 pt-0.5 text-danger">
+              <span className="w-box shrink-0 pt-0.5 text-danger">
                 {destructive.has(index) && (
                   <TriangleAlert
                     role="img"

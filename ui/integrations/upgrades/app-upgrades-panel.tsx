@@ -63,7 +63,9 @@ export function AppUpgradesPanel({ appId }: { appId: number }) {
             </div>
             {isLatestRun && run.error && (
               <Banner variant="danger" title="Upgrade Failed">
-                <p className="max-h-40 overflow-auto whitespace-pre-wrap">{run.error.message}</p>
+                <p className="max-h-[30vh] overflow-auto whitespace-pre-wrap">
+                  {run.error.message}
+                </p>
                 {instructionsUrl && (
                   <WebLink url={instructionsUrl}>Manual Upgrade Instructions</WebLink>
                 )}

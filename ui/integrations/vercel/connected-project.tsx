@@ -17,26 +17,24 @@ export function VercelConnectedProject({ app }: { app: AppDetails }) {
 
   return (
     <div className="flex flex-col gap-3">
-      <dl className="grid grid-cols-[auto_1fr] items-baseline gap-x-3 gap-y-1">
-        <dt className="text-2">{t("integrations.vercel.connectedToProject")}</dt>
-        <dd>
+      <div>
+        <p className="flex flex-wrap items-baseline gap-x-1.5 text-2">
+          {t("integrations.vercel.connectedToProject")}
           <WebLink
             url={team && project ? vercelPageUrl(team, project) : vercelPageUrl("dashboard")}
           >
             {project}
           </WebLink>
-        </dd>
+        </p>
         {liveUrl && (
-          <>
-            <dt className="text-2">{t("integrations.vercel.liveUrl")}</dt>
-            <dd>
-              <WebLink url={liveUrl} className="font-mono text-code">
-                {liveUrl}
-              </WebLink>
-            </dd>
-          </>
+          <p className="flex flex-wrap items-baseline gap-x-1.5 text-2">
+            {t("integrations.vercel.liveUrl")}
+            <WebLink url={liveUrl} className="font-mono text-code">
+              {liveUrl}
+            </WebLink>
+          </p>
         )}
-      </dl>
+      </div>
       <div className="flex flex-wrap gap-2">
         <Button variant="ink" busy={isRefreshing} onClick={() => refresh.mutate()}>
           {t(

@@ -34,7 +34,7 @@ export function VercelTokenForm() {
       <h3 className="font-medium">{t("integrations.vercel.connectToVercel")}</h3>
       <Banner>
         {t("integrations.vercel.setupInstructions")}
-        <ol className="mt-1 list-inside list-decimal text-2">
+        <ol className="mt-1 list-decimal pl-chip text-2">
           <li>{t("integrations.vercel.signUpFirst")}</li>
           <li>{t("integrations.vercel.goToSettings")}</li>
           <li>{t("integrations.vercel.copyToken")}</li>

@@ -1,0 +1,172 @@
+import "#ui/styles/base.css";
+import { createStore } from "jotai";
+import { expect, test } from "vitest";
+import { type AppDetails, appContracts } from "#bridge/contracts/app.ts";
+import { type MigrationPreview, migrationContracts } from "#bridge/contracts/migration.ts";
+import { miscContracts } from "#bridge/contracts/misc.ts";
+import { neonContracts } from "#bridge/contracts/neon.ts";
+import { settingsContracts } from "#bridge/contracts/settings.ts";
+import { vercelContracts } from "#bridge/contracts/vercel.ts";
+import { defaultUserSettings } from "#bridge/shared/settings-record.ts";
+import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
+import { TestMachineHost } from "#ui/machines/test-support/test-machine-host.ts";
+import { gitHubOpsWindowMachine } from "#bridge/shared/machines/github-ops.ts";
+import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
+import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { PublishPanel } from "./publish-panel.tsx";
+
+const host = new TestHost();
+const refuse = (message: string) => () => Promise.reject(new Error(message));
+const onNeon = { neonProjectId: "project", neonDevelopmentBranchId: "development" };
+
+async function openPanel(fields: Partial<AppDetails>) {
+  const app = { id: 1, name: "My Shop", files: [], ...fields } as AppDetails;
+  host.requests.length = 0;
+  host.answer(appContracts.getApp, () => app);
+  host.answer(settingsContracts.getUserSettings, () => ({
+    ...defaultUserSettings(""),
+    vercelAccessToken: { value: "token" },
+  }));
+  host.answer(neonContracts.getProject, () => ({
+    projectId: "project",
+    projectName: "Shop",
+    orgId: "org",
+    branches: (["production", "development"] as const).map((type) => ({
+      type,
+      branchId: type,
+      branchName: type,
+      lastUpdated: "",
+    })),
+  }));
+  const store = createStore();
+  store.set(selectedAppIdAtom, app.id);
+  const machines = new TestMachineHost(() =>
+    gitHubOpsWindowMachine.remote.unavailableSnapshot({ appId: 1 }),
+  );
+  const { screen } = await renderWithToasts(
+    () => (
+      <RemoteMachineProvider connection={machines}>
+        <PublishPanel />
+      </RemoteMachineProvider>
+    ),
+    { store },
+  );
+  return {
+    screen,
+    button: (name: string | RegExp) => screen.getByRole("button", { name, exact: true }),
+    shows: (text: string | RegExp) => expect.element(screen.getByText(text).first()).toBeVisible(),
+  };
+}
+
+test("a pick shows before the host has stored it, and is taken back when it refuses", async () => {
+  const { button, shows } = await openPanel(onNeon);
+  const stored = Promise.withResolvers<never>();
+  host.answer(neonContracts.setSelectedDatabaseBranchType, () => stored.promise);
+  await button(/^Production/).click();
+  await button("Continue").click();
+  await expect.element(button("Migrate to production")).toBeVisible();
+
+  stored.reject(new Error("A recording holds the app"));
+  await shows("Failed to save the choice of database");
+  await shows("Which database should your published app use?");
+});
+
+test("an app on the production branch has no choice, and its secrets are masked again on closing", async () => {
+  const { screen, button, shows } = await openPanel({
+    ...onNeon,
+    neonActiveBranchId: "production",
+    selectedDatabaseBranchType: "development",
+    vercelProjectId: "prj",
+  });
+  host.answer(vercelContracts.syncNeonConfig, () => ({
+    envPushed: false,
+    domainsAdded: [],
+    skipped: [],
+  }));
+  await button("Sync to Vercel").click();
+  await shows("Failed to copy the variables to Vercel");
+  expect(host.take(vercelContracts.syncNeonConfig)).toEqual([
+    { appId: 1, branchType: "production" },
+  ]);
+
+  host.answer(neonContracts.getBranchEnvVars, () => ({ databaseUrl: "postgres://secret" }));
+  expect(host.take(neonContracts.getBranchEnvVars)).toEqual([]);
+  const field = screen.getByLabelText("DATABASE_URL", { exact: true });
+  await button("Environment variables").click();
+  await button("Show DATABASE_URL").click();
+  await expect.element(field).toHaveAttribute("type", "text");
+  await button("Environment variables").click();
+  await button("Environment variables").click();
+  await expect.element(field).toHaveAttribute("type", "password");
+});
+
+test("a migration is planned anew at each press, and only the reviewed plan is sent", async () => {
+  const { screen, button, shows } = await openPanel({
+    ...onNeon,
+    selectedDatabaseBranchType: "production",
+  });
+  host.answer(migrationContracts.preview, refuse("No tables"));
+  await button("Migrate to production").click();
+  await button("Show details").click();
+  await shows("No tables");
+
+  const preview: MigrationPreview = {
+    migrationId: crypto.randomUUID(),
+    statements: ["CREATE TABLE a ()", "DROP TABLE b"],
+    hasDataLoss: true,
+    warningReasons: ["drop_table"],
+    destructiveStatements: [{ index: 1, reason: "drop_table" }],
+  };
+  host.answer(migrationContracts.preview, () => preview);
+  host.answer(migrationContracts.migrate, refuse("The production database changed"));
+  await button("Retry").click();
+  await shows("A table is dropped.");
+  const marks = screen.getByRole("img", { name: "May lose data" }).elements();
+  expect(marks.map((mark) => mark.closest("li")?.textContent)).toEqual(["DROP TABLE b"]);
+  await button("I understand, continue").click();
+  await button("I understand, migrate to production").click();
+  await shows("The production database changed");
+  expect(host.take(migrationContracts.migrate)).toEqual([
+    { appId: 1, migrationId: preview.migrationId },
+  ]);
+
+  host.answer(migrationContracts.preview, () => ({ ...preview, statements: [] }));
+  await button("Migrate to production").click();
+  await shows("Development and production already have the same schema.");
+  await expect.element(button("I understand, continue")).not.toBeInTheDocument();
+  await expect.element(screen.getByText("The production database changed")).not.toBeInTheDocument();
+});
+
+test("a taken name blocks a new Vercel project, and an existing one can be linked", async () => {
+  const { screen, button, shows } = await openPanel({ githubOrg: "ann", githubRepo: "shop" });
+  host.answer(vercelContracts.isProjectAvailable, () => ({ available: false }));
+  await expect.element(screen.getByLabelText("Project Name")).toHaveValue("my-shop");
+  await screen.getByLabelText("Project Name").fill("taken");
+  await shows("Project name is not available.");
+  await expect.element(button("Create Project")).toBeDisabled();
+  expect(host.take(vercelContracts.isProjectAvailable)).toEqual([{ name: "taken" }]);
+
+  host.answer(vercelContracts.listProjects, () => [
+    { id: "prj", name: "taken", framework: "vite" },
+  ]);
+  host.answer(vercelContracts.connectExistingProject, refuse("Project not found."));
+  await screen.getByText("Connect to existing project").click();
+  await screen.getByRole("combobox", { name: "Select Project" }).click();
+  await screen.getByRole("option", { name: "taken (vite)" }).click();
+  await button("Connect to Project").click();
+  await shows("Project not found.");
+  expect(host.take(vercelContracts.connectExistingProject)).toEqual([
+    { appId: 1, projectId: "prj" },
+  ]);
+});
+
+test("a Quayside app without a branch generates its own migration", async () => {
+  const { button, shows } = await openPanel({
+    neonProjectId: "project",
+    files: ["payload.config.ts"],
+  });
+  host.answer(miscContracts.quaysideMigrateCreate, refuse("No changes were found."));
+  await button("Generate database migration").click();
+  await shows("Error: No changes were found.");
+});
