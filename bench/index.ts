@@ -14,6 +14,7 @@ import { printFigures } from "./measure.ts";
 import { benchmarkPlanner } from "./planner.ts";
 import { benchmarkRunner } from "./runner.ts";
 import { benchmarkStart } from "./start.ts";
+import { benchmarkTests } from "./tests.ts";
 import { benchmarkTurns } from "./turns.ts";
 import { benchmarkTranscript } from "./transcript.ts";
 import { benchmarkVersions } from "./versions.ts";
@@ -35,6 +36,7 @@ const benchmarks = {
   // Last: these start a whole host in this process.
   turns: benchmarkTurns,
   agent: benchmarkAgent,
+  tests: benchmarkTests,
   versions: benchmarkVersions,
   cloud: benchmarkCloud,
 };

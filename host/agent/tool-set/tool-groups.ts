@@ -82,4 +82,6 @@ export const subAgentExcludedTools: ToolNames = new Set([
   "update_planner_task",
   "add_integration",
   "enable_nitro",
+  "run_tests",
+  "generate_test_assertions",
 ]);

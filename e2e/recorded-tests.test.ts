@@ -1,0 +1,189 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect as expectPage, type Page } from "@playwright/test";
+import { beforeAll, expect, test } from "vitest";
+import { writeFiles } from "#testing/host.ts";
+import { givePlaywright, givePlaywrightBrowser } from "#testing/playwright.ts";
+import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.ts";
+import { serveForTests } from "#testing/services/for-tests.ts";
+import { ModelService } from "#testing/services/models.ts";
+import { startJourney } from "./journey.ts";
+import type { Studio } from "./studio.ts";
+
+// One app from the scaffold, and the real Playwright runner. Each test goes on from the last.
+
+const models = new ModelService();
+const model = new ScriptedModel(models, serveForTests(models));
+const journey = startJourney(() => ({
+  env: model.server.env,
+  prepare: ({ home }) => givePlaywrightBrowser(home),
+}));
+const see = expectPage.configure({ timeout: 60_000 });
+
+let page: Page;
+let app: Awaited<ReturnType<Studio["seedApp"]>>;
+
+const frame = () => page.getByTestId("preview-iframe-element").contentFrame();
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+const specPath = "e2e-tests/recorded-book-a-sauna.spec.ts";
+const lastPrompt = () => JSON.stringify(model.requests.at(-1)?.messages.slice(1));
+
+const kit = (names: string, file: string) => `import { ${names} } from "@/components/ui/${file}";`;
+
+/** The page notes each use of a control, so a replay must end with the same list as the recording. */
+const bookingPage = (separator: string) => `import { useState } from "react";
+${kit("Accordion, AccordionContent, AccordionItem, AccordionTrigger", "accordion")}
+${kit("Button", "button")}
+${kit("Checkbox", "checkbox")}
+${kit("Dialog, DialogClose, DialogContent, DialogTitle, DialogTrigger", "dialog")}
+${kit("DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger", "dropdown-menu")}
+${kit("Input", "input")}
+${kit("Label", "label")}
+${kit("RadioGroup, RadioGroupItem", "radio-group")}
+${kit("Select, SelectContent, SelectItem, SelectTrigger, SelectValue", "select")}
+${kit("Slider", "slider")}
+${kit("Switch", "switch")}
+${kit("Tabs, TabsList, TabsTrigger", "tabs")}
+${kit("Toggle", "toggle")}
+
+export default function Index() {
+  const [log, setLog] = useState<string[]>([]);
+  const [isRevealed, reveal] = useState(false);
+  const note = (entry: unknown) => setLog((earlier) => [...earlier, String(entry)]);
+  return (
+    <main className="grid grid-cols-3 items-center gap-3 p-4">
+      <form onSubmit={(event) => { event.preventDefault(); note(new FormData(event.currentTarget).get("guest")); }}>
+        <Label htmlFor="guest">Guest</Label><Input id="guest" name="guest" />
+        <button hidden />
+      </form>
+      <Label>Door code <span aria-hidden>*</span><Input type={isRevealed ? "text" : "password"} /></Label>
+      <Button variant="outline" onClick={() => reveal(true)}>Show</Button>
+      <Select onValueChange={note}>
+        <SelectTrigger><SelectValue placeholder="Room" /></SelectTrigger>
+        <SelectContent><SelectItem value="dry">Dry</SelectItem><SelectItem value="steam">Steam</SelectItem></SelectContent>
+      </Select>
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild><Button variant="outline">Extras</Button></DropdownMenuTrigger>
+        <DropdownMenuContent><DropdownMenuItem onSelect={() => note("towel")}>Towel</DropdownMenuItem></DropdownMenuContent>
+      </DropdownMenu>
+      <div><Checkbox id="rules" onCheckedChange={note} /><Label htmlFor="rules">I know the rules</Label></div>
+      <Switch aria-label="Music" onCheckedChange={note} />
+      <RadioGroup onValueChange={note}><RadioGroupItem value="early" /><RadioGroupItem value="late" /></RadioGroup>
+      <Slider defaultValue={[80]} onValueChange={note} />
+      <Tabs defaultValue="day" onValueChange={note}>
+        <TabsList><TabsTrigger value="day">Day</TabsTrigger><TabsTrigger value="night">Night</TabsTrigger></TabsList>
+      </Tabs>
+      <Toggle onPressedChange={note}>Ice</Toggle>
+      <Accordion type="single" onValueChange={note}>
+        <AccordionItem value="faq"><AccordionTrigger>Questions</AccordionTrigger><AccordionContent>None</AccordionContent></AccordionItem>
+      </Accordion>
+      <Dialog>
+        <DialogTrigger asChild><Button>Book</Button></DialogTrigger>
+        <DialogContent aria-describedby={undefined}>
+          <DialogTitle>Sure?</DialogTitle><DialogClose onClick={() => note("booked")}>Yes</DialogClose>
+        </DialogContent>
+      </Dialog>
+      <output data-testid="log" className="col-span-2">{log.join(${JSON.stringify(separator)})}</output>
+    </main>
+  );
+}
+`;
+const expectedLog = 'Ada "L" steam towel true true late 81 night true faq booked';
+
+beforeAll(async () => {
+  const { studio } = journey;
+  await studio.seedSettings({
+    selectedModel: scriptedModelSelection,
+    defaultChatMode: "local-agent",
+  });
+  app = await studio.seedApp("Sauna");
+  writeFiles(app.folder, { "src/pages/Index.tsx": bookingPage(" ") });
+  page = await studio.open(`/chat?id=${app.chatId}`);
+  await see(frame().getByLabel("Guest")).toBeVisible();
+  givePlaywright(app.folder);
+});
+
+async function openTests(): Promise<void> {
+  const tab = page.getByTestId("tests-mode-button");
+  if (!(await tab.isVisible())) await page.getByTestId("preview-mode-overflow-button").click();
+  await tab.click();
+}
+
+test("a journey through the controls of the kit is recorded, without its password", async () => {
+  await openTests();
+  await button("Enable testing for this app").click();
+  await button("Or record one by clicking through your app").click();
+  await button("Clear and start recording").click();
+  await see(page.getByText("Interact with your app")).toBeVisible();
+
+  const control = (role: Parameters<Page["getByRole"]>[0], name?: string) =>
+    frame().getByRole(role, { name, exact: true });
+  await frame().getByLabel("Guest").pressSequentially('Ada "L"');
+  await frame().getByLabel("Guest").press("Enter");
+  await control("button", "Show").click();
+  await frame().getByLabel("Door code").pressSequentially("hunter2");
+  await control("combobox").click();
+  await control("option", "Steam").click();
+  await control("button", "Extras").click();
+  await control("menuitem", "Towel").click();
+  await frame().getByText("I know the rules").click();
+  await control("switch").click();
+  await control("radio").last().click();
+  await control("slider").press("ArrowRight");
+  await control("tab", "Night").click();
+  await control("button", "Ice").click();
+  await control("button", "Questions").click();
+  await control("button", "Book").click();
+  await control("button", "Yes").click();
+  await see(frame().getByTestId("log")).toHaveText(expectedLog);
+
+  await button("Stop").click();
+  const steps = page.getByRole("list", { name: "Recorded steps" });
+  await see(steps).toContainText('.fill("REPLACE_WITH_PASSWORD")');
+  await see(page.getByText("18 steps recorded — not saved yet")).toBeVisible();
+});
+
+test("the agent proposes checks, and runs the spec that the approval writes", async () => {
+  const proposal = model.stream();
+  await button("Generate test proposal").click();
+  await proposal.requested;
+  const recordingId = /Recording id: ([\w-]+)/.exec(lastPrompt())?.[1];
+  const code = `await expect(page.getByTestId("log")).toHaveText(${JSON.stringify(expectedLog)});`;
+  model.reply({ tools: { run_tests: { testFile: specPath } } }, "The recorded test passes.");
+  proposal.endWithToolCall("generate_test_assertions", {
+    recordingId,
+    testName: "Book a sauna",
+    steps: Array.from({ length: 18 }, (_, index) => `Use control ${index}`),
+    assertions: [{ afterStep: 17, description: "Every choice was noted", code }],
+  });
+
+  const card = page.getByTestId("test-assertions-card");
+  await see(card).toContainText("Morvint Studio is waiting on this");
+  await see(page.getByRole("region", { name: "Test recording" })).toContainText("Book a sauna");
+  await button("Approve & generate").click();
+  await see(page.getByText("The recorded test passes.")).toBeVisible();
+  expect(lastPrompt()).toContain("1 of 1 test(s) passed");
+  expect(readFileSync(join(app.folder, specPath), "utf8")).not.toContain("hunter2");
+  await see(page.getByRole("region", { name: "Test recording" })).toBeHidden();
+
+  await openTests();
+  await see(page.getByText("1 passed of 1 file")).toBeVisible();
+  await page.reload();
+  await see(card).toContainText("Test generated with 1 check.");
+});
+
+test("a broken app fails the test, and the failure goes to the chat with its screenshot", async () => {
+  writeFiles(app.folder, { "src/pages/Index.tsx": bookingPage(", ") });
+  await openTests();
+  await button("Run all tests").click();
+  await see(page.getByText("0 passed · 1 failed of 1 file")).toBeVisible();
+  await button("Toggle details").click();
+  await see(page.getByTestId("tests-panel")).toContainText("Received: ");
+  await see(page.getByAltText("Failure screenshot for Book a sauna")).toBeVisible();
+
+  model.reply("I will look into it.");
+  await button("Ask AI to fix test: Book a sauna").click();
+  await see(page.getByText("I will look into it.")).toBeVisible();
+  expect(lastPrompt()).toContain(`in \`${specPath}\` is failing`);
+  expect(lastPrompt()).toContain("data:image/png;base64,");
+});

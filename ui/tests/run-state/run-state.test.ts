@@ -1,0 +1,53 @@
+import { expect, test } from "vitest";
+import type { TestCaseResult } from "#bridge/shared/test-results.ts";
+import {
+  beginTestRun,
+  fileStatus,
+  finishTestRun,
+  idleRunState,
+  type TestPanelRunState,
+  type TestRun,
+  testStatus,
+} from "./run-state.ts";
+
+const testFile = "e2e-tests/cart.spec.ts";
+const tests = [
+  { title: "adds", line: 3 },
+  { title: "removes", line: 9 },
+];
+const specs = [{ file: testFile, tests }];
+
+function runOne(state: TestPanelRunState, result: TestCaseResult) {
+  const run = { testFile, testLine: result.line };
+  const results = [{ file: "cart.spec.ts", status: result.status, tests: [result] }];
+  return finishTestRun(beginTestRun(state, specs, run), specs, run, { results });
+}
+
+test("runs of single tests add up to their file's result, also after a test has moved", () => {
+  const first = runOne(idleRunState, { title: "adds", line: 3, status: "passed" });
+  const second = runOne(first, { title: "removes", line: 7, status: "failed" });
+  const third = runOne(second, { title: "removes", line: 9, status: "passed" });
+  expect([first, second, third].map((state) => fileStatus(state, testFile))).toEqual([
+    "partial",
+    "failed",
+    "passed",
+  ]);
+});
+
+test.each<[TestRun, string[]]>([
+  [{}, ["running", "running"]],
+  [{ testFile, testLine: 9 }, ["passed", "running"]],
+  [{ testFile, grep: "^rem" }, ["passed", "running"]],
+  [{ testFile, grep: "(" }, ["running", "running"]],
+  [{ testFile: "e2e-tests/other.spec.ts" }, ["passed", "not-run"]],
+])("during the run %j the tests are %j", (run, statuses) => {
+  const earlier = runOne(idleRunState, { title: "adds", line: 3, status: "passed" });
+  const state = beginTestRun(earlier, specs, run);
+  expect(tests.map((one) => testStatus(state, testFile, one))).toEqual(statuses);
+});
+
+test("the end of a run that was replaced changes nothing", () => {
+  const state = beginTestRun(idleRunState, specs, {});
+  const stopped = { infraError: { message: "Test run stopped." } };
+  expect(finishTestRun(state, specs, {}, stopped)).toBe(state);
+});

@@ -1,0 +1,230 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Browser, chromium, type Frame, type Locator, type Page } from "@playwright/test";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import type { PageMessage, RecorderCommand } from "#bridge/shared/preview-page/messages.ts";
+import { collapseActions } from "#bridge/shared/recorder/collapse.ts";
+import { parseRecordedAction, type RecordingAuthSetup } from "#bridge/shared/recorder/records.ts";
+import {
+  playwrightLocatorCode,
+  recordedActionStatement,
+} from "#bridge/shared/recorder/statements.ts";
+import { findBrowser } from "#host/desktop/browser-path.ts";
+import { buildPageScripts } from "../../../scripts/page-scripts.ts";
+import { createInjector } from "../../preview-proxy/inject.ts";
+import { readResources } from "../../preview-proxy/resources.ts";
+
+const token = "the-token";
+const folder = mkdtempSync(join(tmpdir(), "recorder-"));
+let inject: (html: string) => string;
+let browser: Browser;
+let panel: Page;
+let page: Frame;
+
+beforeAll(async () => {
+  await buildPageScripts(folder);
+  inject = createInjector(
+    readResources(folder, () => {}),
+    token,
+    () => {},
+  );
+  browser = await chromium.launch({ executablePath: findBrowser()?.path });
+});
+beforeEach(async () => void (panel = await browser.newPage({ serviceWorkers: "block" })));
+afterEach(() => panel.close());
+afterAll(async () => {
+  await browser.close();
+  rmSync(folder, { recursive: true });
+});
+
+/** Frames an app with this body. The panel sends `command` to each of its documents. */
+async function open(body: string, command: RecorderCommand, sentToken = token): Promise<void> {
+  const contentType = "text/html; charset=utf-8";
+  const app = inject(`<!doctype html><html><head></head><body>${body}</body></html>`);
+  const framing = `<script>
+    received = [];
+    onmessage = ({ data, source }) => {
+      received.push(data);
+      if (data.type === "velkrin-studio-auth-bootstrap-ready")
+        source.postMessage(${JSON.stringify({ ...command, token: sentToken })}, "*");
+    };
+  </script><iframe name="app" src="http://localhost:2001/" width="1200" height="700"></iframe>`;
+  await panel.route("http://localhost:2001/*", (route) =>
+    route.fulfill({ contentType, body: app }),
+  );
+  await panel.route("http://localhost:2000/", (route) =>
+    route.fulfill({ contentType, body: framing }),
+  );
+  await panel.goto("http://localhost:2000/", { waitUntil: "commit" });
+}
+
+async function record(body: string, sentToken = token): Promise<void> {
+  await open(body, { type: "activate-velkrin-studio-recorder" }, sentToken);
+  await next("velkrin-studio-auth-bootstrap-ready");
+  page = panel.frame("app")!;
+  await takeActions();
+}
+
+async function next(type: PageMessage["type"]): Promise<unknown> {
+  const message = await panel.waitForFunction(`received.find(({ type }) => type === "${type}")`);
+  return message.jsonValue();
+}
+
+async function takeActions() {
+  const flush = { type: "flush-velkrin-studio-recorder", requestId: "1", token };
+  await panel.evaluate((command) => frames[0]?.postMessage(command, "*"), flush);
+  await next("velkrin-studio-recorder-flushed");
+  const messages = await panel.evaluate<{ action?: unknown }[]>("received.splice(0)");
+  return collapseActions(messages.flatMap(({ action }) => parseRecordedAction(action) ?? []));
+}
+
+const takeStatements = async () => (await takeActions()).map(recordedActionStatement);
+
+test("Playwright finds exactly the element that was used by each recorded locator", async () => {
+  const rows = (count: number, html: string) => html.repeat(count);
+  await record(`
+    <button class="use">Say "hi" \\ 'there' \${x}</button>
+    <button class="use">Two<br>lines</button>
+    <button class="use"><span aria-hidden="true">×</span>Close</button>
+    <button class="use"><div>Pro</div><div>$9</div></button>
+    <button class="use"><img alt="Print" width="9" height="9"><span>now</span></button>
+    <style>.star::before { content: "★ " }</style><button class="use star">Best</button>
+    <button class="use">Save</button><button class="use">Save</button><button>Save all</button>
+    <div hidden><button>Save</button></div>
+    <input class="use" type="submit" value="Send">
+    <label>Email <input class="use"></label><input class="use" placeholder="Email">
+    <label>Code <input class="use"></label><label>Code <input class="use" type="password"></label>
+    <label for="pin">PIN <b aria-hidden="true">*</b></label><input class="use" id="pin" type="password">
+    <label for="n">First</label><label>name <input class="use" id="n"></label>
+    <label>Note <textarea class="use">old text</textarea></label>
+    <input class="use" placeholder='a "b" \\ c
+d'>
+    <span id="l" hidden>Volume</span><div class="use" role="switch checkbox" aria-labelledby="l">v</div>
+    <div class="use" role="checkbox" title="Hint">Agree</div>
+    <p class="use" data-testid='x"]\\'>Anything</p>
+    <div><span class="use">Only
+      child</span></div>
+    <p class="use" id="1.a">${"long ".repeat(9)}</p>
+    <div id="twice">${rows(21, "<i>x</i>")}</div><div id="twice"><i class="use">x</i></div>
+    <div><template shadowrootmode="open"><button class="use">Save</button></template></div>
+    <button class="use">Save</button>`);
+
+  for (const element of await page.locator(".use").all()) {
+    const html = await element.evaluate((node) => node.outerHTML);
+    if (/^<(textarea|input(?!.*submit))/.test(html)) await element.fill("text");
+    else await element.click();
+    const [action] = await takeActions();
+    const locator = action && "locator" in action ? action.locator : undefined;
+    const code = playwrightLocatorCode(locator ?? expect.unreachable(html));
+    // oxlint-disable-next-line no-implied-eval -- The generated code is what is tested.
+    const found = (new Function("page", `return page.${code}`) as (frame: Frame) => Locator)(page);
+    const handle = await element.elementHandle();
+    const matches = await found.evaluateAll((all, used) => all.map((one) => one === used), handle);
+    expect(matches, `${code} for ${html}`).toEqual([true]);
+  }
+});
+
+test("each gesture becomes one step", async () => {
+  await record(`
+    <form onsubmit="return false"><input aria-label="Name"><button>Send</button></form>
+    <label><input type="checkbox"> Milk</label>
+    <label for="go">Start</label><button id="go"></button>
+    <select aria-label="Size" multiple><option>S</option><option>M</option></select>
+    <input type="number" aria-label="Count">
+    <button onpointerup="this.remove()">Once</button><button disabled>Never</button>`);
+  await page.getByLabel("Name").click();
+  await page.getByLabel("Name").pressSequentially("Ada");
+  await panel.keyboard.press("Enter");
+  await page.getByText("Milk").click();
+  await page.getByText("Start").click();
+  await page.getByText("Send").dblclick();
+  await page.getByText("S", { exact: true }).click();
+  await page.getByLabel("Count").press("ArrowUp");
+  await page.getByText("Never").click({ force: true });
+  await page.evaluate('document.querySelector("#go").click()');
+  await page.getByText("Once").click();
+  await page.evaluate("new Promise((resolve) => setTimeout(resolve))");
+  await panel.keyboard.press("Control+s");
+
+  const named = (role: string, name: string) =>
+    `await page.getByRole("${role}", { name: "${name}", exact: true })`;
+  expect(await takeStatements()).toEqual([
+    `${named("textbox", "Name")}.fill("Ada");`,
+    `${named("textbox", "Name")}.press("Enter");`,
+    `${named("checkbox", "Milk")}.check();`,
+    `${named("button", "Start")}.click();`,
+    `${named("button", "Send")}.dblclick();`,
+    `${named("listbox", "Size")}.selectOption("S");`,
+    `${named("spinbutton", "Count")}.fill("1");`,
+    `${named("button", "Once")}.click();`,
+    'await page.keyboard.press("Control+S");',
+  ]);
+});
+
+test("no secret leaves the page, also from a field that is shown in the clear", async () => {
+  await record(`
+    <input id="a" type="password" onkeydown="this.type = 'text'">
+    <input id="b" name="api_key"><input id="c" autocomplete="one-time-code">`);
+  await page.evaluate(`{
+    const late = Object.assign(document.createElement("input"), { id: "d", type: "password" });
+    document.body.append(late);
+    late.type = "text";
+  }`);
+  for (const id of "abcd") await page.locator(`#${id}`).pressSequentially("s3cret");
+  await panel.keyboard.press("Alt+q");
+  expect(await takeStatements()).toEqual(
+    Array.from("abcd", (id) => `await page.locator("#${id}").fill("REPLACE_WITH_PASSWORD");`),
+  );
+});
+
+test("the app can't read the token, and nothing is armed without it or from another window", async () => {
+  await record("<button>Go</button>", "guessed");
+  expect(await page.content()).not.toContain(token);
+  await page.evaluate(
+    `postMessage({ type: "activate-velkrin-studio-recorder", token: "${token}" })`,
+  );
+  await page.getByText("Go").click();
+  expect(await takeStatements()).toEqual([]);
+});
+
+describe("signing the test user in", () => {
+  const user = { email: "test@example.test", password: "pw" };
+  const neon = { mode: "neon-better-auth", ...user } as const;
+  const projectUrl = "http://localhost:2001/project/";
+  const supabase = { mode: "supabase-password", ...user, projectUrl, anonKey: "anon" } as const;
+  const landOn = (path: string) => `<script>history.replaceState({}, "", "${path}")</script>`;
+
+  test.each<[RecordingAuthSetup, string, string, object]>([
+    [neon, "pw", landOn("/authors?a=1"), { ok: true, path: "/authors?a=1" }],
+    [neon, "other", "", { ok: false, error: "sign-in failed (401)" }],
+    [
+      neon,
+      "pw",
+      landOn("/Sign-In"),
+      { ok: false, error: expect.stringContaining("never settled") },
+    ],
+    [supabase, "pw", "", { ok: true, path: "/" }],
+    [
+      supabase,
+      "pw",
+      "<script>localStorage.clear()</script>",
+      { error: "no session after sign-in" },
+    ],
+  ])("case %#", async (auth, password, body, report) => {
+    await panel.route(/sign-in\/email|v1\/token/, (route) =>
+      route.fulfill({
+        status: route.request().postData() === JSON.stringify({ ...user, password }) ? 200 : 401,
+        headers: { "set-cookie": "session=1; Path=/" },
+        json: { access_token: "jwt" },
+      }),
+    );
+    await panel.route(/get-session|v1\/user/, async (route) => {
+      const { cookie, authorization } = await route.request().allHeaders();
+      const isKnown = auth === neon ? cookie === "session=1" : authorization === "Bearer jwt";
+      await route.fulfill({ json: isKnown ? { id: "1", user: {} } : {} });
+    });
+    await open(body, { type: "velkrin-studio-auth-login", auth, nonce: "n" });
+    expect(await next("velkrin-studio-auth-ready")).toMatchObject({ ...report, nonce: "n" });
+  });
+});
