@@ -76,7 +76,7 @@ test("a card that is approved while its turn waits stays approved", async () => 
   await chat.shows('status="proposed"');
 
   const request = userInputService.getPending()[0]?.descriptor;
-  if (request?.kind !== "test-assertions") return expect.unreachable();
+  if (request?.kind !== "test-assertions") throw new Error("The turn asks nothing.");
   const { requestId, proposalId } = request;
   const tag = async () => findAssertionTag(await chat.answer(), proposalId);
   const items = (await tag())?.payload?.items ?? [];

@@ -16,7 +16,7 @@ export function TestsHeader({ appId, isEnabled, hasSpecs }: TestsHeaderProps) {
   const testing = useSetTestingEnabled(appId);
   const isIdle = isEnabled && !isRunning;
   return (
-    <header className="flex min-h-bar shrink-0 flex-wrap items-center gap-1 border-b py-1 pr-2 pl-3">
+    <header className="flex min-h-bar shrink-0 flex-wrap items-center justify-end gap-1 border-b py-1 pr-2 pl-3">
       <div className="mr-auto flex items-center gap-1.5">
         <FlaskConical className="text-2" />
         <h2 className="font-semibold">Tests</h2>

@@ -94,7 +94,7 @@ export function TestRow(props: TestRowProps) {
           </span>
         </span>
       </Summary>
-      <span className="flex items-center gap-1 opacity-0 group-hover:opacity-100 focus-within:opacity-100">
+      <span className="flex w-0 shrink-0 items-center gap-1 overflow-hidden group-hover:w-auto group-hover:overflow-visible focus-within:w-auto focus-within:overflow-visible">
         <Tooltip text={runHint}>
           <Button
             size="sm"

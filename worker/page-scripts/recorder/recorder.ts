@@ -79,6 +79,8 @@ export class Recorder {
   }
 
   #onPointerUp(event: PointerEvent): void {
+    // What it marks may be gone after the click; the next move shows it again.
+    removeHoverBox();
     const pressed = this.#pressed;
     // The browser sends no click for an element that the app removed while it was pressed.
     setTimeout(() => {
