@@ -6,6 +6,8 @@ import { miscContracts } from "#bridge/contracts/misc.ts";
 import { neonContracts } from "#bridge/contracts/neon.ts";
 import { cleanupOnlyBranchPrefix, loadApp } from "#host/apps/app-records.ts";
 import { parseEnvFile } from "#host/apps/env-file.ts";
+import { processFullResponseActions } from "#host/chat/applier/apply-response.ts";
+import { addAnswer, storedMessage } from "#host/chat/test-support/answers.ts";
 import { db, versions } from "#host/core/database/index.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost, type TestApp } from "#testing/host.ts";
@@ -133,6 +135,13 @@ test("an answer's SQL runs after its version is marked, each tag all or nothing"
   await restore(marked?.neonDbTimestamp ?? "");
   expect(await getNeonContext(app.branch)).toContain("## Table Names\n[]");
   expect(await restore("2001-01-01T00:00:00Z").catch(neonRetentionWindowText)).toBe("6 hours");
+});
+
+test("SQL for a project without a branch fails, and does not go to Supabase instead", async () => {
+  const app = host.addApp(undefined, { neonProjectId: "n", supabaseProjectId: "s" });
+  const answer = addAnswer(host.addChat(app.id), sqlTag("select 1"));
+  await processFullResponseActions(sqlTag("select 1"), answer.chatId, answer);
+  expect(storedMessage(answer)?.content).toContain("No active Neon branch found");
 });
 
 test("after a crash in a test run the real branch comes back before the copy is deleted", async () => {
