@@ -52,13 +52,37 @@ async function renderPage() {
   return { screen, click };
 }
 
+test("an edit keeps what the window does not know, and deleting the last task turns the page back", async () => {
+  host.answer(taskContracts.updateTask, ({ taskId }) => task(taskId));
+  host.answer(taskContracts.deleteTask, (taskId) => {
+    tasks = tasks.filter(({ id }) => id !== taskId);
+  });
+  const { screen, click } = await renderPage();
+  await screen.getByRole("tab", { name: "Scheduled Tasks (10)" }).click();
+  await click("Next page");
+  await expect.element(screen.getByRole("article", { name: "Task 11" })).toBeVisible();
+
+  await click("Edit");
+  await click("Save changes");
+  await expect.element(screen.getByRole("dialog")).not.toBeInTheDocument();
+  const { scheduleMinutes, projectId, mcpServerIds, modelSelection } = task(11);
+  expect(host.take(taskContracts.updateTask)).toMatchObject([
+    { taskId: 11, scheduleMinutes, projectId, mcpServerIds, modelSelection },
+  ]);
+
+  await click("Delete");
+  await screen.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
+  await expect.element(screen.getByRole("article", { name: "Task 10" })).toBeVisible();
+  await expect.element(screen.getByRole("button", { name: "Next page" })).not.toBeInTheDocument();
+});
+
 test("a refused mission keeps its input, also after the dialog was closed", async () => {
   host.answer(missionContracts.createMission, () => Promise.reject(new Error("It exists")));
   const { screen, click } = await renderPage();
   await click("New Mission");
   await screen.getByLabelText("Mission Title").fill(" Launch ");
   await screen.getByLabelText("Objective & Strategy Scope").fill("Ship");
-  await screen.getByLabelText("Supporting Context & Docs").fill("a\n\n b \n");
+  await screen.getByLabelText("Supporting Context & Docs (optional)").fill("a\n\n b \n");
   await screen.getByRole("checkbox", { name: "Git pushes" }).click();
   await click("Cancel");
   await click("New Mission");
@@ -74,28 +98,4 @@ test("a refused mission keeps its input, also after the dialog was closed", asyn
       hitlPolicy: { enabled: true, blockGitPush: false },
     },
   ]);
-});
-
-test("an edit keeps what the window does not know, and deleting the last task turns the page back", async () => {
-  host.answer(taskContracts.updateTask, ({ taskId }) => task(taskId));
-  host.answer(taskContracts.deleteTask, (taskId) => {
-    tasks = tasks.filter(({ id }) => id !== taskId);
-  });
-  const { screen, click } = await renderPage();
-  await screen.getByRole("tab", { name: "Scheduled Tasks" }).click();
-  await click("Next page");
-  await expect.element(screen.getByRole("article", { name: "Task 11" })).toBeVisible();
-
-  await click("Edit");
-  await click("Save changes");
-  await expect.element(screen.getByRole("dialog")).not.toBeInTheDocument();
-  const { scheduleMinutes, projectId, mcpServerIds, modelSelection } = task(11);
-  expect(host.take(taskContracts.updateTask)).toMatchObject([
-    { taskId: 11, scheduleMinutes, projectId, mcpServerIds, modelSelection },
-  ]);
-
-  await click("Delete");
-  await screen.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
-  await expect.element(screen.getByRole("article", { name: "Task 10" })).toBeVisible();
-  await expect.element(screen.getByRole("button", { name: "Next page" })).not.toBeInTheDocument();
 });

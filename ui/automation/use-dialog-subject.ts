@@ -1,5 +1,10 @@
 import { useCallback, useState } from "react";
 
+export interface OpenState {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+}
+
 /** A dialog about one thing, which it keeps while it fades out. */
 export function useDialogSubject<Subject>() {
   const [state, setState] = useState<{ open: boolean; subject?: Subject }>({ open: false });

@@ -8,7 +8,7 @@ import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "#ui/kit/tabs.tsx";
 import { titleCaseWords } from "#ui/shell/text.ts";
 import { BotName } from "../bot-name.tsx";
-import type { OpenState } from "../form-dialog.tsx";
+import type { OpenState } from "../use-dialog-subject.ts";
 import { useOpenChat } from "../use-open-chat.ts";
 import { ArtifactsPanel } from "./artifacts-panel.tsx";
 import { copyText } from "./copy-text.ts";

@@ -3,12 +3,13 @@ import type { HitlPolicy } from "#bridge/contracts/mission.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Checkbox } from "#ui/kit/checkbox.tsx";
 import { Field } from "#ui/kit/field.tsx";
+import { FormDialog } from "#ui/kit/form-dialog.tsx";
 import { Select } from "#ui/kit/select.tsx";
 import { Switch } from "#ui/kit/switch.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
-import { FormDialog, OptionalLabel } from "../form-dialog.tsx";
+import { OptionalLabel } from "../optional-label.tsx";
 import { useAction } from "../use-action.ts";
 import { noProject, useProjects } from "../use-projects.ts";
 
@@ -90,7 +91,8 @@ export function NewMissionDialog({ state }: { state: ReturnType<typeof useMissio
       title="New Autonomous Mission"
       description="Define the objective and supporting context. The Lead Strategist will plan phases, stage specialized coworker bots, and log state to consensus.md."
       submitLabel="Launch Mission"
-      isBusy={create.isPending}
+      size="lg"
+      isSaving={create.isPending}
       onSubmit={launchMission}
     >
       <Field

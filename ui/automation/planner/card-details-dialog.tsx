@@ -3,7 +3,7 @@ import { Badge } from "#ui/kit/badge.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { titleCaseWords } from "#ui/shell/text.ts";
-import type { OpenState } from "../form-dialog.tsx";
+import type { OpenState } from "../use-dialog-subject.ts";
 import { CardBadges } from "./card-badges.tsx";
 
 interface CardDetailsDialogProps extends OpenState {

@@ -3,11 +3,13 @@ import { useState } from "react";
 import type { PlannerTask } from "#bridge/contracts/planner.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Field } from "#ui/kit/field.tsx";
+import { FormDialog } from "#ui/kit/form-dialog.tsx";
 import { Select } from "#ui/kit/select.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { useOpenings } from "#ui/kit/use-openings.ts";
-import { FormDialog, type OpenState, OptionalLabel } from "../form-dialog.tsx";
+import { OptionalLabel } from "../optional-label.tsx";
+import type { OpenState } from "../use-dialog-subject.ts";
 import { useAction } from "../use-action.ts";
 import { noProject } from "../use-projects.ts";
 import { plannerColumns, priorityOptions } from "./board.ts";
@@ -65,7 +67,8 @@ function Content({ draft, ...dialog }: CardFormDialogProps) {
       description="Capture the outcome now. Project and deadline are optional."
       submitLabel={save.isPending ? "Saving…" : submitLabel}
       canSubmit={form.title.trim() !== ""}
-      isBusy={save.isPending}
+      size="lg"
+      isSaving={save.isPending}
       onSubmit={() => save.mutate(form, { onSuccess: () => dialog.onOpenChange(false) })}
     >
       <Field label="Title">

@@ -1,10 +1,11 @@
 import { useState } from "react";
 import type { ScheduledTask } from "#bridge/contracts/task.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { FormDialog } from "#ui/kit/form-dialog.tsx";
 import { Switch } from "#ui/kit/switch.tsx";
 import { useOpenings } from "#ui/kit/use-openings.ts";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
-import { FormDialog, type OpenState } from "../form-dialog.tsx";
+import type { OpenState } from "../use-dialog-subject.ts";
 import { useAction } from "../use-action.ts";
 import { noProject } from "../use-projects.ts";
 import { taskSchedulePresets } from "./schedules.ts";
@@ -48,7 +49,9 @@ function Content({ task, onCreated, ...dialog }: ScheduledTaskDialogProps) {
       title={task ? "Edit task" : "New task"}
       description="Configure what runs, when, where, and with which tools."
       submitLabel={task ? "Save changes" : "Create task"}
-      isBusy={save.isPending}
+      size="lg"
+      noValidate
+      isSaving={save.isPending}
       onSubmit={() => (state.problem ? showError(state.problem) : save.mutate())}
     >
       <WhatAndWhenFields state={state} />

@@ -1,7 +1,8 @@
 import type { ScheduledTask } from "#bridge/contracts/task.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { FormDialog } from "#ui/kit/form-dialog.tsx";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
-import { FormDialog, type OpenState } from "../form-dialog.tsx";
+import type { OpenState } from "../use-dialog-subject.ts";
 import { useAction } from "../use-action.ts";
 import { sidebarSchedulePresets } from "./schedules.ts";
 import { McpServersField, ModelField, useTaskForm, WhatAndWhenFields } from "./task-fields.tsx";
@@ -23,7 +24,9 @@ export function SidebarTaskDialog({ task, ...dialog }: OpenState & { task?: Sche
       title={task ? "Edit task" : "New task"}
       description={task ? "Update this scheduled task." : "Create a scheduled task for the agent."}
       submitLabel={save.isPending ? "Saving..." : submitLabel}
-      isBusy={save.isPending}
+      size="lg"
+      noValidate
+      isSaving={save.isPending}
       onSubmit={() => {
         if (state.problem) showError(`${state.problem}.`);
         else save.mutate(state.fields, { onSuccess: () => dialog.onOpenChange(false) });

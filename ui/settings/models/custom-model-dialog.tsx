@@ -3,7 +3,7 @@ import type { LanguageModel } from "#bridge/contracts/language-model.ts";
 import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { showSuccess } from "#ui/shell/toasts/toasts.tsx";
-import { FormDialog } from "../form-dialog.tsx";
+import { FormDialog } from "#ui/kit/form-dialog.tsx";
 import { useSaveCustomModel } from "./use-provider-models.ts";
 
 // The browser lets the form through only with both texts, and with whole numbers.

@@ -3,7 +3,7 @@ import type { LanguageModelProvider } from "#bridge/contracts/language-model.ts"
 import { CUSTOM_PROVIDER_ID_PREFIX } from "#bridge/shared/models/providers.ts";
 import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { FormDialog } from "../form-dialog.tsx";
+import { FormDialog } from "#ui/kit/form-dialog.tsx";
 import { useCustomProviderMutations } from "./use-custom-provider-mutations.ts";
 
 const fields = [

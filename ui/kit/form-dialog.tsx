@@ -1,13 +1,17 @@
 import { type ReactNode, useId } from "react";
-import { Button } from "#ui/kit/button.tsx";
-import { Dialog } from "#ui/kit/dialog.tsx";
+import { Button } from "./button.tsx";
+import { Dialog, type DialogProps } from "./dialog.tsx";
 
 interface FormDialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
   title: string;
   description: string;
+  size?: DialogProps["size"];
   submitLabel: string;
+  canSubmit?: boolean;
+  /** For a form that reports all its problems itself. */
+  noValidate?: boolean;
   /** While it saves, the dialog cannot be closed. */
   isSaving: boolean;
   onSubmit: () => void;
@@ -18,6 +22,8 @@ interface FormDialogProps {
 export function FormDialog({
   onOpenChange,
   submitLabel,
+  canSubmit = true,
+  noValidate,
   isSaving,
   onSubmit,
   children,
@@ -33,7 +39,7 @@ export function FormDialog({
           <Button disabled={isSaving} onClick={() => onOpenChange(false)}>
             Cancel
           </Button>
-          <Button type="submit" form={formId} variant="ink" busy={isSaving}>
+          <Button type="submit" form={formId} variant="ink" disabled={!canSubmit} busy={isSaving}>
             {submitLabel}
           </Button>
         </>
@@ -41,10 +47,11 @@ export function FormDialog({
     >
       <form
         id={formId}
+        noValidate={noValidate}
         className="flex flex-col gap-3"
         onSubmit={(event) => {
           event.preventDefault();
-          if (!isSaving) onSubmit();
+          if (canSubmit && !isSaving) onSubmit();
         }}
       >
         {children}
