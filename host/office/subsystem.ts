@@ -1,7 +1,8 @@
 import type { Subsystem } from "#host/machines/subsystem.ts";
+import { registerOfficeFileHandlers } from "./documents/requests/index.ts";
 import { imageGenerationMachine } from "./image-generation/definition.ts";
 
 /** Office documents, skills, and generated images and videos. */
 export function createOfficeSubsystem(): Subsystem {
-  return { machines: [imageGenerationMachine] };
+  return { registerHandlers: registerOfficeFileHandlers, machines: [imageGenerationMachine] };
 }

@@ -1,7 +1,7 @@
 import { skipToken, useQuery } from "@tanstack/react-query";
 import { useAtomValue } from "jotai";
 import { FileText } from "lucide-react";
-import { collectOfficeText } from "#bridge/shared/office-text.ts";
+import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "#ui/shell/query-keys.ts";
 import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";

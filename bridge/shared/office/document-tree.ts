@@ -1,0 +1,107 @@
+// A DOCX file. Font sizes are in points, border sizes in eighths of a point, other lengths in
+// twips (1,440 an inch). Colours are six hex digits or "auto".
+import type { WithSource, WithSourceId } from "./source.ts";
+
+export interface DocumentTree extends WithSource {
+  title?: string;
+  sections: DocumentSection[];
+}
+
+export interface PageSetup {
+  pageSize?: { width: number; height: number; orientation?: string };
+  pageMargin?: Partial<Record<Side | "header" | "footer" | "gutter", number>>;
+  grid?: { linePitch: number };
+}
+
+export interface DocumentSection extends PageSetup, WithSourceId {
+  /** Read like the page setup on the section itself. */
+  properties?: PageSetup;
+  headers?: HeaderOrFooter;
+  footers?: HeaderOrFooter;
+  children: DocumentBlock[];
+}
+
+export interface HeaderOrFooter {
+  default: DocumentBlock[];
+  partNames?: { default: string };
+}
+
+export type ParagraphBlock = { paragraph: Paragraph };
+export type TableBlock = { table: Table };
+export type DocumentBlock = ParagraphBlock | TableBlock | { other: OtherNode };
+
+/** What a file holds besides paragraphs and tables, such as a table of contents. */
+export interface OtherNode extends WithSourceId {
+  text?: string;
+  /** A marker that takes no room on the page, such as the end of a bookmark. */
+  hidden?: boolean;
+}
+
+/**
+ * When the text of a parsed paragraph changes, the codec aligns it with the old text: links,
+ * pictures, footnotes, fonts and colours stay in place, and the new runs need only their text and
+ * `bold`, `italic`, `underline` and `strike`.
+ */
+export interface Paragraph extends WithSourceId {
+  /** "Heading1" to "Heading4"; a parsed file may have deeper levels. */
+  heading?: string;
+  style?: string;
+  spacing?: { before?: number; after?: number; line?: number; lineRule?: string };
+  alignment?: string;
+  numbering?: { reference: string; level?: number; autoStyle?: boolean };
+  bullet?: { level: number };
+  border?: Partial<Record<Side, Border>>;
+  shading?: Shading;
+  indent?: { left?: number; right?: number };
+  /** The whole text, in place of `children`. */
+  text?: string;
+  children?: (Run | string)[];
+  /** Parsed only: the paragraph holds pictures or equations that its runs do not show. */
+  hasObjects?: boolean;
+}
+
+export interface RunFormat {
+  bold?: boolean;
+  italic?: boolean;
+  underline?: boolean;
+  strike?: boolean;
+  allCaps?: boolean;
+  size?: number;
+  color?: string;
+  font?: Partial<Record<"name" | "ascii" | "eastAsia" | "hAnsi" | "complexScript", string>>;
+  shading?: Shading;
+  characterSpacing?: number;
+  sizeComplexScript?: number;
+  boldComplexScript?: boolean;
+  italicComplexScript?: boolean;
+}
+
+export interface Run extends RunFormat {
+  /** "\n" is a line break and "\t" a tab. */
+  text: string;
+}
+
+export interface Table extends WithSourceId {
+  width?: Width;
+  borders?: Partial<Record<Side | "insideHorizontal" | "insideVertical", Border>>;
+  columnWidths?: number[];
+  rows: TableRow[];
+}
+
+export interface TableRow extends WithSourceId {
+  cells: TableCell[];
+}
+
+export interface TableCell extends WithSourceId {
+  width?: Width;
+  columnSpan?: number;
+  borders?: Partial<Record<Side, Border>>;
+  shading?: Shading;
+  margins?: Partial<Record<Side, Width>>;
+  children: DocumentBlock[];
+}
+
+export type Side = "top" | "left" | "bottom" | "right";
+export type Width = { size: number; type: "twips" };
+export type Border = { style: string; color?: string; size?: number; space?: number };
+export type Shading = { fill: string; color?: string; type?: string };

@@ -1,0 +1,90 @@
+// A PPTX file. Font sizes and paragraph spacing are in points, other lengths in EMU (914,400 an
+// inch). Colours are six hex digits.
+import type { SlideMaster } from "./slide-master.ts";
+import type { WithSource, WithSourceId } from "./source.ts";
+
+export const slideSizes = {
+  "16:9": { width: 12_192_000, height: 6_858_000 },
+  "4:3": { width: 9_144_000, height: 6_858_000 },
+} as const;
+
+export type SlideSize = keyof typeof slideSizes | { width: number; height: number };
+
+/** 16:9 unless the size says otherwise. */
+export function slideSizeInEmu(size: SlideSize | undefined): { width: number; height: number } {
+  if (typeof size === "object") return size;
+  return slideSizes[size === "4:3" ? size : "16:9"];
+}
+
+export interface PresentationTree extends WithSource {
+  title?: string;
+  size?: SlideSize;
+  masters?: SlideMaster[];
+  slides: Slide[];
+}
+
+export interface Slide extends WithSourceId {
+  background?: { fill: Fill };
+  children: SlideElement[];
+  /** The names of a master and one of its layouts; the first of each when unknown. */
+  master?: string;
+  layout?: string;
+  notes?: string;
+}
+
+export type ShapeElement = { shape: Shape };
+export type SlideElement = ShapeElement | { table: SlideTable } | { chart: ColumnChart };
+
+export type Fill = { type: "solid" | "none"; color?: string };
+export type Frame = { x: number; y: number; width: number; height: number };
+
+export interface Shape extends Frame {
+  /** Such as "rect", "roundRect" or "ellipse". */
+  geometry?: string;
+  fill?: Fill;
+  outline?: { color?: string; width?: number };
+  /** The direction is in degrees, the opacity in percent. */
+  shadow?: { blur: number; distance: number; direction: number; color: string; opacity: number };
+  textBody?: { bodyProperties?: { anchor?: string }; paragraphs: TextParagraph[] };
+}
+
+export interface TextParagraph {
+  properties?: {
+    alignment?: string;
+    bullet?: { type: "char"; char: string };
+    indent?: number;
+    marginIndent?: number;
+    spaceAfter?: number;
+    spaceBefore?: number;
+  };
+  children: TextRun[];
+}
+
+export interface TextFormat {
+  bold?: boolean;
+  italic?: boolean;
+  underline?: boolean;
+  size?: number;
+  font?: string;
+  /** The colour of the text. */
+  fill?: Fill;
+}
+
+export interface TextRun extends TextFormat {
+  /** "\n" is a line break. */
+  text: string;
+}
+
+export interface SlideTable extends Frame {
+  columnWidths: number[];
+  rows: { cells: { text: string; fill?: Fill }[] }[];
+}
+
+/** A column chart of one series. */
+export interface ColumnChart extends Frame {
+  title: TextRun;
+  categories: string[];
+  series: { name: string; values: number[]; color: string };
+  valueLabels: TextFormat & { numFmt: string };
+  axes: { color: string; gridlineColor: string; labels: TextFormat };
+}

@@ -1,0 +1,84 @@
+// An XLSX file. Font sizes and row heights are in points, column widths in characters. Colours
+// are six hex digits.
+import type { WithSource, WithSourceId } from "./source.ts";
+
+export interface WorkbookTree extends Partial<StyleTables>, WithSource {
+  worksheets: Worksheet[];
+}
+
+/** What the style index of a parsed cell refers to. For reading: the codec writes from `source`. */
+export interface StyleTables {
+  cellXfs: { fontId: number; fillId: number; numFmtId: number; alignment?: CellAlignment }[];
+  fonts: CellFont[];
+  fills: { color?: string }[];
+  numFmts: { numFmtId: number; formatCode: string }[];
+}
+
+export interface Worksheet extends WithSourceId {
+  name: string;
+  columns?: ColumnWidth[];
+  /** Read like `columns`. */
+  cols?: ColumnWidth[];
+  rows: SheetRow[];
+  dataValidations?: DataValidation[];
+}
+
+/** Columns count from 1. */
+export type ColumnWidth = { min: number; max: number; width: number };
+
+export interface SheetRow {
+  /** From 1. Without it the row follows the one before. */
+  rowNumber?: number;
+  height?: number;
+  cells: SheetCell[];
+}
+
+export interface SheetCell {
+  /** Such as "B3"; only its column counts. Without it the cell follows the one before. */
+  reference?: string;
+  /** With a formula: its stored result. */
+  value?: CellValue;
+  /** Without the leading "=". */
+  formula?: string | { formula: string };
+  error?: string;
+  /** A number is an index into `cellXfs`. */
+  style?: CellStyle | number;
+}
+
+export type CellValue = string | number | boolean | Date | RichText | null;
+
+/** A text with formats of its own, which it keeps when it moves to another cell. */
+export interface RichText extends WithSourceId {
+  text?: string;
+  runs?: { text: string }[];
+}
+
+export interface CellStyle {
+  /** An index into `cellXfs`: what this record omits is taken from there; false or null removes it. */
+  base?: number;
+  font?: CellFont;
+  fill?: { type?: "solid"; color: string } | null;
+  border?: Partial<Record<"left" | "right" | "top" | "bottom", { style: string; color?: string }>>;
+  alignment?: CellAlignment;
+  numFmt?: string | null;
+  /** Read like the formula of the cell. */
+  formula?: string;
+}
+
+export interface CellFont {
+  bold?: boolean;
+  italic?: boolean;
+  underline?: boolean;
+  color?: string | null;
+  size?: number;
+}
+
+export type CellAlignment = { horizontal?: string | null; vertical?: string | null };
+
+export interface DataValidation extends WithSourceId {
+  type?: string;
+  /** Cells and ranges, separated by blanks. */
+  sqref: string;
+  formula1?: string;
+  allowBlank?: boolean;
+}

@@ -1,0 +1,157 @@
+import { namespaces, officeContentType, type OfficePackage } from "../office-package.ts";
+import { child, childrenNamed, prefixedAttribute } from "../xml-reader.ts";
+import { innerXml, outerXml, setChildren } from "../xml-writer.ts";
+import { numberAttribute, valueAt, w } from "./markup.ts";
+
+const wordNamespace = { "xmlns:w": namespaces.word };
+const bodyFont = "Calibri";
+/** In half points. */
+const headingSizes = [28, 26, 24, 22];
+const bulletCharacters = ["•", "◦", "▪"];
+const numberingOrder = ["numPicBullet", "abstractNum", "num", "numIdMacAtCleanup"];
+
+const defaultStyles = [
+  w(
+    "docDefaults",
+    {},
+    w(
+      "rPrDefault",
+      {},
+      w(
+        "rPr",
+        {},
+        w("rFonts", { ascii: bodyFont, hAnsi: bodyFont, cs: bodyFont }),
+        w("sz", { val: 21 }),
+        w("szCs", { val: 21 }),
+      ),
+    ),
+  ),
+  w(
+    "style",
+    { type: "paragraph", default: true, styleId: "Normal" },
+    w("name", { val: "Normal" }),
+    w("qFormat"),
+  ),
+];
+
+function paragraphStyle(styleId: string, name: string, ...properties: string[]): string {
+  const head = [w("name", { val: name }), w("basedOn", { val: "Normal" }), w("qFormat")];
+  return w("style", { type: "paragraph", styleId }, head, properties);
+}
+
+function headingStyle(level: number, size: number): string {
+  const spacing = w("spacing", { before: level === 1 ? 240 : 180, after: 100 });
+  return paragraphStyle(
+    `Heading${level}`,
+    `heading ${level}`,
+    w("pPr", {}, w("keepNext"), spacing, w("outlineLvl", { val: level - 1 })),
+    w("rPr", {}, w("b"), w("bCs"), w("sz", { val: size }), w("szCs", { val: size })),
+  );
+}
+
+const suppliedStyles = new Map([
+  ...headingSizes.map((size, at) => [`Heading${at + 1}`, headingStyle(at + 1, size)] as const),
+  [
+    "ListParagraph",
+    paragraphStyle("ListParagraph", "List Paragraph", w("pPr", {}, w("ind", { left: 720 }))),
+  ],
+]);
+
+const bulletLevels = Array.from({ length: 9 }, (_, level) =>
+  w(
+    "lvl",
+    { ilvl: level },
+    w("start", { val: 1 }),
+    w("numFmt", { val: "bullet" }),
+    w("lvlText", { val: bulletCharacters[level % bulletCharacters.length] }),
+    w("lvlJc", { val: "left" }),
+    w("pPr", {}, w("ind", { left: 500 + 360 * level, hanging: 280 })),
+  ),
+);
+
+/** The styles and lists of a document. Those that a paragraph needs are added when it lacks them. */
+export class Definitions {
+  readonly #archive: OfficePackage;
+  readonly #document: string;
+  /** From style ids, which are in the author's language, to "Heading1" and so on. */
+  readonly #headings = new Map<string, string>();
+  readonly #styleIds = new Set<string>();
+
+  constructor(archive: OfficePackage, documentPath: string) {
+    this.#archive = archive;
+    this.#document = documentPath;
+    for (const style of childrenNamed(archive.relatedXml(documentPath, "styles"), "style")) {
+      const id = prefixedAttribute(style, "styleId") ?? "";
+      const level = /^heading (\d)$/i.exec(valueAt(style, "name") ?? "")?.[1];
+      this.#styleIds.add(id);
+      if (level) this.#headings.set(id, `Heading${level}`);
+    }
+  }
+
+  /** For a new document: every style, and the lists "list_1" and "list_2". */
+  supplyAll(): void {
+    this.#addPart("styles", [...defaultStyles, ...suppliedStyles.values()]);
+    for (const id of suppliedStyles.keys()) this.#styleIds.add(id);
+    this.#addPart("numbering", [
+      ...[1, 2].map((id) => w("abstractNum", { abstractNumId: id }, bulletLevels)),
+      ...[1, 2].map((id) => w("num", { numId: id }, w("abstractNumId", { val: id }))),
+    ]);
+  }
+
+  headingOf(styleId: string): string | undefined {
+    return this.#headings.get(styleId) ?? /^Heading\d$/.exec(styleId)?.[0];
+  }
+
+  styleId(name: string): string {
+    for (const [id, heading] of this.#headings) if (heading === name) return id;
+    const supplied = suppliedStyles.get(name);
+    if (supplied && !this.#styleIds.has(name)) {
+      const path = this.#part("styles", defaultStyles);
+      this.#archive.setContent(path, innerXml(this.#archive.xml(path)) + supplied, wordNamespace);
+      this.#styleIds.add(name);
+    }
+    return name;
+  }
+
+  /** The id of the list with the reference "list_<id>", or else of a bulleted list. */
+  listId(reference: string | undefined): number {
+    const path = this.#part("numbering", []);
+    const root = this.#archive.xml(path);
+    const [designs, lists] = [childrenNamed(root, "abstractNum"), childrenNamed(root, "num")];
+    const listIds = lists.map((list) => numberAttribute(list, "numId") ?? 0);
+    const named = listIds.find((id) => `list_${id}` === reference);
+    if (named) return named;
+
+    const bulleted = designs
+      .filter((design) => valueAt(child(design, "lvl"), "numFmt") === "bullet")
+      .map((design) => prefixedAttribute(design, "abstractNumId"));
+    const usable =
+      listIds[lists.findIndex((list) => bulleted.includes(valueAt(list, "abstractNumId")))];
+    if (usable) return usable;
+
+    const numId = Math.max(0, ...listIds) + 1;
+    const abstractNumId =
+      Math.max(0, ...designs.map((design) => numberAttribute(design, "abstractNumId") ?? 0)) + 1;
+    const content = setChildren(root, numberingOrder, {
+      abstractNum:
+        designs.map(outerXml).join("") + w("abstractNum", { abstractNumId }, bulletLevels),
+      num:
+        lists.map(outerXml).join("") +
+        w("num", { numId }, w("abstractNumId", { val: abstractNumId })),
+    });
+    this.#archive.setContent(path, content, wordNamespace);
+    return numId;
+  }
+
+  #part(type: "styles" | "numbering", initialContent: string[]): string {
+    return this.#archive.relatedPart(this.#document, type) ?? this.#addPart(type, initialContent);
+  }
+
+  #addPart(type: "styles" | "numbering", content: string[]): string {
+    const path = `word/${type}.xml`;
+    const contentType = officeContentType(`wordprocessingml.${type}+xml`);
+    this.#archive.add(path, contentType, w(type, wordNamespace, content));
+    this.#archive.relate(this.#document, type, path);
+    return path;
+  }
+}

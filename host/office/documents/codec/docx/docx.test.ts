@@ -1,0 +1,121 @@
+import mammoth from "mammoth";
+import { expect, test } from "vitest";
+import type { DocumentTree, Paragraph } from "#bridge/shared/office/document-tree.ts";
+import { collectOfficeText } from "#bridge/shared/office/text.ts";
+import {
+  changedParts,
+  partsOf,
+  readWordSample,
+  validationErrors,
+} from "../../test-support/office-files.ts";
+import { generateOfficeDocument, parseOfficeDocument } from "../index.ts";
+
+const toHtml = async (bytes: Uint8Array) =>
+  (await mammoth.convertToHtml({ buffer: Buffer.from(bytes) })).value;
+
+function paragraphsOf(tree: DocumentTree): Paragraph[] {
+  return tree.sections
+    .flatMap(({ children }) => children)
+    .flatMap((block) =>
+      "table" in block
+        ? block.table.rows.flatMap(({ cells }) => cells.flatMap((cell) => cell.children))
+        : block,
+    )
+    .flatMap((block) => ("paragraph" in block ? block.paragraph : []));
+}
+
+test.each([
+  "comments",
+  "simple-list",
+  "strict-format",
+  "tables",
+  "text-box",
+  "tiny-picture",
+  "utf8-bom",
+])("%s.docx is written back with the same body and parts", async (name) => {
+  const original = await readWordSample(name);
+  const written = await generateOfficeDocument(await parseOfficeDocument(original));
+  const body = (bytes: Uint8Array) =>
+    partsOf(bytes)["word/document.xml"]?.split("<w:body>")[1]?.trim();
+  expect(body(written)).toBe(body(original));
+  expect(changedParts(original, written)).toEqual(["word/document.xml"]);
+});
+
+test.each([
+  { name: "footnotes", index: 0, edit: ["Ouch", "Oh & ouch"] },
+  { name: "comments", index: 0, edit: ["Ouch", "Oh"] },
+  { name: "simple-list", index: 1, edit: ["Banana", "Cherry"] },
+  { name: "tables", index: 2, edit: ["Top right", "North east"] },
+])(
+  "an edit of the text of $name changes nothing else",
+  async ({ name, index, edit: [from = "", to = ""] }) => {
+    const original = await readWordSample(name);
+    const tree = await parseOfficeDocument(original);
+    const paragraph = paragraphsOf(tree)[index]!;
+    paragraph.children = [{ text: collectOfficeText(paragraph).join("").replace(from, to) }];
+    const written = await generateOfficeDocument(tree);
+
+    expect(await toHtml(written)).toBe(
+      (await toHtml(original)).replace(from, to.replace("&", "&amp;")),
+    );
+    expect(changedParts(original, written)).toEqual(["word/document.xml"]);
+  },
+);
+
+test("text beside a picture, a heading, a bullet and a table are added to a file that has none", async () => {
+  const original = await readWordSample("tiny-picture");
+  const tree = await parseOfficeDocument(original);
+  const [picture] = paragraphsOf(tree);
+  expect(picture?.hasObjects).toBe(true);
+  picture!.children = [{ text: "Logo", bold: true }];
+  tree.sections[0]?.children.push(
+    { paragraph: { heading: "Heading2", text: "Fruit\u0007" } },
+    { paragraph: { bullet: { level: 0 }, alignment: "both", text: "Apple" } },
+    { table: { rows: [{ cells: [{ children: [{ paragraph: { text: "A" } }] }] }] } },
+  );
+  const written = await generateOfficeDocument(tree);
+
+  expect(await toHtml(written)).toMatch(
+    /^<p><img [^>]+><strong>Logo<\/strong><\/p><h2>Fruit<\/h2><ul><li>Apple<\/li><\/ul><table>.*A.*<\/table>$/,
+  );
+  expect(await validationErrors(written, "docx")).toEqual(await validationErrors(original, "docx"));
+});
+
+test("edited words keep the font and colour of their place, and take the new emphasis", async () => {
+  const children = [
+    { text: "Pay us ", size: 9 },
+    { text: "ten euros", color: "FF0000", bold: true },
+    { text: " today", font: { name: "Georgia" } },
+  ];
+  const tree = await parseOfficeDocument(
+    await generateOfficeDocument({ sections: [{ children: [{ paragraph: { children } }] }] }),
+  );
+  paragraphsOf(tree)[0]!.children = ["Pay us twenty ", { text: "euros", italic: true }, " now"];
+
+  const edited = await parseOfficeDocument(await generateOfficeDocument(tree));
+  expect(paragraphsOf(edited)[0]?.children).toEqual([
+    { text: "Pay us ", size: 9 },
+    { text: "twenty ", color: "FF0000" },
+    { text: "euros", color: "FF0000", italic: true },
+    { text: " now", font: { name: "Georgia" } },
+  ]);
+});
+
+test("a section keeps its page and header when its last paragraph is deleted", async () => {
+  const pageSize = { width: 15_840, height: 12_240, orientation: "landscape" };
+  const say = (text: string) => ({ paragraph: { text } });
+  const sections = [
+    { pageSize, headers: { default: [say("Head")] }, children: [say("One"), say("Two")] },
+    { children: [say("Three")] },
+  ];
+  const tree = await parseOfficeDocument(
+    await generateOfficeDocument({ title: "A & B", sections }),
+  );
+  tree.sections[0]?.children.pop();
+
+  const written = await generateOfficeDocument(tree);
+  const edited = await parseOfficeDocument(written);
+  expect(edited.sections.map(collectOfficeText)).toEqual([["One"], ["Three"]]);
+  expect(edited).toMatchObject({ title: "A & B", sections: [{ pageSize }, {}] });
+  expect(partsOf(written)["word/document.xml"]).toContain("headerReference");
+});

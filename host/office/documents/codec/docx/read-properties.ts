@@ -1,0 +1,111 @@
+import type {
+  Border,
+  PageSetup,
+  Paragraph,
+  RunFormat,
+  Shading,
+  Width,
+} from "#bridge/shared/office/document-tree.ts";
+import { hexColor, withoutUndefined } from "../values.ts";
+import { child, prefixedAttribute, toNumber, type XmlElement } from "../xml-reader.ts";
+import type { Definitions } from "./definitions.ts";
+import { numberAttribute, valueAt } from "./markup.ts";
+
+type Properties = XmlElement | undefined;
+
+const offValues = new Set(["0", "false", "off", "none"]);
+
+function readSwitch(properties: Properties, name: string): true | undefined {
+  return child(properties, name) && !offValues.has(valueAt(properties, name) ?? "")
+    ? true
+    : undefined;
+}
+
+function readNumbers<Name extends string>(element: Properties, ...names: Name[]) {
+  if (!element) return undefined;
+  const entries = names.map((name) => [name, numberAttribute(element, name)]);
+  return withoutUndefined(Object.fromEntries(entries) as Partial<Record<Name, number>>);
+}
+
+export function readShading(properties: Properties): Shading | undefined {
+  const fill = hexColor(prefixedAttribute(child(properties, "shd"), "fill"));
+  return fill ? { fill } : undefined;
+}
+
+export function readWidth(element: Properties): Width | undefined {
+  const size = numberAttribute(element, "w");
+  return size && prefixedAttribute(element, "type") === "dxa" ? { size, type: "twips" } : undefined;
+}
+
+function readBorders(element: Properties): Record<string, Border> | undefined {
+  if (!element) return undefined;
+  const edges = element.children.map((edge): [string, Border] => [
+    edge.name,
+    withoutUndefined({
+      style: valueAt(edge) ?? "single",
+      color: prefixedAttribute(edge, "color"),
+      size: numberAttribute(edge, "sz"),
+      space: numberAttribute(edge, "space"),
+    }),
+  ]);
+  return Object.fromEntries(edges);
+}
+
+export function readRunFormat(properties: Properties): RunFormat {
+  const halfPoints = toNumber(valueAt(properties, "sz"));
+  const name = prefixedAttribute(child(properties, "rFonts"), "ascii");
+  return withoutUndefined({
+    bold: readSwitch(properties, "b"),
+    italic: readSwitch(properties, "i"),
+    underline: readSwitch(properties, "u"),
+    strike: readSwitch(properties, "strike"),
+    allCaps: readSwitch(properties, "caps"),
+    size: halfPoints && halfPoints / 2,
+    color: hexColor(valueAt(properties, "color")),
+    font: name ? { name } : undefined,
+    shading: readShading(properties),
+  });
+}
+
+export function readParagraphFormat(properties: Properties, definitions: Definitions): Paragraph {
+  const style = valueAt(properties, "pStyle");
+  const heading = style && definitions.headingOf(style);
+  const listId = toNumber(valueAt(properties, "numPr", "numId"));
+  const level = toNumber(valueAt(properties, "numPr", "ilvl")) ?? 0;
+  const spacing = child(properties, "spacing");
+  return {
+    heading,
+    style: heading ? undefined : style,
+    alignment: valueAt(properties, "jc"),
+    numbering: listId ? { reference: `list_${listId}`, level } : undefined,
+    spacing:
+      spacing &&
+      withoutUndefined({
+        ...readNumbers(spacing, "before", "after", "line"),
+        lineRule: prefixedAttribute(spacing, "lineRule"),
+      }),
+    indent: readNumbers(child(properties, "ind"), "left", "right"),
+    border: readBorders(child(properties, "pBdr")),
+    shading: readShading(properties),
+  };
+}
+
+export function readPageSetup(properties: Properties): PageSetup {
+  const size = child(properties, "pgSz");
+  const { w: width, h: height } = readNumbers(size, "w", "h") ?? {};
+  const orientation = prefixedAttribute(size, "orient") ?? "portrait";
+  const margins = child(properties, "pgMar");
+  return {
+    pageSize: width && height ? { width, height, orientation } : undefined,
+    pageMargin: readNumbers(
+      margins,
+      "top",
+      "right",
+      "bottom",
+      "left",
+      "header",
+      "footer",
+      "gutter",
+    ),
+  };
+}

@@ -1,0 +1,132 @@
+// A node that is as it was read is copied from its file. One that was edited is patched into its
+// old markup. Only new nodes are written from the tree alone.
+import type {
+  DocumentBlock,
+  Paragraph,
+  Table,
+  TableCell,
+  TableRow,
+} from "#bridge/shared/office/document-tree.ts";
+import { isSameData, whole } from "../values.ts";
+import { child, descendants, type XmlElement } from "../xml-reader.ts";
+import { outerXml, replaceInside, replaceList, rewrite, type Replacement } from "../xml-writer.ts";
+import { w } from "./markup.ts";
+import type { ParsedDocument } from "./read-document.ts";
+import { readRuns } from "./read-runs.ts";
+import {
+  cellProperties,
+  paragraphProperties,
+  tableProperties,
+  writeProperties,
+} from "./write-properties.ts";
+import { replaceRuns, runsOf, writeRun } from "./write-runs.ts";
+
+const defaultTableWidth = 9000;
+const plainLine = { style: "single", color: "auto", size: 4 };
+/** For a table that says nothing of its looks, as one inserted in the editor. */
+const plainBorders: Table["borders"] = {
+  top: plainLine,
+  left: plainLine,
+  bottom: plainLine,
+  right: plainLine,
+  insideHorizontal: plainLine,
+  insideVertical: plainLine,
+};
+
+export function writeBlock(block: DocumentBlock, document: ParsedDocument): string {
+  if ("paragraph" in block) return writeParagraph(block.paragraph, document);
+  if ("table" in block) return writeTable(block.table, document);
+  const origin = block.other && document.takeOrigin(block.other);
+  return origin ? outerXml(origin.element) : "";
+}
+
+/** For a cell, header or footer, which must end with a paragraph. */
+export function writeClosedBlocks(blocks: DocumentBlock[], document: ParsedDocument): string {
+  const last = blocks.findLast((block) => !("other" in block && block.other.hidden));
+  const closing = !last || "table" in last ? w("p") : "";
+  return blocks.map((block) => writeBlock(block, document)).join("") + closing;
+}
+
+/** `sectPr` holds the properties of the section that the paragraph ends. */
+export function writeParagraph(
+  paragraph: Paragraph,
+  document: ParsedDocument,
+  sectPr = "",
+): string {
+  const origin = document.takeOrigin(paragraph);
+  const oldSection = child(origin?.element, "pPr", "sectPr");
+  const oldSectPr = oldSection ? outerXml(oldSection) : "";
+  if (origin && sectPr === oldSectPr && isSameData(paragraph, origin.node))
+    return outerXml(origin.element);
+
+  const markup = { ...paragraphProperties(paragraph, document.definitions), sectPr };
+  const newRuns = () => runsOf(paragraph).map((run) => writeRun(run));
+  if (!origin) return w("p", {}, writeProperties("pPr", markup), newRuns());
+
+  const { element, node } = origin;
+  const oldProperties = child(element, "pPr");
+  const asRead = { ...paragraphProperties(node, document.definitions), sectPr: oldSectPr };
+  const oldRuns = readRuns(element);
+  return rewrite(element, {}, [
+    writeProperties("pPr", markup, { element: oldProperties, asRead }),
+    replaceInside(element, [...removal(oldProperties), ...replaceRuns(oldRuns, paragraph)]),
+    oldRuns.length === 0 && newRuns(),
+  ]);
+}
+
+const removal = (element: XmlElement | undefined): Replacement[] =>
+  element ? [[element, ""]] : [];
+
+function writeTable(table: Table, document: ParsedDocument): string {
+  const origin = document.takeOrigin(table);
+  if (origin && isSameData(table, origin.node)) return outerXml(origin.element);
+  const rows = table.rows
+    .filter(({ cells }) => cells.length > 0)
+    .map((row) => writeRow(row, document));
+  if (rows.length === 0) return "";
+
+  const columnWidths = table.columnWidths ?? equalColumns(table);
+  const columns = columnWidths.map((width) => w("gridCol", { w: whole(width) }));
+  const grid = w("tblGrid", {}, columns);
+  if (!origin) {
+    const markup = tableProperties({ borders: plainBorders, ...table, columnWidths });
+    return w("tbl", {}, writeProperties("tblPr", markup), grid, rows);
+  }
+
+  const { element, node } = origin;
+  const [oldProperties, oldGrid] = [child(element, "tblPr"), child(element, "tblGrid")];
+  const replacements = replaceList(descendants(element, "tr"), rows);
+  if (oldProperties) {
+    const old = { element: oldProperties, asRead: tableProperties(node) };
+    replacements.push([oldProperties, writeProperties("tblPr", tableProperties(table), old)]);
+  }
+  if (oldGrid && !isSameData(columnWidths, node.columnWidths)) replacements.push([oldGrid, grid]);
+  return rewrite(element, {}, replaceInside(element, replacements));
+}
+
+function equalColumns({ rows, width }: Table): number[] {
+  const count = rows.reduce((most, { cells }) => Math.max(most, cells.length), 1);
+  return Array<number>(count).fill((width?.size ?? defaultTableWidth) / count);
+}
+
+function writeRow(row: TableRow, document: ParsedDocument): string {
+  const element = document.takeOrigin(row)?.element;
+  const cells = row.cells.map((cell) => writeCell(cell, document));
+  if (!element) return w("tr", {}, cells);
+  return rewrite(
+    element,
+    {},
+    replaceInside(element, replaceList(descendants(element, "tc"), cells)),
+  );
+}
+
+function writeCell(cell: TableCell, document: ParsedDocument): string {
+  const origin = document.takeOrigin(cell);
+  if (origin && isSameData(cell, origin.node)) return outerXml(origin.element);
+  const old = origin && {
+    element: child(origin.element, "tcPr"),
+    asRead: cellProperties(origin.node),
+  };
+  const properties = writeProperties("tcPr", cellProperties(cell), old);
+  return w("tc", {}, properties, writeClosedBlocks(cell.children ?? [], document));
+}

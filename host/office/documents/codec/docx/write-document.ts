@@ -1,0 +1,85 @@
+import type {
+  DocumentSection,
+  DocumentTree,
+  HeaderOrFooter,
+} from "#bridge/shared/office/document-tree.ts";
+import { namespaces, officeContentType, OfficePackage } from "../office-package.ts";
+import { replaceInside, rewrite } from "../xml-writer.ts";
+import { w } from "./markup.ts";
+import { ParsedDocument } from "./read-document.ts";
+import { writeBlock, writeClosedBlocks, writeParagraph } from "./write-blocks.ts";
+import { pageProperties, writeProperties } from "./write-properties.ts";
+
+const prefixes = { "xmlns:w": namespaces.word, "xmlns:r": namespaces.relationships };
+const contentType = (name: string) => officeContentType(`wordprocessingml.${name}+xml`);
+
+export function writeDocument({ title, sections, source }: DocumentTree): Uint8Array {
+  if (!Array.isArray(sections)) throw new Error("It has no list of sections");
+  const archive = source ? OfficePackage.open(source) : emptyDocument();
+  const document = new ParsedDocument(archive);
+  if (!source) document.definitions.supplyAll();
+
+  const content = sections.map((section, index) =>
+    writeSection(section, index === sections.length - 1, archive, document),
+  );
+  const { path, body } = document;
+  const newBody = rewrite(body, {}, content.length > 0 ? content : w("p"));
+  const root = archive.xml(path);
+  archive.setContent(path, replaceInside(root, [[body, newBody]]), {
+    ...prefixes,
+    ...root.attributes,
+  });
+  archive.title = title;
+  return archive.toBytes();
+}
+
+function emptyDocument(): OfficePackage {
+  const archive = OfficePackage.empty();
+  const path = "word/document.xml";
+  archive.addMainPart(path, contentType("document.main"), w("document", prefixes, w("body")));
+  // Without it, word processors open the file in a compatibility mode for old versions.
+  const mode = w("compatSetting", {
+    name: "compatibilityMode",
+    uri: "http://schemas.microsoft.com/office/word",
+    val: 15,
+  });
+  const settings = w("settings", prefixes, w("compat", {}, mode));
+  archive.add("word/settings.xml", contentType("settings"), settings);
+  archive.relate(path, "settings", "word/settings.xml");
+  return archive;
+}
+
+function writeSection(
+  section: DocumentSection,
+  isLast: boolean,
+  archive: OfficePackage,
+  document: ParsedDocument,
+): string {
+  function addMarginPart(kind: "header" | "footer", content: HeaderOrFooter | undefined): string {
+    if (!content) return "";
+    // Numbered here and not by `partNames`: several sections may ask for the same name.
+    const path = archive.freePath(`word/${kind}#.xml`);
+    const blocks = writeClosedBlocks(content.default, document);
+    archive.add(path, contentType(kind), w(kind === "header" ? "hdr" : "ftr", prefixes, blocks));
+    const id = archive.relate(document.path, kind, path);
+    return w(`${kind}Reference`, { type: "default", "r:id": id });
+  }
+
+  const origin = document.takeOrigin(section);
+  const markup = {
+    headerReference: addMarginPart("header", section.headers),
+    footerReference: addMarginPart("footer", section.footers),
+    ...pageProperties({ ...section.properties, ...section }),
+  };
+  const old = origin && { element: origin.element, asRead: pageProperties(origin.node) };
+  const properties = writeProperties("sectPr", markup, old);
+
+  const blocks = section.children ?? [];
+  const write = (list: typeof blocks) => list.map((block) => writeBlock(block, document)).join("");
+  if (isLast) return write(blocks) + properties;
+  const last = blocks.at(-1);
+  const sectionBreak = properties || w("sectPr");
+  return last && "paragraph" in last
+    ? write(blocks.slice(0, -1)) + writeParagraph(last.paragraph, document, sectionBreak)
+    : write(blocks) + writeParagraph({}, document, sectionBreak);
+}

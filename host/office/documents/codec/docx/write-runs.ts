@@ -1,0 +1,116 @@
+import { diffArrays } from "diff";
+import type { Paragraph, Run, RunFormat } from "#bridge/shared/office/document-tree.ts";
+import { isSameData } from "../values.ts";
+import { child } from "../xml-reader.ts";
+import { escapeXml, outerXml, type Replacement } from "../xml-writer.ts";
+import { w } from "./markup.ts";
+import { type ParsedRun, textOfRunChild } from "./read-runs.ts";
+import { runProperties, writeProperties } from "./write-properties.ts";
+
+/** Beyond so many changed words the paragraph counts as rewritten, which bounds the work. */
+const maxChangedWords = 1000;
+
+const specialCharacters = new Map([
+  ["\n", w("br")],
+  ["\t", w("tab")],
+  ["\u2011", w("noBreakHyphen")],
+  ["\u00ad", w("softHyphen")],
+]);
+
+/** An edited run says whether it has these. What else it omits comes from the run that was read. */
+const withoutEmphasis: RunFormat = { bold: false, italic: false, underline: false, strike: false };
+
+export function runsOf({ text, children = [] }: Paragraph): Run[] {
+  if (text !== undefined) return [{ text }];
+  return children.map((run) => (typeof run === "string" ? { text: run } : run));
+}
+
+export function writeRun(
+  { text, ...format }: Run,
+  properties = writeProperties("rPr", runProperties(format)),
+): string {
+  const pieces = (text ?? "")
+    .replaceAll("\r", "")
+    .split(/([\n\t\u2011\u00ad])/)
+    .filter(Boolean)
+    .map(
+      (piece) =>
+        specialCharacters.get(piece) ?? w("t", { "xml:space": "preserve" }, escapeXml(piece)),
+    );
+  return pieces.length > 0 ? w("r", {}, properties, pieces) : "";
+}
+
+/**
+ * Spreads the edited text of a paragraph over the runs that it had, so that each word keeps its
+ * font and its link, and whatever stands between the runs stays in place.
+ */
+export function replaceRuns(oldRuns: ParsedRun[], paragraph: Paragraph): Replacement[] {
+  const runs = runsOf(paragraph);
+  const owners = findOwners(
+    oldRuns.map(({ run }) => run.text),
+    runs.map(({ text }) => text).join(""),
+  );
+  const emphasis = paragraph.text === undefined ? withoutEmphasis : {};
+  const pieces = oldRuns.map((): Run[] => []);
+  let offset = 0;
+  for (const run of runs) {
+    let start = 0;
+    for (let end = 1; end <= run.text.length; end++) {
+      const owner = owners[offset + start] ?? 0;
+      if (end < run.text.length && owners[offset + end] === owner) continue;
+      const text = run.text.slice(start, end);
+      pieces[owner]?.push({ ...oldRuns[owner]?.run, ...emphasis, ...run, text });
+      start = end;
+    }
+    offset += run.text.length;
+  }
+  return oldRuns.map((old, index) => [old.element, rewriteRun(old, pieces[index] ?? [])]);
+}
+
+/** For each character of the new text, the index of the old text that it belongs to. */
+function findOwners(oldTexts: string[], newText: string): number[] {
+  const oldOwners = oldTexts.flatMap((text, index) => Array<number>(text.length).fill(index));
+  const [before, after] = [splitWords(oldTexts.join("")), splitWords(newText)];
+  const changes = diffArrays(before, after, { maxEditLength: maxChangedWords }) ?? [
+    { value: after, added: true, removed: false },
+  ];
+  const owners: number[] = [];
+  let at = 0;
+  // New words take the place of those that they replace, or else continue the word before them.
+  let heir = 0;
+  for (const { value, added, removed } of changes) {
+    const { length } = value.join("");
+    if (removed) heir = oldOwners[at] ?? heir;
+    else {
+      for (let index = 0; index < length; index++)
+        owners.push(added ? heir : (oldOwners[at + index] ?? heir));
+      heir = owners.at(-1) ?? heir;
+    }
+    if (!added) at += length;
+  }
+  return owners;
+}
+
+/** Scripts without blanks between their words are compared character by character. */
+const splitWords = (text: string): string[] => text.match(/[\p{Lu}\p{Ll}\p{M}\p{N}]+|./gsu) ?? [];
+
+function rewriteRun({ element, run }: ParsedRun, pieces: Run[]): string {
+  const asRead = runProperties(run);
+  const [only] = pieces;
+  if (pieces.length === 1 && only?.text === run.text && isSameData(runProperties(only), asRead))
+    return outerXml(element);
+
+  const old = { element: child(element, "rPr"), asRead };
+  const content = element.children.filter((each) => each !== old.element);
+  const firstText = content.findIndex((each) => textOfRunChild(each) !== undefined);
+  return content
+    .flatMap((each, index) => {
+      if (textOfRunChild(each) === undefined)
+        return w("r", {}, old.element && outerXml(old.element), outerXml(each));
+      if (index !== firstText) return [];
+      return pieces.map((piece) =>
+        writeRun(piece, writeProperties("rPr", runProperties(piece), old)),
+      );
+    })
+    .join("");
+}

@@ -1,0 +1,43 @@
+import { strToU8, unzipSync, zipSync } from "fflate";
+import { expect, test } from "vitest";
+import { readWordSample } from "../test-support/office-files.ts";
+import { parseOfficeDocument, parseOfficeWorkbook } from "./index.ts";
+
+const sample = await readWordSample("single-paragraph");
+
+const withPart = (path: string, text: string) =>
+  zipSync({ ...unzipSync(sample), [path]: strToU8(text) });
+const withDocument = (text: string) => withPart("word/document.xml", text);
+
+/** An archive whose only entry claims a size when unpacked. */
+function claimingSize(size: number): Uint8Array {
+  const bytes = Buffer.from(zipSync({ "_rels/.rels": new Uint8Array(400_000) }, { level: 0 }));
+  bytes.writeUInt32LE(size, bytes.lastIndexOf("PK\x01\x02") + 24);
+  return bytes;
+}
+
+test.each([
+  ["is no archive", () => strToU8("Hello"), "invalid zip data"],
+  ["is cut", () => sample.subarray(0, sample.length / 2), "invalid zip data"],
+  ["unpacks to too much", () => claimingSize(300e6), "more than 256 MB"],
+  ["has an entry outside of it", () => withPart("../evil.xml", "<a/>"), "leaves the archive"],
+  [
+    "declares entities",
+    () =>
+      withDocument(
+        '<!DOCTYPE d [<!ENTITY e SYSTEM "file:///etc/passwd">]><document>&e;</document>',
+      ),
+    "document type",
+  ],
+  ["has a cut part", () => withDocument("<w:document><w:body><w:p>"), "not well-formed"],
+  ["has crossed tags", () => withDocument("<document><body></document></body>"), "not well-formed"],
+  ["nests without end", () => withDocument("<a>".repeat(100_000)), "nested too deeply"],
+])("a file that %s is refused", async (_, bytes, reason) => {
+  await expect(parseOfficeDocument(bytes())).rejects.toThrow(
+    new RegExp(`^Not a readable DOCX file: .*${reason}`),
+  );
+});
+
+test("a file of another office format is refused", async () => {
+  await expect(parseOfficeWorkbook(sample)).rejects.toThrow("It holds no workbook");
+});

@@ -1,0 +1,57 @@
+// The only way to and from office files. The code of a format is loaded on its first use.
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import type { DocumentTree } from "#bridge/shared/office/document-tree.ts";
+import type { PresentationTree } from "#bridge/shared/office/presentation-tree.ts";
+import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
+
+export const officeKinds = ["docx", "xlsx", "pptx"] as const;
+export type OfficeKind = (typeof officeKinds)[number];
+
+function operation<Input, Result>(failure: string, load: () => Promise<(input: Input) => Result>) {
+  let loading: ReturnType<typeof load> | undefined;
+  return async (input: Input): Promise<Result> => {
+    const run = await (loading ??= load());
+    try {
+      return run(input);
+    } catch (error) {
+      const message = `${failure}: ${errorMessage(error)}`;
+      throw new VelkrinStudioError(message, ErrorKind.Validation, { cause: error });
+    }
+  };
+}
+
+export const generateOfficeDocument = operation<DocumentTree, Uint8Array>(
+  "Cannot write the document",
+  async () => (await import("./docx/write-document.ts")).writeDocument,
+);
+export const generateOfficeWorkbook = operation<WorkbookTree, Uint8Array>(
+  "Cannot write the workbook",
+  async () => (await import("./xlsx/write-workbook.ts")).writeWorkbook,
+);
+export const generateOfficePresentation = operation<PresentationTree, Uint8Array>(
+  "Cannot write the presentation",
+  async () => (await import("./pptx/write-presentation.ts")).writePresentation,
+);
+export const parseOfficeDocument = operation<Uint8Array, DocumentTree>(
+  "Not a readable DOCX file",
+  async () => (await import("./docx/read-document.ts")).readDocument,
+);
+export const parseOfficeWorkbook = operation<Uint8Array, WorkbookTree>(
+  "Not a readable XLSX file",
+  async () => (await import("./xlsx/read-workbook.ts")).readWorkbook,
+);
+export const parseOfficePresentation = operation<Uint8Array, PresentationTree>(
+  "Not a readable PPTX file",
+  async () => (await import("./pptx/read-presentation.ts")).readPresentation,
+);
+
+export const officeParsers = {
+  docx: parseOfficeDocument,
+  xlsx: parseOfficeWorkbook,
+  pptx: parseOfficePresentation,
+};
+
+/** By the extension, in any case. */
+export function officeKindOf(path: string): OfficeKind | undefined {
+  return officeKinds.find((kind) => path.toLowerCase().endsWith(`.${kind}`));
+}

@@ -1,0 +1,225 @@
+import { posix } from "node:path";
+import { unzipSync, zipSync } from "fflate";
+import { child, parseXml, type XmlElement } from "./xml-reader.ts";
+import {
+  escapeXml,
+  innerXml,
+  outerXml,
+  rewrite,
+  tag,
+  xmlDeclaration,
+  type Attributes,
+} from "./xml-writer.ts";
+
+const maxUnpackedMegabytes = 256;
+const maxParts = 20_000;
+
+const schemas = "http://schemas.openxmlformats.org";
+export const namespaces = {
+  relationships: `${schemas}/officeDocument/2006/relationships`,
+  word: `${schemas}/wordprocessingml/2006/main`,
+  sheet: `${schemas}/spreadsheetml/2006/main`,
+  slides: `${schemas}/presentationml/2006/main`,
+  drawing: `${schemas}/drawingml/2006/main`,
+  chart: `${schemas}/drawingml/2006/chart`,
+  table: `${schemas}/drawingml/2006/table`,
+};
+
+/** Such as "wordprocessingml.styles+xml". */
+export const officeContentType = (name: string): string =>
+  `application/vnd.openxmlformats-officedocument.${name}`;
+
+const contentTypesPart = "[Content_Types].xml";
+const packageRoot = "";
+
+export interface Relationship {
+  id: string;
+  /** The last word of its type, such as "styles". */
+  type: string;
+  /** The path of the part in the package. */
+  target: string;
+}
+
+/** The ZIP archive of an office file: its parts, their content types and relationships. */
+export class OfficePackage {
+  readonly #parts: Map<string, Uint8Array | string>;
+  readonly #parsed = new Map<string, XmlElement>();
+
+  private constructor(parts: Map<string, Uint8Array | string>) {
+    this.#parts = parts;
+  }
+
+  static empty(): OfficePackage {
+    const types = tag(
+      "Types",
+      { xmlns: `${schemas}/package/2006/content-types` },
+      tag("Default", {
+        Extension: "rels",
+        ContentType: "application/vnd.openxmlformats-package.relationships+xml",
+      }),
+      tag("Default", { Extension: "xml", ContentType: "application/xml" }),
+    );
+    return new OfficePackage(new Map([[contentTypesPart, xmlDeclaration + types]]));
+  }
+
+  static open(bytes: Uint8Array): OfficePackage {
+    let [count, size] = [0, 0];
+    // An entry is unpacked into a buffer of its declared size, so a false size gains nothing.
+    const entries = unzipSync(bytes, {
+      filter({ name, size: packedSize, originalSize }) {
+        size += Math.max(originalSize, packedSize);
+        if (++count > maxParts || size > maxUnpackedMegabytes * 2 ** 20)
+          throw new Error(`The file unpacks to more than ${maxUnpackedMegabytes} MB`);
+        if (/^[\\/]|(^|[\\/])\.\.([\\/]|$)/.test(name))
+          throw new Error(`The entry ${name} leaves the archive`);
+        return !name.endsWith("/");
+      },
+    });
+    return new OfficePackage(new Map(Object.entries(entries)));
+  }
+
+  toBytes(): Uint8Array {
+    const entries = [...this.#parts].map(([path, content]) => [
+      path,
+      typeof content === "string" ? Buffer.from(content) : content,
+    ]);
+    return zipSync(Object.fromEntries(entries), { level: 3 });
+  }
+
+  get paths(): string[] {
+    return [...this.#parts.keys()];
+  }
+
+  text(path: string): string {
+    const content = this.#parts.get(path);
+    if (content === undefined) throw new Error(`The part ${path} is missing`);
+    if (typeof content === "string") return content;
+    const encoding = content[0] === 0xff ? "utf-16le" : content[0] === 0xfe ? "utf-16be" : "utf-8";
+    return new TextDecoder(encoding).decode(content);
+  }
+
+  xml(path: string): XmlElement {
+    const root = this.#parsed.get(path) ?? parseXml(this.text(path));
+    this.#parsed.set(path, root);
+    return root;
+  }
+
+  /** The path of the document, workbook or presentation, whose root must have this name. */
+  mainPart(rootName: string): string {
+    const path = this.relatedPart(packageRoot, "officeDocument");
+    if (!path || this.xml(path).name !== rootName) throw new Error(`It holds no ${rootName}`);
+    return path;
+  }
+
+  /** Those whose target exists in the package. */
+  relationships(from: string): Relationship[] {
+    const path = relationshipsPart(from);
+    if (!this.#parts.has(path)) return [];
+    return this.xml(path).children.flatMap(({ attributes: { Id = "", Type = "", Target } }) => {
+      const target = resolveTarget(from, Target);
+      return this.#parts.has(target) ? [{ id: Id, type: posix.basename(Type), target }] : [];
+    });
+  }
+
+  relatedPart(from: string, type: string): string | undefined {
+    return this.relationships(from).find((each) => each.type === type)?.target;
+  }
+
+  relatedXml(from: string | undefined, type: string): XmlElement | undefined {
+    const path = from === undefined ? undefined : this.relatedPart(from, type);
+    return path === undefined ? undefined : this.xml(path);
+  }
+
+  /** Markup is given without the XML declaration. */
+  set(path: string, content: string | Uint8Array): void {
+    this.#parts.set(path, typeof content === "string" ? xmlDeclaration + content : content);
+    this.#parsed.delete(path);
+  }
+
+  /** Replaces the content of a part's root element. */
+  setContent(path: string, content: string, attributes: Attributes = {}): void {
+    this.set(path, rewrite(this.xml(path), attributes, content));
+  }
+
+  add(path: string, contentType: string, content: string | Uint8Array): void {
+    this.set(path, content);
+    const override = tag("Override", { PartName: `/${path}`, ContentType: contentType });
+    this.#append(contentTypesPart, override);
+  }
+
+  addMainPart(path: string, contentType: string, markup: string): void {
+    this.add(path, contentType, markup);
+    this.relate(packageRoot, "officeDocument", path);
+  }
+
+  /** The first path that is free, where "#" in the pattern stands for a number. */
+  freePath(pattern: string): string {
+    for (let number = 1; ; number++) {
+      const path = pattern.replace("#", String(number));
+      if (!this.#parts.has(path)) return path;
+    }
+  }
+
+  /** Returns the id of the new relationship. */
+  relate(from: string, type: string, target: string, base = namespaces.relationships): string {
+    const path = relationshipsPart(from);
+    if (!this.#parts.has(path))
+      this.set(path, tag("Relationships", { xmlns: `${schemas}/package/2006/relationships` }));
+    const taken = new Set(this.xml(path).children.map(({ attributes }) => attributes.Id));
+    let number = taken.size + 1;
+    while (taken.has(`rId${number}`)) number++;
+    const Id = `rId${number}`;
+    const Target = posix.relative(posix.dirname(`/${from}`), `/${target}`);
+    this.#append(path, tag("Relationship", { Id, Type: `${base}/${type}`, Target }));
+    return Id;
+  }
+
+  /** Removes a part together with the relationship that leads to it. */
+  remove(from: string, path: string): void {
+    this.#parts.delete(path);
+    this.#parts.delete(relationshipsPart(path));
+    this.#removeChildren(contentTypesPart, ({ PartName }) => PartName === `/${path}`);
+    this.#removeChildren(
+      relationshipsPart(from),
+      ({ Target }) => resolveTarget(from, Target) === path,
+    );
+  }
+
+  get title(): string | undefined {
+    return child(this.relatedXml(packageRoot, "core-properties"), "title")?.text || undefined;
+  }
+
+  set title(title: string | undefined) {
+    if ((title || undefined) === this.title) return;
+    let path = this.relatedPart(packageRoot, "core-properties");
+    if (!path) {
+      path = "docProps/core.xml";
+      const properties = tag("cp:coreProperties", {
+        "xmlns:cp": `${schemas}/package/2006/metadata/core-properties`,
+      });
+      this.add(path, "application/vnd.openxmlformats-package.core-properties+xml", properties);
+      const base = `${schemas}/package/2006/relationships/metadata`;
+      this.relate(packageRoot, "core-properties", path, base);
+    }
+    const others = this.xml(path).children.filter(({ name }) => name !== "title");
+    const content = tag("dc:title", {}, escapeXml(title ?? "")) + others.map(outerXml).join("");
+    this.setContent(path, content, { "xmlns:dc": "http://purl.org/dc/elements/1.1/" });
+  }
+
+  #append(path: string, markup: string): void {
+    this.setContent(path, innerXml(this.xml(path)) + markup);
+  }
+
+  #removeChildren(path: string, matches: (attributes: XmlElement["attributes"]) => boolean): void {
+    const kept = this.xml(path).children.filter(({ attributes }) => !matches(attributes));
+    this.setContent(path, kept.map(outerXml).join(""));
+  }
+}
+
+function relationshipsPart(part: string): string {
+  return posix.join(posix.dirname(part), "_rels", `${posix.basename(part)}.rels`);
+}
+
+function resolveTarget(from: string, target = ""): string {
+  return posix.resolve("/", posix.dirname(from), target).slice(1);
+}

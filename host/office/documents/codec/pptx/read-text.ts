@@ -1,0 +1,87 @@
+import type { TextParagraph, TextRun } from "#bridge/shared/office/presentation-tree.ts";
+import { withoutUndefined } from "../values.ts";
+import { child, childrenNamed, isTrue, toNumber, type XmlElement } from "../xml-reader.ts";
+import { alignmentCodes } from "./markup.ts";
+import { type ColorReader, readFill } from "./read-colors.ts";
+
+/** Elements that may say how a text looks; the first that does holds. */
+type Cascade = (XmlElement | undefined)[];
+
+export function firstOf<T>(cascade: Cascade, read: (element: XmlElement) => T | undefined) {
+  for (const element of cascade) {
+    const value = element && read(element);
+    if (value !== undefined) return value;
+  }
+  return undefined;
+}
+
+export function nameOfCode(codes: Map<string, string>, code: string | undefined) {
+  return [...codes].find(([, each]) => each === code)?.[0];
+}
+
+function textOf(element: XmlElement): string {
+  return element.name === "br" ? "\n" : (child(element, "t")?.text ?? "");
+}
+
+export function readPlainText(body: XmlElement | undefined): string {
+  return childrenNamed(body, "p")
+    .map((paragraph) => paragraph.children.map(textOf).join(""))
+    .join("\n");
+}
+
+/** `listStyles` hold the defaults by paragraph level, those of the shape first. */
+export function readParagraphs(
+  body: XmlElement,
+  listStyles: Cascade,
+  readColor: ColorReader,
+): TextParagraph[] {
+  const scale = toNumber(child(body, "bodyPr", "normAutofit")?.attributes.fontScale) ?? 100_000;
+
+  function readRun(element: XmlElement, defaults: Cascade): TextRun {
+    const formats = [child(element, "rPr"), ...defaults];
+    const attribute = (name: string) => firstOf(formats, ({ attributes }) => attributes[name]);
+    const size = toNumber(attribute("sz"));
+    const font = firstOf(formats, (format) => child(format, "latin")?.attributes.typeface);
+    return withoutUndefined({
+      text: textOf(element),
+      bold: isTrue(attribute("b")) || undefined,
+      italic: isTrue(attribute("i")) || undefined,
+      underline: (attribute("u") ?? "none") !== "none" || undefined,
+      size: size && (size * scale) / 10_000_000,
+      // A name with "+" refers to the theme.
+      font: font?.startsWith("+") ? undefined : font,
+      fill: firstOf(formats, (format) => readFill(format, readColor)),
+    });
+  }
+
+  return childrenNamed(body, "p").map((paragraph) => {
+    const own = child(paragraph, "pPr");
+    const level = `lvl${(toNumber(own?.attributes.lvl) ?? 0) + 1}pPr`;
+    const formats = [own, ...listStyles.map((style) => child(style, level))];
+    const defaults = formats.map((format) => child(format, "defRPr"));
+    const runs = paragraph.children.filter(textOf).map((run) => readRun(run, defaults));
+    return { properties: readParagraphFormat(formats), children: runs };
+  });
+}
+
+function readParagraphFormat(formats: Cascade): TextParagraph["properties"] {
+  const attribute = (name: string) => firstOf(formats, ({ attributes }) => attributes[name]);
+  const points = (name: string) => {
+    const hundredths = firstOf(formats, (each) =>
+      toNumber(child(each, name, "spcPts")?.attributes.val),
+    );
+    return hundredths && hundredths / 100;
+  };
+  const bullet = firstOf(formats, ({ children }) =>
+    children.find(({ name }) => /^bu(None|Char|AutoNum|Blip)$/.test(name)),
+  );
+  const char = bullet?.attributes.char ?? "•";
+  return withoutUndefined({
+    alignment: nameOfCode(alignmentCodes, attribute("algn")),
+    bullet: bullet && bullet.name !== "buNone" ? { type: "char" as const, char } : undefined,
+    indent: toNumber(attribute("indent")),
+    marginIndent: toNumber(attribute("marL")),
+    spaceBefore: points("spcBef"),
+    spaceAfter: points("spcAft"),
+  });
+}

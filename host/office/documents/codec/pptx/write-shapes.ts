@@ -1,0 +1,130 @@
+import type { Fill, Frame, Shape, SlideTable } from "#bridge/shared/office/presentation-tree.ts";
+import { namespaces } from "../office-package.ts";
+import { colorChannels, hexColor, whole } from "../values.ts";
+import { tag, valueTag } from "../xml-writer.ts";
+import { anchorCodes, writeFill, writeFrame, writeLine } from "./markup.ts";
+import { writeTextBody } from "./write-text.ts";
+
+const maxRowHeight = 640_000;
+const tableLineColor = "D5DAE1";
+
+export function writeShape(shape: Shape, id: number): string {
+  const { geometry = "rect", fill, outline, shadow, textBody } = shape;
+  const identity = [
+    tag("p:cNvPr", { id, name: `${textBody ? "Text" : "Shape"} ${id - 2}` }),
+    tag("p:cNvSpPr"),
+    tag("p:nvPr"),
+  ];
+  const anchor = anchorCodes.get(textBody?.bodyProperties?.anchor ?? "") ?? "t";
+  return tag(
+    "p:sp",
+    {},
+    tag("p:nvSpPr", {}, identity),
+    tag(
+      "p:spPr",
+      {},
+      writeFrame("a:xfrm", shape),
+      tag("a:prstGeom", { prst: geometry }, tag("a:avLst")),
+      writeFill(fill),
+      writeLine("a:ln", outline?.color, outline?.width),
+      shadow && tag("a:effectLst", {}, writeShadow(shadow)),
+    ),
+    textBody &&
+      writeTextBody("p:txBody", tag("a:bodyPr", { wrap: "square", anchor }), textBody.paragraphs),
+  );
+}
+
+export function writeShadow(shadow: NonNullable<Shape["shadow"]>, alignment = "bl"): string {
+  const { blur, distance, direction, color, opacity } = shadow;
+  return tag(
+    "a:outerShdw",
+    {
+      blurRad: whole(blur),
+      dist: whole(distance),
+      dir: whole(direction, 60_000),
+      algn: alignment,
+      rotWithShape: false,
+    },
+    tag("a:srgbClr", { val: hexColor(color) }, valueTag("a:alpha", whole(opacity, 1000))),
+  );
+}
+
+/** Holds a table or a chart. */
+export function writeGraphicFrame(
+  identity: { id: number; name: string },
+  frame: Frame,
+  uri: string,
+  content: string,
+): string {
+  return tag(
+    "p:graphicFrame",
+    {},
+    tag(
+      "p:nvGraphicFramePr",
+      {},
+      tag("p:cNvPr", identity),
+      tag("p:cNvGraphicFramePr"),
+      tag("p:nvPr"),
+    ),
+    writeFrame("p:xfrm", frame),
+    tag("a:graphic", {}, tag("a:graphicData", { uri }, content)),
+  );
+}
+
+export function writeTable(table: SlideTable, id: number): string {
+  const { rows, columnWidths } = table;
+  const columnCount = rows.reduce((most, { cells }) => Math.max(most, cells.length), 0);
+  if (columnCount === 0) return "";
+  // Every row must have one cell for each column.
+  const widths = Array.from({ length: columnCount }, (_, column) =>
+    whole(columnWidths?.length === columnCount ? columnWidths[column] : table.width / columnCount),
+  );
+  // The frame is the room that the table may take: few rows are not stretched to fill it.
+  const rowHeight = Math.floor(Math.min(table.height / rows.length, maxRowHeight));
+  const size = rows.length > 10 || columnCount > 6 ? 11 : 15;
+  const content = tag(
+    "a:tbl",
+    {},
+    tag("a:tblPr", { firstRow: true }),
+    tag(
+      "a:tblGrid",
+      {},
+      widths.map((w) => tag("a:gridCol", { w })),
+    ),
+    rows.map(({ cells }, row) =>
+      tag(
+        "a:tr",
+        { h: rowHeight },
+        widths.map((_, column) => writeCell(cells[column] ?? {}, { size, bold: row === 0 })),
+      ),
+    ),
+  );
+  const frame = { ...table, height: rowHeight * rows.length };
+  return writeGraphicFrame({ id, name: `Table ${id - 2}` }, frame, namespaces.table, content);
+}
+
+function writeCell(
+  { text = "", fill }: { text?: string; fill?: Fill },
+  format: { size: number; bold: boolean },
+): string {
+  // Cells have no text colour of their own.
+  const color = isDark(fill?.color) ? "FFFFFF" : "1E293B";
+  const children = [{ text, ...format, fill: { type: "solid" as const, color } }];
+  return tag(
+    "a:tc",
+    {},
+    writeTextBody("a:txBody", tag("a:bodyPr"), [{ children }]),
+    tag(
+      "a:tcPr",
+      { marL: 137_160, marR: 137_160, anchor: "ctr" },
+      ["a:lnL", "a:lnR"].map((side) => writeLine(side, undefined)),
+      ["a:lnT", "a:lnB"].map((side) => writeLine(side, tableLineColor)),
+      writeFill(fill),
+    ),
+  );
+}
+
+function isDark(color: string | undefined): boolean {
+  const [red = 0, green = 0, blue = 0] = colorChannels(hexColor(color) ?? "FFFFFF");
+  return 0.299 * red + 0.587 * green + 0.114 * blue < 150;
+}

@@ -1,0 +1,63 @@
+import type { Slide, SlideElement } from "#bridge/shared/office/presentation-tree.ts";
+import type { OfficePackage } from "../office-package.ts";
+import { isSameData } from "../values.ts";
+import { child, descendants, toNumber } from "../xml-reader.ts";
+import { outerXml, replaceInside, replaceList, rewrite, setChildren, tag } from "../xml-writer.ts";
+import { contentType, followMasterColors, prefixes, shapeTree, solidFill } from "./markup.ts";
+import type { ParsedSlide } from "./read-slide.ts";
+import { addChart } from "./write-chart.ts";
+import { writeShape, writeTable } from "./write-shapes.ts";
+
+/** Returns the path of the new part. */
+export function addSlide(archive: OfficePackage, slide: Slide, layoutPath: string): string {
+  const path = archive.freePath("ppt/slides/slide#.xml");
+  archive.relate(path, "slideLayout", layoutPath);
+  const shapes = slide.children.map((each, index) => writeElement(archive, path, each, index + 2));
+  const content = tag("p:cSld", {}, writeBackground(slide), shapeTree(shapes));
+  archive.add(path, contentType("slide"), tag("p:sld", prefixes, content, followMasterColors));
+  return path;
+}
+
+/** Rewrites the shapes that were edited. All others stay, also those that the tree does not show. */
+export function patchSlide(archive: OfficePackage, slide: Slide, old: ParsedSlide): void {
+  const root = archive.xml(old.path);
+  const common = child(root, "cSld");
+  const tree = child(common, "spTree");
+  if (!common || !tree || isSameData(slide, old.slide)) return;
+
+  let lastId = Math.max(
+    1,
+    ...descendants(tree, "cNvPr").map((each) => toNumber(each.attributes.id) ?? 0),
+  );
+  const untouched = new Set<ParsedSlide["elements"][number]>();
+  const topLevel = slide.children.flatMap((node) => {
+    const same = old.elements.find((each) => !untouched.has(each) && isSameData(node, each.node));
+    if (!same) return writeElement(archive, old.path, node, ++lastId);
+    untouched.add(same);
+    return same.isGrouped ? [] : outerXml(same.element);
+  });
+  const places = old.elements.filter((each) => !each.isGrouped).map((each) => each.element);
+  // An edited shape leaves its group, whose coordinates are not those of the slide.
+  const ungrouped = old.elements.filter((each) => each.isGrouped && !untouched.has(each));
+  const shapes = replaceInside(tree, [
+    ...replaceList(places, topLevel),
+    ...ungrouped.map(({ element }) => [element, ""] as const),
+  ]);
+  const changes = {
+    bg: isSameData(slide.background, old.slide.background) ? undefined : writeBackground(slide),
+    spTree: rewrite(tree, {}, [shapes, places.length === 0 && topLevel]),
+  };
+  const content = rewrite(common, {}, setChildren(common, ["bg", "spTree"], changes));
+  archive.setContent(old.path, replaceInside(root, [[common, content]]), prefixes);
+}
+
+function writeBackground({ background }: Slide): string {
+  const fill = solidFill(background?.fill?.color);
+  return fill && tag("p:bg", {}, tag("p:bgPr", {}, fill, tag("a:effectLst")));
+}
+
+function writeElement(archive: OfficePackage, path: string, element: SlideElement, id: number) {
+  if ("shape" in element) return writeShape(element.shape, id);
+  if ("table" in element) return writeTable(element.table, id);
+  return "chart" in element ? addChart(archive, path, element.chart, id) : "";
+}

@@ -1,0 +1,49 @@
+import type {
+  TextFormat,
+  TextParagraph,
+  TextRun,
+} from "#bridge/shared/office/presentation-tree.ts";
+import { whole } from "../values.ts";
+import { escapeXml, tag, valueTag } from "../xml-writer.ts";
+import { alignmentCodes, solidFill } from "./markup.ts";
+
+export function writeTextFormat(name: string, format: TextFormat): string {
+  const { size, bold, italic, underline, fill, font } = format;
+  const attributes = { sz: whole(size, 100), b: bold, i: italic, u: underline ? "sng" : undefined };
+  const typefaces = ["a:latin", "a:ea", "a:cs"].map(
+    (slot) => font && tag(slot, { typeface: font }),
+  );
+  return tag(name, { lang: "en-US", ...attributes }, solidFill(fill?.color), typefaces);
+}
+
+function writeRun({ text = "", ...format }: Partial<TextRun>): string {
+  const properties = writeTextFormat("a:rPr", format);
+  return text
+    .split(/\r?\n/)
+    .map((line) => line && tag("a:r", {}, properties, tag("a:t", {}, escapeXml(line))))
+    .join(tag("a:br", {}, properties));
+}
+
+const spacing = (name: string, points: number | undefined) =>
+  points !== undefined && tag(name, {}, valueTag("a:spcPts", whole(points, 100)));
+
+export function writeTextParagraph({ properties = {}, children = [] }: Partial<TextParagraph>): string {
+  const { alignment = "", bullet, indent, marginIndent, spaceBefore, spaceAfter } = properties;
+  const format = tag(
+    "a:pPr",
+    { marL: whole(marginIndent), indent: whole(indent), algn: alignmentCodes.get(alignment) },
+    spacing("a:spcBef", spaceBefore),
+    spacing("a:spcAft", spaceAfter),
+    bullet && [
+      tag("a:buFont", { typeface: "Arial" }),
+      tag("a:buChar", { char: bullet.char ?? "•" }),
+    ],
+  );
+  return tag("a:p", {}, format, children.map(writeRun));
+}
+
+export function writeTextBody(name: string, bodyProperties: string, paragraphs: TextParagraph[]) {
+  // A text body needs at least one paragraph.
+  const content = paragraphs.map(writeTextParagraph).join("") || tag("a:p");
+  return tag(name, {}, bodyProperties, tag("a:lstStyle"), content);
+}

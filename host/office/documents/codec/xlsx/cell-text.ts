@@ -1,0 +1,21 @@
+import { child, childrenNamed, type XmlElement } from "../xml-reader.ts";
+import { escapeXml } from "../xml-writer.ts";
+
+// In the texts of a workbook, "_x000D_" stands for the character with that code.
+const characterCode = /_x([\da-f]{4})_/gi;
+
+export function decodeCellText(text: string): string {
+  if (!text.includes("_x")) return text;
+  return text.replace(characterCode, (_, code: string) =>
+    String.fromCharCode(Number.parseInt(code, 16)),
+  );
+}
+
+export const encodeCellText = (text: string): string =>
+  escapeXml(text.replace(characterCode, "_x005F$&"));
+
+/** The text of a shared or inline string, without its phonetic reading. */
+export function readStringItem(item: XmlElement): string {
+  const parts = [item, ...childrenNamed(item, "r")];
+  return decodeCellText(parts.map((part) => child(part, "t")?.text ?? "").join(""));
+}

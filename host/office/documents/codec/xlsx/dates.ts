@@ -1,0 +1,21 @@
+const msPerDay = 86_400_000;
+
+/** Workbooks store a date as the days since one of two epochs. */
+export function epochOf(uses1904: boolean): number {
+  return uses1904 ? Date.UTC(1904, 0, 1) : Date.UTC(1899, 11, 30);
+}
+
+export const dateToSerial = (date: Date, epoch: number): number =>
+  (date.getTime() - epoch) / msPerDay;
+
+/** Undefined before March 1900, where the format counts a leap day that never was, and after 9999. */
+export function serialToDate(serial: number, epoch: number): Date | undefined {
+  if (serial < 61 || serial > 2_957_003) return undefined;
+  return new Date(epoch + Math.round(serial * msPerDay));
+}
+
+/** Times of day and durations are not dates: they stay numbers. */
+export function isDateFormat(id: number, code: string | undefined): boolean {
+  if (code === undefined) return (id >= 14 && id <= 17) || id === 22;
+  return /[dy]/i.test(code.replaceAll(/"[^"]*"|\[[^[\]]*\]|\\.|general/gi, ""));
+}

@@ -1,0 +1,47 @@
+import {
+  columnFromOne,
+  columnLettersFromOne,
+  maxSheetColumns,
+  maxSheetRows,
+} from "#bridge/shared/office/cell-references.ts";
+
+const quoted = String.raw`"[^"]*"|'[^']*'|\[[^[\]]*\]`;
+const columnPart = String.raw`\$?[A-Z]{1,3}`;
+const rowPart = String.raw`\$?\d+`;
+const reference = `${columnPart}${rowPart}|${columnPart}:${columnPart}|${rowPart}:${rowPart}`;
+const referenceOutsideQuotes = new RegExp(
+  String.raw`${quoted}|(?<![\w.$])(${reference})(?![\w(!.])`,
+  "g",
+);
+
+/** The formula as it reads when it is copied so many rows down and columns to the right. */
+export function shiftSharedFormula(formula: string, rows: number, columns: number): string {
+  const shift = (part: string) => {
+    if (part.startsWith("$")) return part;
+    const column = columnFromOne(part);
+    // Beyond the edge of the sheet a shared reference comes in again at the other side.
+    return column
+      ? columnLettersFromOne(wrap(column + columns, maxSheetColumns))
+      : String(wrap(Number(part) + rows, maxSheetRows));
+  };
+  return formula.replace(
+    referenceOutsideQuotes,
+    (match, found?: string) => found?.replaceAll(/\$?(?:[A-Z]+|\d+)/g, shift) ?? match,
+  );
+}
+
+const wrap = (position: number, size: number) => ((position - 1 + size) % size) + 1;
+
+const sheetPrefix = /"[^"]*"|'((?:[^']|'')+)'!|(?<![\]\p{L}\p{N}_.#])([\p{L}\p{N}_.]+)!/gu;
+
+/** `newNames` is by the old name in lower case, with null for a deleted sheet. */
+export function renameSheetsInFormula(
+  formula: string,
+  newNames: ReadonlyMap<string, string | null>,
+): string {
+  return formula.replace(sheetPrefix, (match, inQuotes?: string, plain?: string) => {
+    const name = newNames.get((inQuotes?.replaceAll("''", "'") ?? plain ?? "").toLowerCase());
+    if (name === undefined) return match;
+    return name === null ? "#REF!" : `'${name.replaceAll("'", "''")}'!`;
+  });
+}

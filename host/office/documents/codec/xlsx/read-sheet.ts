@@ -1,0 +1,131 @@
+import {
+  columnFromOne,
+  columnLettersFromOne,
+  maxSheetColumns,
+  maxSheetRows,
+} from "#bridge/shared/office/cell-references.ts";
+import type {
+  CellValue,
+  ColumnWidth,
+  DataValidation,
+  RichText,
+  SheetCell,
+  SheetRow,
+} from "#bridge/shared/office/workbook-tree.ts";
+import { withoutUndefined } from "../values.ts";
+import { child, childrenNamed, isTrue, toNumber, type XmlElement } from "../xml-reader.ts";
+import { decodeCellText, readStringItem } from "./cell-text.ts";
+import { serialToDate } from "./dates.ts";
+import { shiftSharedFormula } from "./formulas.ts";
+
+/** What the cells of all sheets refer to. */
+export interface CellContext {
+  sharedStrings: (string | RichText)[];
+  /** By style index. */
+  isDateStyle: boolean[];
+  epoch: number;
+}
+
+export interface ParsedRow {
+  element: XmlElement;
+  /** One for each of the row's cells. */
+  cellElements: XmlElement[];
+  row: SheetRow & { rowNumber: number };
+}
+
+/** A few bytes can repeat a shared formula, so a small file could otherwise fill the memory. */
+const maxSharedFormulaCharacters = 100_000_000;
+
+export function assertInsideSheet(row: number, column: number): void {
+  if (!Number.isInteger(row) || row < 1 || row > maxSheetRows || column > maxSheetColumns)
+    throw new Error(`Row ${row}, column ${column} is outside of a sheet`);
+}
+
+export function readRows(sheet: XmlElement, context: CellContext): ParsedRow[] {
+  const readFormula = createFormulaReader();
+  let rowNumber = 0;
+  return childrenNamed(child(sheet, "sheetData"), "row").map((element) => {
+    rowNumber = toNumber(element.attributes.r) ?? rowNumber + 1;
+    assertInsideSheet(rowNumber, 1);
+    const cellElements = childrenNamed(element, "c");
+    let column = 0;
+    const cells = cellElements.map((cellElement) => {
+      column = columnFromOne(cellElement.attributes.r ?? "") || column + 1;
+      assertInsideSheet(rowNumber, column);
+      const cell = readCell(cellElement, columnLettersFromOne(column) + rowNumber, context);
+      const formula = readFormula(child(cellElement, "f"), rowNumber, column);
+      if (formula) cell.formula = formula;
+      return cell;
+    });
+    const height = toNumber(element.attributes.ht);
+    const row = height === undefined ? { rowNumber, cells } : { rowNumber, height, cells };
+    return { element, cellElements, row };
+  });
+}
+
+/** A formula that was filled over a range is stored in its first cell only. */
+function createFormulaReader() {
+  const shared = new Map<string | undefined, { text: string; row: number; column: number }>();
+  let characters = 0;
+  return (element: XmlElement | undefined, row: number, column: number): string | undefined => {
+    if (element?.attributes.t !== "shared") return element?.text;
+    const { text, attributes } = element;
+    if (text) shared.set(attributes.si, { text, row, column });
+    const first = shared.get(attributes.si);
+    if (!first) return undefined;
+    characters += first.text.length;
+    if (characters > maxSharedFormulaCharacters) throw new Error("Its formulas are too large");
+    return shiftSharedFormula(first.text, row - first.row, column - first.column);
+  };
+}
+
+function readCell(element: XmlElement, reference: string, context: CellContext): SheetCell {
+  const style = toNumber(element.attributes.s) ?? 0;
+  const cell: SheetCell = { reference, value: readValue(element, style, context) };
+  if (style) cell.style = style;
+  if (element.attributes.t === "e") cell.error = child(element, "v")?.text;
+  return cell;
+}
+
+function readValue(element: XmlElement, style: number, context: CellContext): CellValue {
+  const inline = child(element, "is");
+  if (inline) return readStringItem(inline);
+  const text = child(element, "v")?.text;
+  if (text === undefined) return null;
+  switch (element.attributes.t) {
+    case "s":
+      return context.sharedStrings[Number(text)] ?? "";
+    case "str":
+      return decodeCellText(text);
+    case "b":
+      return isTrue(text);
+    case "d": {
+      const time = Date.parse(/T[\d:.]+$/.test(text) ? `${text}Z` : text);
+      return Number.isNaN(time) ? text : new Date(time);
+    }
+    default: {
+      const number = toNumber(text);
+      if (number === undefined) return null;
+      return (context.isDateStyle[style] && serialToDate(number, context.epoch)) || number;
+    }
+  }
+}
+
+export function readColumns(sheet: XmlElement): ColumnWidth[] {
+  return childrenNamed(child(sheet, "cols"), "col").flatMap(({ attributes }) => {
+    const [min, max, width] = [attributes.min, attributes.max, attributes.width].map(toNumber);
+    return min && max && width !== undefined ? [{ min, max, width }] : [];
+  });
+}
+
+export function readValidations(sheet: XmlElement): DataValidation[] {
+  return childrenNamed(child(sheet, "dataValidations"), "dataValidation").map((element, index) =>
+    withoutUndefined({
+      type: element.attributes.type,
+      sqref: element.attributes.sqref ?? "",
+      formula1: child(element, "formula1")?.text,
+      allowBlank: isTrue(element.attributes.allowBlank),
+      sourceId: String(index),
+    }),
+  );
+}

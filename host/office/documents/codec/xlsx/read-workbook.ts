@@ -1,0 +1,73 @@
+import type { StyleTables, WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
+import { OfficePackage } from "../office-package.ts";
+import { child, childrenNamed, isTrue, prefixedAttribute, type XmlElement } from "../xml-reader.ts";
+import { readStringItem } from "./cell-text.ts";
+import { epochOf, isDateFormat } from "./dates.ts";
+import { type CellContext, readColumns, readRows, readValidations } from "./read-sheet.ts";
+import { readStyleTables } from "./read-styles.ts";
+
+export interface SheetEntry {
+  /** Its element in the workbook's list of sheets. */
+  element: XmlElement;
+  name: string;
+  /** Absent for a sheet that has no cells, such as one that is a chart. */
+  path?: string;
+}
+
+export interface ParsedWorkbook extends CellContext {
+  path: string;
+  sheets: SheetEntry[];
+  styles: StyleTables;
+}
+
+export function readWorkbook(source: Uint8Array): WorkbookTree {
+  const archive = OfficePackage.open(source);
+  const workbook = parseWorkbookParts(archive);
+  const worksheets = workbook.sheets.flatMap(({ name, path }) => {
+    if (!path) return [];
+    const sheet = archive.xml(path);
+    return {
+      name,
+      columns: readColumns(sheet),
+      rows: readRows(sheet, workbook).map(({ row }) => row),
+      dataValidations: readValidations(sheet),
+      sourceId: path,
+    };
+  });
+  return { worksheets, ...workbook.styles, source };
+}
+
+/** Everything but the sheets' own parts. */
+export function parseWorkbookParts(archive: OfficePackage): ParsedWorkbook {
+  const path = archive.mainPart("workbook");
+  const root = archive.xml(path);
+  const related = (type: string) => archive.relatedXml(path, type);
+  const styles = readStyleTables(related("styles"), related("theme"));
+  const formatCodes = new Map(styles.numFmts.map((each) => [each.numFmtId, each.formatCode]));
+  const sheetPaths = new Map(
+    archive
+      .relationships(path)
+      .filter(({ type }) => type === "worksheet")
+      .map(({ id, target }) => [id, target]),
+  );
+  const sheets = childrenNamed(child(root, "sheets"), "sheet").map((element) => ({
+    element,
+    name: element.attributes.name ?? "",
+    path: sheetPaths.get(prefixedAttribute(element, "id") ?? ""),
+  }));
+  const paths = sheets.flatMap((sheet) => sheet.path ?? []);
+  if (new Set(paths).size < paths.length) throw new Error("Two of its sheets are the same part");
+  return {
+    path,
+    styles,
+    sheets,
+    epoch: epochOf(isTrue(child(root, "workbookPr")?.attributes.date1904)),
+    isDateStyle: styles.cellXfs.map(({ numFmtId }) =>
+      isDateFormat(numFmtId, formatCodes.get(numFmtId)),
+    ),
+    sharedStrings: childrenNamed(related("sharedStrings"), "si").map((item, index) => {
+      const text = readStringItem(item);
+      return child(item, "r") ? { text, sourceId: String(index) } : text;
+    }),
+  };
+}

@@ -1,0 +1,74 @@
+// What must follow in a workbook when its sheets are added, renamed, reordered or deleted.
+import type { OfficePackage } from "../office-package.ts";
+import { child, decodeEntities, type XmlElement } from "../xml-reader.ts";
+import { escapeXml, innerXml, rewrite } from "../xml-writer.ts";
+import { renameSheetsInFormula } from "./formulas.ts";
+
+const maxNameLength = 31;
+
+/** Spreadsheet programs refuse a file with a sheet name that is long, repeated or holds \ / ? * [ ] : */
+export function createSheetNamer(reserved: string[]): (wished: string | undefined) => string {
+  const taken = new Set(reserved.map((name) => name.toLowerCase()));
+  return (wished = "") => {
+    const cleaned = wished.replaceAll(/ ?(?:[\\/?*[\]:\p{Cc}] ?)+/gu, " ");
+    for (let number = 1; ; number++) {
+      const suffix = number === 1 ? "" : ` (${number})`;
+      const stem = cleaned.slice(0, maxNameLength - suffix.length);
+      // Blanks at the ends of a valid name stay: formulas may refer to it.
+      const trimmed = (stem === wished ? stem : stem.trim()).replaceAll(/^'+|'+$/g, "");
+      const name = (trimmed.trim() ? trimmed : "Sheet") + suffix;
+      if (taken.has(name.toLowerCase())) continue;
+      taken.add(name.toLowerCase());
+      return name;
+    }
+  };
+}
+
+/** Names and views refer to sheets by position. `newPositions` has -1 for a deleted sheet. */
+export function followSheetPositions(
+  workbook: XmlElement,
+  newPositions: number[],
+): Record<string, string> {
+  if (newPositions.every((position, index) => position === index)) return {};
+  const rewriteList = (name: string, rewriteEntry: (entry: XmlElement) => string) => {
+    const list = child(workbook, name);
+    const entries = list?.children.map(rewriteEntry).join("");
+    return list && entries ? rewrite(list, {}, entries) : "";
+  };
+  return {
+    bookViews: rewriteList("bookViews", (view) => {
+      const activeTab = Math.max(0, newPositions[Number(view.attributes.activeTab ?? 0)] ?? 0);
+      return rewrite(view, { activeTab, firstSheet: undefined });
+    }),
+    definedNames: rewriteList("definedNames", (name) => {
+      const localSheetId = newPositions[Number(name.attributes.localSheetId)];
+      return localSheetId === -1 ? "" : rewrite(name, { localSheetId });
+    }),
+  };
+}
+
+const partWithFormulas = /(workbook|worksheets\/[^/]+|charts\/[^/]+|pivotCacheDefinition\d*)\.xml$/;
+const formulaText = /(<(?:\w+:)?(?:f|formula[12]?|definedName)(?:\s[^>]*[^/>])?>)([^<]+)/g;
+const pivotSource = /(<(?:\w+:)?worksheetSource\s[^>]*?\bsheet=")([^"]*)/g;
+
+/** In cells, rules, names, charts and pivot tables. `newNames` is as `renameSheetsInFormula` takes it. */
+export function followSheetNames(
+  archive: OfficePackage,
+  newNames: ReadonlyMap<string, string | null>,
+): void {
+  if (newNames.size === 0) return;
+  for (const path of archive.paths.filter((each) => partWithFormulas.test(each))) {
+    const content = innerXml(archive.xml(path));
+    const renamed = content
+      .replace(formulaText, (match, start: string, text: string) => {
+        const formula = decodeEntities(text);
+        const newFormula = renameSheetsInFormula(formula, newNames);
+        return newFormula === formula ? match : start + escapeXml(newFormula);
+      })
+      .replace(pivotSource, (match, start: string, sheet: string) => {
+        const name = newNames.get(decodeEntities(sheet).toLowerCase());
+        return name ? start + escapeXml(name) : match;
+      });
+    if (renamed !== content) archive.setContent(path, renamed);
+  }
+}

@@ -1,0 +1,115 @@
+import { columnFromOne, columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
+import type {
+  ColumnWidth,
+  DataValidation,
+  Worksheet,
+} from "#bridge/shared/office/workbook-tree.ts";
+import { namespaces, type OfficePackage } from "../office-package.ts";
+import { isSameData, whole } from "../values.ts";
+import { child, childrenNamed, type XmlElement } from "../xml-reader.ts";
+import { escapeXml, replaceInside, rewrite, setChildren, tag, words } from "../xml-writer.ts";
+import { readColumns, readRows, readValidations } from "./read-sheet.ts";
+import {
+  type PlacedRow,
+  placeRows,
+  textOfValue,
+  type WriteContext,
+  writeRows,
+} from "./write-cells.ts";
+
+const sheetOrder = words(`sheetPr dimension sheetViews sheetFormatPr cols sheetData sheetCalcPr
+  sheetProtection protectedRanges scenarios autoFilter sortState dataConsolidate customSheetViews
+  mergeCells phoneticPr conditionalFormatting dataValidations hyperlinks printOptions pageMargins
+  pageSetup headerFooter rowBreaks colBreaks customProperties cellWatches ignoredErrors smartTags
+  drawing legacyDrawing legacyDrawingHF picture oleObjects controls webPublishItems tableParts
+  extLst`);
+
+/** Rewrites what differs from the sheet's part, and returns whether there was any such thing. */
+export function writeSheet(
+  archive: OfficePackage,
+  path: string,
+  sheet: Worksheet,
+  context: WriteContext,
+): boolean {
+  const root = archive.xml(path);
+  const oldRows = readRows(root, context);
+  const changes: Record<string, string> = {};
+
+  const columns = sheet.cols ?? sheet.columns;
+  if (columns && !isSameData(columns, readColumns(root))) changes.cols = writeColumns(columns);
+
+  const validations = sheet.dataValidations ?? [];
+  if (!isSameData(validations, readValidations(root)))
+    changes.dataValidations = writeValidations(validations, root);
+
+  const rowsAsRead = oldRows.map(({ row }) => row);
+  if (!isSameData(sheet.rows, rowsAsRead)) {
+    const rows = placeRows(sheet.rows);
+    changes.dimension = tag("dimension", { ref: usedRange(rows) });
+    changes.sheetData = tag("sheetData", {}, writeRows(rows, oldRows, context));
+    for (const { type, target } of archive.relationships(path))
+      if (type === "table") renameTableColumns(archive, target, rows);
+  }
+
+  if (Object.keys(changes).length === 0) return false;
+  const attributes = { xmlns: namespaces.sheet, ...root.attributes };
+  archive.setContent(path, setChildren(root, sheetOrder, changes), attributes);
+  return true;
+}
+
+function usedRange(rows: Map<number, PlacedRow>): string {
+  let [lastRow, lastColumn] = [1, 1];
+  for (const [rowNumber, { cells }] of rows) {
+    if (cells.size === 0) continue;
+    lastRow = Math.max(lastRow, rowNumber);
+    lastColumn = Math.max(lastColumn, ...cells.keys());
+  }
+  return `A1:${columnLettersFromOne(lastColumn)}${lastRow}`;
+}
+
+function writeColumns(columns: ColumnWidth[]): string {
+  const entries = columns.map(({ min, max, width }) =>
+    tag("col", { min: whole(min), max: whole(max), width, customWidth: true }),
+  );
+  return entries.length > 0 ? tag("cols", {}, entries) : "";
+}
+
+function writeValidations(validations: DataValidation[], sheet: XmlElement): string {
+  const oldElements = childrenNamed(child(sheet, "dataValidations"), "dataValidation");
+  const entries = validations.map(({ sourceId, type, sqref, allowBlank, formula1 }) => {
+    const attributes = { type, allowBlank, sqref };
+    const formula = formula1 && tag("formula1", {}, escapeXml(formula1));
+    const old = oldElements[Number(sourceId)];
+    if (!old) return tag("dataValidation", { ...attributes, showErrorMessage: true }, formula);
+    return rewrite(
+      old,
+      attributes,
+      setChildren(old, ["formula1", "formula2"], { formula1: formula }),
+    );
+  });
+  return entries.length > 0 ? tag("dataValidations", { count: entries.length }, entries) : "";
+}
+
+/** A table repeats the texts of its header cells, and a file where they differ counts as damaged. */
+function renameTableColumns(
+  archive: OfficePackage,
+  path: string,
+  rows: Map<number, PlacedRow>,
+): void {
+  const table = archive.xml(path);
+  const { ref = "", headerRowCount } = table.attributes;
+  if (headerRowCount === "0") return;
+  const header = rows.get(Number(/\d+/.exec(ref)?.[0]))?.cells;
+  const columns = childrenNamed(child(table, "tableColumns"), "tableColumn");
+  const taken = new Set(columns.map(({ attributes }) => attributes.name?.toLowerCase()));
+  const renamed = columns.flatMap((column, index) => {
+    const name = textOfValue(header?.get(columnFromOne(ref) + index)?.value).replaceAll(
+      "\n",
+      "_x000a_",
+    );
+    if (!name || taken.has(name.toLowerCase())) return [];
+    taken.add(name.toLowerCase());
+    return [[column, rewrite(column, { name })] as const];
+  });
+  if (renamed.length > 0) archive.setContent(path, replaceInside(table, renamed));
+}

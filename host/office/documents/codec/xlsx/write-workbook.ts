@@ -1,0 +1,107 @@
+import type { WorkbookTree, Worksheet } from "#bridge/shared/office/workbook-tree.ts";
+import { namespaces, officeContentType, OfficePackage } from "../office-package.ts";
+import { child, toNumber } from "../xml-reader.ts";
+import { rewrite, setChildren, tag, words } from "../xml-writer.ts";
+import { type ParsedWorkbook, parseWorkbookParts, type SheetEntry } from "./read-workbook.ts";
+import { createSheetNamer, followSheetNames, followSheetPositions } from "./sheet-list.ts";
+import { StyleSheet } from "./style-sheet.ts";
+import { writeSheet } from "./write-sheet.ts";
+
+const prefixes = { xmlns: namespaces.sheet, "xmlns:r": namespaces.relationships };
+const contentType = (name: string) => officeContentType(`spreadsheetml.${name}+xml`);
+
+const workbookOrder = words(`fileVersion fileSharing workbookPr workbookProtection bookViews sheets
+  functionGroups externalReferences definedNames calcPr oleSize customWorkbookViews pivotCaches
+  smartTagPr smartTagTypes webPublishing fileRecoveryPr webPublishObjects extLst`);
+
+/** A new sheet prints one page wide. */
+const emptySheet = tag(
+  "worksheet",
+  { xmlns: namespaces.sheet },
+  tag("sheetPr", {}, tag("pageSetUpPr", { fitToPage: true })),
+  tag("sheetData"),
+  tag("pageSetup", { fitToHeight: 0 }),
+);
+
+interface ListedSheet {
+  name: string;
+  markup: string;
+  old?: SheetEntry;
+}
+
+export function writeWorkbook({ worksheets, source }: WorkbookTree): Uint8Array {
+  if (!Array.isArray(worksheets)) throw new Error("It has no list of worksheets");
+  const archive = source ? OfficePackage.open(source) : emptyWorkbook();
+  const workbook = parseWorkbookParts(archive);
+  const sheets = worksheets.length > 0 ? worksheets : [{ name: "Sheet1", rows: [] }];
+  const { listed, hasChangedSheet } = writeSheets(archive, workbook, sheets);
+
+  const newPositions = workbook.sheets.map((entry) => listed.findIndex(({ old }) => old === entry));
+  const isSameList =
+    listed.length === workbook.sheets.length &&
+    listed.every(({ name, old }, index) => old === workbook.sheets[index] && name === old?.name);
+  if (isSameList && !hasChangedSheet) return archive.toBytes();
+
+  const root = archive.xml(workbook.path);
+  const changes = {
+    sheets: tag(
+      "sheets",
+      {},
+      listed.map(({ markup }) => markup),
+    ),
+    calcPr: tag("calcPr", { ...child(root, "calcPr")?.attributes, fullCalcOnLoad: true }),
+    ...followSheetPositions(root, newPositions),
+  };
+  const content = setChildren(root, workbookOrder, changes);
+  archive.setContent(workbook.path, content, { ...prefixes, ...root.attributes });
+  // A cache of the cells that have formulas. A stale one counts as damage, a missing one is rebuilt.
+  const calculationChain = archive.relatedPart(workbook.path, "calcChain");
+  if (calculationChain) archive.remove(workbook.path, calculationChain);
+
+  // An old name that is still in use may have been meant by a formula that was just edited.
+  const namesInUse = new Set(listed.map(({ name }) => name.toLowerCase()));
+  const newNames = workbook.sheets
+    .map(
+      ({ name }, index) =>
+        [name.toLowerCase(), listed[newPositions[index] ?? -1]?.name ?? null] as const,
+    )
+    .filter(([name]) => !namesInUse.has(name));
+  followSheetNames(archive, new Map(newNames));
+  return archive.toBytes();
+}
+
+function emptyWorkbook(): OfficePackage {
+  const archive = OfficePackage.empty();
+  archive.addMainPart("xl/workbook.xml", contentType("sheet.main"), tag("workbook", prefixes));
+  return archive;
+}
+
+/** Writes, adds and removes the parts of the sheets, and returns the workbook's new list of them. */
+function writeSheets(archive: OfficePackage, workbook: ParsedWorkbook, sheets: Worksheet[]) {
+  const context = { ...workbook, styleSheet: new StyleSheet(archive, workbook.path) };
+  const withoutCells = workbook.sheets.filter(({ path }) => !path);
+  const unclaimed = new Map(workbook.sheets.flatMap((old) => (old.path ? [[old.path, old]] : [])));
+  const cleanName = createSheetNamer(withoutCells.map(({ name }) => name));
+  const ids = workbook.sheets.map(({ element }) => toNumber(element.attributes.sheetId) ?? 0);
+  let lastId = Math.max(0, ...ids);
+  let hasChangedSheet = false;
+
+  const listed = sheets.map((sheet): ListedSheet => {
+    const name = cleanName(sheet.name);
+    const old = unclaimed.get(sheet.sourceId ?? "");
+    const path = old?.path ?? archive.freePath("xl/worksheets/sheet#.xml");
+    unclaimed.delete(path);
+    if (!old) archive.add(path, contentType("worksheet"), emptySheet);
+    if (writeSheet(archive, path, sheet, context)) hasChangedSheet = true;
+    if (old) return { name, old, markup: rewrite(old.element, { name }) };
+    const id = archive.relate(workbook.path, "worksheet", path);
+    return { name, markup: tag("sheet", { name, sheetId: ++lastId, "r:id": id }) };
+  });
+  for (const old of withoutCells) {
+    const entry = { name: old.name, old, markup: rewrite(old.element, {}) };
+    listed.splice(workbook.sheets.indexOf(old), 0, entry);
+  }
+  for (const path of unclaimed.keys()) archive.remove(workbook.path, path);
+  context.styleSheet.save();
+  return { listed, hasChangedSheet };
+}

@@ -1,0 +1,157 @@
+import ExcelJS from "exceljs";
+import { expect, test } from "vitest";
+import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
+import { changedParts, partsOf, validationErrors } from "../../test-support/office-files.ts";
+import { generateOfficeWorkbook, parseOfficeWorkbook } from "../index.ts";
+import { shiftSharedFormula } from "./formulas.ts";
+
+const day = new Date("2024-03-05T14:30:00Z");
+const richText = [{ text: "Rich ", font: { bold: true } }, { text: "text" }];
+
+/** Written by another library, with much that the tree does not show. */
+async function foreignWorkbook(): Promise<Uint8Array> {
+  const workbook = new ExcelJS.Workbook();
+  const sheet = workbook.addWorksheet("Prices", { views: [{ state: "frozen", ySplit: 1 }] });
+  sheet.addRows([["00501", day, { richText }, true], [2], [3]]);
+  sheet.fillFormula("B2:B3", "A2*$A$2", [4, 6]);
+  sheet.getCell("A2").style = {
+    font: { name: "Georgia", italic: true },
+    border: { top: { style: "thick" } },
+    numFmt: "0.000",
+  };
+  sheet.getCell("A3").dataValidation = { type: "whole", operator: "between", formulae: [1, 9] };
+  sheet.getCell("A3").note = "A comment";
+  sheet.mergeCells("D2:E3");
+  sheet.getRow(6).height = 40;
+  sheet.getCell("A6").value = "Gone";
+  workbook.addWorksheet("Scratch", { pageSetup: { printArea: "A1:B2" } });
+  const totals = workbook.addWorksheet("Totals", { pageSetup: { printArea: "A1:C3" } });
+  totals.getCell("A1").value = { formula: 'SUM(Prices!B2:B3)&"Prices!"', result: "10Prices!" };
+  return new Uint8Array(await workbook.xlsx.writeBuffer());
+}
+
+const load = (bytes: Uint8Array) => new ExcelJS.Workbook().xlsx.load(new Uint8Array(bytes).buffer);
+
+function cellOf(tree: WorkbookTree, reference: string, sheet = 0) {
+  return tree.worksheets[sheet]!.rows.flatMap(({ cells }) => cells).find(
+    (cell) => cell.reference === reference,
+  )!;
+}
+
+test("a workbook is read with typed values and whole formulas, and is written back unchanged", async () => {
+  const original = await foreignWorkbook();
+  const tree = await parseOfficeWorkbook(original);
+  expect(["A1", "B1", "C1", "D1", "B3"].map((reference) => cellOf(tree, reference))).toMatchObject([
+    { value: "00501" },
+    { value: day },
+    { value: { text: "Rich text" } },
+    { value: true },
+    { value: 6, formula: "A3*$A$2" },
+  ]);
+  expect(changedParts(original, await generateOfficeWorkbook(structuredClone(tree)))).toEqual([]);
+});
+
+test("edited cells change, and the rest of the sheet and of their own style stays", async () => {
+  const original = await foreignWorkbook();
+  const tree = await parseOfficeWorkbook(original);
+  const sheet = tree.worksheets[0]!;
+  const styled = cellOf(tree, "A2");
+  styled.style = {
+    base: Number(styled.style),
+    font: { bold: true, italic: false },
+    fill: { color: "FFEE00" },
+  };
+  Object.assign(cellOf(tree, "B2"), { formula: undefined, value: " a < b _x0041_ " });
+  sheet.rows = sheet.rows.filter(({ rowNumber }) => rowNumber !== 6);
+  sheet.rows.push({ rowNumber: 4, cells: [cellOf(tree, "B1"), cellOf(tree, "C1")] });
+  sheet.dataValidations?.push({
+    type: "list",
+    sqref: "A9",
+    formula1: '"Yes,No"',
+    allowBlank: true,
+  });
+  const written = await generateOfficeWorkbook(tree);
+
+  const result = (await load(written)).getWorksheet("Prices")!;
+  expect(result.getCell("A2").style).toMatchObject({
+    font: { name: "Georgia", bold: true },
+    border: { top: { style: "thick" } },
+    fill: { fgColor: { argb: "FFFFEE00" } },
+    numFmt: "0.000",
+  });
+  expect(result.getCell("A2").font.italic).toBeUndefined();
+  expect(["A1", "B3", "B4", "C4", "A6"].map((address) => result.getCell(address).value)).toEqual([
+    "00501",
+    { formula: "A3*$A$2", result: 6 },
+    day,
+    { richText },
+    null,
+  ]);
+  expect(cellOf(await parseOfficeWorkbook(written), "B2").value).toBe(" a < b _x0041_ ");
+  expect(["A3", "A9"].map((address) => result.getCell(address).dataValidation.formulae)).toEqual([
+    [1, 9],
+    ['"Yes,No"'],
+  ]);
+  expect([result.getRow(6).height, result.getCell("E3").isMerged]).toEqual([40, true]);
+  expect(changedParts(original, written)).toEqual([
+    "xl/styles.xml",
+    "xl/workbook.xml",
+    "xl/worksheets/sheet1.xml",
+  ]);
+  const known = await validationErrors(original, "xlsx");
+  expect(
+    (await validationErrors(written, "xlsx")).filter((error) => !known.includes(error)),
+  ).toEqual([]);
+});
+
+test("formulas and names follow sheets that are renamed, moved and deleted", async () => {
+  const tree = await parseOfficeWorkbook(await foreignWorkbook());
+  const [prices, , totals] = tree.worksheets;
+  const worksheets = [totals!, { ...prices!, name: "Bob's" }, { name: "New", rows: [] }];
+  const written = await generateOfficeWorkbook({ ...tree, worksheets });
+
+  const result = await load(written);
+  expect(result.worksheets.map(({ name, pageSetup }) => [name, pageSetup.printArea])).toEqual([
+    ["Totals", "A1:C3"],
+    ["Bob's", undefined],
+    ["New", undefined],
+  ]);
+  expect(result.getWorksheet("Totals")?.getCell("A1").formula).toBe(
+    `SUM('Bob''s'!B2:B3)&"Prices!"`,
+  );
+  expect(Object.keys(partsOf(written))).not.toContain("xl/worksheets/sheet2.xml");
+});
+
+test("sheet names are made valid and unique", async () => {
+  const long = "A very long name for a single sheet";
+  const names = ["Q1/Q2: [plan]?", long, long, "", "sheet"];
+  const written = await generateOfficeWorkbook({
+    worksheets: names.map((name) => ({ name, rows: [] })),
+  });
+  expect((await parseOfficeWorkbook(written)).worksheets.map(({ name }) => name)).toEqual([
+    "Q1 Q2 plan",
+    "A very long name for a single s",
+    "A very long name for a sing (2)",
+    "Sheet",
+    "sheet (2)",
+  ]);
+});
+
+test("a sheet with one cell in its last row stays one row, and a row beyond it is refused", async () => {
+  const inRow = (rowNumber: number) => ({
+    worksheets: [{ name: "Far", rows: [{ rowNumber, cells: [{ reference: "XFD1", value: 1 }] }] }],
+  });
+  const { worksheets } = await parseOfficeWorkbook(await generateOfficeWorkbook(inRow(1_048_576)));
+  expect(worksheets[0]?.rows).toEqual([
+    { rowNumber: 1_048_576, cells: [{ reference: "XFD1048576", value: 1 }] },
+  ]);
+  await expect(generateOfficeWorkbook(inRow(1_048_577))).rejects.toThrow("outside of a sheet");
+});
+
+test.each([
+  ["A1+$B1+C$1+$D$1", "B3+$B3+D$1+$D$1"],
+  ["LOG10(A1)&\"A1\"&'Q1 A1'!A1&AB1!A1", "LOG10(B3)&\"A1\"&'Q1 A1'!B3&AB1!B3"],
+  ["SUM(A:B,1:2)*1E3", "SUM(B:C,3:4)*1E3"],
+])("the shared formula %s is shifted", (formula, shifted) => {
+  expect(shiftSharedFormula(formula, 2, 1)).toBe(shifted);
+});

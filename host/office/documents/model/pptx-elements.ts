@@ -1,0 +1,105 @@
+// The shapes that slides are composed of.
+import {
+  type Fill,
+  type Frame,
+  type Shape,
+  type ShapeElement,
+  type SlideElement,
+  slideSizes,
+  type TextFormat,
+  type TextParagraph,
+  type TextRun,
+} from "#bridge/shared/office/presentation-tree.ts";
+
+export const wideSlide = slideSizes["16:9"];
+export const sideMargin = 685_800;
+export const contentWidth = 10_820_400;
+
+export type RunStyle = Omit<TextFormat, "fill"> & { color: string };
+type ParagraphFormat = TextParagraph["properties"];
+
+export const solid = (color: string): Fill => ({ type: "solid", color });
+
+export function frameAt(x: number, y: number, width: number, height: number): Frame {
+  return { x, y, width, height };
+}
+
+/** From margin to margin. */
+export const contentFrame = (y: number, height: number): Frame =>
+  frameAt(sideMargin, y, contentWidth, height);
+
+export function slideRect(frame: Frame, color: string, fields: Partial<Shape> = {}): ShapeElement {
+  return { shape: { ...frame, geometry: "rect", fill: solid(color), outline: {}, ...fields } };
+}
+
+export const slideBackdrop = (color: string): ShapeElement =>
+  slideRect({ x: 0, y: 0, ...wideSlide }, color);
+
+export function slideTopBar(height: number, color: string): ShapeElement {
+  return slideRect(frameAt(0, 0, wideSlide.width, height), color);
+}
+
+export function slideTextBox(
+  frame: Frame,
+  paragraphs: TextParagraph[],
+  anchor?: "center" | "top",
+): ShapeElement {
+  const textBody = { bodyProperties: anchor ? { anchor } : {}, paragraphs };
+  return { shape: { ...frame, geometry: "rect", fill: { type: "none" }, textBody } };
+}
+
+export function slideRun(text: string, { color, ...format }: RunStyle): TextRun {
+  return { text, ...format, fill: solid(color) };
+}
+
+/** A paragraph of one run. */
+export function slideParagraph(
+  text: string,
+  style: RunStyle,
+  properties?: ParagraphFormat,
+): TextParagraph {
+  return { ...(properties && { properties }), children: [slideRun(text, style)] };
+}
+
+export function slideText(frame: Frame, text: string, style: RunStyle): ShapeElement {
+  return slideTextBox(frame, [slideParagraph(text, style)]);
+}
+
+export const centered = { alignment: "center" };
+
+export function centeredSlideText(frame: Frame, text: string, style: RunStyle): ShapeElement {
+  return slideTextBox(frame, [slideParagraph(text, style, centered)], "center");
+}
+
+export function bulletFormat(spaceAfter: number, char = "•", indent = 228_600): ParagraphFormat {
+  return { bullet: { type: "char", char }, indent: -indent, marginIndent: indent, spaceAfter };
+}
+
+/** A filled box with text in its middle. */
+export function slideCard(
+  frame: Frame,
+  color: string,
+  paragraphs: TextParagraph[],
+  outline: Shape["outline"] = {},
+): ShapeElement {
+  const textBody = { bodyProperties: { anchor: "center" }, paragraphs };
+  return slideRect(frame, color, { outline, textBody });
+}
+
+/** The frame of one of `count` equal cards that fill a row. */
+export function cardFrame(row: Frame, index: number, count: number, gap: number): Frame {
+  const width = Math.floor((row.width - gap * (count - 1)) / count);
+  return { ...row, x: row.x + index * (width + gap), width };
+}
+
+/** The first row is the header. */
+export function slideTable(
+  y: number,
+  columnWidths: number[],
+  [headers = [], ...rows]: string[][],
+  headerColor: string,
+): SlideElement {
+  const headerRow = { cells: headers.map((text) => ({ text, fill: solid(headerColor) })) };
+  const dataRows = rows.map((row) => ({ cells: row.map((text) => ({ text })) }));
+  return { table: { ...contentFrame(y, 4_658_000), columnWidths, rows: [headerRow, ...dataRows] } };
+}

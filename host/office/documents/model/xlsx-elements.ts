@@ -1,0 +1,85 @@
+// The styles and rows that worksheets are composed of, in the template palette.
+import { columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
+import type {
+  CellStyle,
+  CellValue,
+  ColumnWidth,
+  SheetCell,
+  SheetRow,
+} from "#bridge/shared/office/workbook-tree.ts";
+import { templatePalette } from "./color-schemes.ts";
+
+const { primary, primaryText, surface, muted, border } = templatePalette;
+const thinLine = { style: "thin", color: border };
+
+export const currencyFormat = "$#,##0.00";
+export const percentFormat = "0.0%";
+export const integerFormat = "#,##0";
+
+const emphasized: CellStyle = {
+  font: { bold: true, color: primary, size: 10 },
+  fill: { type: "solid", color: surface },
+};
+
+export const headerCellStyle: CellStyle = {
+  font: { bold: true, color: primaryText, size: 10 },
+  fill: { type: "solid", color: primary },
+  alignment: { vertical: "center" },
+};
+export const sectionCellStyle: CellStyle = { ...emphasized, border: { bottom: thinLine } };
+export const totalCellStyle: CellStyle = { ...emphasized, border: { top: thinLine } };
+export const labelCellStyle: CellStyle = { font: { bold: true, color: muted, size: 9 } };
+export const noteCellStyle: CellStyle = { font: { color: muted, italic: true, size: 9 } };
+const borderedCellStyle: CellStyle = { border: { bottom: thinLine } };
+const sheetTitleStyle: CellStyle = { font: { bold: true, color: primary, size: 16 } };
+const sheetSubtitleStyle: CellStyle = { font: { color: muted, italic: true, size: 10 } };
+
+/** Column and rows count from 1. */
+export function sumFormula(column: number, firstRow: number, lastRow: number): string {
+  const letters = columnLettersFromOne(column);
+  return `SUM(${letters}${firstRow}:${letters}${lastRow})`;
+}
+
+export const spreadsheetCell = (value: CellValue, style?: CellStyle): SheetCell =>
+  style ? { value, style } : { value };
+
+export const spreadsheetRow = (...cells: SheetCell[]): SheetRow => ({ cells });
+
+export const emptyRow = spreadsheetRow(spreadsheetCell(""));
+
+export function spreadsheetHeaderRow(values: string[]): SheetRow {
+  return { cells: values.map((value) => spreadsheetCell(value, headerCellStyle)) };
+}
+
+/** `styles` add to the border, by position. */
+export function spreadsheetRowWithBorder(
+  values: CellValue[],
+  styles: (CellStyle | undefined)[] = [],
+): SheetRow {
+  return {
+    cells: values.map((value, index) =>
+      spreadsheetCell(value, { ...borderedCellStyle, ...styles[index] }),
+    ),
+  };
+}
+
+export function spreadsheetColumnWidths(widths: number[]): ColumnWidth[] {
+  return widths.map((width, index) => ({ min: index + 1, max: index + 1, width }));
+}
+
+export function spreadsheetTitleRows(title: string, subtitle: string): SheetRow[] {
+  return [
+    spreadsheetRow(spreadsheetCell(title, sheetTitleStyle)),
+    spreadsheetRow(spreadsheetCell(subtitle, sheetSubtitleStyle)),
+    emptyRow,
+  ];
+}
+
+export function spreadsheetLabelValueRow(...pairs: [label: string, value: CellValue][]): SheetRow {
+  return {
+    cells: pairs.flatMap(([label, value]) => [
+      spreadsheetCell(label, labelCellStyle),
+      spreadsheetCell(value),
+    ]),
+  };
+}

@@ -1,0 +1,7 @@
+import { registerParseOfficeFile } from "./parse-file.ts";
+import { registerWriteOfficeFiles } from "./write-file.ts";
+
+export function registerOfficeFileHandlers(): void {
+  registerParseOfficeFile();
+  registerWriteOfficeFiles();
+}
