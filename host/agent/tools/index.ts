@@ -33,6 +33,7 @@ import { searchReplaceTool } from "./files/search-replace.ts";
 import { writeFileTool } from "./files/write-file.ts";
 import { createListMcpServersTool } from "./list-mcp-servers.ts";
 import { createMediaTools } from "./media.ts";
+import { officeFileTools } from "./office/index.ts";
 import { planTaskGraphTool } from "./plan-task-graph.ts";
 import { spawnSubagentTool } from "./spawn-subagent.ts";
 import { createExitPlanTool, createWritePlanTool } from "./turn/plan.ts";
@@ -79,6 +80,7 @@ export function listCatalogTools({ tools, mcp, media }: AgentServices): AgentToo
     exploreChatHistoryTool,
     readGuideTool,
     readLogsTool,
+    ...officeFileTools,
     ...(mcp ? [createListMcpServersTool(mcp)] : []),
     ...(media ? createMediaTools(media) : []),
     ...tools,

@@ -39,7 +39,10 @@ export function writeLine(name: string, color: string | undefined, width = 12_70
   return tag(name, { w: whole(width) }, solidFill(color) || tag("a:noFill"));
 }
 
-export function writeFrame(name: string, { x = 0, y = 0, width = 0, height = 0 }: Partial<Frame>): string {
+export function writeFrame(
+  name: string,
+  { x = 0, y = 0, width = 0, height = 0 }: Partial<Frame>,
+): string {
   const size = { cx: whole(Math.max(0, width)), cy: whole(Math.max(0, height)) };
   return tag(name, {}, tag("a:off", { x: whole(x), y: whole(y) }), tag("a:ext", size));
 }

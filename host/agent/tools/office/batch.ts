@@ -1,0 +1,122 @@
+import { extname, posix } from "node:path";
+import { z } from "zod";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import type { MailMergeReport } from "#host/office/documents/batch/mail-merge.ts";
+import {
+  type OfficeBatchRecord,
+  parseOfficeBatchCsv,
+  parseOfficeBatchRecords,
+  toBatchRecord,
+} from "#host/office/documents/batch/records.ts";
+import { officeKinds } from "#host/office/documents/codec/index.ts";
+import { toPlaceholderValues } from "#host/office/documents/templates/placeholders.ts";
+import { defineTool } from "../../tool-set/tool.ts";
+import { changeFiles } from "../files/change-files.ts";
+import { anyRecord, colorFields, optionalText, recordList } from "./fields.ts";
+import { officeFileTag, readAppFile, writeOfficeFile } from "./office-files.ts";
+
+const maxOfficeBatchRecords = 20_000;
+
+const dataFileParsers = new Map([
+  [".json", parseOfficeBatchRecords],
+  [".csv", parseOfficeBatchCsv],
+]);
+
+const batchInput = z.object({
+  kind: z.string().describe('Document kind: "docx", "pptx", or "xlsx".'),
+  template: optionalText,
+  outputDir: z.string(),
+  records: recordList.describe(
+    'Inline records, e.g. [{ "filename": "acme", "values": { "[Client Name]": "Acme Corp" } }]. "filename" is optional and auto-numbered when omitted.',
+  ),
+  dataFile: optionalText.describe(
+    'Project-relative path to a .json (array of record objects) or .csv (header row + data rows) file to use instead of "records" — the right choice for hundreds to thousands of records.',
+  ),
+  filenameField: optionalText.describe(
+    'Column/key in each CSV or JSON record to use as that file\'s name (extension is added automatically). Ignored for inline "records" that already set "filename".',
+  ),
+  filenamePrefix: optionalText.describe(
+    'Prefix for auto-numbered filenames when no filename is available. Defaults to "document".',
+  ),
+  values: anyRecord.optional(),
+  ...colorFields,
+});
+
+export const createOfficeDocumentsBatchTool = defineTool({
+  name: "create_office_documents_batch",
+  description:
+    'Batch generate office files (mail-merge) from one template. Use inline "records" or point "dataFile" to .json/.csv for thousands of rows.',
+  input: batchInput,
+  scopedPaths: ({ dataFile, outputDir }) => (dataFile ? [dataFile, outputDir] : [outputDir]),
+  failure: () => "Error generating files",
+  run: (input, call) =>
+    // The data file may be written by an earlier call of the same step, so it is read in turn too.
+    changeFiles(call, async () => {
+      const refuse = (result: string) => ({ paths: [], result });
+      const kind = officeKinds.find((each) => each === input.kind);
+      if (!kind) return refuse('Invalid "kind": must be "docx", "pptx", or "xlsx".');
+      const records = await readRecords(call.appPath, input);
+      if (typeof records === "string") return refuse(records);
+      if (records.length === 0) return refuse("No records to generate.");
+      if (records.length > maxOfficeBatchRecords)
+        return refuse(
+          `Too many records: ${records.length} (max ${maxOfficeBatchRecords} per call). Split into multiple calls.`,
+        );
+
+      const { runMailMerge } = await import("#host/office/documents/batch/mail-merge.ts");
+      const started = performance.now();
+      const report = await runMailMerge({
+        ...input,
+        kind,
+        records,
+        sharedValues: toPlaceholderValues(input.values),
+        writeFile: (name, bytes) =>
+          writeOfficeFile(call.appPath, posix.join(input.outputDir, name), bytes),
+        abortSignal: call.abortSignal,
+      });
+      const seconds = ((performance.now() - started) / 1000).toFixed(1);
+      const folder = `${input.outputDir.replace(/\/+$/, "")}/`;
+      const summary = `Generated ${report.written}/${records.length} ${kind} files in ${folder} (${seconds}s).`;
+      return {
+        paths: report.firstPaths,
+        needsFullSync: report.written > report.firstPaths.length,
+        result: [summary, ...reportLines(report, folder)].join("\n"),
+      };
+    }),
+});
+
+/** Returns a text for the model when there are none to be had. */
+async function readRecords(
+  appPath: string,
+  { dataFile, filenameField, records = [] }: z.infer<typeof batchInput>,
+): Promise<OfficeBatchRecord[] | string> {
+  if (!dataFile) {
+    if (records.length > 0) return records.map((record) => toBatchRecord(record));
+    return 'Provide either "records" (inline) or "dataFile" (a .json/.csv path in the project).';
+  }
+  try {
+    const bytes = await readAppFile(appPath, dataFile);
+    if (!bytes) return `Data file not found: ${dataFile}`;
+    const parse = dataFileParsers.get(extname(dataFile).toLowerCase());
+    return (
+      parse?.(bytes.toString(), filenameField) ??
+      `Unsupported data file type: ${dataFile} (use .json or .csv).`
+    );
+  } catch (error) {
+    return `Error reading data file: ${errorMessage(error)}`;
+  }
+}
+
+function reportLines(
+  { written, failed, firstPaths, firstFailures }: MailMergeReport,
+  folder: string,
+) {
+  const unnamed = written - firstPaths.length;
+  return [
+    ...(failed > 0 ? [`${failed} failed:`] : []),
+    ...firstFailures.map((failure) => `- ${failure}`),
+    ...(failed > firstFailures.length ? ["- ..."] : []),
+    ...firstPaths.map(officeFileTag),
+    ...(unnamed > 0 ? [`...and ${unnamed} more in ${folder}.`] : []),
+  ];
+}

@@ -1,0 +1,73 @@
+import { z } from "zod";
+import {
+  buildDocxFromToolInput,
+  type DocumentInput,
+  hasDocumentContent,
+} from "#host/office/documents/builders/docx.ts";
+import { generateOfficeDocument } from "#host/office/documents/codec/index.ts";
+import { anyRecord, colorFields, optionalText, recordList } from "./fields.ts";
+import { defineCreateTool, defineEditTool, type OfficeFormat } from "./write-tools.ts";
+
+const format: OfficeFormat<DocumentInput> = {
+  kind: "docx",
+  noun: "document",
+  hasContent: hasDocumentContent,
+  generate: (input) => generateOfficeDocument(buildDocxFromToolInput(input)),
+};
+
+const content = z.union([z.string(), z.array(anyRecord)]).optional();
+const sections = z.array(z.union([anyRecord, z.string()])).optional();
+
+const createInput = z.object({
+  filename: z.string().describe("Output filename ending in .docx"),
+  template: optionalText.describe(
+    "Template name (optional). If omitted, generates custom-designed document from markdown/blocks.",
+  ),
+  values: anyRecord
+    .optional()
+    .describe(
+      'Map of placeholder -> replacement text, e.g. { "[Client / Company Name]": "Acme Corp", "[$ amount]": "$5,000" }.',
+    ),
+  ...colorFields,
+  title: optionalText.describe("Document title."),
+  subtitle: optionalText.describe("Document subtitle."),
+  author: optionalText.describe("Document author or metadata."),
+  date: optionalText.describe("Document date metadata."),
+  markdown: optionalText.describe(
+    "Full document content formatted in Markdown (headings, lists, tables, callouts, bold/italic).",
+  ),
+  content: content.describe("Markdown string or array of document blocks."),
+  blocks: recordList.describe(
+    "Structured blocks: heading, paragraph, bullet_list, table, callout, divider, spacer.",
+  ),
+  sections,
+});
+
+export const createDocumentTool = defineCreateTool<z.infer<typeof createInput>>(
+  format,
+  {
+    description:
+      'Create a Word document (.docx). You can use a template (pass "template" and "values") OR create custom-designed documents (pass "markdown", "content", "blocks", or "sections"). Set "colorScheme" to recolor.',
+    input: createInput,
+  },
+  (input) => Boolean(input.template) || !(input.title || hasDocumentContent(input)),
+);
+
+export const editDocumentTool = defineEditTool(format, {
+  description:
+    "Edit an existing Word document (.docx): regenerate it from a template with corrected values/colors, or overwrite with custom markdown/blocks/sections.",
+  input: z.object({
+    filename: z.string().describe("Existing .docx file to edit"),
+    template: optionalText.describe("Base template name (optional)."),
+    values: anyRecord.optional(),
+    ...colorFields,
+    title: optionalText.describe("Document title"),
+    subtitle: optionalText.describe("Document subtitle"),
+    author: optionalText,
+    date: optionalText,
+    markdown: optionalText.describe("Markdown text content"),
+    content: content.describe("Markdown string or array of blocks"),
+    blocks: recordList,
+    sections,
+  }),
+});

@@ -1,0 +1,49 @@
+import { mkdir, readFile } from "node:fs/promises";
+import { dirname } from "node:path";
+import { collectOfficeText } from "#bridge/shared/office/text.ts";
+import { escapeXmlAttribute } from "#bridge/shared/response-tags/escaping.ts";
+import { RESPONSE_TAG_PREFIX } from "#bridge/shared/response-tags/vocabulary.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { findEntry, locateFile } from "#host/chat/applier/locate.ts";
+import {
+  type OfficeKind,
+  officeKindOf,
+  officeParsers,
+} from "#host/office/documents/codec/index.ts";
+
+/** The chat shows it as a card with a preview. */
+export const officeFileTag = (path: string): string =>
+  `<${RESPONSE_TAG_PREFIX}office-file path="${escapeXmlAttribute(path)}" />`;
+
+/** Any other extension is replaced. */
+export function withOfficeExtension(name: string, kind: OfficeKind): string {
+  return officeKindOf(name) === kind ? name : `${name.replace(/\.[^./\\]+$/, "")}.${kind}`;
+}
+
+/** Returns the path relative to the app. */
+export async function writeOfficeFile(
+  appPath: string,
+  name: string,
+  bytes: Uint8Array,
+): Promise<string> {
+  const { relativePath, fullPath } = await locateFile(appPath, name);
+  await mkdir(dirname(fullPath), { recursive: true });
+  await writeWholeFile(fullPath, bytes, { flushNew: false });
+  return relativePath;
+}
+
+/** Undefined when there is no such file. */
+export async function readAppFile(appPath: string, name: string): Promise<Buffer | undefined> {
+  const { fullPath } = await locateFile(appPath, name);
+  return (await findEntry(fullPath)) && readFile(fullPath);
+}
+
+export async function readOfficeText(appPath: string, name: string): Promise<string> {
+  const bytes = await readAppFile(appPath, name);
+  if (!bytes) return `File not found: ${name}`;
+  const kind = officeKindOf(name);
+  if (!kind) return `Unsupported file type: ${name}`;
+  return collectOfficeText(await officeParsers[kind](bytes))
+    .filter(Boolean)
+    .join("\n");
+}

@@ -1,0 +1,47 @@
+import { z } from "zod";
+import {
+  buildPptxFromToolInput,
+  type PresentationInput,
+} from "#host/office/documents/builders/pptx.ts";
+import { generateOfficePresentation } from "#host/office/documents/codec/index.ts";
+import { anyRecord, colorFields, optionalText, recordList } from "./fields.ts";
+import { defineCreateTool, defineEditTool, type OfficeFormat } from "./write-tools.ts";
+
+const format: OfficeFormat<PresentationInput> = {
+  kind: "pptx",
+  noun: "presentation",
+  hasContent: ({ slides = [] }) => slides.length > 0,
+  generate: (input) => generateOfficePresentation(buildPptxFromToolInput(input)),
+};
+
+export const createPresentationTool = defineCreateTool(format, {
+  description:
+    'Create a PowerPoint presentation (.pptx). You can use a template (pass "template" and "values") OR create custom slides (pass "slides" array with layouts: title, bullets, stats, table, split, quote, section, closing).',
+  input: z.object({
+    filename: z.string().describe("Output filename ending in .pptx"),
+    template: optionalText.describe(
+      "Template name (optional). If omitted, generates custom deck from slides.",
+    ),
+    values: anyRecord
+      .optional()
+      .describe("Map of placeholder -> replacement text when using a template."),
+    ...colorFields,
+    title: optionalText.describe("Presentation title."),
+    slides: recordList.describe(
+      'Array of slide layout objects: { layout: "title"|"bullets"|"stats"|"table"|"split"|"quote"|"section"|"closing", title: "...", items: [...], stats: [...], headers: [...], rows: [...] }',
+    ),
+  }),
+});
+
+export const editPresentationTool = defineEditTool(format, {
+  description:
+    "Edit an existing PowerPoint presentation (.pptx): regenerate it from a template with corrected values/colors, or overwrite with custom slides.",
+  input: z.object({
+    filename: z.string().describe("Existing .pptx file to edit"),
+    template: optionalText.describe("Base template name (optional)."),
+    values: anyRecord.optional(),
+    ...colorFields,
+    title: optionalText,
+    slides: recordList,
+  }),
+});

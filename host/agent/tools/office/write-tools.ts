@@ -1,0 +1,111 @@
+// What the create and edit tools of the three formats have in common.
+import type { z } from "zod";
+import type { OfficeKind } from "#host/office/documents/codec/index.ts";
+import type { ColorChoice } from "#host/office/documents/model/color-schemes.ts";
+import { instantiateOfficeTemplate } from "#host/office/documents/templates/instantiate.ts";
+import { toPlaceholderValues } from "#host/office/documents/templates/placeholders.ts";
+import type { OfficeTemplate } from "#host/office/documents/templates/template.ts";
+import { type AgentTool, defineTool, type ToolCall } from "../../tool-set/tool.ts";
+import { changeFiles } from "../files/change-files.ts";
+import {
+  officeFileTag,
+  readAppFile,
+  readOfficeText,
+  withOfficeExtension,
+  writeOfficeFile,
+} from "./office-files.ts";
+
+interface FileInput extends ColorChoice {
+  filename: string;
+  template?: string;
+  values?: Record<string, unknown>;
+  title?: string;
+}
+
+export interface OfficeFormat<Input> {
+  kind: OfficeKind;
+  /** As in the names of the tools. */
+  noun: "document" | "spreadsheet" | "presentation";
+  hasContent(input: Input): boolean;
+  /** Generates a file from the content in the input. */
+  generate(input: Input): Promise<Uint8Array>;
+}
+
+interface ToolTexts<Input> {
+  description: string;
+  input: z.ZodType<Input>;
+}
+
+/** The catalogue is built when it is first needed. */
+export const loadTemplates = () => import("#host/office/documents/templates/registry.ts");
+
+export function defineCreateTool<Input extends FileInput>(
+  format: OfficeFormat<Input>,
+  texts: ToolTexts<Input>,
+  usesTemplate = (input: Input) => Boolean(input.template) && !format.hasContent(input),
+): AgentTool {
+  return defineTool({
+    name: `create_${format.noun}`,
+    ...texts,
+    scopedPaths: ({ filename }) => [withOfficeExtension(filename, format.kind)],
+    failure: () => `Error creating ${format.noun}`,
+    run: (input, call) =>
+      changeFiles(call, async () => {
+        const { resolveOfficeTemplate } = await loadTemplates();
+        const template = usesTemplate(input)
+          ? resolveOfficeTemplate(format.kind, input.template)
+          : undefined;
+        return write("Created", format, input, template, call);
+      }),
+  });
+}
+
+/** An edit generates the whole file again; nothing of the old one is kept. */
+export function defineEditTool<Input extends FileInput>(
+  format: OfficeFormat<Input>,
+  texts: ToolTexts<Input>,
+): AgentTool {
+  const refuse = (result: string) => ({ paths: [], result });
+  return defineTool({
+    name: `edit_${format.noun}`,
+    ...texts,
+    scopedPaths: ({ filename }) => [withOfficeExtension(filename, format.kind)],
+    failure: () => `Error editing ${format.noun}`,
+    run: (input, call) =>
+      changeFiles(call, async () => {
+        // Fails on a file that is something else than its name says, which must not be overwritten.
+        await readOfficeText(call.appPath, input.filename);
+        if (format.hasContent(input)) return write("Edited", format, input, undefined, call);
+
+        const template = (await loadTemplates()).findOfficeTemplate(format.kind, input.template);
+        if (input.template && !template) return refuse(`Unknown template: ${input.template}`);
+        // The builders would replace the file by their sample.
+        if (
+          !template &&
+          (await readAppFile(call.appPath, withOfficeExtension(input.filename, format.kind)))
+        )
+          return refuse(
+            "Nothing was written: an edit replaces the whole file, so pass a template or the full new content.",
+          );
+        return write("Edited", format, input, template, call);
+      }),
+  });
+}
+
+async function write<Input extends FileInput>(
+  verb: string,
+  format: OfficeFormat<Input>,
+  input: Input,
+  template: OfficeTemplate | undefined,
+  { appPath }: ToolCall,
+) {
+  const bytes = template
+    ? await instantiateOfficeTemplate(template, input)(toPlaceholderValues(input.values))
+    : await format.generate(input);
+  const path = await writeOfficeFile(
+    appPath,
+    withOfficeExtension(input.filename, format.kind),
+    bytes,
+  );
+  return { paths: [path], result: `${verb} ${path}\n${officeFileTag(path)}` };
+}

@@ -1,0 +1,30 @@
+import type { OfficeKind } from "../codec/index.ts";
+
+function cleanName(name: string): string {
+  return name
+    .trim()
+    .replaceAll(/[\\/]/g, "-")
+    .replace(/^\.+/, "")
+    .replaceAll(/[<>:"|?*]/g, "")
+    .replaceAll(/\s+/g, " ")
+    .trim();
+}
+
+/** Returns a function that gives the record at a position (from 1) a name that no other has. */
+export function createBatchFileNamer(kind: OfficeKind, recordCount: number, prefix = "") {
+  const digits = Math.max(3, String(recordCount).length);
+  const extension = `.${kind}`;
+  /** For each name in use, the number to try for its next namesake. */
+  const nextNumbers = new Map<string, number>();
+
+  return (wished: string | undefined, position: number): string => {
+    const automatic = `${prefix.trim() || "document"}-${String(position).padStart(digits, "0")}`;
+    const cleaned = cleanName(wished ?? "") || cleanName(automatic);
+    const first = cleaned.toLowerCase().endsWith(extension) ? cleaned : cleaned + extension;
+    let name = first;
+    let number = nextNumbers.get(first) ?? 2;
+    while (nextNumbers.has(name)) name = first.replace(/\.[^.]+$/, `-${number++}$&`);
+    nextNumbers.set(name, 2).set(first, number);
+    return name;
+  };
+}

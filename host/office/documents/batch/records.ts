@@ -1,0 +1,52 @@
+import { parseCsvRows } from "#bridge/shared/csv.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { isRecord, recordOf } from "../builders/loose-input.ts";
+import { type PlaceholderValues, toPlaceholderValues } from "../templates/placeholders.ts";
+
+export interface OfficeBatchRecord {
+  /** The name wished for this record's file. */
+  filename?: string;
+  values: PlaceholderValues;
+}
+
+/** A record is `{ filename, values }`, or holds its values itself. */
+export function toBatchRecord(element: unknown, filenameField?: string): OfficeBatchRecord {
+  const { filename, ...fields } = recordOf(element);
+  const source = isRecord(fields.values) ? fields.values : fields;
+  const inField = filenameField === undefined ? undefined : source[filenameField];
+  const name = [filename, typeof inField === "number" ? String(inField) : inField].find(
+    (each) => typeof each === "string",
+  );
+  return { filename: name, values: toPlaceholderValues(source) };
+}
+
+/** Returns a text for the model when the file is no JSON array. */
+export function parseOfficeBatchRecords(
+  text: string,
+  filenameField?: string,
+): OfficeBatchRecord[] | string {
+  let elements: unknown;
+  try {
+    elements = JSON.parse(text.replace(/^\uFEFF/, ""));
+  } catch (error) {
+    return `Invalid JSON: ${errorMessage(error)}`;
+  }
+  if (!Array.isArray(elements)) return "Data file must be a JSON array of records.";
+  return elements.map((element) => toBatchRecord(element, filenameField));
+}
+
+/** The first row names the values. Returns a text for the model when there is none. */
+export function parseOfficeBatchCsv(
+  text: string,
+  filenameField?: string,
+): OfficeBatchRecord[] | string {
+  const [headers, ...rows] = parseCsvRows(text);
+  if (!headers) return "CSV data file is empty.";
+  return rows.map((row) => {
+    const values = new Map(headers.map((header, column) => [header, row[column] ?? ""]));
+    return {
+      filename: filenameField === undefined ? undefined : values.get(filenameField),
+      values,
+    };
+  });
+}

@@ -1,0 +1,126 @@
+import type {
+  DocumentBlock,
+  DocumentSection,
+  DocumentTree,
+} from "#bridge/shared/office/document-tree.ts";
+import {
+  type ColorChoice,
+  type OfficeColorScheme,
+  resolveColorScheme,
+} from "../model/color-schemes.ts";
+import {
+  bodyParagraph,
+  headingParagraph,
+  ruleParagraph,
+  singleLine,
+  standardPageSetup,
+  textParagraph,
+  titleParagraph,
+} from "../model/docx-elements.ts";
+import { mapTexts } from "../model/map-texts.ts";
+import { blocksToDocxBlocks } from "./docx-blocks.ts";
+import { markdownToDocxBlocks } from "./docx-markdown.ts";
+import {
+  hasChildWith,
+  isFilledList,
+  isFilledText,
+  isRecord,
+  listOf,
+  recordOf,
+} from "./loose-input.ts";
+
+export interface DocumentInput extends ColorChoice {
+  title?: string;
+  subtitle?: string;
+  author?: string;
+  date?: string;
+  markdown?: string;
+  /** Markdown, or a list of blocks. */
+  content?: unknown;
+  blocks?: unknown[];
+  /** Markdown texts, records with a title and content, or finished section trees. */
+  sections?: unknown[];
+}
+
+export function hasDocumentContent(input: DocumentInput): boolean {
+  let hasText = false;
+  mapTexts(input.sections, (text) => {
+    hasText ||= isFilledText(text);
+    return text;
+  });
+  return hasText || directContent(input) !== undefined;
+}
+
+/** Markdown or blocks, from the first field that has any. */
+function directContent({ markdown, content, blocks }: DocumentInput) {
+  return [markdown, content].find(isFilledText) ?? [blocks, content].find(isFilledList);
+}
+
+export function buildDocxFromToolInput(input: DocumentInput): DocumentTree {
+  const { title, sections = [] } = input;
+  const scheme = resolveColorScheme(input);
+  const content = directContent(input);
+  if (!content && isDocumentSectionTree(sections)) return { title, sections };
+
+  const body = content
+    ? contentToBlocks(content, scheme)
+    : sections.flatMap((section) => sectionToBlocks(section, scheme));
+  const children = [...openingBlocks(input, scheme), ...body];
+  return {
+    title,
+    sections: [
+      { ...standardPageSetup, children: children.length > 0 ? children : sampleBlocks(scheme) },
+    ],
+  };
+}
+
+function isDocumentSectionTree(sections: unknown[]): sections is DocumentSection[] {
+  return (
+    sections.every(isRecord) &&
+    sections.some((section) => hasChildWith(section, "paragraph", "table"))
+  );
+}
+
+function contentToBlocks(content: unknown, scheme: OfficeColorScheme): DocumentBlock[] {
+  return typeof content === "string"
+    ? markdownToDocxBlocks(content, scheme)
+    : blocksToDocxBlocks(listOf(content), scheme);
+}
+
+function sectionToBlocks(section: unknown, scheme: OfficeColorScheme): DocumentBlock[] {
+  if (typeof section === "string") return markdownToDocxBlocks(section, scheme);
+  const { title, markdown, content, blocks, children } = recordOf(section);
+  const body =
+    [markdown, content].find(isFilledText) ?? [blocks, children, content].find(isFilledList);
+  return [
+    ...(typeof title === "string" ? [headingParagraph(title)] : []),
+    ...contentToBlocks(body, scheme),
+  ];
+}
+
+function openingBlocks(
+  { title, subtitle, author, date }: DocumentInput,
+  scheme: OfficeColorScheme,
+) {
+  if (!title) return [];
+  const mutedLine = (text: string | undefined, size: number, after: number, italic?: boolean) =>
+    text
+      ? [textParagraph(text, { italic, size, color: scheme.muted }, { spacing: { after } })]
+      : [];
+  return [
+    titleParagraph(title, { after: 60, color: scheme.primary }),
+    ...mutedLine(subtitle, 11.5, 160, true),
+    ...mutedLine([author, date].filter(Boolean).join("  •  "), 9.5, 180),
+    ruleParagraph(singleLine(scheme.secondary, 8, 4), { after: 240 }),
+  ];
+}
+
+function sampleBlocks(scheme: OfficeColorScheme): DocumentBlock[] {
+  return [
+    titleParagraph("Document Summary", { after: 60, color: scheme.primary }),
+    ruleParagraph(singleLine(scheme.secondary, 8, 4)),
+    bodyParagraph("This document was generated with professional custom styling.", {
+      italic: true,
+    }),
+  ];
+}

@@ -1,0 +1,39 @@
+// The builders take what a model wrote, where any field may be missing or of another type.
+
+export type LooseRecord = Partial<Record<string, unknown>>;
+
+export const isRecord = (value: unknown): value is LooseRecord =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+export const recordOf = (value: unknown): LooseRecord => (isRecord(value) ? value : {});
+
+export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+export const isFilledList = (value: unknown): value is unknown[] => listOf(value).length > 0;
+
+export const isFilledText = (value: unknown): value is string =>
+  typeof value === "string" && value.trim() !== "";
+
+/** Empty for an absent value, JSON for a list or a record. */
+export function textOf(value: unknown): string {
+  if (typeof value === "string") return value;
+  return value === undefined || value === null ? "" : JSON.stringify(value);
+}
+
+export const textsOf = (value: unknown): string[] => listOf(value).map(textOf);
+
+/** Undefined unless the value is a list of so many positive numbers. */
+export function widthsOf(value: unknown, count: number): number[] | undefined {
+  const widths = listOf(value).map(Number);
+  return widths.length === count && widths.every((width) => width > 0) ? widths : undefined;
+}
+
+/** Whether the value has `children` of which one has one of the fields, as the nodes of a tree do. */
+export function hasChildWith(value: unknown, ...fields: string[]): boolean {
+  return listOf(recordOf(value).children).some((each) =>
+    fields.some((field) => recordOf(each)[field]),
+  );
+}
+
+export const longestRow = (rows: unknown[][]): number =>
+  rows.reduce((most, row) => Math.max(most, row.length), 1);

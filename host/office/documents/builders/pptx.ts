@@ -1,0 +1,97 @@
+import type { PresentationTree, Slide } from "#bridge/shared/office/presentation-tree.ts";
+import {
+  type ColorChoice,
+  type OfficeColorScheme,
+  resolveColorScheme,
+} from "../model/color-schemes.ts";
+import { wideSlide } from "../model/pptx-elements.ts";
+import { bulletSlide, closingSlide, coverSlide, statsSlide } from "../model/slide-forms.ts";
+import { hasChildWith, isFilledList, type LooseRecord, recordOf, textOf } from "./loose-input.ts";
+import {
+  bulletsLayout,
+  closingLayout,
+  coverLayout,
+  quoteLayout,
+  sectionLayout,
+  type SlideLayout,
+  splitLayout,
+  statsLayout,
+  tableLayout,
+} from "./pptx-layouts.ts";
+
+export interface PresentationInput extends ColorChoice {
+  title?: string;
+  slides?: unknown[];
+}
+
+/** The first that a slide names or whose fields it has is taken. */
+const layouts: { names: string[]; fits?(spec: LooseRecord): unknown; build: SlideLayout }[] = [
+  { names: ["title", "cover"], fits: ({ cover }) => cover, build: coverLayout },
+  {
+    names: ["stats", "metrics", "numbers"],
+    fits: ({ stats }) => Array.isArray(stats),
+    build: statsLayout,
+  },
+  {
+    names: ["table", "grid"],
+    fits: ({ headers, data }) => [headers, data].some(Array.isArray),
+    build: tableLayout,
+  },
+  {
+    names: ["split", "two_column", "comparison"],
+    fits: ({ left, right }) => left && right,
+    build: splitLayout,
+  },
+  {
+    names: ["quote", "callout"],
+    fits: ({ quote }) => typeof quote === "string",
+    build: quoteLayout,
+  },
+  { names: ["section", "divider"], build: sectionLayout },
+  { names: ["closing", "end", "thank_you"], fits: ({ closing }) => closing, build: closingLayout },
+];
+
+export function buildPptxFromToolInput(input: PresentationInput): PresentationTree {
+  const scheme = resolveColorScheme(input);
+  const slides = isFilledList(input.slides)
+    ? input.slides.map((spec) => buildSlideFromSpec(spec, scheme))
+    : sampleDeck(input.title);
+  return { title: input.title, size: wideSlide, slides };
+}
+
+const isSlideTree = (spec: unknown): spec is Slide => hasChildWith(spec, "shape", "table");
+
+function buildSlideFromSpec(given: unknown, scheme: OfficeColorScheme): Slide {
+  if (isSlideTree(given)) return given;
+  const spec = recordOf(given);
+  const layout = layouts.find(
+    ({ names, fits }) => names.includes(textOf(spec.layout)) || fits?.(spec),
+  );
+  const texts = {
+    title: textOf(spec.title ?? spec.heading),
+    subtitle: textOf(spec.subtitle ?? spec.desc),
+  };
+  return { children: (layout?.build ?? bulletsLayout)({ ...spec, ...texts }, scheme) };
+}
+
+function sampleDeck(title: string | undefined): Slide[] {
+  return [
+    coverSlide(
+      "STRATEGY",
+      title || "Executive Presentation",
+      "Strategic Architecture & System Overview",
+      "Velkrin Studio",
+    ),
+    bulletSlide("Key Objectives", [
+      "Core Capabilities: High reliability and zero blank documents",
+      "Visual Polish: Executive color palettes and balanced typography",
+      "Extensibility: Declarative schemas for slides, docs, and spreadsheets",
+    ]),
+    statsSlide("Impact Highlights", [
+      ["100%", "Reliability"],
+      ["4.5x", "Speed Improvement"],
+      ["Zero", "License Cost"],
+    ]),
+    closingSlide("Thank You", "Questions & Discussion"),
+  ];
+}

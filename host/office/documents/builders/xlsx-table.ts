@@ -1,0 +1,68 @@
+// From the several ways to give a table to its header and its typed values.
+import { currencyFormat, integerFormat, percentFormat } from "../model/xlsx-elements.ts";
+import {
+  isFilledList,
+  isFilledText,
+  listOf,
+  type LooseRecord,
+  recordOf,
+  textOf,
+  textsOf,
+} from "./loose-input.ts";
+
+export interface TypedValue {
+  value: string | number | boolean;
+  numFmt?: string;
+}
+
+export function readTable(spec: LooseRecord): { headers: string[]; rows: unknown[][] } {
+  const [first, ...rest] = rowsWithHeader(spec);
+  const rows = rest.map(listOf);
+  const headers = isFilledList(first)
+    ? textsOf(first)
+    : (rows[0] ?? []).map((_, index) => `Col ${index + 1}`);
+  return { headers, rows };
+}
+
+function rowsWithHeader({ csv, records, data, headers, rows }: LooseRecord): unknown[] {
+  if (isFilledText(csv)) return splitCsvText(csv);
+  if (isFilledList(records)) {
+    const keys = Object.keys(recordOf(records[0]));
+    return [keys, ...records.map((record) => keys.map((key) => recordOf(record)[key]))];
+  }
+  return isFilledList(data) ? data : [headers, ...listOf(rows)];
+}
+
+/** For CSV that a model wrote: cells are trimmed, and a stray quote spoils only its own line. */
+function splitCsvText(text: string): string[][] {
+  return text
+    .split("\n")
+    .filter(isFilledText)
+    .map((line) => {
+      const cells = [""];
+      let isQuoted = false;
+      for (const character of line) {
+        if (character === '"') isQuoted = !isQuoted;
+        else if (character === "," && !isQuoted) cells.push("");
+        else cells[cells.length - 1] += character;
+      }
+      return cells.map((cell) => cell.trim());
+    });
+}
+
+/** A number with a fraction gets no format, which would hide the fraction. */
+export const typedNumber = (value: number): TypedValue =>
+  Number.isInteger(value) ? { value, numFmt: integerFormat } : { value };
+
+/** Amounts, percentages and numbers become numbers. Postcodes and long ids stay texts. */
+export function typedValue(raw: unknown): TypedValue {
+  if (typeof raw === "number") return typedNumber(raw);
+  if (typeof raw === "boolean") return { value: raw };
+  const text = textOf(raw).trim();
+  if (/^\$\d[\d,]*(\.\d\d)?$/.test(text))
+    return { value: Number(text.replaceAll(/[$,]/g, "")), numFmt: currencyFormat };
+  if (/^(\d+\.?|\d*\.\d+)%$/.test(text))
+    return { value: Number(`${text.slice(0, -1)}e-2`), numFmt: percentFormat };
+  if (/^-?(0|[1-9]\d*)(\.\d+)?$/.test(text) && text.length < 12) return typedNumber(Number(text));
+  return { value: textOf(raw) };
+}

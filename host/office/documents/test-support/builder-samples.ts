@@ -1,0 +1,51 @@
+// Inputs that use everything the builders understand.
+
+export const sampleMarkdown = `# Results
+Sales **rose** by *a third*, see \`report.csv\`: 2 * 3.
+## Regions
+| Region | Sales |
+|:--|--:|
+| North | 10 |
+| South | 12 | extra |
+
+> Growth came
+> from the south.
+---
+### Plans
+1. Hire
+- Expand
+#### Not a heading`;
+
+export const sampleSlides = [
+  { cover: true, title: "Annual Plan", subtitle: "Where we go next", eyebrow: "2027" },
+  {
+    title: "Goals",
+    items: ["**Growth**: double the revenue", "Meet at 10:30", "See https://example.com"],
+  },
+  {
+    stats: [
+      { value: "42%", label: "Growth" },
+      { value: 7, label: "Markets" },
+    ],
+  },
+  {
+    layout: "closing",
+    data: [
+      ["Plan", "Price"],
+      ["Basic", 10],
+      ["Pro", null],
+    ],
+  },
+  { left: { title: "Before", items: ["Slow", "Manual"] }, right: { title: "After", text: "Fast" } },
+  { quote: "It just works.", author: "A customer" },
+  { layout: "section", title: "Outlook", desc: "The next year" },
+  { closing: true, contact: "team@example.com" },
+];
+
+export const sampleSheet = {
+  name: "Q1/Q2",
+  title: "Orders",
+  subtitle: "First half",
+  csv: 'Item, Postcode, Price, Share, Weight, Count\n"Nuts, salted",00501,"$1,250.00",12.5%,2.75,-42\n\nFigs,01067,$3.50,7%,0.1,2',
+  totals: true,
+};
