@@ -116,6 +116,18 @@ test("a journey through the controls of the kit is recorded, without its passwor
   await button("Clear and start recording").click();
   await see(page.getByText("Interact with your app")).toBeVisible();
 
+  // The page that an address loads has a recorder of its own, whose box shows once it is armed.
+  const address = page.getByRole("textbox", { name: "Preview path" });
+  await address.fill("/?day=1");
+  await address.press("Enter");
+  await see(async () => {
+    expect(await frame().locator("body").evaluate("location.search")).toBe("?day=1");
+    await frame().getByLabel("Guest").hover();
+    await see(frame().locator(".__velkrin_studio_recorder_overlay__")).toBeVisible({
+      timeout: 500,
+    });
+  }).toPass();
+
   const control = (role: Parameters<Page["getByRole"]>[0], name?: string) =>
     frame().getByRole(role, { name, exact: true });
   await frame().getByLabel("Guest").pressSequentially('Ada "L"');
@@ -139,8 +151,9 @@ test("a journey through the controls of the kit is recorded, without its passwor
 
   await button("Stop").click();
   const steps = page.getByRole("list", { name: "Recorded steps" });
+  await see(steps).toContainText('page.goto("/?day=1")');
   await see(steps).toContainText('.fill("REPLACE_WITH_PASSWORD")');
-  await see(page.getByText("18 steps recorded — not saved yet")).toBeVisible();
+  await see(page.getByText("19 steps recorded — not saved yet")).toBeVisible();
 });
 
 test("the agent proposes checks, and runs the spec that the approval writes", async () => {
@@ -153,8 +166,8 @@ test("the agent proposes checks, and runs the spec that the approval writes", as
   proposal.endWithToolCall("generate_test_assertions", {
     recordingId,
     testName: "Book a sauna",
-    steps: Array.from({ length: 18 }, (_, index) => `Use control ${index}`),
-    assertions: [{ afterStep: 17, description: "Every choice was noted", code }],
+    steps: Array.from({ length: 19 }, (_, index) => `Use control ${index}`),
+    assertions: [{ afterStep: 18, description: "Every choice was noted", code }],
   });
 
   const card = page.getByTestId("test-assertions-card");

@@ -14,7 +14,7 @@ import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { testRunStopped } from "../isolation/environment.ts";
 import { specFolder } from "../specs/paths.ts";
 import { appPathOf } from "../specs/test-files.ts";
-import { ensurePlaywrightReady } from "../toolchain/ensure-ready.ts";
+import { ensurePlaywrightReady, playwrightCommand } from "../toolchain/ensure-ready.ts";
 import { configFileName, readAppFile } from "../toolchain/project-files.ts";
 import {
   runStreamingCommand,
@@ -70,8 +70,7 @@ export async function runPlaywrightTests(run: PlaywrightRun): Promise<TestRunRes
     });
     await rm(join(appPath, reportFile), { force: true });
     const exit = await runStreamingCommand({
-      command: "npx",
-      args: playwrightArguments(run),
+      ...playwrightCommand(playwrightArguments(run)),
       cwd: appPath,
       env: managedPnpmEnv({
         ...userEnvironment(),
@@ -99,7 +98,6 @@ function playwrightArguments({ testFile, testLine, grep, headed, parallel }: Tes
   const file = testFile ? escapeRegExp(testFile) : `${specFolder}/`;
   const workers = clamp(availableParallelism() - 1, 1, maxWorkers);
   return [
-    "playwright",
     "test",
     "--config",
     configFileName,

@@ -33,6 +33,7 @@ test("the first run prepares the project, and having no specs is no error", asyn
   expect(read(".gitignore")).toContain("\n/test-results/\n");
   expect(read("package.json")).toContain("playwright test --config playwright-velkrinStudio");
   expect(read("node_modules/.velkrin-studio-playwright-chromium-installed")).toContain(host.home);
+  expect(JSON.stringify(window.received(testsEvents.output.channel))).not.toContain("npm warn");
 });
 
 test("a wrong page fails, and a test that gets nowhere proves nothing", async () => {

@@ -42,7 +42,7 @@ export async function ensurePlaywrightReady(bootstrap: Bootstrap): Promise<{ ins
   const needsBrowser = !config.usesChannel && !(await isBrowserDownloaded(appPath));
   if (needsBrowser) {
     onOutput("\nDownloading the Chromium test browser...\n");
-    const command = { command: "npx", args: ["playwright", "install", "chromium"] };
+    const command = playwrightCommand(["install", "chromium"]);
     await fetchWith(bootstrap, command, 10 * minute, "download the test browser");
     await writeBrowserMarker(appPath);
   }
@@ -52,7 +52,13 @@ export async function ensurePlaywrightReady(bootstrap: Bootstrap): Promise<{ ins
   return { installed: needsPackage || needsBrowser };
 }
 
-export function playwrightInstallCommand(appPath: string): CommandLine {
+/** npm's own notices are turned off: it warns of each of pnpm's settings in the environment. */
+export function playwrightCommand(args: string[]): CommandLine {
+  const quiet = ["--loglevel=error", "--update-notifier=false"];
+  return { command: "npx", args: [...quiet, "playwright", ...args] };
+}
+
+function playwrightInstallCommand(appPath: string): CommandLine {
   const name = "@playwright/test";
   if (has(appPath, "pnpm-lock.yaml")) {
     const args = [...pnpmSafeFlags, "add", "--ignore-workspace-root-check", "--save-dev", name];
