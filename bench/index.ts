@@ -10,6 +10,7 @@ import { benchmarkComposer } from "./composer.ts";
 import { benchmarkDatabase } from "./database.ts";
 import { stopBenchHost } from "./host.ts";
 import { benchmarkMachines } from "./machines.ts";
+import { benchmarkMcp } from "./mcp.ts";
 import { printFigures } from "./measure.ts";
 import { benchmarkPlanner } from "./planner.ts";
 import { benchmarkRunner } from "./runner.ts";
@@ -36,6 +37,7 @@ const benchmarks = {
   // Last: these start a whole host in this process.
   turns: benchmarkTurns,
   agent: benchmarkAgent,
+  mcp: benchmarkMcp,
   tests: benchmarkTests,
   versions: benchmarkVersions,
   cloud: benchmarkCloud,

@@ -94,6 +94,8 @@ export type McpConnectionStatus = z.infer<typeof mcpConnectionStatusSchema>;
 export const mcpToolListSchema = z.object({
   tools: z.array(mcpToolInfoSchema),
   status: mcpConnectionStatusSchema,
+  /** Why there are no tools. */
+  error: z.string().optional(),
 });
 export type McpToolList = z.infer<typeof mcpToolListSchema>;
 
@@ -149,6 +151,16 @@ export const mcpServerUpdateInputSchema = z.object({
   oauthScope,
 });
 export type McpServerUpdateInput = z.infer<typeof mcpServerUpdateInputSchema>;
+
+export const mcpServerOfferSchema = z.object({
+  name: z.string(),
+  config: z.discriminatedUnion("type", [
+    z.object({ type: z.literal("stdio"), command: z.string() }),
+    z.object({ type: z.literal("http"), url: z.string() }),
+  ]),
+});
+/** A server that a link offers. */
+export type McpServerOffer = z.infer<typeof mcpServerOfferSchema>;
 
 export const mcpOAuthErrorKindSchema = z.enum(["discovery_failed", "other"]);
 export type McpOAuthErrorKind = z.infer<typeof mcpOAuthErrorKindSchema>;

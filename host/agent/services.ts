@@ -9,7 +9,7 @@ export interface AgentServices {
   tools: readonly AgentTool[];
   /** Their tools for the main agent of one turn; no sub-agent gets these. */
   turnTools(turn: TurnToolContext): readonly AgentTool[];
-  mcp: McpClients | null;
+  mcp: McpClients;
   media: MediaGenerators | null;
 }
 
@@ -21,7 +21,7 @@ export interface McpTool {
 
 export interface McpClients {
   /** By the names that the server gives them. Connects to the server first if need be. */
-  listTools(serverId: number): Promise<Record<string, McpTool> | undefined>;
+  listTools(serverId: number): Promise<Record<string, McpTool>>;
 }
 
 type Generate<Result> = (

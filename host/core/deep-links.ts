@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { mcpServerOfferSchema } from "#bridge/contracts/mcp.ts";
 import { type DeepLinkReceivedMessage, miscEvents } from "#bridge/contracts/misc.ts";
 import { safeSend } from "#bridge/host/broadcast.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
@@ -53,10 +54,6 @@ const schemes: ReadonlySet<string> = new Set(
   deepLinkPrefixes.map((prefix) => prefix.slice(0, -"//".length).toLowerCase()),
 );
 
-const mcpServerOfferSchema = z.discriminatedUnion("type", [
-  z.object({ type: z.literal("stdio"), command: z.string() }),
-  z.object({ type: z.literal("http"), url: z.string() }),
-]);
 const promptOfferSchema = z.object({
   title: z.string(),
   description: z.string(),
@@ -150,7 +147,7 @@ export function createDeepLinkHandler(services: DeepLinkServices): (text: string
     if (name && config)
       offer(
         "add-mcp-server",
-        () => ({ name, config: decodeRecord(config, mcpServerOfferSchema) }),
+        () => ({ name, config: decodeRecord(config, mcpServerOfferSchema.shape.config) }),
         {
           title: "Invalid MCP Server Configuration",
           text: "The deep link contains malformed configuration data. Please check the URL and try again.",

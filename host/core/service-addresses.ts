@@ -11,6 +11,8 @@ const variables = {
   googleAccounts: "MORVINT_GOOGLE_ACCOUNTS_URL",
   googleApi: "MORVINT_GOOGLE_API_URL",
   googleOAuth: "MORVINT_GOOGLE_OAUTH_URL",
+  /** Holds "{service}" in place of the name of each server. */
+  googleWorkspaceMcp: "MORVINT_GOOGLE_WORKSPACE_MCP_URL",
   helpChat: "MORVINT_HELP_CHAT_URL",
   neonApi: "MORVINT_NEON_API_URL",
   neonSql: "MORVINT_NEON_SQL_URL",

@@ -1,3 +1,5 @@
+import { escapeHtml } from "#host/base/escape-html.ts";
+
 interface MessageBox {
   message: string;
   detail?: string | undefined;
@@ -36,10 +38,6 @@ export function messageBoxPage(box: MessageBox): { html: string; width: number; 
 function linesOf(text: string, length: number): number {
   const lines = text === "" ? [] : text.split("\n");
   return lines.reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / length)), 0);
-}
-
-function escapeHtml(text: string): string {
-  return text.replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`);
 }
 
 // The colours and sizes of the product's own dialogs, whose styles this page cannot load.

@@ -16,12 +16,6 @@ export const mediaGenerators: AgentServices["media"] = null;
 
 export const imageJobs = idleWorker("image-generation");
 
-// MCP
-
-export const googleWorkspaceServers = { provision: done, remove: done };
-
-export const mcpClients: AgentServices["mcp"] = null;
-
 // Browser extension
 
 export const tessorinBridge: UserSettingsServices["tessorinBridge"] = {

@@ -1,5 +1,6 @@
 import type { ActivitySnapshot } from "#bridge/shared/performance-snapshot.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
+import { createMcpSubsystem } from "#host/agent/mcp/subsystem.ts";
 import { createAgentSubsystem } from "#host/agent/subsystem.ts";
 import { createAppsSubsystem } from "#host/apps/subsystem.ts";
 import { createAutomationSubsystem } from "#host/automation/subsystem.ts";
@@ -38,7 +39,9 @@ const logger = createLogger("main");
  * soon as a window can send a request.
  */
 export function createSubsystems(shell: () => Shell) {
-  const cloud = createCloudSubsystem({ shell, workspaceServers: notBuilt.googleWorkspaceServers });
+  const mcp = createMcpSubsystem({ shell });
+
+  const cloud = createCloudSubsystem({ shell, workspaceServers: mcp.workspaceServers });
 
   const runner = createRunnerSubsystem({
     shell,
@@ -56,7 +59,7 @@ export function createSubsystems(shell: () => Shell) {
   const agent = createAgentSubsystem({
     turnTools: tests.turnTools,
     tools: [...automation.tools],
-    mcp: notBuilt.mcpClients,
+    mcp: mcp.clients,
     media: notBuilt.mediaGenerators,
   });
 
@@ -107,6 +110,7 @@ export function createSubsystems(shell: () => Shell) {
       office,
       chat,
       agent,
+      mcp,
       tests,
       versions,
       gitHub,

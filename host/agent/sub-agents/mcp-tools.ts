@@ -36,7 +36,7 @@ export async function loadSubAgentMcpTools(
   for (const server of listEnabledMcpServers()) {
     if (!wanted.has(server.name.toLowerCase())) continue;
     try {
-      for (const [name, tool] of Object.entries((await clients.listTools(server.id)) ?? {})) {
+      for (const [name, tool] of Object.entries(await clients.listTools(server.id))) {
         tools[mcpToolName(server.name, name)] = {
           description: tool.description ?? "",
           inputSchema: jsonSchema(tool.inputSchema),

@@ -27,7 +27,7 @@ const log = createLogger("agent-orchestrator");
 export interface SubAgentRuntimeContext {
   turn: TurnToolContext;
   toolbox: readonly AgentTool[];
-  mcp: McpClients | null;
+  mcp: McpClients;
 }
 
 /** A request with what was decided about it before it runs. */
@@ -77,7 +77,7 @@ async function buildTools(
     },
   };
   const tools = buildLocalAgentTools(toolbox, options);
-  if (!mcp || !task.mcpServers?.length) return tools;
+  if (!task.mcpServers?.length) return tools;
   const run = { role, options };
   return { ...tools, ...(await loadSubAgentMcpTools(mcp, task.mcpServers, run)) };
 }

@@ -12,7 +12,7 @@ import { buildTurnTools } from "../turn-tools.ts";
 export const noServices: AgentServices = {
   tools: [],
   turnTools: () => [],
-  mcp: null,
+  mcp: { listTools: async () => ({}) },
   media: null,
 };
 

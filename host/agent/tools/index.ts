@@ -81,7 +81,7 @@ export function listCatalogTools({ tools, mcp, media }: AgentServices): AgentToo
     readGuideTool,
     readLogsTool,
     ...officeFileTools,
-    ...(mcp ? [createListMcpServersTool(mcp)] : []),
+    createListMcpServersTool(mcp),
     ...(media ? createMediaTools(media) : []),
     ...tools,
   ];

@@ -23,9 +23,7 @@ export const createListMcpServersTool = (clients: McpClients) =>
 
 async function statusOf(clients: McpClients, serverId: number): Promise<string> {
   try {
-    const tools = await clients.listTools(serverId);
-    if (!tools) return "Status: Unknown / No tools";
-    const names = Object.keys(tools);
+    const names = Object.keys(await clients.listTools(serverId));
     return names.length > 0 ? `Tools: ${names.join(", ")}` : "No tools";
   } catch (error) {
     return `Status: Offline (${errorMessage(error)})`;

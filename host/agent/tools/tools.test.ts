@@ -34,7 +34,7 @@ const host = startTestHost();
 test("each tool is in the catalog and has an object schema; tools without a service are not offered", () => {
   const { tools } = startTestTurn(host, host.addApp());
   expect(Object.keys(tools).filter((name) => !agentToolCatalogByName.has(name))).toEqual([]);
-  expect(tools).not.toHaveProperty("list_mcp_servers");
+  expect(tools).not.toHaveProperty("generate_image");
   for (const { inputSchema } of Object.values(tools))
     expect(inputSchema.jsonSchema).toMatchObject({
       type: "object",

@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { escapeHtml } from "#host/base/escape-html.ts";
 import { externalError } from "../errors.ts";
 
 const callbackPath = "/oauth2callback";
@@ -62,12 +63,11 @@ const results = {
 
 function showResult(response: ServerResponse, kind: keyof typeof results, message: string): void {
   const { status, heading, color } = results[kind];
-  const escaped = message.replaceAll(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
   response.writeHead(status, { "Content-Type": "text/html; charset=utf-8", Connection: "close" });
   response.end(`<!doctype html>
 <title>Google Drive — VelkrinStudio</title>
 <body style="font-family: system-ui, sans-serif; margin: 20vh auto; max-width: 28rem">
 <h1 style="color: ${color}">${heading}</h1>
-<p>${escaped}</p>
+<p>${escapeHtml(message)}</p>
 <p>You can close this tab and return to VelkrinStudio.</p>`);
 }

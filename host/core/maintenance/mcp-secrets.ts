@@ -1,11 +1,9 @@
 import { isDeepStrictEqual } from "node:util";
-import { z } from "zod";
 import { db } from "../database/index.ts";
+import { type SecretMap, secretMapSchema } from "../secret-records.ts";
 import { createLogger } from "#host/base/logging.ts";
 
 const logger = createLogger("mcp_secrets");
-
-type SecretMap = Record<string, string>;
 
 /** How maps of secrets are stored as text. */
 export interface SecretRecords {
@@ -70,11 +68,9 @@ function encryptPair(
     .run(next.plain, next.encrypted, row.id, row[plain], row[encrypted]).changes;
 }
 
-const mapSchema = z.record(z.string(), z.string());
-
 function readMap(json: string | null): SecretMap | null {
   try {
-    return mapSchema.nullable().parse(JSON.parse(json ?? "null"));
+    return secretMapSchema.nullable().parse(JSON.parse(json ?? "null"));
   } catch {
     return null;
   }

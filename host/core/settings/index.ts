@@ -3,7 +3,12 @@ export { markErrorToastReady, queueErrorToast } from "./error-toasts.ts";
 export { getFirstSessionFlag, setFirstSessionFlag } from "./first-session.ts";
 export { promptKeychainUnlockOnce } from "./keychain-unlock.ts";
 export { fetchRemoteDesktopConfig, readSettingsWithRemoteDefaults } from "./remote-defaults.ts";
-export { decryptSecret, encryptSecret, setSecretStore } from "./secrets.ts";
+export {
+  decryptSecret,
+  encryptSecret,
+  isSecretEncryptionAvailable,
+  setSecretStore,
+} from "./secrets.ts";
 export {
   deleteSettingsFiles,
   getSettingsPath,

@@ -68,6 +68,10 @@ export function decryptSettingsSecret({ value, encryptionType }: SecretValue): s
 /** Marks a secret in the database that is only encoded: by a test build, or by an older version. */
 const unencryptedPrefix = "plain:";
 
+export function isSecretEncryptionAvailable(): boolean {
+  return openStore().available();
+}
+
 /** The form in which the database keeps a secret. It fails as `encryptSettingsSecret` does. */
 export function encryptSecret(text: string): string {
   return mode === "test"

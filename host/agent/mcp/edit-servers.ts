@@ -1,0 +1,114 @@
+import { eq } from "drizzle-orm";
+import { z } from "zod";
+import type { McpServerCreateInput, McpServerUpdateInput } from "#bridge/contracts/mcp.ts";
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { db, type McpServerRow, mcpServers } from "#host/core/database/index.ts";
+import { encryptSecretRecord, secretMapSchema } from "#host/core/secret-records.ts";
+import { encryptSecret } from "#host/core/settings/index.ts";
+import { mcpClientManager } from "./client-manager.ts";
+import { cancelMcpOAuthForServer } from "./oauth/flows.ts";
+import { type McpServerColumns, requireMcpServer } from "./server-rows.ts";
+
+const signInFields = [
+  "transport",
+  "url",
+  "oauthEnabled",
+  "oauthClientId",
+  "oauthClientSecret",
+  "oauthScope",
+] as const;
+
+const withoutOAuth = {
+  oauthState: null,
+  oauthClientId: null,
+  oauthClientSecret: null,
+  oauthScope: null,
+  oauthCallbackPort: null,
+};
+
+export function createMcpServer({
+  args,
+  envJson,
+  headersJson,
+  ...input
+}: McpServerCreateInput): McpServerRow {
+  const values = {
+    ...input,
+    command: input.command || null,
+    args: parseArgs(args),
+    envEncrypted: encryptMapField("envJson", envJson),
+    headersEncrypted: encryptMapField("headersJson", headersJson),
+    url: input.url || null,
+    oauthEnabled: input.transport === "http" && input.oauthEnabled === true,
+    oauthClientSecret: encryptClientSecret(input.oauthClientSecret),
+  };
+  return db.insert(mcpServers).values(values).returning().get();
+}
+
+export function updateMcpServer({ id, ...input }: McpServerUpdateInput): McpServerRow {
+  const changes = { ...changedColumns(input), updatedAt: new Date() };
+  if (input.enabled === false || signInFields.some((field) => input[field] !== undefined))
+    cancelMcpOAuthForServer(id, "OAuth flow cancelled because its server configuration changed.");
+  db.update(mcpServers).set(changes).where(eq(mcpServers.id, id)).run();
+  void mcpClientManager.dispose(id);
+  return requireMcpServer(id);
+}
+
+export function deleteMcpServer(id: number): void {
+  cancelMcpOAuthForServer(id, "OAuth flow cancelled because its server was deleted.");
+  db.delete(mcpServers).where(eq(mcpServers.id, id)).run();
+  void mcpClientManager.dispose(id);
+}
+
+function changedColumns(input: Omit<McpServerUpdateInput, "id">): Partial<McpServerColumns> {
+  const { args, envJson, headersJson, oauthClientSecret, ...plain } = input;
+  return {
+    ...plain,
+    ...(args !== undefined && { args: parseArgs(args) }),
+    ...(envJson !== undefined && {
+      envJson: null,
+      envEncrypted: encryptMapField("envJson", envJson),
+    }),
+    ...(headersJson !== undefined && {
+      headersJson: null,
+      headersEncrypted: encryptMapField("headersJson", headersJson),
+    }),
+    ...(oauthClientSecret !== undefined && {
+      oauthClientSecret: encryptClientSecret(oauthClientSecret),
+    }),
+    // The tokens belong to the client that they were issued to.
+    ...((input.oauthClientId !== undefined || oauthClientSecret !== undefined) && {
+      oauthState: null,
+    }),
+    ...(input.oauthEnabled === false && withoutOAuth),
+  };
+}
+
+const encryptClientSecret = (secret?: string | null) => (secret ? encryptSecret(secret) : null);
+
+const parseArgs = (args: unknown) =>
+  parseJsonField("args", args, z.array(z.string()), "an array of strings");
+
+const encryptMapField = (field: string, value: unknown) =>
+  encryptSecretRecord(parseJsonField(field, value, secretMapSchema, "an object of string values"));
+
+/** Takes the value itself or its JSON text. */
+function parseJsonField<T>(
+  field: string,
+  value: unknown,
+  schema: z.ZodType<T>,
+  expected: string,
+): T | null {
+  let parsed = value;
+  try {
+    if (typeof value === "string") parsed = JSON.parse(value);
+  } catch (error) {
+    // The parser quotes the text, which may hold a secret, and a failed request is logged.
+    const reason = errorMessage(error).replace(/,? *(\.\.\.)?".*/s, "");
+    throw new VelkrinStudioError(`Invalid JSON for "${field}": ${reason}`, ErrorKind.Validation);
+  }
+  const checked = schema.nullish().safeParse(parsed);
+  if (!checked.success)
+    throw new VelkrinStudioError(`"${field}" must be ${expected}.`, ErrorKind.Validation);
+  return checked.data ?? null;
+}

@@ -1,0 +1,140 @@
+import { randomUUID } from "node:crypto";
+import { once } from "node:events";
+import { createServer } from "node:net";
+import { afterAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { mcpContracts as mcp } from "#bridge/contracts/mcp.ts";
+import { startTestHost } from "#testing/host.ts";
+import { mcpClientManager } from "../client-manager.ts";
+import { requireMcpServer } from "../server-rows.ts";
+import {
+  freePort,
+  startEverythingServer,
+  startProtectedServer,
+  visit,
+} from "../test-support/servers.ts";
+import { authenticateClient } from "./client-authentication.ts";
+import { McpOAuthClientProvider } from "./provider.ts";
+import { readMcpOAuthState } from "./store.ts";
+
+const { window, desktop } = startTestHost();
+const open = await startEverythingServer("streamableHttp");
+const guarded = await startProtectedServer(open.url);
+afterAll(() => Promise.all([guarded.stop(), open.stop()]));
+beforeEach(() => void desktop.opened.splice(0));
+
+async function add(url = guarded.url, oauthEnabled = true): Promise<number> {
+  return (
+    await window.request(mcp.createServer, { name: "Docs", transport: "http", url, oauthEnabled })
+  ).id;
+}
+const connect = (
+  serverId: number,
+  callbackPort?: number,
+  rendererMessageId: string = randomUUID(),
+) => window.request(mcp.startOAuth, { serverId, callbackPort, rendererMessageId });
+const nextOpened = async () =>
+  new URL(await vi.waitUntil(() => desktop.opened.shift(), { timeout: 20_000 }));
+const statusOf = async (id: number) => (await window.request(mcp.listTools, id)).status;
+
+test("registers, signs in with PKCE, refreshes an expired token once, and disconnects", async () => {
+  const [id, port] = [await add(), await freePort()];
+  expect(await statusOf(id)).toBe("unauthorized");
+  expect(desktop.opened).toEqual([]);
+
+  const results = Promise.all([connect(id, port, "first"), connect(id, port, "first")]);
+  const authorization = await nextOpened();
+  expect(authorization.searchParams.get("code_challenge_method")).toBe("S256");
+  expect((await fetch(`http://localhost:${port}/callback?code=forged&state=other`)).status).toBe(
+    400,
+  );
+  expect(await (await visit(authorization.href)).text()).toContain("Authorization successful");
+  expect(await results).toMatchObject([{ success: true }, { success: true }]);
+  expect(requireMcpServer(id).oauthCallbackPort).toBe(port);
+  expect(requireMcpServer(id).oauthState).not.toMatch(/plain:|token/);
+
+  const { echo } = await mcpClientManager.listTools(id);
+  const say = async (message: string) => JSON.stringify(await echo?.execute({ message }, {}));
+  await say("before");
+  guarded.expireTokens();
+  expect((await Promise.all([say("a"), say("b")])).join()).toMatch(/Echo: a.*Echo: b/);
+  expect(guarded.grants).toEqual(["authorization_code", "refresh_token"]);
+
+  expect(await connect(id)).toMatchObject({ success: true });
+  expect(desktop.opened).toEqual([]);
+
+  const earlier = new McpOAuthClientProvider(requireMcpServer(id));
+  earlier.saveTokens({ access_token: "renewed", token_type: "Bearer" });
+  expect(readMcpOAuthState(id).tokens).toMatchObject({
+    access_token: "renewed",
+    refresh_token: expect.any(String),
+  });
+  await window.request(mcp.disconnectOAuth, id);
+  earlier.saveTokens({ access_token: "late", token_type: "Bearer" });
+  expect(requireMcpServer(id).oauthState).toBeNull();
+  expect(await statusOf(id)).toBe("unauthorized");
+});
+
+test("a new attempt takes over the port, and a refusal by the user ends it", async () => {
+  const port = await freePort();
+  const first = connect(await add(), port);
+  await nextOpened();
+  const second = connect(await add(), port);
+  expect((await first).error).toBe("OAuth flow superseded by a new Connect attempt.");
+  const state = (await nextOpened()).searchParams.get("state");
+  const page = await fetch(`http://localhost:${port}/callback?error=<denied>&state=${state}`);
+  expect(await page.text()).toContain("&#60;denied&#62;");
+  expect((await second).error).toBe("OAuth callback error: <denied>");
+});
+
+test.each([
+  ["the server was disconnected", (id: number) => window.request(mcp.disconnectOAuth, id)],
+  ["its server was deleted", (id: number) => window.request(mcp.deleteServer, id)],
+  [
+    "its server configuration changed",
+    (id: number) => window.request(mcp.updateServer, { id, oauthClientId: "new" }),
+  ],
+])("an attempt is cancelled because %s", async (reason, change) => {
+  const [id, port] = [await add(), await freePort()];
+  const result = connect(id, port);
+  await nextOpened();
+  await change(id);
+  expect((await result).error).toBe(`OAuth flow cancelled because ${reason}.`);
+  expect(readMcpOAuthState(id)).toEqual({});
+  await expect(fetch(`http://localhost:${port}/callback`)).rejects.toThrow("fetch failed");
+});
+
+test("a port that another process holds is not used", async () => {
+  const port = await freePort();
+  const holder = createServer().listen(port, "127.0.0.1");
+  onTestFinished(() => void holder.close());
+  await once(holder, "listening");
+  expect((await connect(await add(), port)).error).toContain("another local process is holding");
+});
+
+test("tells a server without OAuth from one that needs it", async () => {
+  expect(await connect(await add(open.url), await freePort())).toMatchObject({
+    errorKind: "discovery_failed",
+  });
+  expect(await statusOf(await add(guarded.url, false))).toBe("unauthorized");
+});
+
+test.each(["http://example.com/auth", "file:///etc/passwd"])("%s is not opened", async (url) => {
+  const interaction = {
+    callbackPort: 1,
+    state: "",
+    signal: new AbortController().signal,
+    openInBrowser: async () => {},
+  };
+  const provider = new McpOAuthClientProvider(requireMcpServer(await add()), interaction);
+  await expect(provider.redirectToAuthorization(new URL(url))).rejects.toThrow("Refusing to open");
+});
+
+test.each([
+  [[], `Basic ${btoa("my+id:a%27%2A%3A")}`, {}],
+  [["client_secret_post", "none"], null, { client_id: "my id", client_secret: "a'*:" }],
+  [["none"], null, { client_id: "my id" }],
+])("the client's secret is sent as a server that supports %j wants it", (methods, header, body) => {
+  const [headers, params] = [new Headers(), new URLSearchParams()];
+  authenticateClient({ client_id: "my id", client_secret: "a'*:" }, methods, headers, params);
+  expect([headers.get("authorization"), Object.fromEntries(params)]).toEqual([header, body]);
+});

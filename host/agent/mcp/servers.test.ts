@@ -1,0 +1,158 @@
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { eq } from "drizzle-orm";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { mcpContracts as mcp, type McpServerCreateInput } from "#bridge/contracts/mcp.ts";
+import { db, mcpServers } from "#host/core/database/index.ts";
+import { readSettings } from "#host/core/settings/index.ts";
+import { startTestHost } from "#testing/host.ts";
+import { mcpClientManager } from "./client-manager.ts";
+import { listServerTools } from "./discovery.ts";
+import { requireMcpServer } from "./server-rows.ts";
+import { everythingScript, startEverythingServer } from "./test-support/servers.ts";
+
+const host = startTestHost();
+const { window } = host;
+
+const add = (input: Partial<McpServerCreateInput>) =>
+  window.request(mcp.createServer, {
+    name: "Server",
+    transport: "stdio",
+    command: process.execPath,
+    ...input,
+  });
+const probe = (id: number) => window.request(mcp.probeConnection, id);
+const call = async (id: number, tool: string, input = {}) =>
+  JSON.stringify(await (await mcpClientManager.listTools(id))[tool]?.execute(input, {}));
+
+/** A server whose script starts a child that ignores SIGTERM, and notes both process ids. */
+async function addWithChild(name: string, script: string) {
+  const file = join(host.home, name);
+  const start = `const stubborn = child_process.spawn("sh", ["-c", "trap '' TERM; sleep 600"]);
+    fs.appendFileSync(${JSON.stringify(file)}, process.pid + " " + stubborn.pid + " ");`;
+  const { id } = await add({ args: ["-e", start + script] });
+  const pids = () =>
+    existsSync(file) ? readFileSync(file, "utf8").trim().split(" ").map(Number) : [];
+  return { id, pids, expectAllGone: () => expect.poll(() => pids().filter(isRunning)).toEqual([]) };
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return !/\) Z/.test(readFileSync(`/proc/${pid}/stat`, "utf8"));
+  } catch {
+    return false;
+  }
+}
+
+test("a program gets its secrets, which are stored encrypted, and the new ones after a change", async () => {
+  const { id } = await add({
+    args: JSON.stringify([everythingScript]),
+    envJson: { KEY: "first-key" },
+  });
+  expect(await call(id, "get-env")).toContain("first-key");
+  expect(JSON.stringify(requireMcpServer(id))).not.toMatch(/first-key|plain:/);
+
+  await window.request(mcp.updateServer, { id, envJson: '{"KEY":"second-key"}' });
+  expect(await call(id, "get-env")).toContain("second-key");
+
+  await window.request(mcp.setToolConsent, { serverId: id, toolName: "echo", consent: "always" });
+  await window.request(mcp.setAllToolConsents, {
+    serverId: id,
+    toolNames: ["echo", "get-env"],
+    consent: "denied",
+  });
+  const { tools } = await window.request(mcp.listTools, id);
+  expect(tools.filter(({ consent }) => consent !== "ask")).toMatchObject([
+    { name: "echo", consent: "denied" },
+    { name: "get-env", consent: "denied" },
+  ]);
+});
+
+test.each([
+  ["http", "streamableHttp"],
+  ["sse", "sse"],
+] as const)(
+  "a server over %s is connected afresh after it has restarted",
+  async (transport, mode) => {
+    let server = await startEverythingServer(mode);
+    onTestFinished(() => server.stop());
+    const { id } = await add({ transport, url: server.url });
+    expect(await call(id, "echo", { message: "one" })).toContain("Echo: one");
+    await server.stop();
+    expect(await probe(id)).toMatchObject({ status: "error" });
+    server = await startEverythingServer(mode, server.port);
+    expect(await call(id, "echo", { message: "two" })).toContain("Echo: two");
+  },
+);
+
+test("callers share one process, a crashed one is replaced, and deleting the server leaves none", async () => {
+  const server = await addWithChild("crash", `import(${JSON.stringify(everythingScript)})`);
+  await Promise.all([probe(server.id), probe(server.id), probe(server.id)]);
+  expect(server.pids()).toHaveLength(2);
+  process.kill(Number(server.pids()[0]), "SIGKILL");
+  await server.expectAllGone();
+  expect(await call(server.id, "echo", { message: "again" })).toContain("again");
+  await window.request(mcp.deleteServer, server.id);
+  await server.expectAllGone();
+});
+
+test.each([
+  ["exits", "console.error('No key'); process.exit(3)", "The server exited (3)."],
+  ["floods", "setInterval(() => process.stdout.write('x'.repeat(4e6)))", "sent too much"],
+])("a program that %s is reported and ended", async (name, script, message) => {
+  const server = await addWithChild(name, script);
+  expect(await probe(server.id)).toEqual({
+    status: "error",
+    error: expect.stringContaining(message),
+  });
+  await server.expectAllGone();
+});
+
+test("a program that hangs does not hold up the listing, and a change ends its start", async () => {
+  const server = await addWithChild("hang", "");
+  const waiting = probe(server.id);
+  await vi.waitUntil(() => server.pids().length === 2, { timeout: 20_000 });
+  expect(await listServerTools(server.id, 10)).toMatchObject({ tools: [], status: "error" });
+  await window.request(mcp.updateServer, { id: server.id, enabled: false });
+  expect((await waiting).error).toBe(`MCP client initialization cancelled for server ${server.id}`);
+  await server.expectAllGone();
+});
+
+test("a program that is not installed is named", async () => {
+  const { id } = await add({ command: "no-such-server" });
+  expect((await probe(id)).error).toMatch(/^Could not start "no-such-server"/);
+});
+
+test.each([
+  [{ args: "[" }, 'Invalid JSON for "args"'],
+  [{ args: "[1]" }, '"args" must be an array of strings.'],
+  [{ headersJson: '{"a":1}' }, '"headersJson" must be an object of string values.'],
+  [{ envJson: '{"KEY": secret}' }, /^Invalid JSON for "envJson": (?!.*secret)/],
+])("%j is refused", (input, message) => expect(add(input)).rejects.toThrow(message));
+
+test("secrets that can't be decrypted are flagged, and keep the server from starting", async () => {
+  const { id } = await add({});
+  db.update(mcpServers).set({ envEncrypted: "broken" }).where(eq(mcpServers.id, id)).run();
+  const servers = await window.request(mcp.listServers, undefined);
+  expect(servers.at(-1)).toMatchObject({
+    envJson: null,
+    envUnreadable: true,
+    headersUnreadable: false,
+  });
+  expect((await probe(id)).error).toMatch(
+    /^Could not decrypt the environment variables for "Server"/,
+  );
+});
+
+test("a start encrypts what an older version stored in plain text", async () => {
+  const { id } = await add({});
+  db.update(mcpServers)
+    .set({ envJson: { KEY: "old" } })
+    .where(eq(mcpServers.id, id))
+    .run();
+  await host.subsystems.start(readSettings());
+  expect(requireMcpServer(id).envJson).toBeNull();
+  expect((await window.request(mcp.listServers, undefined)).at(-1)?.envJson).toEqual({
+    KEY: "old",
+  });
+});
