@@ -161,11 +161,12 @@ export const queryKeys = {
     servers: ["mcp", "servers"],
     toolsByServer: {
       all: ["mcp", "tools-by-server"],
-      list: ({ serverIds }: { serverIds: readonly number[] }) =>
-        ["mcp", "tools-by-server", serverIds] as const,
+      one: (serverId: number) => ["mcp", "tools-by-server", serverId] as const,
     },
     consents: ["mcp", "consents"],
     catalog: ["mcp", "catalog"],
+    callbackPort: ["mcp", "callbackPort"],
+    isOauthStorageEncrypted: ["mcp", "isOauthStorageEncrypted"],
   },
   tessorin: { status: ["tessorin", "status"] },
   morvint: {

@@ -38,9 +38,9 @@ export async function listServerTools(
 /** A start has a longer limit of its own: ending it here would end every slow download by npx. */
 function afterTimeout(serverId: number, listing: Promise<unknown>): void {
   if (!mcpClientManager.isConnecting(serverId)) {
-void mcpClientManager.dispose(serverId);
-return;
-}
+    void mcpClientManager.dispose(serverId);
+    return;
+  }
   listing.then(
     () => publishInvalidations([{ family: "mcp-tools", serverId }]),
     () => {},

@@ -61,7 +61,10 @@ const routes = [
       parse: ({ serverId }) => ({ serverId: Number(serverId) }),
       stringify: ({ serverId }) => ({ serverId: String(serverId) }),
     },
-    component: comingPage("Plugin", "The tools of one plugin, and how it is connected."),
+    component: lazyRouteComponent(
+      () => import("#ui/settings/plugins/detail/plugin-detail-page.tsx"),
+      "McpPluginDetailRoute",
+    ),
   }),
   createRoute({
     ...inRoot,

@@ -1,5 +1,6 @@
 import type { ComponentType } from "react";
 import { SettingId, SettingsSectionId } from "#ui/shell/sidebar/settings/setting-ids.ts";
+import { PluginsPanel } from "../plugins/plugins-panel.tsx";
 import { ModelProviderList } from "../providers/model-provider-list.tsx";
 import { AppVersionRow, TelemetryIdRow, ThemeSetting } from "./general-rows.tsx";
 import { ResetEverything } from "./reset-everything.tsx";
@@ -38,7 +39,7 @@ export const sectionContents: Readonly<Record<SettingsSectionId, SectionContent>
   },
   [SettingsSectionId.plugins]: {
     description: "Connect plugins (MCP servers) to give the AI new tools.",
-    rows: [],
+    rows: [[PluginsPanel]],
   },
   [SettingsSectionId.integrations]: {
     description: "Link Morvint Studio to the services you deploy and store data with.",

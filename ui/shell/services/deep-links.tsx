@@ -18,7 +18,7 @@ const DeepLinkContext = createContext<DeepLinkState>({
 });
 
 /** The pages on which links of these types are handled. */
-const pages = { "add-mcp-server": "/settings", "add-prompt": "/library" } as const;
+const pages = { "add-mcp-server": "/plugins", "add-prompt": "/library" } as const;
 
 /** Keeps the last link that another program opened, and shows the page that handles it. */
 export function DeepLinkProvider({ children }: { children: ReactNode }) {

@@ -22,7 +22,7 @@ test("a link that came before the views opens its page and waits to be handled",
     </DeepLinkProvider>
   ));
   await expect.element(screen.getByRole("button", { name: "add-mcp-server" })).toBeVisible();
-  await vi.waitFor(() => expect(router.state.location.pathname).toBe("/settings"));
+  await vi.waitFor(() => expect(router.state.location.pathname).toBe("/plugins"));
   await screen.getByRole("button").click();
   await expect.element(screen.getByRole("button", { name: "none" })).toBeVisible();
 });

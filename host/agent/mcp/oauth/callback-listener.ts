@@ -12,9 +12,9 @@ export async function bindMcpOAuthCallbackListener(port: number, expectedState: 
   const close = await listenOnLoopback(port, (request, response) => {
     const url = URL.parse(request.url ?? "", "http://localhost");
     if (url?.pathname !== "/callback") {
-response.writeHead(404).end("Not found");
-return;
-}
+      response.writeHead(404).end("Not found");
+      return;
+    }
     const params = url.searchParams;
     // Any web page can send a request here, and must not be able to end the attempt by it.
     if (isClaimed || params.get("state") !== expectedState) {
@@ -26,7 +26,7 @@ return;
         "Authorization could not be verified",
         "The browser's response didn't match the request VelkrinStudio started. You can close this window.",
       );
-return;
+      return;
     }
     isClaimed = true;
     // The listener is closed next, so the page has to be sent first.

@@ -83,10 +83,10 @@ async function runMcpOAuthFlow(
   if (server.transport !== "http")
     throw new Error(`OAuth not supported for transport "${server.transport}".`);
   if (isGoogleWorkspaceServer(server)) {
-const { tokens } = await connectGoogleDrive(openInBrowser);
-await provisionGoogleWorkspaceMcpServers(tokens);
-return;
-}
+    const { tokens } = await connectGoogleDrive(openInBrowser);
+    await provisionGoogleWorkspaceMcpServers(tokens);
+    return;
+  }
 
   const port = callbackPort ?? server.oauthCallbackPort ?? DEFAULT_MCP_OAUTH_CALLBACK_PORT;
   const superseded = "OAuth flow superseded by a new Connect attempt.";

@@ -116,11 +116,11 @@ export class McpOAuthClientProvider implements OAuthClientProvider {
   async redirectToAuthorization(url: URL): Promise<void> {
     if (!this.#interaction) throw consentRequired();
     if (this.#interaction.signal.aborted) {
-logger.info(
+      logger.info(
         `Skipping authorize redirect for MCP server ${this.#server.id}: flow was superseded.`,
       );
-return;
-}
+      return;
+    }
     if (
       url.protocol !== "https:" &&
       !(url.protocol === "http:" && loopbackHosts.has(url.hostname))

@@ -35,7 +35,9 @@ export async function startEverythingServer(mode: "sse" | "streamableHttp", port
   return {
     port,
     url: `http://127.0.0.1:${port}/${mode === "sse" ? "sse" : "mcp"}`,
-    async stop() { await Promise.all([once(child, "close"), killProcessTree(child, "SIGKILL")]); },
+    async stop() {
+      await Promise.all([once(child, "close"), killProcessTree(child, "SIGKILL")]);
+    },
   };
 }
 
@@ -75,9 +77,9 @@ export async function startProtectedServer(targetUrl: string) {
   function forward(request: IncomingMessage, response: ServerResponse): void {
     const { method, headers } = request;
     if (!validTokens.has(headers.authorization ?? "")) {
-response.writeHead(401).end();
-return;
-}
+      response.writeHead(401).end();
+      return;
+    }
     const forwarded = sendRequest(targetUrl, { method, headers }, (answer) =>
       answer.pipe(response.writeHead(answer.statusCode ?? 502, answer.headers)),
     );

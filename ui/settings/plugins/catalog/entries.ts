@@ -1,0 +1,46 @@
+import type { McpCatalogEntry, McpServer } from "#bridge/contracts/mcp.ts";
+
+export type StdioEntry = Extract<McpCatalogEntry, { transport: "stdio" }>;
+export type EntryStatus = "not-added" | "connecting" | "needs-connect" | "added";
+
+const packageWithVersion = /^(@[\w~.-]+\/)?[\w~.-]+@\d/;
+
+export function requiresMcpOAuth(entry: McpCatalogEntry): boolean {
+  return entry.transport === "http" && entry.oauth?.required === true;
+}
+
+export function mcpCatalogEntryStatus(
+  entry: McpCatalogEntry,
+  servers: McpServer[],
+  connectingServerId: number | null,
+): EntryStatus {
+  const server = servers.find(({ catalogSlug }) => catalogSlug === entry.slug);
+  if (!server) return "not-added";
+  if (server.id === connectingServerId) return "connecting";
+  return requiresMcpOAuth(entry) && !server.oauthConnected ? "needs-connect" : "added";
+}
+
+export function catalogEntrySourceLabel(entry: McpCatalogEntry): string {
+  if (entry.transport === "http") return URL.parse(entry.url)?.hostname ?? entry.url;
+  return entry.args.find((arg) => packageWithVersion.test(arg)) ?? entry.command;
+}
+
+/** For the user to read; nothing runs this text. */
+export function commandLineOf({ env = {}, command, args }: StdioEntry): string {
+  const variables = Object.entries(env).map(([name, value]) => `${name}=${quote(value)}`);
+  return [...variables, command, ...args.map(quote)].filter(Boolean).join(" ");
+}
+
+const quote = (text: string) => (/\s/.test(text) ? `'${text}'` : text);
+
+export function searchEntries(entries: McpCatalogEntry[], search: string): McpCatalogEntry[] {
+  const wanted = search.trim().toLowerCase();
+  return entries.filter(({ name, slug, description, category }) =>
+    [name, slug, description, category].some((text) => text?.toLowerCase().includes(wanted)),
+  );
+}
+
+export function groupByCategory(entries: McpCatalogEntry[]): [string, McpCatalogEntry[]][] {
+  const groups = Map.groupBy(entries, ({ category }) => category ?? "Other");
+  return [...groups].toSorted(([a], [b]) => a.localeCompare(b));
+}

@@ -1,0 +1,29 @@
+import { expect, test } from "vitest";
+import { createInputOf, emptyPluginForm, findFormProblem } from "./plugin-form.ts";
+
+test.each([
+  [" ", null],
+  ["a  b c", ["a", "b", "c"]],
+  ['["a b", "c"]', ["a b", "c"]],
+  ["[1]", null],
+  ["[a b", ["[a", "b"]],
+])("the arguments %j are %j", (args, expected) => {
+  expect(createInputOf({ ...emptyPluginForm, args }, 1).args).toEqual(expected);
+});
+
+test.each([
+  ["", "URL is required for HTTP MCP servers."],
+  [" docs ", 'Invalid URL: "docs"'],
+  ["localhost:3000", "URL must use http:// or https://"],
+  ["https://example.com/mcp", null],
+])("the URL %j has the problem %j", (url, problem) => {
+  expect(findFormProblem({ ...emptyPluginForm, transport: "http", url })).toBe(problem);
+});
+
+test("a secret in a hidden field is not sent", () => {
+  const form = { ...emptyPluginForm, clientSecret: "secret" };
+  expect(createInputOf(form, 1)).not.toHaveProperty("oauthClientSecret");
+  expect(createInputOf({ ...form, transport: "http", useOAuth: false }, 1)).not.toHaveProperty(
+    "oauthClientSecret",
+  );
+});

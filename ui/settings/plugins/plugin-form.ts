@@ -1,0 +1,63 @@
+import { z } from "zod";
+import type { McpServerCreateInput, McpServerOffer, McpTransport } from "#bridge/contracts/mcp.ts";
+import { parseJson } from "#bridge/shared/json.ts";
+
+export const emptyPluginForm = {
+  name: "",
+  transport: "stdio" as McpTransport,
+  command: "",
+  args: "",
+  url: "",
+  enabled: true,
+  useOAuth: true,
+  clientId: "",
+  clientSecret: "",
+  scope: "",
+};
+export type PluginForm = typeof emptyPluginForm;
+
+/** Starts from the empty form: a secret typed for another server must not go to the link's. */
+export function formOfOffer({ name, config }: McpServerOffer): PluginForm {
+  if (config.type === "http")
+    return { ...emptyPluginForm, name, transport: "http", url: config.url };
+  const [command = "", ...args] = config.command.trim().split(" ");
+  return { ...emptyPluginForm, name, command, args: args.join(" ") };
+}
+
+export const usesOAuth = (form: PluginForm) => form.transport === "http" && form.useOAuth;
+
+export function findFormProblem(form: PluginForm): string | null {
+  if (form.transport === "stdio")
+    return form.command.trim() ? null : "Command is required for stdio MCP servers.";
+  const text = form.url.trim();
+  if (!text) return "URL is required for HTTP MCP servers.";
+  const url = URL.parse(text);
+  if (!url) return `Invalid URL: "${text}"`;
+  return /^https?:$/.test(url.protocol) ? null : "URL must use http:// or https://";
+}
+
+/** Holds only the fields that the form shows for its transport. */
+export function createInputOf(
+  form: PluginForm,
+  callbackPort: number | undefined,
+): McpServerCreateInput {
+  const common = { name: form.name.trim(), transport: form.transport, enabled: form.enabled };
+  if (form.transport === "stdio")
+    return { ...common, command: form.command.trim(), args: parseArgs(form.args) };
+  const oauth = usesOAuth(form) && {
+    oauthEnabled: true,
+    oauthClientId: form.clientId.trim() || null,
+    oauthClientSecret: form.clientSecret.trim() || null,
+    oauthScope: form.scope.trim() || null,
+    oauthCallbackPort: callbackPort,
+  };
+  return { ...common, url: form.url.trim(), ...oauth };
+}
+
+/** Words, or a JSON list for arguments that hold spaces. */
+function parseArgs(typed: string): string[] | null {
+  const text = typed.trim();
+  const json = text.startsWith("[") ? parseJson(text) : undefined;
+  if (json !== undefined) return z.array(z.string()).safeParse(json).data ?? null;
+  return text ? text.split(" ").filter(Boolean) : null;
+}

@@ -1,0 +1,59 @@
+import { Plug, Plus, Sparkles } from "lucide-react";
+import { useState } from "react";
+import { Banner } from "#ui/kit/banner.tsx";
+import { Button } from "#ui/kit/button.tsx";
+import { Dialog } from "#ui/kit/dialog.tsx";
+import { EmptyState } from "#ui/kit/empty-state.tsx";
+import { Skeleton } from "#ui/kit/skeleton.tsx";
+import { SettingId } from "#ui/shell/sidebar/settings/setting-ids.ts";
+import { AddPluginDialog } from "./add-plugin-dialog.tsx";
+import { PluginCatalog } from "./catalog/plugin-catalog.tsx";
+import { holdsMcpCredentials } from "./data/plugin.ts";
+import { usePlugins } from "./data/use-plugins.ts";
+import { PluginCard } from "./plugin-card.tsx";
+import { KeyringUnavailableWarning, PluginGrid } from "./plugin-parts.tsx";
+import { describePlugins } from "./texts.ts";
+
+export function PluginsPanel() {
+  const { plugins, isLoading, error } = usePlugins();
+  const [isAdding, setAdding] = useState(false);
+  return (
+    <div className="flex flex-col gap-3 pt-3">
+      <div id={SettingId.pluginsList} className="flex flex-wrap items-center gap-2">
+        <div data-testid="plugins-stats" className="flex-1 text-small text-2">
+          {isLoading ? <Skeleton className="w-xs" /> : describePlugins(plugins)}
+        </div>
+        <Dialog
+          size="xl"
+          title="Add from catalog"
+          description="Curated plugins that connect with minimal configuration."
+          trigger={
+            <Button id={SettingId.pluginsCatalog}>
+              <Sparkles />
+              Browse catalog
+            </Button>
+          }
+        >
+          <PluginCatalog />
+        </Dialog>
+        <Button variant="ink" onClick={() => setAdding(true)}>
+          <Plus />
+          Add Plugin
+        </Button>
+      </div>
+      {plugins.some(({ server }) => holdsMcpCredentials(server)) && <KeyringUnavailableWarning />}
+      {error && <Banner variant="danger">{error.message}</Banner>}
+      <PluginGrid>
+        {isLoading &&
+          [1, 2, 3].map((position) => <Skeleton key={position} className="h-thumb-md" />)}
+        {plugins.map((plugin) => (
+          <PluginCard key={plugin.server.id} plugin={plugin} />
+        ))}
+      </PluginGrid>
+      {!isLoading && !error && plugins.length === 0 && (
+        <EmptyState icon={<Plug />} title="No plugins added yet." />
+      )}
+      <AddPluginDialog open={isAdding} onOpenChange={setAdding} />
+    </div>
+  );
+}
