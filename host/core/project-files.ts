@@ -4,6 +4,8 @@ import { dirname, join } from "node:path";
 /** The folder of the application itself; the built host is deeper in it than the sources. */
 export const applicationFolder = findApplicationFolder(import.meta.dirname);
 
+export const applicationIcon = join(applicationFolder, "assets", "icon", "logo.png");
+
 export const applicationVersion = readVersion(join(applicationFolder, "package.json"));
 
 function readVersion(packageFile: string): string {

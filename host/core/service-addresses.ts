@@ -14,6 +14,8 @@ const variables = {
   /** Holds "{service}" in place of the name of each server. */
   googleWorkspaceMcp: "MORVINT_GOOGLE_WORKSPACE_MCP_URL",
   helpChat: "MORVINT_HELP_CHAT_URL",
+  /** The control plane and the relay for phones. */
+  mobileCloud: "MORVINT_CLOUD_URL",
   neonApi: "MORVINT_NEON_API_URL",
   neonSql: "MORVINT_NEON_SQL_URL",
   nodeDownloads: "MORVINT_NODE_DOWNLOADS_URL",

@@ -4,7 +4,7 @@ import { join, resolve } from "node:path";
 import { isSea } from "node:sea";
 import { buildMode } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { applicationFolder } from "./project-files.ts";
+import { applicationIcon } from "./project-files.ts";
 import { type RunProgram, runProgram } from "#host/base/run-program.ts";
 
 const log = createLogger("linux_protocol");
@@ -106,7 +106,7 @@ function desktopEntry(launch: Launch, developmentUserData: string | undefined): 
     `Exec=${exec}`,
     `TryExec=${tryExec}`,
     `MimeType=${mimeTypes.map((type) => `${type};`).join("")}`,
-    `Icon=${join(applicationFolder, "assets", "icon", "logo.png")}`,
+    `Icon=${applicationIcon}`,
     "NoDisplay=true",
     "Terminal=false",
   ];

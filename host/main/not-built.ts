@@ -7,7 +7,6 @@ import type { UserSettingsServices } from "#host/core/requests/user-settings.ts"
 
 const nothing = () => {};
 const done = async () => {};
-const refuse = (what: string) => async () => notBuiltYet(what);
 const idleWorker = (name: string): AppWorker => ({ name, close: () => ({ reopen: nothing }) });
 
 // Office
@@ -22,9 +21,3 @@ export const tessorinBridge: UserSettingsServices["tessorinBridge"] = {
   status: () => notBuiltYet("The browser extension"),
   sync: done,
 };
-
-// Relay
-
-export const completeDeepLinkLogin = refuse("Pairing a phone");
-
-export const isBackgroundHostActive = () => false;

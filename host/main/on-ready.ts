@@ -68,7 +68,7 @@ export async function onReady(
       monitor.stopPerformanceMonitor();
       subsystems.dispose();
     },
-    isBackgroundHostActive: subsystems.isBackgroundHostActive,
+    isBackgroundHostActive: subsystems.background.isActive,
   });
 
   void registerLinuxProtocolHandler(getUserDataPath());
@@ -89,7 +89,14 @@ export async function onReady(
   installProtocolHandlers(shell);
   await onFirstRunMaybe(settings);
   forgetLegacyWindowSessions();
-  await windows.product.openInitial();
+  // A second launch, made while this one started, asks for a window.
+  if (launches.every(subsystems.background.isHiddenLaunch)) windows.product.skipInitial();
+  else await windows.product.openInitial();
+  subsystems.background.start(() => {
+    windows.product
+      .openOrFocus()
+      .catch((error: unknown) => logger.error("Failed to open a window:", error));
+  });
   for (const launch of launches) {
     const link = findDeepLinkArgument(launch);
     if (link) windows.deepLinks.handle(link);

@@ -23,6 +23,7 @@ import { resolveSelectedModel } from "#host/models/catalog/selection.ts";
 import { validateProviderApiKey } from "#host/models/key-validation.ts";
 import { createModelsSubsystem } from "#host/models/subsystem.ts";
 import { createOfficeSubsystem } from "#host/office/subsystem.ts";
+import { createRelaySubsystem } from "#host/relay/subsystem.ts";
 import { exclusiveWorkerSlot } from "#host/runner/processes/exclusive-worker-slot.ts";
 import { getRunningAppProcessPids } from "#host/runner/servers/running-apps.ts";
 import { createRunnerSubsystem } from "#host/runner/subsystem.ts";
@@ -66,6 +67,8 @@ export function createSubsystems(shell: () => Shell) {
   const chat = createChatSubsystem({
     agent: agent.agentTools,
   });
+
+  const relay = createRelaySubsystem({ shell, runTurn: chat.runTurn });
 
   const versions = createVersionsSubsystem();
 
@@ -115,8 +118,9 @@ export function createSubsystems(shell: () => Shell) {
       versions,
       gitHub,
       automation,
+      relay,
     ]),
-    accountLinks: { ...cloud.accountLinks, completeDeepLinkLogin: notBuilt.completeDeepLinkLogin },
+    accountLinks: { ...cloud.accountLinks, completeDeepLinkLogin: relay.completeDeepLinkLogin },
     /** What the host is busy with, for the performance monitor. */
     activity: (): ActivitySnapshot => ({
       activeStreams: activeChatStreamCount(),
@@ -124,7 +128,7 @@ export function createSubsystems(shell: () => Shell) {
       extractCodebase: isCodebaseExtractionActive(),
       tsUtilityProcess: exclusiveWorkerSlot.activeOperationKind(),
     }),
-    isBackgroundHostActive: notBuilt.isBackgroundHostActive,
+    background: relay.background,
   };
 }
 

@@ -107,7 +107,8 @@ export function setMilestoneCardStatus(
   announce();
 }
 
-function writeCard(cardId: number, changes: Partial<NewCard>): PlannerTaskRow {
+/** Tells neither the windows nor a mission. */
+export function writeCard(cardId: number, changes: Partial<NewCard>): PlannerTaskRow {
   const card: PlannerTaskRow | undefined = db
     .update(cards)
     .set({ ...changes, updatedAt: new Date() })

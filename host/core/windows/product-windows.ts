@@ -88,6 +88,11 @@ export class ProductWindows implements WindowProductController {
     this.isStarting = false;
   }
 
+  /** For a start in the background: the first window opens when it is asked for. */
+  skipInitial(): void {
+    this.isStarting = false;
+  }
+
   /** Brings the application's window to the front, or opens the one that was closed last. */
   async openOrFocus(): Promise<void> {
     // A window ahead of the first one would find no data, and take its session.

@@ -1,6 +1,7 @@
 import type { ComponentType } from "react";
 import { SettingId, SettingsSectionId } from "#ui/shell/sidebar/settings/setting-ids.ts";
 import { PluginsPanel } from "../plugins/plugins-panel.tsx";
+import { MobileRelayHostSettings } from "../mobile-host/mobile-relay-host-settings.tsx";
 import { ModelProviderList } from "../providers/model-provider-list.tsx";
 import { AppVersionRow, TelemetryIdRow, ThemeSetting } from "./general-rows.tsx";
 import { ResetEverything } from "./reset-everything.tsx";
@@ -43,7 +44,7 @@ export const sectionContents: Readonly<Record<SettingsSectionId, SectionContent>
   },
   [SettingsSectionId.integrations]: {
     description: "Link Morvint Studio to the services you deploy and store data with.",
-    rows: [],
+    rows: [[MobileRelayHostSettings, SettingId.morvintBridge]],
   },
   [SettingsSectionId.agentPermissions]: {
     description: "Control what the agent can do on your behalf.",

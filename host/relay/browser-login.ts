@@ -1,0 +1,73 @@
+import { randomInt } from "node:crypto";
+import { once } from "node:events";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { escapeXmlText } from "#bridge/shared/response-tags/escaping.ts";
+import { createLogger } from "#host/base/logging.ts";
+
+const log = createLogger("morvint-bridge");
+
+const defaultPort = 42_100;
+
+/** One login in the user's browser, which returns to a listener on the loopback address. */
+export class BrowserLogin {
+  /** Proves that a callback or a link belongs to this login. */
+  readonly state = `studio_auth_${randomInt(36 ** 8)
+    .toString(36)
+    .padStart(8, "0")}`;
+  readonly #onToken: (userAccessToken: string) => void;
+  readonly #server = createServer((request, response) => this.#respond(request, response));
+  #isPending = true;
+
+  constructor(onToken: (userAccessToken: string) => void) {
+    this.#onToken = onToken;
+  }
+
+  /** Returns the address of the login page. Without its port, only polling completes the login. */
+  async start(cloudUrl: string): Promise<string> {
+    let port = Number(process.env.MORVINT_LOGIN_PORT ?? defaultPort);
+    try {
+      await once(this.#server.listen(port, "127.0.0.1"), "listening");
+      ({ port } = this.#server.address() as AddressInfo);
+    } catch (error) {
+      log.warn("Morvint loopback server error:", errorMessage(error));
+    }
+    const redirectUri = encodeURIComponent(`http://127.0.0.1:${port}/callback`);
+    return `${cloudUrl}/auth/device-login/?redirect_uri=${redirectUri}&state=${this.state}`;
+  }
+
+  accepts(state: string | null | undefined): boolean {
+    return this.#isPending && state === this.state;
+  }
+
+  end(): void {
+    this.#isPending = false;
+    this.#server.close();
+  }
+
+  #respond(request: IncomingMessage, response: ServerResponse): void {
+    response.setHeader("Connection", "close");
+    const url = URL.parse(request.url ?? "", "http://127.0.0.1");
+    if (url?.pathname !== "/callback") return void response.writeHead(404).end("Not Found");
+    const query = url.searchParams;
+    if (!this.accepts(query.get("state"))) return void response.writeHead(400).end("Bad Request");
+
+    const token = query.get("token") || query.get("userAccessToken");
+    const error = query.get("error") || (token ? null : "The login page returned no token.");
+    response.writeHead(200, { "Content-Type": "text/html; charset=utf-8" }).end(resultPage(error));
+    this.end();
+    if (token) this.#onToken(token);
+  }
+}
+
+function resultPage(error: string | null): string {
+  const success =
+    "You are now logged in to Morvint. You can close this window and return to Velkrin Studio.";
+  return `<!doctype html>
+<meta name="color-scheme" content="light dark">
+<title>Velkrin Studio Authentication</title>
+<body style="font-family: system-ui, sans-serif; margin: 20vh auto; max-width: 28rem">
+<h1>${error === null ? "Authentication Successful" : "Authentication Error"}</h1>
+<p>${escapeXmlText(error ?? success)}</p>`;
+}

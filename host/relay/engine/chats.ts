@@ -1,0 +1,120 @@
+import { and, desc, eq, lt } from "drizzle-orm";
+import { z } from "zod";
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
+import { clamp } from "#bridge/shared/clamp.ts";
+import type { ChatMode } from "#bridge/shared/settings-record.ts";
+import { createChatForApp } from "#host/chat/records/create-chat.ts";
+import { updateChatRow } from "#host/chat/records/load-chat.ts";
+import {
+  type AppRecord,
+  type ChatRow,
+  chats,
+  db,
+  type MessageRow,
+  messages,
+} from "#host/core/database/index.ts";
+import { findWorkspace, invalid, optional, optionalText, rowNumber } from "./ids.ts";
+
+/** Of all messages of one page together, in UTF-16 code units. */
+const historyBudget = 140_000;
+
+const historyRequestSchema = z.object({
+  chatId: optionalText,
+  limit: optional(z.number()),
+  beforeMessageId: optional(z.coerce.number()),
+});
+const creationSchema = z.object({
+  workspaceId: optionalText,
+  title: optionalText,
+  mode: optionalText,
+});
+
+export function toMobileMode(mode: string | null | undefined): string {
+  return mode === "ask" || mode === "plan" || mode === "build" ? mode : "agent";
+}
+
+/** A chat project has no code to build, so the agent is its default. */
+export function toDesktopMode(mode: string | undefined, app: AppRecord | undefined): ChatMode {
+  if (mode === "ask" || mode === "plan") return mode;
+  return mode === "agent" || app?.type === "chat" ? "local-agent" : "build";
+}
+
+export function findChat(chatId: number): ChatRow | undefined {
+  return db.select().from(chats).where(eq(chats.id, chatId)).get();
+}
+
+/** Earlier versions stored the name under the key `model`. */
+export function modelNameOf(chat: ChatRow | undefined): string | undefined {
+  const selection: { name?: string; model?: string } = chat?.modelSelection ?? {};
+  return selection.model || selection.name;
+}
+
+export function totalTokensOf(message: MessageRow): number | undefined {
+  const { maxTokensUsed, inputTokensUsed: input, outputTokensUsed: output } = message;
+  return maxTokensUsed ?? (input === null || output === null ? undefined : input + output);
+}
+
+export function getChatHistory(payload: object) {
+  const { chatId: id, limit: wanted = 60, beforeMessageId } = historyRequestSchema.parse(payload);
+  const chatId = rowNumber(id, "chat_");
+  if (!chatId) throw invalid("Invalid chat history request");
+  const limit = clamp(Math.floor(wanted), 1, 100);
+  const isOlder = beforeMessageId ? lt(messages.id, beforeMessageId) : undefined;
+  const rows = db
+    .select()
+    .from(messages)
+    .where(and(eq(messages.chatId, chatId), isOlder))
+    .orderBy(desc(messages.id))
+    .limit(limit + 1)
+    .all();
+
+  let budget = historyBudget;
+  // The newest is always sent, if need be cut: the phone could not get past an empty page.
+  const page = rows
+    .slice(0, limit)
+    .filter(({ content }, index) => (budget -= content.length) >= 0 || index === 0)
+    .toReversed();
+  const chat = findChat(chatId);
+  return {
+    chatId: `chat_${chatId}`,
+    model: modelNameOf(chat),
+    mode: toMobileMode(chat?.chatMode),
+    hasMore: rows.length > page.length,
+    oldestMessageId: page[0]?.id ?? null,
+    messages: page.map(toMobileMessage),
+  };
+}
+
+export async function createChat(payload: object) {
+  const { workspaceId, title, mode } = creationSchema.parse(payload);
+  const app = findWorkspace(workspaceId);
+  if (!app) throw invalid("Workspace not found");
+  const initialChatMode = toDesktopMode(mode, app);
+  const chatId = await createChatForApp({ appId: app.id, title, initialChatMode });
+  publishInvalidations([{ family: "chats" }, { family: "apps" }]);
+  return { chatId: `chat_${chatId}`, workspaceId: `app_${app.id}` };
+}
+
+export function updateChatMode({ chatId: id, mode }: Record<string, unknown>) {
+  const chatId = rowNumber(id, "chat_");
+  if (!chatId) throw invalid("Invalid chat id");
+  const chatMode = z
+    .enum(["local-agent", "build", "ask", "plan"])
+    .safeParse(mode === "agent" ? "local-agent" : mode).data;
+  if (!chatMode) throw invalid("Invalid chat mode");
+  updateChatRow(chatId, { chatMode });
+  return { chatId: `chat_${chatId}`, mode };
+}
+
+function toMobileMessage(message: MessageRow) {
+  return {
+    id: `msg_${message.id}`,
+    sender: message.role === "user" ? "user" : "desktop",
+    text: message.content.slice(0, historyBudget),
+    timestamp: message.createdAt.toISOString(),
+    model: message.model ?? undefined,
+    totalTokens: totalTokensOf(message),
+    inputTokens: message.inputTokensUsed ?? undefined,
+    outputTokens: message.outputTokensUsed ?? undefined,
+  };
+}

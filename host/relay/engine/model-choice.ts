@@ -1,0 +1,76 @@
+import { eq, or } from "drizzle-orm";
+import { z } from "zod";
+import type { ModelSelection } from "#bridge/shared/settings-record.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { updateChatRow } from "#host/chat/records/load-chat.ts";
+import { type ChatRow, db, languageModels } from "#host/core/database/index.ts";
+import { readSettings, tryWriteSettings } from "#host/core/settings/index.ts";
+import { optional, optionalText, rowNumber } from "./ids.ts";
+import { hasProviderKey, retiredProvider } from "./model-options.ts";
+
+const log = createLogger("morvint-local-engine");
+
+export const modelRequestSchema = z.object({
+  chatId: optionalText,
+  /** An API name or a display name. */
+  model: optionalText,
+  provider: optionalText,
+  customModelId: optional(z.number()),
+});
+type ModelRequest = z.infer<typeof modelRequestSchema>;
+
+const providersByName: [RegExp, string][] = [
+  [/claude/, "anthropic"],
+  [/gpt|o1|o3/, "openai"],
+  [/gemini/, "google"],
+  [/deepseek/, "deepseek"],
+];
+
+/** It changes the desktop's default model too. */
+export function updateChatModel(payload: object) {
+  const request = modelRequestSchema.parse(payload);
+  const { selection } = inferModelProvider(request.model || "deepseek-v4-flash", request);
+  const chatId = rowNumber(request.chatId, "chat_");
+  if (chatId) writeChatModel(chatId, selection);
+  writeDefaultModel(selection);
+  const { name: model, provider, customModelId } = selection;
+  return { chatId: chatId && `chat_${chatId}`, model, provider, customModelId };
+}
+
+/** The requested model if this machine can reach it, or else the desktop's default. */
+export function chooseModelForPrompt(chat: ChatRow, request: ModelRequest): void {
+  const settings = readSettings();
+  if (request.model) {
+    const { selection, isCustom } = inferModelProvider(request.model, request);
+    if (isCustom || hasProviderKey(settings, selection.provider)) {
+      writeChatModel(chat.id, selection);
+      return writeDefaultModel(selection);
+    }
+    log.warn(`Requested model "${request.model}" (${selection.provider}) is not configured`);
+  } else if (chat.modelSelection && chat.modelSelection.provider !== retiredProvider.id) return;
+  writeChatModel(chat.id, settings.selectedModel);
+}
+
+function inferModelProvider(name: string, request: ModelRequest) {
+  const row = db
+    .select()
+    .from(languageModels)
+    .where(or(eq(languageModels.apiName, name), eq(languageModels.displayName, name)))
+    .get();
+  const guessed = providersByName.find(([pattern]) => pattern.test(name))?.[1] ?? "auto";
+  const selection: ModelSelection = {
+    // The provider does not know the display name.
+    name: row?.apiName ?? name,
+    provider: request.provider || row?.customProviderId || row?.builtinProviderId || guessed,
+    customModelId: request.customModelId ?? row?.id,
+  };
+  return { selection, isCustom: row !== undefined };
+}
+
+function writeChatModel(chatId: number, selection: ModelSelection): void {
+  updateChatRow(chatId, { modelSelection: { ...selection, effortLevel: "medium" } });
+}
+
+function writeDefaultModel(selectedModel: ModelSelection): void {
+  tryWriteSettings({ selectedModel }, "setting the default model from a phone");
+}

@@ -1,0 +1,273 @@
+import { randomUUID } from "node:crypto";
+import { readFileSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { beforeAll, beforeEach, describe, expect, onTestFinished, test } from "vitest";
+import { morvintContracts as morvint } from "#bridge/contracts/morvint.ts";
+import { requestMissionApproval } from "#host/agent/missions/approvals.ts";
+import { createMissionLedger } from "#host/agent/missions/ledger.ts";
+import { listCards } from "#host/automation/planner/cards.ts";
+import { waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
+import { abortChatStreams } from "#host/chat/turns/running-streams.ts";
+import { db, messages } from "#host/core/database/index.ts";
+import { readSettings } from "#host/core/settings/index.ts";
+import { startTestHost } from "#testing/host.ts";
+import { TestPhone } from "#testing/phone.ts";
+import { scriptModel } from "#testing/scripted-model.ts";
+import { serveForTests } from "#testing/services/for-tests.ts";
+import {
+  cloudAccount,
+  deviceAccessToken,
+  MobileCloud,
+  pairingCode,
+} from "#testing/services/mobile-cloud.ts";
+import { KeyStore } from "./identity/key-store.ts";
+import { E2eeSessionManager } from "./identity/sessions.ts";
+import type { InboundFrame } from "./transport/frames.ts";
+
+const cloud = new MobileCloud().setMaxListeners(0);
+const server = serveForTests(cloud);
+const model = scriptModel();
+const host = startTestHost();
+
+async function connect({ sockets }: { sockets: boolean }): Promise<void> {
+  cloud.acceptsSockets = sockets;
+  await host.window.request(morvint.connectRelay, undefined);
+}
+
+/** Its grant lasts for one test. */
+async function pair() {
+  const phone = new TestPhone(cloud);
+  const input = { pairingId: phone.requestPairing(), verificationCode: pairingCode };
+  const { grant } = await host.window.request(morvint.approvePairing, input);
+  const revoke = () => host.window.request(morvint.revokeGrant, { grantId: grant.grantId });
+  onTestFinished(async () => void (await revoke()));
+  return Object.assign(phone, { revoke });
+}
+
+function holdPush() {
+  const { folder } = host.addApp();
+  const { slug } = createMissionLedger(folder, {
+    title: "Launch",
+    objective: "Ship it",
+    milestones: [],
+    teamRoster: [],
+  });
+  const call = { toolName: "git_push", category: "git_push", args: {}, summary: "Push" } as const;
+  return requestMissionApproval({
+    ...call,
+    projectPath: folder,
+    missionSlug: slug,
+    requestingBot: "Scout",
+  });
+}
+
+beforeAll(async () => {
+  process.env.SHELL = "/bin/sh";
+  await host.window.request(morvint.directLogin, cloudAccount);
+});
+
+describe.each([
+  ["a WebSocket", true],
+  ["the HTTP fallback", false],
+])("over %s", (_name, sockets) => {
+  beforeAll(() => connect({ sockets }));
+
+  test("a phone lists chats and receives the exact answer, of which the relay sees nothing", async () => {
+    const phone = await pair();
+    const chatId = `chat_${host.addChat(host.addApp().id, { title: " Pantry " })}`;
+    const answer = "A pantry needs shelves 🥫 and a list. ".repeat(40);
+    model.reply({ text: answer, usage: { input: 70, output: 30 } });
+
+    expect(await phone.prompt({ chatId, prompt: "Plan a pantry", mode: "build" })).toMatchObject({
+      text: answer,
+      finishReason: "stop",
+      inputTokens: 70,
+      outputTokens: 30,
+    });
+    expect((await phone.request("desktop.snapshot.request")).chats).toContainEqual(
+      expect.objectContaining({ id: chatId, title: "Pantry", messageCount: 2, model: "scripted" }),
+    );
+    const seen = cloud.frames.map(({ ciphertext }) => atob(ciphertext));
+    expect(JSON.stringify([seen, cloud.frames, server.requests])).not.toMatch(/pantry/i);
+  });
+
+  test("an approval waits for a phone's next frame, and the phone's answer settles it", async () => {
+    const answer = holdPush();
+    const phone = await pair();
+    phone.send("session.hello");
+    const { approvalId } = await phone.waitFor({ messageType: "approval.pending" });
+    phone.send("approval.respond", { approvalId, decision: "no", feedback: "Not today" });
+    expect(await answer).toEqual({ approved: false, reason: "Not today" });
+  });
+
+  test("commands share one shell in the app's folder until it exits", async () => {
+    const phone = await pair();
+    const app = host.addApp({ "src/a.txt": "in the folder\n" });
+    const workspaceId = `app_${app.id}`;
+    for (const command of ["cd src", "cat a.txt; exit 3"])
+      phone.send("terminal.exec", { workspaceId, command });
+    await expect
+      .poll(() => phone.terminalText(), { timeout: 20_000 })
+      .toMatch(/in the folder.*Shell exited with code 3$/s);
+  });
+});
+
+describe("what a phone asks for", () => {
+  let phone: TestPhone;
+  beforeAll(() => connect({ sockets: true }));
+  beforeEach(async () => {
+    phone = await pair();
+  });
+
+  test("a turn that fails or is cancelled never ends as a success", async () => {
+    const id = host.addChat(host.addApp().id);
+    const prompt = { chatId: `chat_${id}`, prompt: "Hello" };
+    model.fail(401, "Bad key");
+    expect(await phone.prompt(prompt)).toMatchObject({
+      finishReason: "error",
+      error: expect.stringContaining("Bad key"),
+      text: expect.stringMatching(/^⚠️ .*Bad key/s),
+    });
+
+    const { requested } = model.stream("Wait");
+    const cancelled = phone.prompt(prompt);
+    await requested;
+    await abortChatStreams(id);
+    expect(await cancelled).toMatchObject({ finishReason: "cancelled" });
+    expect(await phone.prompt({})).toMatchObject({ finishReason: "error" });
+  });
+
+  test("history is paged by size, and gets past a message that is too long", async () => {
+    const id = host.addChat(host.addApp().id);
+    const contents = ["first", "x".repeat(150_000), "last"];
+    db.insert(messages)
+      .values(contents.map((content) => ({ chatId: id, role: "user" as const, content })))
+      .run();
+    const pages: unknown[] = [];
+    let page: Record<string, unknown> = { hasMore: true };
+    while (page.hasMore) {
+      const cursor = { beforeMessageId: page.oldestMessageId };
+      page = await phone.request("chat.history.request", { chatId: `chat_${id}`, ...cursor });
+      pages.push(page.messages);
+    }
+    expect(pages).toMatchObject(["last", "x".repeat(140_000), "first"].map((text) => [{ text }]));
+  });
+
+  test("a new chat takes a mode and a model, which also becomes the desktop's", async () => {
+    const workspaceId = `app_${host.addApp().id}`;
+    const { chatId } = await phone.request("chat.create.request", { workspaceId, mode: "ask" });
+    await phone.request("chat.mode.update", { chatId, mode: "plan" });
+    await phone.request("chat.model.update", { chatId, model: "gpt-4o" });
+    expect(await phone.request("chat.history.request", { chatId })).toMatchObject({
+      mode: "plan",
+      model: "gpt-4o",
+      oldestMessageId: null,
+    });
+    expect(readSettings().selectedModel).toEqual({ name: "gpt-4o", provider: "openai" });
+  });
+
+  test("cards are created, moved and deleted; an invalid request writes nothing", async () => {
+    const appId = host.addApp().id;
+    const card = { title: " Shelves ", workspaceId: `app_${appId}` };
+    for (const wrong of [{ title: "x".repeat(181) }, { status: "blocked" }, { dueAt: "soon" }])
+      phone.send("planner.task.create", { ...card, ...wrong });
+    const { id: taskId } = await phone.request("planner.task.create", card);
+    await phone.request("planner.task.update", { taskId, status: "done", dueAt: "2030-01-02" });
+    expect(listCards(appId)).toMatchObject([
+      { title: "Shelves", status: "done", dueAt: new Date("2030-01-02") },
+    ]);
+    await phone.request("planner.task.delete", { taskId: String(taskId) });
+    expect(listCards(appId)).toEqual([]);
+  });
+
+  test("a scheduled task is created, changed, run and deleted", async () => {
+    const workspaceId = `app_${host.addApp().id}`;
+    const { id, ...task } = await phone.request("scheduled_task.create", { workspaceId });
+    expect(task).toMatchObject({ title: "Scheduled Agent Task", scheduleMinutes: 60 });
+    const changes = { id, description: "Tidy up", scheduleMinutes: 0 };
+    expect(await phone.request("task.schedule.update", changes)).toMatchObject({
+      prompt: "Tidy up",
+      scheduleMinutes: null,
+      workspaceId,
+    });
+    const { chatId } = await phone.request("task.schedule.run_now", { id });
+    await waitForChatActorIdle(Number(String(chatId).replace("chat_", "")));
+    expect(await phone.request("task.schedule.list")).toMatchObject({ tasks: [{ id, chatId }] });
+    await phone.request("task.schedule.delete", { id });
+    expect(await phone.request("task.schedule.list")).toEqual({ tasks: [] });
+  });
+});
+
+describe("a relay that is not honest", () => {
+  beforeAll(() => connect({ sockets: true }));
+
+  type Forge = (phone: TestPhone, card: object) => InboundFrame | Promise<InboundFrame>;
+  const create = "planner.task.create";
+  const forgeries: Record<string, Forge> = {
+    "that was changed"(phone, card) {
+      const frame = phone.frame(create, card);
+      const record = JSON.parse(atob(frame.ciphertext)) as { ciphertext: string };
+      const bytes = Buffer.from(record.ciphertext, "base64");
+      bytes.writeUInt8(bytes.readUInt8(bytes.length - 5) ^ 1, bytes.length - 5);
+      const ciphertext = btoa(JSON.stringify({ ...record, ciphertext: bytes.toString("base64") }));
+      return { ...frame, ciphertext };
+    },
+    "of a phone that is not paired": (_phone, card) => new TestPhone(cloud).frame(create, card),
+    "with the relay's key under a paired phone's name": ({ deviceId, sessionId }, card) => ({
+      ...new TestPhone(cloud).frame(create, card),
+      sourceDeviceId: deviceId,
+      sessionId,
+    }),
+    async "of a revoked phone, in its session, under a paired phone's name"({ deviceId }, card) {
+      const revoked = await pair();
+      await revoked.request("session.hello");
+      await revoked.revoke();
+      return { ...revoked.frame(create, card), sourceDeviceId: deviceId };
+    },
+  };
+
+  test.each(Object.entries(forgeries))("a frame %s does nothing", async (_name, forge) => {
+    const phone = await pair();
+    const appId = host.addApp().id;
+    cloud.deliverToHost(await forge(phone, { title: "Forged", workspaceId: `app_${appId}` }));
+    await phone.request("session.hello");
+    expect(listCards(appId)).toEqual([]);
+  });
+
+  test("a replayed frame does nothing, also in a new session and after a restart", async () => {
+    const phone = await pair();
+    const appId = host.addApp().id;
+    const frame = phone.frame(create, { title: "Once", workspaceId: `app_${appId}` });
+    for (const sessionId of [frame.sessionId, frame.sessionId, randomUUID()])
+      cloud.deliverToHost({ ...frame, sessionId });
+    await phone.request("session.hello");
+    expect(listCards(appId)).toHaveLength(1);
+
+    const restarted = new E2eeSessionManager(new KeyStore());
+    expect(() => restarted.decryptInboundFrame(frame)).toThrow("was received before");
+  });
+
+  test("a revoked phone receives nothing more of the answer that it waits for", async () => {
+    const [phone, other] = [await pair(), await pair()];
+    const chatId = `chat_${host.addChat(host.addApp().id)}`;
+    const answer = model.stream("Before. ");
+    const correlationId = phone.send("chat.prompt", { chatId, prompt: "Hello" });
+    await phone.waitFor({ correlationId, messageType: "chat.response.chunk" });
+    await phone.revoke();
+    phone.send("session.hello");
+    answer.write("After.");
+    answer.end();
+    await expect
+      .poll(() => other.request("chat.history.request", { chatId }), { timeout: 20_000 })
+      .toMatchObject({ messages: [{}, { text: "Before. After." }] });
+    expect(JSON.stringify(phone.received)).not.toMatch(/After|session\.ready|response\.end/);
+  });
+
+  test("private keys and the token are not in clear on disk", () => {
+    const path = join(host.userData, "keystore", "device-identity.json");
+    const text = readFileSync(path, "utf8");
+    for (const secret of ["-priv:", "plain:", deviceAccessToken])
+      expect(text).not.toContain(secret);
+    expect(statSync(path).mode & 0o777).toBe(0o600);
+  });
+});

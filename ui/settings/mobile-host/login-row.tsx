@@ -1,0 +1,41 @@
+import { skipToken, useMutation, useQuery } from "@tanstack/react-query";
+import { LogIn } from "lucide-react";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Button } from "#ui/kit/button.tsx";
+import { SettingRow } from "#ui/kit/setting-row.tsx";
+import { Status } from "#ui/kit/status.tsx";
+import { openExternalUrl } from "#ui/shared/open-external-url.ts";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+
+const checkIntervalMs = 2_000;
+
+export function LoginRow() {
+  const login = useMutation({
+    mutationFn: () => ipcClient.morvint.startBrowserLogin({}),
+    onSuccess: ({ authUrl }) => openExternalUrl(authUrl),
+    onError: (error) => showError(`Login failed: ${error.message}`),
+  });
+  const sessionId = login.data?.sessionId;
+  // Completes the login where the browser can't return to this machine. The host reports the rest.
+  useQuery({
+    queryKey: [...queryKeys.morvint.all, "login", sessionId],
+    queryFn: sessionId ? () => ipcClient.morvint.checkLoginSession({ sessionId }) : skipToken,
+    refetchInterval: checkIntervalMs,
+    refetchIntervalInBackground: true,
+  });
+  return (
+    <SettingRow
+      label="Morvint account"
+      description="Log in with your browser, then pair a phone with this computer."
+    >
+      <div className="flex items-center gap-3">
+        {sessionId && <Status variant="busy">Waiting for the browser...</Status>}
+        <Button variant="ink" busy={login.isPending} onClick={() => login.mutate()}>
+          <LogIn />
+          Log in
+        </Button>
+      </div>
+    </SettingRow>
+  );
+}
