@@ -13,6 +13,7 @@ import { benchmarkMachines } from "./machines.ts";
 import { benchmarkMcp } from "./mcp.ts";
 import { printFigures } from "./measure.ts";
 import { benchmarkPlanner } from "./planner.ts";
+import { benchmarkRelay } from "./relay.ts";
 import { benchmarkRunner } from "./runner.ts";
 import { benchmarkStart } from "./start.ts";
 import { benchmarkTests } from "./tests.ts";
@@ -41,6 +42,7 @@ const benchmarks = {
   tests: benchmarkTests,
   versions: benchmarkVersions,
   cloud: benchmarkCloud,
+  relay: benchmarkRelay,
 };
 
 await build();

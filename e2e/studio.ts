@@ -90,11 +90,16 @@ export class Studio {
 
   /** Starts the host, also again after it has ended; its data stays. */
   async launch(args: string[] = []): Promise<void> {
+    await this.launchHidden(args);
+    await waitUntil("a window opens", () => this.windows().length > 0);
+  }
+
+  /** As `launch`, for a start that opens no window. */
+  async launchHidden(args: string[]): Promise<void> {
     const profile = join(this.userData, "browser");
     forgetBrowser(profile);
     this.#host = this.spawnHost(args);
     this.#browser = await connectToBrowser(profile);
-    await waitUntil("a window opens", () => this.windows().length > 0);
   }
 
   /** Runs the program as a user does; while a host runs, this is a second instance. */

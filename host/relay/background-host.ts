@@ -57,7 +57,8 @@ export class BackgroundHost {
       if (this.#tray) log.info("Mobile host is running in the background");
     }
     const { enrolled, isRelayConnected } = this.#status;
-    if (!enrolled) return this.stop();
+    // A logout may have come while the tray was being created.
+    if (!enrolled) this.stop();
     const label = isRelayConnected ? "Mobile relay connected" : "Mobile relay reconnecting…";
     this.#tray?.setMenu([
       { label, enabled: false },

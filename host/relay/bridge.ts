@@ -105,8 +105,10 @@ export class MobileHostBridge extends EventEmitter<{
 
   /** Any page can open such a link, so it must carry the state of the pending login. */
   completeDeepLinkLogin({ token, deviceId, deviceName, email, state }: DeepLinkLogin): void {
-    if (!this.#browserLogin?.accepts(state))
-      return log.warn("Ignored a login link that belongs to no pending login");
+    if (!this.#browserLogin?.accepts(state)) {
+      log.warn("Ignored a login link that belongs to no pending login");
+      return;
+    }
     const device = { deviceId, name: deviceName ?? "Desktop Host" };
     this.loginWithDevice({ device, deviceAccessToken: token }, email);
   }

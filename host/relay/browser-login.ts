@@ -49,9 +49,15 @@ export class BrowserLogin {
   #respond(request: IncomingMessage, response: ServerResponse): void {
     response.setHeader("Connection", "close");
     const url = URL.parse(request.url ?? "", "http://127.0.0.1");
-    if (url?.pathname !== "/callback") return void response.writeHead(404).end("Not Found");
+    if (url?.pathname !== "/callback") {
+      response.writeHead(404).end("Not Found");
+      return;
+    }
     const query = url.searchParams;
-    if (!this.accepts(query.get("state"))) return void response.writeHead(400).end("Bad Request");
+    if (!this.accepts(query.get("state"))) {
+      response.writeHead(400).end("Bad Request");
+      return;
+    }
 
     const token = query.get("token") || query.get("userAccessToken");
     const error = query.get("error") || (token ? null : "The login page returned no token.");

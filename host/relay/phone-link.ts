@@ -67,7 +67,8 @@ export class PhoneLink {
     const frame = this.#sessions.encryptOutboundMessage(sessionId, message);
     for (const pauseMs of retryPausesMs) {
       try {
-        return await this.#relay.sendDataFrame(frame);
+        await this.#relay.sendDataFrame(frame);
+        return;
       } catch (error) {
         log.warn(`Relay stream delivery failed; retrying in ${pauseMs}ms`);
         await setTimeout(pauseMs);

@@ -40,7 +40,9 @@ async function pair() {
   const input = { pairingId: phone.requestPairing(), verificationCode: pairingCode };
   const { grant } = await host.window.request(morvint.approvePairing, input);
   const revoke = () => host.window.request(morvint.revokeGrant, { grantId: grant.grantId });
-  onTestFinished(async () => void (await revoke()));
+  onTestFinished(async () => {
+    await revoke();
+  });
   return Object.assign(phone, { revoke });
 }
 

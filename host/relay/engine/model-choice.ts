@@ -44,7 +44,8 @@ export function chooseModelForPrompt(chat: ChatRow, request: ModelRequest): void
     const { selection, isCustom } = inferModelProvider(request.model, request);
     if (isCustom || hasProviderKey(settings, selection.provider)) {
       writeChatModel(chat.id, selection);
-      return writeDefaultModel(selection);
+      writeDefaultModel(selection);
+      return;
     }
     log.warn(`Requested model "${request.model}" (${selection.provider}) is not configured`);
   } else if (chat.modelSelection && chat.modelSelection.provider !== retiredProvider.id) return;

@@ -48,7 +48,7 @@ export class RelayClient extends EventEmitter<{
   /** Does nothing while the host is not enrolled. */
   async connect(): Promise<void> {
     const enrolment = this.#keyStore.getEnrolment();
-    if (!enrolment) return log.info("Cannot connect relay: Device is not enrolled");
+    if (!enrolment) return;
     this.disconnect("Switching or reconnecting socket");
     const generation = this.#generation;
     const isRetired = () => generation !== this.#generation;
