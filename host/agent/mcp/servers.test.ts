@@ -98,7 +98,7 @@ test("callers share one process, a crashed one is replaced, and deleting the ser
 
 test.each([
   ["exits", "console.error('No key'); process.exit(3)", "The server exited (3)."],
-  ["floods", "setInterval(() => process.stdout.write('x'.repeat(4e6)))", "sent too much"],
+  ["floods", "process.stdout.write(Buffer.alloc(12e6, 'x'))", "sent too much"],
 ])("a program that %s is reported and ended", async (name, script, message) => {
   const server = await addWithChild(name, script);
   expect(await probe(server.id)).toEqual({

@@ -2,7 +2,7 @@ export type SidebarPanel = "Apps" | "Settings" | "Library";
 
 const beginnings: readonly [SidebarPanel, string[]][] = [
   ["Apps", ["/chat", "/apps", "/app-details", "/tasks", "/planner"]],
-  ["Settings", ["/settings"]],
+  ["Settings", ["/settings", "/plugins"]],
   ["Library", ["/library", "/templates"]],
 ];
 
