@@ -35,6 +35,7 @@ import { createListMcpServersTool } from "./list-mcp-servers.ts";
 import { createMediaTools } from "./media.ts";
 import { officeFileTools } from "./office/index.ts";
 import { planTaskGraphTool } from "./plan-task-graph.ts";
+import { skillTools } from "./skills.ts";
 import { spawnSubagentTool } from "./spawn-subagent.ts";
 import { createExitPlanTool, createWritePlanTool } from "./turn/plan.ts";
 import { createWriteAppBlueprintTool } from "./turn/write-app-blueprint.ts";
@@ -80,6 +81,7 @@ export function listCatalogTools({ tools, mcp, media }: AgentServices): AgentToo
     exploreChatHistoryTool,
     readGuideTool,
     readLogsTool,
+    ...skillTools,
     ...officeFileTools,
     createListMcpServersTool(mcp),
     ...(media ? createMediaTools(media) : []),

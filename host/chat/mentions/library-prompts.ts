@@ -1,6 +1,9 @@
 import { eq } from "drizzle-orm";
 import { db, prompts } from "#host/core/database/index.ts";
 
+/** A "/<slug>" that stands as a word of its own. */
+export const slashReference = /(?<=^|\s)\/([a-z0-9-]+)(?=\s|$)/gi;
+
 /** Replaces each "@prompt:<id>" by that prompt of the library; unknown ids stay. */
 export function inlinePromptReferences(text: string): string {
   return text.replace(
@@ -9,10 +12,10 @@ export function inlinePromptReferences(text: string): string {
   );
 }
 
-/** The same for each "/<slug>" that stands as a word of its own. */
+/** The same for each slash reference. */
 export function expandSlashReferences(text: string): string {
   return text.replace(
-    /(?<=^|\s)\/([a-z0-9-]+)(?=\s|$)/gi,
+    slashReference,
     (reference, slug: string) => contentWhere(eq(prompts.slug, slug)) ?? reference,
   );
 }

@@ -2,6 +2,7 @@ import { useAtomValue } from "jotai";
 import { useMemo } from "react";
 import { useMediaLibrary } from "#ui/shared/library/use-media-library.ts";
 import { usePrompts } from "#ui/shared/library/use-prompts.ts";
+import { skillSlug } from "#bridge/shared/skill-slug.ts";
 import { useSkills } from "#ui/shared/library/use-skills.ts";
 import { useApp, useApps } from "#ui/shell/data/use-apps.ts";
 import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
@@ -31,9 +32,10 @@ export function useMentionSources({ wantsSkills }: { wantsSkills: boolean }) {
 
   const shortcuts = useMemo(
     (): MentionItem[] =>
-      [...skills.map(({ name }) => name), ...prompts.flatMap(({ slug }) => slug || [])].map(
-        (value) => ({ type: "skill", value }),
-      ),
+      [
+        ...skills.flatMap(({ name }) => skillSlug(name) || []),
+        ...prompts.flatMap(({ slug }) => slug || []),
+      ].map((value) => ({ type: "skill", value })),
     [skills, prompts],
   );
 

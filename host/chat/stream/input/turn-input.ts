@@ -1,6 +1,7 @@
 import type { ChatStreamRequest } from "#bridge/shared/chat-turns/request.ts";
 import { expandSlashReferences, inlinePromptReferences } from "../../mentions/library-prompts.ts";
 import { removeMediaMentions, resolveMediaMentions } from "../../mentions/media.ts";
+import { describeSkillReferences } from "../../mentions/skills.ts";
 import {
   formatAttachmentTag,
   storeTurnAttachments,
@@ -32,13 +33,14 @@ export async function prepareTurnInput(
 
   const written = removeMediaMentions(expanded, media);
   const plan = await expandPlanCommand(written, appPath);
-  const prompt =
+  const described =
     (plan ?? written) +
     (await describeSelectedComponents(request.selectedComponents ?? [], appPath)) +
     (request.includePlannerTasks ? describePlannerTasks(appId) : "");
+  const prompt = described + describeSkillReferences(written);
 
   if (plan !== undefined) return { storedText: written, prompt, attachments };
   const tags = attachments.map((attachment) => formatAttachmentTag(attachment, appId)).join("");
-  const storedText = tags ? removeMediaMentions(request.prompt, media) + tags : prompt;
+  const storedText = tags ? removeMediaMentions(request.prompt, media) + tags : described;
   return { storedText, prompt, attachments };
 }

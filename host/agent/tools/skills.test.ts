@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import { startTestHost } from "#testing/host.ts";
+import { startTestTurn } from "../test-support/test-turn.ts";
+
+const host = startTestHost();
+
+test("the agent saves, finds, changes and deletes a skill", async () => {
+  const { call } = startTestTurn(host, host.addApp());
+  const skill = { name: "my-skill", description: "When", instructions: "Steps" };
+  const unknown = `No skill named "my-skill" — call list_skills to see what's available.`;
+  const steps: [tool: string, input: object, result: string][] = [
+    ["create_skill", skill, 'Created skill "my-skill".'],
+    [
+      "create_skill",
+      { ...skill, name: "MY-skill" },
+      'A skill named "MY-skill" already exists — use update_skill instead.',
+    ],
+    [
+      "create_skill",
+      { ...skill, name: "!" },
+      "Error creating skill: Skill name must contain at least one letter or number.",
+    ],
+    ["list_skills", {}, "- my-skill: When"],
+    ["update_skill", { name: "my-skill", newName: "Ours" }, 'Updated skill "Ours".'],
+    ["read_skill", { name: " ours " }, "Steps"],
+    ["read_skill", skill, unknown],
+    ["update_skill", skill, unknown],
+    ["delete_skill", skill, unknown],
+    ["delete_skill", { name: "ours" }, 'Deleted skill "Ours".'],
+    ["read_skill", { name: "ours" }, "No skill named"],
+  ];
+  for (const [tool, input, result] of steps) expect(await call(tool, input)).toContain(result);
+});

@@ -1,0 +1,96 @@
+import { z } from "zod";
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
+import {
+  createSkill,
+  deleteSkill,
+  findSkillByName,
+  listSkills,
+  updateSkill,
+} from "#host/office/skills/store.ts";
+import { defineTool, type ToolCall } from "../tool-set/tool.ts";
+
+const noSuchSkill = (name: string) =>
+  `No skill named "${name}" — call list_skills to see what's available.`;
+
+const announceChange = ({ sender }: ToolCall) =>
+  publishInvalidations([{ family: "skills" }], sender);
+
+const listSkillsTool = defineTool({
+  name: "list_skills",
+  description:
+    "List every saved skill by name with its short description of when to use it. Call this to check whether a saved skill matches the current task before starting from scratch.",
+  input: z.object({}),
+  failure: () => "Error listing skills",
+  run: () =>
+    listSkills()
+      .map(({ name, description }) => `- ${name}: ${description}`)
+      .join("\n") || "No skills saved yet. Use create_skill to save a reusable workflow.",
+});
+
+const readSkillTool = defineTool({
+  name: "read_skill",
+  description:
+    "Load one saved skill's full instructions by name. Call this right before you need to follow it — only load a skill for the step that actually needs it, not preemptively for the whole conversation.",
+  input: z.object({ name: z.string().describe("The skill's name.") }),
+  failure: () => "Error reading skill",
+  run: ({ name }) => findSkillByName(name)?.instructions ?? noSuchSkill(name),
+});
+
+const createSkillTool = defineTool({
+  name: "create_skill",
+  description:
+    "Save a new reusable skill (a name, a short description of when to use it, and the full instructions) so future tasks can reuse it. Use this when the user asks you to remember a workflow as a skill, or after working out a non-obvious multi-step approach worth reusing.",
+  input: z.object({
+    name: z.string().describe("A short, kebab-case skill name."),
+    description: z.string(),
+    instructions: z.string(),
+  }),
+  failure: () => "Error creating skill",
+  run(fields, call) {
+    if (findSkillByName(fields.name))
+      return `A skill named "${fields.name}" already exists — use update_skill instead.`;
+    const skill = createSkill(fields);
+    announceChange(call);
+    return `Created skill "${skill.name}".`;
+  },
+});
+
+const updateSkillTool = defineTool({
+  name: "update_skill",
+  description: "Update an existing saved skill's name, description, or instructions.",
+  input: z.object({
+    name: z.string().describe("The current name of the skill to update."),
+    newName: z.string().optional().describe("A new name for the skill, if renaming."),
+    description: z.string().optional().describe("A new description, if changing."),
+    instructions: z.string().optional().describe("New instructions, if changing."),
+  }),
+  failure: () => "Error updating skill",
+  run({ name, newName, ...changes }, call) {
+    if (!findSkillByName(name)) return noSuchSkill(name);
+    const skill = updateSkill(name, { ...changes, name: newName });
+    announceChange(call);
+    return `Updated skill "${skill.name}".`;
+  },
+});
+
+const deleteSkillTool = defineTool({
+  name: "delete_skill",
+  description: "Permanently delete a saved skill.",
+  input: z.object({ name: z.string().describe("The name of the skill to delete.") }),
+  failure: () => "Error deleting skill",
+  run({ name }, call) {
+    const skill = findSkillByName(name);
+    if (!skill) return noSuchSkill(name);
+    deleteSkill(name);
+    announceChange(call);
+    return `Deleted skill "${skill.name}".`;
+  },
+});
+
+export const skillTools = [
+  listSkillsTool,
+  readSkillTool,
+  createSkillTool,
+  updateSkillTool,
+  deleteSkillTool,
+];

@@ -1,0 +1,76 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { join } from "node:path";
+import type { Skill } from "#bridge/contracts/skill.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { writeWholeFileSync } from "#host/base/write-whole-file.ts";
+import { db, skills as oldSkillsTable } from "#host/core/database/index.ts";
+import { getUserDataPath } from "#host/core/folders.ts";
+import { builtInSkills } from "./built-in-skills.ts";
+import {
+  isSkillFile,
+  parseSkillFile,
+  type SkillFields,
+  skillFileName,
+  skillFileText,
+} from "./skill-file.ts";
+
+/** A file that was made by hand may have any name, so each skill remembers its own. */
+export interface StoredSkill {
+  skill: Skill;
+  path: string;
+}
+
+const logger = createLogger("skill-store");
+let isMigrationTried = false;
+
+export const skillsDir = (): string => join(getUserDataPath(), "skills");
+
+export const skillPath = (name: string): string => join(skillsDir(), skillFileName(name));
+
+/** Newest first. Users edit these files by hand, so nothing is cached. */
+export function readSkillsFolder(): StoredSkill[] {
+  const folder = skillsDir();
+  mkdirSync(folder, { recursive: true });
+  migrateSkillsTableToFiles();
+  writeMissingSkills(builtInSkills());
+  return readdirSync(folder)
+    .filter(isSkillFile)
+    .flatMap((fileName) => readSkill(folder, fileName) ?? [])
+    .toSorted((a, b) => Number(b.skill.updatedAt) - Number(a.skill.updatedAt));
+}
+
+/** One stray file must not take all other skills with it. */
+function readSkill(folder: string, fileName: string): StoredSkill | null {
+  const path = join(folder, fileName);
+  try {
+    const fields = parseSkillFile(readFileSync(path, "utf8"), fileName);
+    return { skill: { ...fields, updatedAt: statSync(path).mtime }, path };
+  } catch (error) {
+    logger.warn(`Skipped ${fileName}: ${errorMessage(error)}`);
+    return null;
+  }
+}
+
+function writeMissingSkills(skills: readonly SkillFields[]): void {
+  for (const skill of skills) {
+    const path = skillPath(skill.name);
+    if (!existsSync(path)) writeWholeFileSync(path, skillFileText(skill));
+  }
+}
+
+/** Older versions kept skills in the database. A file never loses to a row. */
+function migrateSkillsTableToFiles(): void {
+  if (isMigrationTried) return;
+  isMigrationTried = true;
+  try {
+    const findTable = "SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = 'skills'";
+    if (!db.$client.prepare(findTable).get()) return;
+    const rows = db.select().from(oldSkillsTable).all();
+    writeMissingSkills(rows);
+    db.$client.exec("DROP TABLE skills");
+    logger.info(`Migrated ${rows.length} skill(s) from DB to files and dropped the skills table.`);
+  } catch (error) {
+    logger.warn(`Skill migration skipped: ${errorMessage(error)}`);
+  }
+}

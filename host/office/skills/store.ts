@@ -1,0 +1,78 @@
+// Every operation is synchronous, so that two never interleave.
+import { existsSync, rmSync } from "node:fs";
+import type { Skill } from "#bridge/contracts/skill.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { skillSlug } from "#bridge/shared/skill-slug.ts";
+import { writeWholeFileSync } from "#host/base/write-whole-file.ts";
+import { type SkillFields, skillFileText, storedSkillName } from "./skill-file.ts";
+import { readSkillsFolder, skillPath, type StoredSkill } from "./skills-folder.ts";
+
+/** Newest first. */
+export const listSkills = (): Skill[] => readSkillsFolder().map(({ skill }) => skill);
+
+/** Ignores case and surrounding blanks. */
+export const findSkillByName = (name: string): Skill | null => findStored(name)?.skill ?? null;
+
+export const getSkill = (name: string): Skill => getStored(name).skill;
+
+export function createSkill(fields: SkillFields): Skill {
+  writeWholeFileSync(freePathFor(fields.name), skillFileText(fields));
+  return getSkill(fields.name);
+}
+
+/** What is absent from the changes stays as it is. */
+export function updateSkill(name: string, changes: Partial<SkillFields>): Skill {
+  const { skill, path: oldPath } = getStored(name);
+  const fields = {
+    name: changes.name ?? skill.name,
+    description: changes.description ?? skill.description,
+    instructions: changes.instructions ?? skill.instructions,
+  };
+  const path = isSameName(fields.name, skill.name) ? oldPath : freePathFor(fields.name, oldPath);
+  writeWholeFileSync(path, skillFileText(fields));
+  if (path !== oldPath) rmSync(oldPath, { force: true });
+  return getSkill(fields.name);
+}
+
+/** Returns whether there was such a skill. A built-in one comes back at the next listing. */
+export function deleteSkill(name: string): boolean {
+  const stored = findStored(name);
+  if (stored) rmSync(stored.path, { force: true });
+  return stored !== undefined;
+}
+
+function isSameName(a: string, b: string): boolean {
+  return storedSkillName(a).toLowerCase() === storedSkillName(b).toLowerCase();
+}
+
+function findStored(name: string): StoredSkill | undefined {
+  return readSkillsFolder().find(({ skill }) => isSameName(skill.name, name));
+}
+
+function getStored(name: string): StoredSkill {
+  const stored = findStored(name);
+  if (!stored) throw new VelkrinStudioError("Skill not found", ErrorKind.NotFound);
+  return stored;
+}
+
+/** The file for a new name. Refuses a name that would overwrite or hide another skill. */
+function freePathFor(name: string, ownPath?: string): string {
+  const slug = skillSlug(name);
+  if (!slug)
+    throw new VelkrinStudioError(
+      "Skill name must contain at least one letter or number.",
+      ErrorKind.Validation,
+    );
+  const conflict = (message: string) => new VelkrinStudioError(message, ErrorKind.Conflict);
+  const rival = readSkillsFolder().find(
+    ({ skill, path }) => path !== ownPath && skillSlug(skill.name) === slug,
+  )?.skill;
+  if (rival) {
+    const taken = isSameName(rival.name, name) ? name.trim() : rival.name;
+    throw conflict(`A skill named "${taken}" already exists — use update instead.`);
+  }
+  const path = skillPath(name);
+  if (path !== ownPath && existsSync(path))
+    throw conflict(`The skills folder already has a file named "${slug}.md".`);
+  return path;
+}
