@@ -1,10 +1,12 @@
 import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
 
+export const promptSlugPattern = /^[a-zA-Z0-9-]*$/;
+
 /** The word under which a prompt is mentioned; an empty one counts as none. */
 const slug = z
   .string()
-  .regex(/^[a-zA-Z0-9-]*$/, "Slug must be letters, numbers, and hyphens only")
+  .regex(promptSlugPattern, "Slug must be letters, numbers, and hyphens only")
   .transform((text) => (text === "" ? undefined : text))
   .nullish();
 
@@ -18,6 +20,14 @@ export const promptRecordSchema = z.object({
   updatedAt: z.date(),
 });
 export type PromptRecord = z.infer<typeof promptRecordSchema>;
+
+/** What a link that offers a prompt holds. */
+export const promptOfferSchema = z.object({
+  title: z.string(),
+  description: z.string(),
+  content: z.string(),
+});
+export type PromptOffer = z.infer<typeof promptOfferSchema>;
 
 export const promptContracts = {
   list: defineContract({

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { mcpServerOfferSchema } from "#bridge/contracts/mcp.ts";
 import { type DeepLinkReceivedMessage, miscEvents } from "#bridge/contracts/misc.ts";
+import { promptOfferSchema } from "#bridge/contracts/prompt.ts";
 import { safeSend } from "#bridge/host/broadcast.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { Dialogs, ShellWindow } from "#host/desktop/types.ts";
@@ -53,12 +54,6 @@ type ListSupabaseOrganizations = (accessToken: string) => Promise<{ slug: string
 const schemes: ReadonlySet<string> = new Set(
   deepLinkPrefixes.map((prefix) => prefix.slice(0, -"//".length).toLowerCase()),
 );
-
-const promptOfferSchema = z.object({
-  title: z.string(),
-  description: z.string(),
-  content: z.string(),
-});
 
 /** Makes the handler of the links by which browsers and other programs reach the application. */
 export function createDeepLinkHandler(services: DeepLinkServices): (text: string) => Promise<void> {

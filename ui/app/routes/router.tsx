@@ -69,7 +69,10 @@ const routes = [
   createRoute({
     ...inRoot,
     path: "/library",
-    component: comingPage("Library", "All that you use again: themes, prompts, skills and media."),
+    component: lazyRouteComponent(
+      () => import("#ui/library/overview/library-page.tsx"),
+      "LibraryPage",
+    ),
   }),
   createRoute({
     ...inRoot,
@@ -82,17 +85,20 @@ const routes = [
   createRoute({
     ...inRoot,
     path: "/library/themes",
-    component: comingPage("Themes", "Looks that a new app can start with."),
+    component: lazyRouteComponent(() => import("#ui/library/themes/themes-page.tsx"), "ThemesPage"),
   }),
   createRoute({
     ...inRoot,
     path: "/library/prompts",
-    component: comingPage("Prompts", "Texts that you want at hand in every chat."),
+    component: lazyRouteComponent(
+      () => import("#ui/library/prompts/prompts-page.tsx"),
+      "PromptsPage",
+    ),
   }),
   createRoute({
     ...inRoot,
     path: "/library/skills",
-    component: comingPage("Skills", "Instructions that teach the agent how you work."),
+    component: lazyRouteComponent(() => import("#ui/library/skills/skills-page.tsx"), "SkillsPage"),
   }),
   createRoute({
     ...inRoot,

@@ -20,7 +20,7 @@ export function ThemeNameFields({
   draft,
   onChange,
   placeholder,
-}: ThemeFormProps & { placeholder: string }) {
+}: Pick<ThemeFormProps, "draft" | "onChange"> & { placeholder: string }) {
   return (
     <div className="grid grid-cols-2 gap-2">
       <Field label="Theme Name">

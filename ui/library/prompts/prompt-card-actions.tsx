@@ -1,0 +1,23 @@
+import { Pencil } from "lucide-react";
+import { useState } from "react";
+import type { PromptRecord } from "#bridge/contracts/prompt.ts";
+import { DeleteItemDialog } from "#ui/kit/delete-item-dialog.tsx";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { usePrompts } from "#ui/shared/library/use-prompts.ts";
+import { PromptEditorDialog } from "./prompt-editor-dialog.tsx";
+
+export function PromptCardActions({ prompt }: { prompt: PromptRecord }) {
+  const { deletePrompt } = usePrompts();
+  const [isEditing, setEditing] = useState(false);
+  // A failure shows up as a toast of its own.
+  const remove = () => void deletePrompt(prompt.id).catch(() => {});
+  return (
+    <>
+      <IconButton size="sm" label="Edit prompt" onClick={() => setEditing(true)}>
+        <Pencil />
+      </IconButton>
+      <PromptEditorDialog open={isEditing} onOpenChange={setEditing} prompt={prompt} />
+      <DeleteItemDialog itemName={prompt.title} itemType="Prompt" onDelete={remove} />
+    </>
+  );
+}

@@ -1,0 +1,120 @@
+import { useMutation } from "@tanstack/react-query";
+import { Save } from "lucide-react";
+import {
+  type PromptOffer,
+  type PromptRecord,
+  promptSlugPattern,
+} from "#bridge/contracts/prompt.ts";
+import { Button } from "#ui/kit/button.tsx";
+import { Dialog } from "#ui/kit/dialog.tsx";
+import { Field } from "#ui/kit/field.tsx";
+import { TextArea } from "#ui/kit/text-area.tsx";
+import { TextField } from "#ui/kit/text-field.tsx";
+import { usePrompts } from "#ui/shared/library/use-prompts.ts";
+import { useDraft } from "../use-draft.ts";
+
+interface PromptEditorDialogProps {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  /** The prompt to edit; without one the dialog creates a prompt. */
+  prompt?: PromptRecord;
+  prefill?: PromptOffer;
+}
+
+export function PromptEditorDialog({
+  open,
+  onOpenChange,
+  prompt,
+  prefill,
+}: PromptEditorDialogProps) {
+  const { createPrompt, updatePrompt } = usePrompts();
+  const source = prompt ?? prefill;
+  const [draft, change] = useDraft(
+    {
+      title: source?.title ?? "",
+      description: source?.description ?? "",
+      content: source?.content ?? "",
+      slug: prompt?.slug ?? "",
+    },
+    open,
+  );
+  // Only a stored slug can be invalid: the field takes no such change.
+  const isSlugValid = promptSlugPattern.test(draft.slug);
+
+  const saving = useMutation({
+    async mutationFn() {
+      const fields = {
+        title: draft.title.trim(),
+        description: draft.description.trim() || undefined,
+        content: draft.content,
+      };
+      if (prompt) await updatePrompt({ ...fields, id: prompt.id, slug: draft.slug || null });
+      else await createPrompt({ ...fields, slug: draft.slug || undefined });
+    },
+    onSuccess: () => onOpenChange(false),
+  });
+
+  return (
+    <Dialog
+      size="lg"
+      open={open}
+      onOpenChange={onOpenChange}
+      title={prompt ? "Edit Prompt" : "Create New Prompt"}
+      description={
+        prompt ? "Edit your prompt template." : "Create a new prompt template for your library."
+      }
+      footer={
+        <>
+          <Button onClick={() => onOpenChange(false)}>Cancel</Button>
+          <Button
+            variant="ink"
+            busy={saving.isPending}
+            disabled={!draft.title.trim() || !draft.content.trim() || !isSlugValid}
+            onClick={() => saving.mutate()}
+          >
+            {!saving.isPending && <Save />}
+            Save
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-3">
+        <TextField
+          size="lg"
+          aria-label="Title"
+          placeholder="Title"
+          value={draft.title}
+          onValueChange={(title) => change({ title })}
+        />
+        <TextField
+          size="lg"
+          aria-label="Description"
+          placeholder="Description (optional)"
+          value={draft.description}
+          onValueChange={(description) => change({ description })}
+        />
+        <Field
+          description="Used as /command in chat."
+          error={!isSlugValid && "Use only letters, numbers, and hyphens."}
+        >
+          <TextField
+            mono
+            size="lg"
+            aria-label="Slash command"
+            placeholder="Slash command (optional)"
+            value={draft.slug}
+            onValueChange={(slug) => promptSlugPattern.test(slug) && change({ slug })}
+          />
+        </Field>
+        <TextArea
+          rows={7}
+          aria-label="Content"
+          placeholder="Content"
+          className="max-h-[calc(60vh-100px)]"
+          value={draft.content}
+          onChange={({ target }) => change({ content: target.value })}
+        />
+      </div>
+    </Dialog>
+  );
+}

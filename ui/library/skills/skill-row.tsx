@@ -1,0 +1,37 @@
+import { Pencil, Trash2 } from "lucide-react";
+import { useState } from "react";
+import type { Skill } from "#bridge/contracts/skill.ts";
+import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { useDeleteSkill } from "./use-skill-actions.ts";
+
+export function SkillRow({ skill, onEdit }: { skill: Skill; onEdit: () => void }) {
+  const deletion = useDeleteSkill();
+  const [isConfirming, setConfirming] = useState(false);
+  const remove = () => {
+    setConfirming(false);
+    deletion.mutate(skill.name);
+  };
+  return (
+    <li className="flex min-h-setting items-center gap-1 border-b py-3">
+      <div className="mr-4 min-w-0 flex-1">
+        <h2 className="truncate font-mono font-medium">{skill.name}</h2>
+        <p className="line-clamp-2 text-small wrap-anywhere text-2">{skill.description}</p>
+      </div>
+      <IconButton size="sm" label="Edit" onClick={onEdit}>
+        <Pencil />
+      </IconButton>
+      <IconButton size="sm" label="Delete" onClick={() => setConfirming(true)}>
+        <Trash2 className="text-danger" />
+      </IconButton>
+      <ConfirmDialog
+        isOpen={isConfirming}
+        title="Delete skill"
+        message={`Delete "${skill.name}"? This action cannot be undone.`}
+        confirmText="Delete"
+        onConfirm={remove}
+        onCancel={() => setConfirming(false)}
+      />
+    </li>
+  );
+}

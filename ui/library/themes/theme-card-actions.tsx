@@ -1,0 +1,30 @@
+import { Pencil } from "lucide-react";
+import { useState } from "react";
+import type { CustomThemeRecord } from "#bridge/contracts/template.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { DeleteItemDialog } from "#ui/kit/delete-item-dialog.tsx";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { useDeleteCustomTheme } from "#ui/shared/themes/use-themes.ts";
+import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { ThemeEditorDialog } from "./theme-editor-dialog.tsx";
+
+export function ThemeCardActions({ theme }: { theme: CustomThemeRecord }) {
+  const deletion = useDeleteCustomTheme();
+  const [isEditing, setEditing] = useState(false);
+  const onError = (error: Error) =>
+    showError(`Failed to delete theme: ${errorMessage(error) || "Unknown error"}`);
+  return (
+    <>
+      <IconButton size="sm" label="Edit theme" onClick={() => setEditing(true)}>
+        <Pencil />
+      </IconButton>
+      <ThemeEditorDialog open={isEditing} onOpenChange={setEditing} theme={theme} />
+      <DeleteItemDialog
+        itemName={theme.name}
+        itemType="Theme"
+        isDeleting={deletion.isPending}
+        onDelete={() => deletion.mutate({ id: theme.id }, { onError })}
+      />
+    </>
+  );
+}

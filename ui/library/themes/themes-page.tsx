@@ -1,0 +1,33 @@
+import { Palette, Plus } from "lucide-react";
+import { useState } from "react";
+import { Button } from "#ui/kit/button.tsx";
+import { EmptyState } from "#ui/kit/empty-state.tsx";
+import { Page, PageHeader } from "#ui/kit/page.tsx";
+import { CustomThemeDialog } from "#ui/shared/themes/custom-theme-dialog.tsx";
+import { useCustomThemes } from "#ui/shared/themes/use-themes.ts";
+import { LibraryGrid } from "../library-grid.tsx";
+import { themeItem } from "../library-items.ts";
+
+export function ThemesPage() {
+  const { customThemes, isLoading } = useCustomThemes();
+  const [isCreating, setCreating] = useState(false);
+  return (
+    <Page width="full">
+      <PageHeader
+        title="Themes"
+        actions={
+          <Button variant="ink" onClick={() => setCreating(true)}>
+            <Plus />
+            New Theme
+          </Button>
+        }
+      />
+      {isLoading && <p className="text-2">Loading...</p>}
+      {!isLoading && customThemes.length === 0 && (
+        <EmptyState icon={<Palette />} title="No custom themes yet. Create one to get started." />
+      )}
+      <LibraryGrid items={customThemes.map(themeItem)} />
+      <CustomThemeDialog open={isCreating} onOpenChange={setCreating} />
+    </Page>
+  );
+}
