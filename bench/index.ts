@@ -14,6 +14,7 @@ import { benchmarkMcp } from "./mcp.ts";
 import { printFigures } from "./measure.ts";
 import { benchmarkPlanner } from "./planner.ts";
 import { benchmarkRelay } from "./relay.ts";
+import { benchmarkOffice } from "./office.ts";
 import { benchmarkRunner } from "./runner.ts";
 import { benchmarkStart } from "./start.ts";
 import { benchmarkTests } from "./tests.ts";
@@ -39,6 +40,7 @@ const benchmarks = {
   turns: benchmarkTurns,
   agent: benchmarkAgent,
   mcp: benchmarkMcp,
+  office: benchmarkOffice,
   tests: benchmarkTests,
   versions: benchmarkVersions,
   cloud: benchmarkCloud,

@@ -48,6 +48,8 @@ export interface Paragraph extends WithSourceId {
   style?: string;
   spacing?: { before?: number; after?: number; line?: number; lineRule?: string };
   alignment?: string;
+  /** No page break comes between it and the next paragraph. */
+  keepNext?: boolean;
   numbering?: { reference: string; level?: number; autoStyle?: boolean };
   bullet?: { level: number };
   border?: Partial<Record<Side, Border>>;

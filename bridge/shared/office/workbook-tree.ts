@@ -73,7 +73,11 @@ export interface CellFont {
   size?: number;
 }
 
-export type CellAlignment = { horizontal?: string | null; vertical?: string | null };
+export type CellAlignment = {
+  horizontal?: string | null;
+  vertical?: string | null;
+  indent?: number;
+};
 
 export interface DataValidation extends WithSourceId {
   type?: string;

@@ -13,6 +13,7 @@ import {
   resolveColorScheme,
 } from "../model/color-schemes.ts";
 import {
+  alignWithNumbers,
   emptyRow,
   spreadsheetCell,
   spreadsheetColumnWidths,
@@ -105,21 +106,19 @@ function buildStyledSheet(
     fill: { type: "solid", color: scheme.primary },
     alignment: middle,
   };
-  const top = [
-    ...titleRows(spec, scheme),
-    { cells: headers.map((header) => spreadsheetCell(header, headerStyle)) },
-  ];
+  const top = titleRows(spec, scheme);
+  const headerRow = { cells: headers.map((header) => spreadsheetCell(header, headerStyle)) };
   const dataRows = values.map((row, index) => ({
     cells: row.map((value) => dataCell(value, index % 2 === 1, scheme)),
   }));
   const totals =
-    spec.totals && values.length > 0 ? [totalsRow(values, top.length + 1, scheme)] : [];
+    spec.totals && values.length > 0 ? [totalsRow(values, top.length + 2, scheme)] : [];
   return {
     name: textOf(spec.name) || `Sheet${position + 1}`,
     cols: spreadsheetColumnWidths(
       widthsOf(spec.colWidths, columns.length) ?? columns.map(fittedWidth),
     ),
-    rows: [...top, ...dataRows, ...totals],
+    rows: [...top, ...alignWithNumbers([headerRow, ...dataRows, ...totals])],
   };
 }
 

@@ -1,3 +1,4 @@
+import ExcelJS from "exceljs";
 import { strToU8, unzipSync, zipSync } from "fflate";
 import { expect, test } from "vitest";
 import { readWordSample } from "../test-support/office-files.ts";
@@ -36,6 +37,13 @@ test.each([
   await expect(parseOfficeDocument(bytes())).rejects.toThrow(
     new RegExp(`^Not a readable DOCX file: .*${reason}`),
   );
+});
+
+test("a small workbook that repeats a long text in many cells is refused", async () => {
+  const workbook = new ExcelJS.Workbook();
+  workbook.addWorksheet("Bomb").addRow(Array<string>(4000).fill("x".repeat(32_000)));
+  const bytes = new Uint8Array(await workbook.xlsx.writeBuffer());
+  await expect(parseOfficeWorkbook(bytes)).rejects.toThrow("It holds too much text");
 });
 
 test("a file of another office format is refused", async () => {

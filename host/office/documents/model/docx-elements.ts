@@ -92,14 +92,18 @@ export const shadedCell = (cell: TableCell, fill = surface): TableCell => ({
   shading: shadedWith(fill),
 });
 
+/** It stays on one page with the row below it. */
+function captionCell(text: string, width: number, fill: string, format: RunFormat): TableCell {
+  const children = [textParagraph(text, { bold: true, ...format }, { keepNext: true })];
+  return shadedCell({ ...textCell("", width), children }, fill);
+}
+
 export function headerCell(text: string, width: number): TableCell {
-  return shadedCell(textCell(text, width, { bold: true, color: primaryText }), primary);
+  return captionCell(text, width, primary, { color: primaryText, size: 9 });
 }
 
 export function labelCell(text: string, width: number): TableCell {
-  return shadedCell(
-    textCell(text, width, { bold: true, color: primary, size: 8, characterSpacing: 8 }),
-  );
+  return captionCell(text, width, surface, { color: primary, size: 8, characterSpacing: 8 });
 }
 
 export function linesCell(lines: string[], width: number, format: RunFormat = {}): TableCell {
@@ -151,7 +155,7 @@ export function marginText(kind: "header" | "footer", block: ParagraphBlock): He
 export function rightAlignedHeader(text: string): HeaderOrFooter {
   return marginText(
     "header",
-    textParagraph(text, { color: muted, size: 8 }, { alignment: "right" }),
+    textParagraph(text, { color: muted, size: 8 }, { alignment: "right", spacing: { after: 120 } }),
   );
 }
 

@@ -1,6 +1,7 @@
 // The styles and rows that worksheets are composed of, in the template palette.
 import { columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
 import type {
+  CellAlignment,
   CellStyle,
   CellValue,
   ColumnWidth,
@@ -61,6 +62,27 @@ export function spreadsheetRowWithBorder(
       spreadsheetCell(value, { ...borderedCellStyle, ...styles[index] }),
     ),
   };
+}
+
+/**
+ * Numbers stand at the right of their cells. For the rows of a table, header first, this moves their
+ * headers there too, and indents the text in the column after them, which would touch them.
+ */
+export function alignWithNumbers(rows: SheetRow[]): SheetRow[] {
+  const hasNumbers = (rows[0]?.cells ?? []).map((_, column) =>
+    rows.some(({ cells }) => typeof cells[column]?.value === "number"),
+  );
+  const align = (cell: SheetCell, alignment: CellAlignment): SheetCell =>
+    typeof cell.style === "object"
+      ? { ...cell, style: { ...cell.style, alignment: { ...cell.style.alignment, ...alignment } } }
+      : cell;
+  return rows.map((row, index) => ({
+    ...row,
+    cells: row.cells.map((cell, column) => {
+      if (hasNumbers[column]) return index === 0 ? align(cell, { horizontal: "right" }) : cell;
+      return hasNumbers[column - 1] ? align(cell, { horizontal: "left", indent: 1 }) : cell;
+    }),
+  }));
 }
 
 export function spreadsheetColumnWidths(widths: number[]): ColumnWidth[] {

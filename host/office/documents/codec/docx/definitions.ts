@@ -6,7 +6,7 @@ import { numberAttribute, valueAt, w } from "./markup.ts";
 const wordNamespace = { "xmlns:w": namespaces.word };
 const bodyFont = "Calibri";
 /** In half points. */
-const headingSizes = [28, 26, 24, 22];
+const headingSizes = [26, 24, 22, 21];
 const bulletCharacters = ["•", "◦", "▪"];
 const numberingOrder = ["numPicBullet", "abstractNum", "num", "numIdMacAtCleanup"];
 
@@ -40,7 +40,7 @@ function paragraphStyle(styleId: string, name: string, ...properties: string[]):
 }
 
 function headingStyle(level: number, size: number): string {
-  const spacing = w("spacing", { before: level === 1 ? 240 : 180, after: 100 });
+  const spacing = w("spacing", { before: level === 1 ? 180 : 140, after: 80 });
   return paragraphStyle(
     `Heading${level}`,
     `heading ${level}`,

@@ -21,6 +21,9 @@ import {
 } from "./write-properties.ts";
 import { replaceRuns, runsOf, writeRun } from "./write-runs.ts";
 
+/** A spacer or rule would otherwise add the height of a line of text to its spacing. */
+const smallMark = w("rPr", {}, w("sz", { val: 8 }));
+
 const defaultTableWidth = 9000;
 const plainLine = { style: "single", color: "auto", size: 4 };
 /** For a table that says nothing of its looks, as one inserted in the editor. */
@@ -60,6 +63,8 @@ export function writeParagraph(
     return outerXml(origin.element);
 
   const markup = { ...paragraphProperties(paragraph, document.definitions), sectPr };
+  const isSpacer = paragraph.spacing && paragraph.text === undefined && !paragraph.children;
+  if (!origin && isSpacer) return w("p", {}, writeProperties("pPr", { ...markup, rPr: smallMark }));
   const newRuns = () => runsOf(paragraph).map((run) => writeRun(run));
   if (!origin) return w("p", {}, writeProperties("pPr", markup), newRuns());
 
@@ -112,7 +117,7 @@ function equalColumns({ rows, width }: Table): number[] {
 function writeRow(row: TableRow, document: ParsedDocument): string {
   const element = document.takeOrigin(row)?.element;
   const cells = row.cells.map((cell) => writeCell(cell, document));
-  if (!element) return w("tr", {}, cells);
+  if (!element) return w("tr", {}, w("trPr", {}, w("cantSplit")), cells);
   return rewrite(
     element,
     {},

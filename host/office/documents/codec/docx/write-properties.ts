@@ -119,6 +119,7 @@ export function paragraphProperties(
   const { heading, style, numbering, bullet, alignment = "" } = paragraph;
   return {
     pStyle: optional(heading ?? style, (name) => w("pStyle", { val: definitions.styleId(name) })),
+    keepNext: flag("keepNext", paragraph.keepNext),
     numPr: optional(numbering ?? bullet, ({ level = 0 }) =>
       w(
         "numPr",

@@ -59,7 +59,7 @@ function addLayout(archive: OfficePackage, masterPath: string, name: string): st
   return archive.relate(masterPath, "slideLayout", path);
 }
 
-function writeTextLevel(level: TextLevel | null, index: number): string {
+export function writeTextLevel(level: TextLevel | null, index: number): string {
   if (!level) return "";
   const { alignment, size, font, marginIndent, indent, bullet, spaceBeforePercent } = level;
   const themeFont = font === "major" ? "+mj" : "+mn";

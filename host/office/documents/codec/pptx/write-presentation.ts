@@ -12,7 +12,7 @@ import { outerXml, setChildren, tag, words } from "../xml-writer.ts";
 import { contentType, prefixes } from "./markup.ts";
 import { listSlides, readSlideSize } from "./read-presentation.ts";
 import { readSlide } from "./read-slide.ts";
-import { addMasters } from "./write-master.ts";
+import { addMasters, writeTextLevel } from "./write-master.ts";
 import { setNotes } from "./write-notes.ts";
 import { addSlide, patchSlide } from "./write-slide.ts";
 
@@ -71,6 +71,7 @@ function emptyPresentation(masters: SlideMaster[]): OfficePackage {
   const content = [
     addMasters(archive, path, masters),
     tag("p:notesSz", { cx: 6_858_000, cy: 9_144_000 }),
+    tag("p:defaultTextStyle", {}, masters[0]?.textStyles.other.map(writeTextLevel)),
   ];
   archive.addMainPart(
     path,

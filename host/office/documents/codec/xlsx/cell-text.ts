@@ -1,3 +1,4 @@
+import type { CellValue } from "#bridge/shared/office/workbook-tree.ts";
 import { child, childrenNamed, type XmlElement } from "../xml-reader.ts";
 import { escapeXml } from "../xml-writer.ts";
 
@@ -13,6 +14,12 @@ export function decodeCellText(text: string): string {
 
 export const encodeCellText = (text: string): string =>
   escapeXml(text.replace(characterCode, "_x005F$&"));
+
+export function textOfValue(value: CellValue | undefined): string {
+  if (value instanceof Date) return value.toISOString().slice(0, 10);
+  if (typeof value !== "object" || value === null) return String(value ?? "");
+  return value.text ?? value.runs?.map(({ text }) => text).join("") ?? "";
+}
 
 /** The text of a shared or inline string, without its phonetic reading. */
 export function readStringItem(item: XmlElement): string {

@@ -14,7 +14,7 @@ import type {
 } from "#bridge/shared/office/workbook-tree.ts";
 import { withoutUndefined } from "../values.ts";
 import { child, childrenNamed, isTrue, toNumber, type XmlElement } from "../xml-reader.ts";
-import { decodeCellText, readStringItem } from "./cell-text.ts";
+import { decodeCellText, readStringItem, textOfValue } from "./cell-text.ts";
 import { serialToDate } from "./dates.ts";
 import { shiftSharedFormula } from "./formulas.ts";
 
@@ -24,6 +24,8 @@ export interface CellContext {
   /** By style index. */
   isDateStyle: boolean[];
   epoch: number;
+  /** Of the texts and formulas that were read so far. */
+  characterCount: number;
 }
 
 export interface ParsedRow {
@@ -33,8 +35,8 @@ export interface ParsedRow {
   row: SheetRow & { rowNumber: number };
 }
 
-/** A few bytes can repeat a shared formula, so a small file could otherwise fill the memory. */
-const maxSharedFormulaCharacters = 100_000_000;
+/** A few bytes repeat a shared text or formula, so a small file could otherwise fill the memory. */
+const maxCharacters = 100_000_000;
 
 export function assertInsideSheet(row: number, column: number): void {
   if (!Number.isInteger(row) || row < 1 || row > maxSheetRows || column > maxSheetColumns)
@@ -55,6 +57,8 @@ export function readRows(sheet: XmlElement, context: CellContext): ParsedRow[] {
       const cell = readCell(cellElement, columnLettersFromOne(column) + rowNumber, context);
       const formula = readFormula(child(cellElement, "f"), rowNumber, column);
       if (formula) cell.formula = formula;
+      context.characterCount += textOfValue(cell.value).length + (formula?.length ?? 0);
+      if (context.characterCount > maxCharacters) throw new Error("It holds too much text");
       return cell;
     });
     const height = toNumber(element.attributes.ht);
@@ -66,15 +70,12 @@ export function readRows(sheet: XmlElement, context: CellContext): ParsedRow[] {
 /** A formula that was filled over a range is stored in its first cell only. */
 function createFormulaReader() {
   const shared = new Map<string | undefined, { text: string; row: number; column: number }>();
-  let characters = 0;
   return (element: XmlElement | undefined, row: number, column: number): string | undefined => {
     if (element?.attributes.t !== "shared") return element?.text;
     const { text, attributes } = element;
     if (text) shared.set(attributes.si, { text, row, column });
     const first = shared.get(attributes.si);
     if (!first) return undefined;
-    characters += first.text.length;
-    if (characters > maxSharedFormulaCharacters) throw new Error("Its formulas are too large");
     return shiftSharedFormula(first.text, row - first.row, column - first.column);
   };
 }

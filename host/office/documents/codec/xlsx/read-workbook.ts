@@ -61,6 +61,7 @@ export function parseWorkbookParts(archive: OfficePackage): ParsedWorkbook {
     path,
     styles,
     sheets,
+    characterCount: 0,
     epoch: epochOf(isTrue(child(root, "workbookPr")?.attributes.date1904)),
     isDateStyle: styles.cellXfs.map(({ numFmtId }) =>
       isDateFormat(numFmtId, formatCodes.get(numFmtId)),

@@ -104,8 +104,14 @@ export class StyleSheet {
       ...(alignment && { applyAlignment: true }),
     };
     const old = child(format, "alignment")?.attributes;
-    const { horizontal = old?.horizontal, vertical = old?.vertical } = alignment ?? {};
-    const changes = { alignment: alignment && tag("alignment", { ...old, horizontal, vertical }) };
+    const {
+      horizontal = old?.horizontal,
+      vertical = old?.vertical,
+      indent = old?.indent,
+    } = alignment ?? {};
+    const changes = {
+      alignment: alignment && tag("alignment", { ...old, horizontal, vertical, indent }),
+    };
     return tag("xf", attributes, setChildren(format, ["alignment", "protection"], changes));
   }
 

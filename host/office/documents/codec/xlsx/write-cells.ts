@@ -1,9 +1,9 @@
 import { columnFromOne, columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
-import type { CellValue, SheetCell, SheetRow } from "#bridge/shared/office/workbook-tree.ts";
+import type { SheetCell, SheetRow } from "#bridge/shared/office/workbook-tree.ts";
 import { isSameData } from "../values.ts";
 import { child, type XmlElement } from "../xml-reader.ts";
 import { escapeXml, outerXml, tag } from "../xml-writer.ts";
-import { encodeCellText } from "./cell-text.ts";
+import { encodeCellText, textOfValue } from "./cell-text.ts";
 import { dateToSerial } from "./dates.ts";
 import { assertInsideSheet, type CellContext, type ParsedRow } from "./read-sheet.ts";
 import type { StyleSheet } from "./style-sheet.ts";
@@ -114,12 +114,6 @@ function formulaOf({ formula, style }: SheetCell): string | undefined {
   const inStyle = typeof style === "object" ? style?.formula : undefined;
   const text = typeof formula === "object" ? formula?.formula : formula;
   return (text ?? inStyle)?.replace(/^=/, "");
-}
-
-export function textOfValue(value: CellValue | undefined): string {
-  if (value instanceof Date) return value.toISOString().slice(0, 10);
-  if (typeof value !== "object" || value === null) return String(value ?? "");
-  return value.text ?? value.runs?.map(({ text }) => text).join("") ?? "";
 }
 
 function writeValue(

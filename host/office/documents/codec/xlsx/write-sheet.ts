@@ -8,14 +8,9 @@ import { namespaces, type OfficePackage } from "../office-package.ts";
 import { isSameData, whole } from "../values.ts";
 import { child, childrenNamed, type XmlElement } from "../xml-reader.ts";
 import { escapeXml, replaceInside, rewrite, setChildren, tag, words } from "../xml-writer.ts";
+import { textOfValue } from "./cell-text.ts";
 import { readColumns, readRows, readValidations } from "./read-sheet.ts";
-import {
-  type PlacedRow,
-  placeRows,
-  textOfValue,
-  type WriteContext,
-  writeRows,
-} from "./write-cells.ts";
+import { type PlacedRow, placeRows, type WriteContext, writeRows } from "./write-cells.ts";
 
 const sheetOrder = words(`sheetPr dimension sheetViews sheetFormatPr cols sheetData sheetCalcPr
   sheetProtection protectedRanges scenarios autoFilter sortState dataConsolidate customSheetViews

@@ -1,7 +1,9 @@
 // Rows are numbered by their position, and the formulas rely on that: the title takes rows 1 to 3.
 import type { CellStyle, SheetCell, SheetRow } from "#bridge/shared/office/workbook-tree.ts";
 import {
+  alignWithNumbers,
   currencyFormat,
+  headerCellStyle,
   noteCellStyle,
   spreadsheetCell,
   spreadsheetColumnWidths,
@@ -61,6 +63,9 @@ export function sheetTemplate(
   widths: number[],
   rows: (SheetRow | SheetRow[])[],
 ): XlsxTemplate {
-  const sheet = { name, columns: spreadsheetColumnWidths(widths), rows: rows.flat() };
+  const all = rows.flat();
+  const header = all.findIndex(({ cells }) => cells[0]?.style === headerCellStyle);
+  const aligned = [...all.slice(0, header), ...alignWithNumbers(all.slice(header))];
+  const sheet = { name, columns: spreadsheetColumnWidths(widths), rows: aligned };
   return { ...label, colorMap: standardTemplateColorMap, worksheets: [sheet] };
 }

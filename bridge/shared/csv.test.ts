@@ -1,0 +1,17 @@
+import { expect, test } from "vitest";
+import { parseCsvRows } from "./csv.ts";
+
+test.each([
+  ["", {}, []],
+  [
+    '\uFEFFa, b\r\n\r\n"1,""2""\n3",\n',
+    {},
+    [
+      ["a", " b"],
+      ['1,"2"\n3', ""],
+    ],
+  ],
+  ["a,b\tc\n\nd", { delimiter: "\t", keepBlankLines: true }, [["a,b", "c"], [""], ["d"]]],
+])("%j is read with %j", (text, options, rows) => {
+  expect(parseCsvRows(text, options)).toEqual(rows);
+});

@@ -1,0 +1,54 @@
+import { expect, test } from "vitest";
+import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.ts";
+import { serveForTests } from "#testing/services/for-tests.ts";
+import { ModelService } from "#testing/services/models.ts";
+import { startJourney } from "./journey.ts";
+
+const models = new ModelService({ chunkSize: 200 });
+const server = serveForTests(models);
+const model = new ScriptedModel(models, server);
+const journey = startJourney(() => ({ env: server.env }));
+
+test("a sub-agent writes office files, and their cards show what is in them", async () => {
+  const { studio } = journey;
+  await studio.seedSettings({ selectedModel: scriptedModelSelection, enableAppBlueprint: false });
+  const app = await studio.seedApp("Harbour");
+  const page = await studio.open(`/chat?id=${app.chatId}&appId=${app.id}`);
+  const files = ["memo-001.docx", "fees.xlsx", "deck.pptx"];
+  model.reply(
+    {
+      tools: { spawn_subagent: { role: "executor", description: "Write a document on the fees" } },
+    },
+    {
+      tools: {
+        create_office_documents_batch: {
+          kind: "docx",
+          template: "memo_template",
+          outputDir: ".",
+          filenamePrefix: "memo",
+          records: [{ values: { Subject: "New mooring fees" } }],
+        },
+        create_spreadsheet: { filename: "fees", csv: "Boat,Fee\nKetch,$4321.00" },
+        create_presentation: {
+          filename: "deck",
+          template: "presentation_academic",
+          values: { "[RESEARCH TOPIC]": "TIDES" },
+        },
+      },
+    },
+    "Written.",
+    files.map((path) => `<velkrin-studio-office-file path="${path}" />`).join("\n") + "\nAll done.",
+  );
+  const composer = page
+    .getByTestId("chat-input-container")
+    .getByRole("textbox", { name: "Message" });
+  await composer.fill("Announce the new fees");
+  await composer.press("Enter");
+  await page.getByText("All done.").waitFor();
+
+  await page.getByText("New mooring fees").waitFor();
+  await page.getByText("A STUDY OF TIDES").waitFor();
+  expect(
+    await page.getByRole("row", { name: "Ketch" }).getByRole("cell").allTextContents(),
+  ).toEqual(["Ketch", "4321"]);
+});

@@ -1,0 +1,20 @@
+import type { TestApp } from "#testing/host.ts";
+import { buildLocalAgentTools } from "../tool-set/build-tools.ts";
+import { officeFileTools } from "../tools/office/index.ts";
+
+/** Returns a function that calls the office tools as a sub-agent does; the main turn has none. */
+export function officeToolCaller(app: TestApp, allowedFiles: string[] | null = null) {
+  const tools = buildLocalAgentTools(officeFileTools, {
+    appPath: app.folder,
+    appId: app.id,
+    chatId: 1,
+    chatMode: "local-agent",
+    sender: undefined,
+    agentToolConsents: {},
+    prompt: "Write a document",
+    onFilesChanged() {},
+    agentTaskContext: { taskId: "t1", agentRole: "executor", allowedFiles, toolAllowlist: null },
+  });
+  return async (name: string, input: unknown = {}): Promise<string> =>
+    String(await tools[name]?.execute(input, {}));
+}

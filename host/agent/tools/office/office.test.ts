@@ -1,0 +1,194 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { describe, expect, test } from "vitest";
+import { partsOf } from "#host/office/documents/test-support/office-files.ts";
+import { startTestHost } from "#testing/host.ts";
+import { officeToolCaller } from "../../test-support/office-tools.ts";
+
+const host = startTestHost();
+
+function open(files: Record<string, string> = {}, allowedFiles?: string[]) {
+  const app = host.addApp(files);
+  const call = officeToolCaller(app, allowedFiles);
+  return {
+    call,
+    textOf: (filename: string) => call("read_office_file", { filename }),
+    bytesOf: (path: string) => readFileSync(join(app.folder, path)),
+    list: (folder: string) => readdirSync(join(app.folder, folder)).toSorted(),
+    merge: async (input: object) =>
+      (
+        await call("create_office_documents_batch", { kind: "docx", outputDir: "out", ...input })
+      ).replace(/ \([\d.]+s\)/, ""),
+  };
+}
+
+const tag = (path: string) => `<velkrin-studio-office-file path="${path}" />`;
+
+test.each([
+  ["document", { filename: "docs/report.txt" }, "docs/report.docx", "[Report Title Goes Here]"],
+  [
+    "document",
+    { filename: "A.DOCX", template: "unknown", values: { "[Author Name]": 7 } },
+    "A.DOCX",
+    "PREPARED BY\n7",
+  ],
+  [
+    "document",
+    { filename: "a", sections: [{ title: "Kept", markdown: "Also" }] },
+    "a.docx",
+    "Kept\nAlso",
+  ],
+  [
+    "spreadsheet",
+    { filename: "a", template: "invoice_workbook_template", sheets: [] },
+    "a.xlsx",
+    "Total Due\n3240",
+  ],
+  ["spreadsheet", { filename: "a", template: "timesheet_template", csv: "x\n5" }, "a.xlsx", "x\n5"],
+  ["presentation", { filename: "a", template: "unknown" }, "a.pptx", "[Idea Title]"],
+  ["presentation", { filename: "a", title: "Plans" }, "a.pptx", "STRATEGY\nPlans"],
+])("create_%s with %j writes %s", async (noun, input, path, text) => {
+  const { call, textOf } = open();
+  expect(await call(`create_${noun}`, input)).toBe(`Created ${path}\n${tag(path)}`);
+  expect(await textOf(path)).toContain(text);
+});
+
+test("an edit replaces a file only when it has something to put there", async () => {
+  const { call, textOf, bytesOf } = open({ "fake.pptx": "text" });
+  const edit = (input: object) => call("edit_document", { filename: "a.docx", ...input });
+  expect(await edit({ markdown: "Mine" })).toBe(`Edited a.docx\n${tag("a.docx")}`);
+  expect(await edit({ template: "unknown" })).toBe("Unknown template: unknown");
+  expect(await edit({ values: { "[Date]": "May" } })).toMatch(/^Nothing was written/);
+  expect(await textOf("a.docx")).toBe("Mine");
+  await edit({ template: "memo_template" });
+  expect(await textOf("a.docx")).toMatch(/^MEMORANDUM/);
+
+  expect(await call("edit_presentation", { filename: "fake.pptx", slides: [{}] })).toMatch(
+    /^Error editing presentation: Not a readable PPTX file/,
+  );
+  expect(String(bytesOf("fake.pptx"))).toBe("text");
+});
+
+test("paths outside the app, in its repository or outside the task's files are refused", async () => {
+  const { call, textOf } = open({ "a.txt": "" });
+  expect(await call("create_document", { filename: "../a.docx" })).toMatch(
+    /^Error creating document: Unsafe path/,
+  );
+  expect(await call("create_document", { filename: ".git/a.docx" })).toMatch(/git's own files/);
+  expect([await textOf("no.docx"), await textOf("a.txt")]).toEqual([
+    "File not found: no.docx",
+    "Unsupported file type: a.txt",
+  ]);
+  const scoped = open({}, ["a.txt", "out"]);
+  expect(await scoped.call("create_document", { filename: "a.txt" })).toMatch(
+    /not permitted to access a.docx/,
+  );
+  expect(await scoped.merge({ dataFile: "secret.csv" })).toMatch(
+    /not permitted to access secret.csv/,
+  );
+});
+
+test("templates are listed by category, and a name that two kinds have is the document", async () => {
+  const { call } = open();
+  expect(await call("read_office_template")).toMatch(
+    /^Available templates.*\n\n## Academic\n[^]*\n## General\n- professional_report_template \(docx\): Professional_Report_Template\n/,
+  );
+  expect(await call("read_office_template", { template: "product_roadmap" })).toMatch(
+    /^Template: product_roadmap \(Product Roadmap\)/,
+  );
+  expect(await call("read_office_template", { template: "constructor" })).toBe(
+    "Unknown template: constructor",
+  );
+});
+
+describe("the mail merge", () => {
+  test("a CSV file gives one file a row, and its columns fill only placeholders", async () => {
+    const names = ["Memo", "Memo", "Q3: Final?", "../notes", "???"];
+    const csv = [
+      "id,file,Author Name",
+      ...names.map((name, index) => `7,${name},Author ${index}`),
+    ].join("\n");
+    const { merge, list, textOf, bytesOf } = open({ "people.CSV": csv });
+    const values = { "Author Name": "Nobody", "Report Date": "May" };
+
+    expect(
+      await merge({ dataFile: "people.CSV", filenameField: "file", values, records: [{}] }),
+    ).toBe(
+      [
+        "Generated 5/5 docx files in out/.",
+        ...["Memo", "Memo-2", "Q3 Final"].map((name) => tag(`out/${name}.docx`)),
+        "...and 2 more in out/.",
+      ].join("\n"),
+    );
+    expect(list("out")).toEqual([
+      "-notes.docx",
+      "Memo-2.docx",
+      "Memo.docx",
+      "Q3 Final.docx",
+      "document-005.docx",
+    ]);
+    expect(await textOf("out/Memo-2.docx")).toContain("Author 1\nDATE\nMay");
+    expect(partsOf(bytesOf("out/Memo.docx"))["word/footer1.xml"]).toContain("Confidential");
+  });
+
+  test("JSON records hold their values or a map of them, and one that fails costs one file", async () => {
+    const records = [
+      { filename: "a", values: { "[Notes]": "First" } },
+      { id: "taken" },
+      { id: 7, Notes: true },
+      42,
+    ];
+    const { merge, textOf } = open({
+      "data.json": JSON.stringify(records),
+      "out/taken.xlsx/file": "",
+    });
+    const result = await merge({
+      kind: "xlsx",
+      dataFile: "data.json",
+      filenameField: "id",
+      filenamePrefix: " budget ",
+    });
+
+    expect(result).toMatch(
+      /^Generated 3\/4 xlsx files in out\/.\n1 failed:\n- #2: .*\n.*a.xlsx.*\n.*7.xlsx.*\n.*budget-004.xlsx" \/>$/,
+    );
+    expect(await textOf("out/a.xlsx")).toContain("350\nFirst");
+    expect(await textOf("out/7.xlsx")).toContain("350\ntrue");
+  });
+
+  test("at most ten failures are listed", async () => {
+    const result = await open().merge({
+      outputDir: "../out",
+      records: Array.from({ length: 12 }, () => ({})),
+    });
+    expect(result).toMatch(
+      /^Generated 0\/12 docx files in ..\/out\/.\n12 failed:\n(- #\d+: Unsafe path.*\n){10}- \.\.\.$/,
+    );
+  });
+
+  test.each([
+    [{ kind: "pdf" }, 'Invalid "kind": must be "docx", "pptx", or "xlsx".'],
+    [
+      { records: [] },
+      'Provide either "records" (inline) or "dataFile" (a .json/.csv path in the project).',
+    ],
+    [{ dataFile: "no.csv" }, "Data file not found: no.csv"],
+    [{ dataFile: "a.txt" }, "Unsupported data file type: a.txt (use .json or .csv)."],
+    [{ dataFile: "empty.csv" }, "CSV data file is empty."],
+    [{ dataFile: "header.csv" }, "No records to generate."],
+    [{ dataFile: "object.json" }, "Data file must be a JSON array of records."],
+    [
+      { dataFile: "many.csv" },
+      "Too many records: 20001 (max 20000 per call). Split into multiple calls.",
+    ],
+  ])("%j is refused", async (input, refusal) => {
+    const files = {
+      "a.txt": "",
+      "empty.csv": "",
+      "header.csv": "a\n",
+      "object.json": "{}",
+      "many.csv": "a\n".repeat(20_002),
+    };
+    expect(await open(files).merge(input)).toBe(refusal);
+  });
+});

@@ -1,0 +1,84 @@
+import { expect, test, vi } from "vitest";
+import { collectOfficeText } from "#bridge/shared/office/text.ts";
+import {
+  generateOfficeDocument,
+  generateOfficePresentation,
+  generateOfficeWorkbook,
+  officeParsers,
+} from "../codec/index.ts";
+import { partsOf, validationErrors } from "../test-support/office-files.ts";
+import { describeOfficeTemplate } from "./describe.ts";
+import { docxTemplates } from "./docx/index.ts";
+import { bodyOf, instantiateOfficeTemplate } from "./instantiate.ts";
+import { collectBracketPlaceholders, replacePlaceholders } from "./placeholders.ts";
+import { pptxTemplates } from "./pptx/index.ts";
+import { officeTemplates } from "./registry.ts";
+import { xlsxTemplates } from "./xlsx/index.ts";
+
+// The validator is slow to start on a busy machine.
+vi.setConfig({ testTimeout: 120_000 });
+
+test.each(officeTemplates)(
+  "$kind $id is filled completely, and none of its own colours is left",
+  async ({ kind, template }) => {
+    const placeholders = collectBracketPlaceholders(bodyOf(template));
+    const values = new Map(placeholders.map((placeholder) => [placeholder, "R&D <$&>"]));
+    const bytes = await instantiateOfficeTemplate(template, { colorScheme: "forest" })(values);
+
+    const text = collectOfficeText(await officeParsers[kind](bytes)).join("\n");
+    expect(text).toContain("R&D <$&>");
+    expect(text).not.toMatch(/[[\]]/);
+    const markup = Object.values(partsOf(bytes)).join("");
+    const ownColors = Object.keys(template.colorMap).filter((color) => color !== "FFFFFF");
+    expect(ownColors.filter((color) => markup.includes(`${color}"`))).toEqual([]);
+  },
+);
+
+// One file for each format: the validator takes a second to start.
+test.each([
+  [
+    "docx",
+    () =>
+      generateOfficeDocument({
+        sections: Object.values(docxTemplates).flatMap(({ sections }) => sections),
+      }),
+  ],
+  [
+    "xlsx",
+    () =>
+      generateOfficeWorkbook({
+        worksheets: Object.values(xlsxTemplates).flatMap(({ worksheets }) => worksheets),
+      }),
+  ],
+  [
+    "pptx",
+    () =>
+      generateOfficePresentation({
+        slides: Object.values(pptxTemplates).flatMap(({ slides }) => slides),
+      }),
+  ],
+] as const)("all %s templates are valid", async (kind, generate) => {
+  expect(await validationErrors(await generate(), kind)).toEqual([]);
+});
+
+test("a description lists each placeholder once, those of header and footer in stored order", () => {
+  const lines = describeOfficeTemplate("nda_template", docxTemplates.nda_template).split("\n");
+  expect(lines.slice(0, 9)).toEqual([
+    "Template: nda_template (Non-Disclosure Agreement)",
+    "Category: Legal",
+    "Description: Mutual NDA with confidentiality, term, and return-of-materials clauses.",
+    "",
+    "Placeholders (fill via the `values` map when creating):",
+    "- [Company Name]",
+    "- [Email]",
+    "- [Phone]",
+    "- [Effective Date]",
+  ]);
+  expect(lines.filter((line) => line.startsWith("- "))).toHaveLength(16);
+});
+
+test("values are filled in order, and an empty key is skipped", () => {
+  const entries = Object.entries({ "[A]": "x[B]", "": "!", "[B]": "y" });
+  expect(replacePlaceholders(["[A] [C]"], new Map(entries))).toEqual(["xy [C]"]);
+  expect(replacePlaceholders(["[A] [C]"], new Map(entries.toReversed()))).toEqual(["x[B] [C]"]);
+});
