@@ -1,0 +1,99 @@
+import type { SheetCell as XlsxCell } from "#bridge/shared/office/workbook-tree.ts";
+import type { CellPosition, CellRange } from "./addresses.ts";
+import type { FormulaValue } from "./values.ts";
+
+export type NumberFormat = "general" | "number" | "integer" | "currency" | "percent" | "date";
+
+export interface CellStyle {
+  bold?: boolean;
+  italic?: boolean;
+  underline?: boolean;
+  color?: string;
+  fill?: string;
+  align?: "left" | "center" | "right";
+  numberFormat?: NumberFormat;
+  /** The entries of a dropdown list. */
+  options?: readonly string[];
+}
+
+/** A cell as its file had it. It moves with the cell, so that what was not edited is saved as read. */
+export interface LoadedCell {
+  text: string;
+  style?: CellStyle;
+  record?: XlsxCell;
+  /** Replaces the result of a text that this engine cannot evaluate, until the text is edited. */
+  keptValue?: FormulaValue;
+  /** The result at loading. While it stays the same, the file's own result is still right. */
+  firstValue?: FormulaValue;
+}
+
+export interface SheetCell {
+  readonly text: string;
+  readonly style?: CellStyle;
+  readonly loaded?: LoadedCell;
+}
+
+/** Rectangular. Never changed in place: snapshots share their unchanged rows. */
+export type Grid = readonly (readonly SheetCell[])[];
+
+export interface SheetModel {
+  id: string;
+  name: string;
+  /** Formulas from the file still use this name after a rename; saving rewrites them. */
+  loadedName?: string;
+  grid: Grid;
+}
+
+export type Workbook = readonly SheetModel[];
+export type PlacedCell = CellPosition & { cell: SheetCell };
+
+export const blankCell: SheetCell = { text: "" };
+export const minGridSize = { rows: 100, cols: 26 };
+
+export const isFormulaText = (text: string): boolean => text.length > 1 && text[0] === "=";
+export const gridWidth = (grid: Grid): number => grid[0]?.length ?? 0;
+export const cellAt = (grid: Grid, { row, col }: CellPosition): SheetCell =>
+  grid[row]?.[col] ?? blankCell;
+
+/** The origin of a cell whose text is still the one from the file. */
+export const uneditedOrigin = ({ text, loaded }: SheetCell): LoadedCell | undefined =>
+  loaded?.text === text ? loaded : undefined;
+
+/** The part of a table that a range covers. */
+export const sliceRange = <Item>(rows: readonly (readonly Item[])[], range: CellRange): Item[][] =>
+  rows.slice(range.minRow, range.maxRow + 1).map((row) => row.slice(range.minCol, range.maxCol + 1));
+
+export const blankRow = (cols: number): SheetCell[] => Array<SheetCell>(cols).fill(blankCell);
+
+export function createGrid(rows: number, cols: number): Grid {
+  return Array<SheetCell[]>(Math.max(rows, 1)).fill(blankRow(Math.max(cols, 1)));
+}
+
+export function ensureGridSize(grid: Grid, rows: number, cols: number): Grid {
+  const missingCols = cols - gridWidth(grid);
+  const wide = missingCols > 0 ? grid.map((row) => row.concat(blankRow(missingCols))) : grid;
+  if (rows <= grid.length) return wide;
+  return wide.concat(createGrid(rows - grid.length, Math.max(cols, gridWidth(grid))));
+}
+
+export const padGrid = (grid: Grid): Grid =>
+  ensureGridSize(grid, minGridSize.rows, minGridSize.cols);
+
+/** Writes cells, growing the grid as needed. Only the rows that change are copied. */
+export function placeCells(grid: Grid, cells: readonly PlacedCell[]): Grid {
+  const rows = cells.reduce((most, { row }) => Math.max(most, row + 1), 0);
+  const cols = cells.reduce((most, { col }) => Math.max(most, col + 1), 0);
+  const result = [...ensureGridSize(grid, rows, cols)];
+  for (const [index, placed] of Map.groupBy(cells, ({ row }) => row)) {
+    const row = [...(result[index] ?? [])];
+    for (const { col, cell } of placed) row[col] = cell;
+    result[index] = row;
+  }
+  return result;
+}
+
+let sheetCount = 0;
+
+export function createSheet(name: string): SheetModel {
+  return { id: `sheet-${++sheetCount}-${Date.now().toString(36)}`, name, grid: padGrid([]) };
+}
