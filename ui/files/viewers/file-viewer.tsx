@@ -1,4 +1,4 @@
-import { type ComponentType, Suspense } from "react";
+import { type ComponentType, lazy, Suspense } from "react";
 import { AppFileEditor } from "../editor/app-file-editor.tsx";
 import { classifyFileKind, type FileKind } from "../file-kinds.ts";
 import { PreviewLoading } from "../pane-notice.tsx";
@@ -26,8 +26,8 @@ const viewers: Record<FileKind, ComponentType<FileViewerProps>> = {
   video: VideoViewer,
   audio: AudioViewer,
   pdf: PdfViewer,
-  csv: UnsupportedFileViewer,
-  xlsx: UnsupportedFileViewer,
+  csv: lazy(() => import("../office/csv/csv-editor.tsx")),
+  xlsx: lazy(() => import("../office/xlsx/xlsx-editor.tsx")),
   docx: UnsupportedFileViewer,
   pptx: UnsupportedFileViewer,
   archive: ArchiveViewer,

@@ -1,5 +1,5 @@
 import type { SheetCell as XlsxCell } from "#bridge/shared/office/workbook-tree.ts";
-import type { CellPosition, CellRange } from "./addresses.ts";
+import { cellAddress, type CellPosition, type CellRange } from "./addresses.ts";
 import type { FormulaValue } from "./values.ts";
 
 export type NumberFormat = "general" | "number" | "integer" | "currency" | "percent" | "date";
@@ -48,7 +48,7 @@ export type Workbook = readonly SheetModel[];
 export type PlacedCell = CellPosition & { cell: SheetCell };
 
 export const blankCell: SheetCell = { text: "" };
-export const minGridSize = { rows: 100, cols: 26 };
+const minGridSize = { rows: 100, cols: 26 };
 
 export const isFormulaText = (text: string): boolean => text.length > 1 && text[0] === "=";
 export const gridWidth = (grid: Grid): number => grid[0]?.length ?? 0;
@@ -96,4 +96,14 @@ let sheetCount = 0;
 
 export function createSheet(name: string): SheetModel {
   return { id: `sheet-${++sheetCount}-${Date.now().toString(36)}`, name, grid: padGrid([]) };
+}
+
+const maxLoadedCells = 5_000_000;
+
+/** The size of the grid for a file's content. Throws when a window could not hold that grid. */
+export function gridSizeFor(usedRows: number, usedCols: number): { rows: number; cols: number } {
+  const [rows, cols] = [Math.max(usedRows, minGridSize.rows), Math.max(usedCols, minGridSize.cols)];
+  if (rows * cols > maxLoadedCells)
+    throw new Error(`This sheet is too large to edit here: it reaches ${cellAddress({ row: usedRows - 1, col: usedCols - 1 })}.`);
+  return { rows, cols };
 }

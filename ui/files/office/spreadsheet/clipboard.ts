@@ -1,0 +1,43 @@
+import { joinFields } from "../delimited-text.ts";
+import type { CellPosition } from "../formula/addresses.ts";
+import type { Grid, PlacedCell } from "../formula/sheet.ts";
+import { shiftCell } from "../formula/shift.ts";
+
+/** The last copy, with the formulas and styles that the system's clipboard does not get. */
+export interface CopiedCells {
+  cells: Grid;
+  origin: CellPosition;
+  text: string;
+}
+
+const withLineFeeds = (text: string) => text.replace(/\r\n?/g, "\n");
+
+export const gridToTsv = (rows: string[][]): string =>
+  rows.map((row) => joinFields(row, "\t")).join("\n");
+
+/** Unlike in CSV, a quote counts only at the start of a field: programs leave 5" disk unquoted. */
+export function parseTsv(text: string): string[][] {
+  const source = withLineFeeds(text);
+  const rows: string[][] = [];
+  let row: string[] = [];
+  for (const match of source.matchAll(/(?:"([^"]*(?:""[^"]*)*)"?)?([^\t\n]*)(\t|\n|$)/g)) {
+    const [whole, quoted = "", rest = "", end] = match;
+    if (whole === "" && row.length === 0 && rows.length > 0) break;
+    row.push(quoted.replaceAll('""', '"') + rest);
+    if (end === "\t") continue;
+    rows.push(row);
+    row = [];
+  }
+  return rows;
+}
+
+/** The editor's own copy while the clipboard still holds its text, else the clipboard's text. */
+export function cellsToPaste(text: string, copied: CopiedCells | null, at: CellPosition): PlacedCell[] {
+  const place = (cells: Grid) =>
+    cells.flatMap((line, row) => line.map((cell, col) => ({ row: at.row + row, col: at.col + col, cell })));
+  if (text !== "" && (!copied || withLineFeeds(text) !== withLineFeeds(copied.text)))
+    return place(parseTsv(text).map((row) => row.map((field) => ({ text: field }))));
+  if (!copied) return [];
+  const [rows, cols] = [at.row - copied.origin.row, at.col - copied.origin.col];
+  return place(copied.cells.map((row) => row.map((cell) => shiftCell(cell, rows, cols))));
+}

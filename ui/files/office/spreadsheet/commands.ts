@@ -1,0 +1,126 @@
+// What the toolbar, the menus and the keys do to a session. Each is one step of the history.
+import { firstOfRange, lastOfRange } from "../formula/addresses.ts";
+import { fillRangeCells } from "../formula/fill.ts";
+import {
+  blankCell,
+  blankRow,
+  cellAt,
+  type CellStyle,
+  createSheet,
+  ensureGridSize,
+  gridWidth,
+  placeCells,
+  sliceRange,
+} from "../formula/sheet.ts";
+import { valueToText } from "../formula/values.ts";
+import { cellsToPaste, gridToTsv } from "./clipboard.ts";
+import { findCells, mapRange, replaceInText, sortRows } from "./grid-operations.ts";
+import { defaultColumnWidth, type SpreadsheetSession as Session } from "./session.ts";
+
+export function clearSelection(session: Session): void {
+  session.updateGrid(mapRange(session.grid, session.range, () => blankCell));
+}
+
+export function setStyle(session: Session, change: CellStyle): void {
+  session.updateGrid(
+    mapRange(session.grid, session.range, (cell) => ({ ...cell, style: { ...cell.style, ...change } })),
+  );
+}
+
+export function toggleStyle(session: Session, name: "bold" | "italic" | "underline"): void {
+  setStyle(session, { [name]: !session.cell.style?.[name] });
+}
+
+export function setDropdownOptions(session: Session, text: string): void {
+  const options = [...new Set(text.split(",").map((entry) => entry.trim()))].filter(Boolean);
+  setStyle(session, { options: options.length > 0 ? options : undefined });
+}
+
+export function copy(session: Session): void {
+  const { range } = session;
+  const text = gridToTsv(sliceRange(session.values, range).map((row) => row.map(valueToText)));
+  session.set({ copied: { cells: sliceRange(session.grid, range), origin: firstOfRange(range), text } });
+  // Without the system's clipboard, pasting within the editor still works.
+  navigator.clipboard.writeText(text).catch(() => {});
+}
+
+export function cut(session: Session): void {
+  copy(session);
+  clearSelection(session);
+}
+
+export async function paste(session: Session): Promise<void> {
+  const { position } = session;
+  const text = await navigator.clipboard.readText().catch(() => "");
+  const cells = cellsToPaste(text, session.state.copied, position);
+  if (cells.length > 0) session.updateGrid(placeCells(session.grid, cells));
+}
+
+export function finishFill(session: Session): void {
+  const { range, grid } = session;
+  const target = session.state.fillTarget ?? range;
+  session.set({ fillTarget: null });
+  const cells = fillRangeCells(range, target, grid);
+  if (cells.length === 0) return;
+  session.updateGrid(placeCells(grid, cells));
+  session.select(firstOfRange(target), lastOfRange(target));
+}
+
+export function replaceAll(session: Session, find: string, replacement: string): void {
+  const cells = findCells(session.grid, find).map((position) => {
+    const cell = cellAt(session.grid, position);
+    return { ...position, cell: { ...cell, text: replaceInText(cell.text, find, replacement) } };
+  });
+  if (cells.length > 0) session.updateGrid(placeCells(session.grid, cells));
+}
+
+export function sortByColumn(session: Session, col: number, direction: 1 | -1): void {
+  session.updateGrid(sortRows(session.grid, session.values, col, direction));
+}
+
+export function appendRows(session: Session, count: number): void {
+  session.updateGrid(ensureGridSize(session.grid, session.grid.length + count, 0));
+}
+
+export function insertRow(session: Session, row: number): void {
+  session.updateGrid(session.grid.toSpliced(row, 0, blankRow(gridWidth(session.grid))));
+}
+
+export function deleteRow(session: Session, row: number): void {
+  if (session.grid.length > 1) session.updateGrid(session.grid.toSpliced(row, 1));
+}
+
+export function insertColumn(session: Session, col: number): void {
+  session.setWidths(session.widths.toSpliced(col, 0, defaultColumnWidth));
+  session.updateGrid(session.grid.map((cells) => cells.toSpliced(col, 0, blankCell)));
+}
+
+export function deleteColumn(session: Session, col: number): void {
+  if (gridWidth(session.grid) === 1) return;
+  session.setWidths(session.widths.toSpliced(col, 1));
+  session.updateGrid(session.grid.map((cells) => cells.toSpliced(col, 1)));
+}
+
+export function addSheet(session: Session): void {
+  const { workbook } = session;
+  session.commit([...workbook, createSheet(`Sheet${workbook.length + 1}`)], workbook.length);
+}
+
+export function deleteSheet(session: Session, index: number): void {
+  const rest = session.workbook.toSpliced(index, 1);
+  const { activeIndex } = session.state;
+  const next = activeIndex === index ? Math.max(0, index - 1) : activeIndex;
+  session.commit(rest, Math.min(next, rest.length - 1));
+}
+
+export function renameSheet(session: Session, index: number, text: string): void {
+  const [sheet, name] = [session.workbook[index], text.trim()];
+  if (sheet && name !== "" && name !== sheet.name)
+    session.commit(session.workbook.with(index, { ...sheet, name }));
+}
+
+export function moveSheet(session: Session, from: number, to: number): void {
+  const sheet = session.workbook[from];
+  if (sheet && from !== to)
+    session.commit(session.workbook.toSpliced(from, 1).toSpliced(to, 0, sheet), to);
+}

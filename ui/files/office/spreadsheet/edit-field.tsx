@@ -1,0 +1,27 @@
+import type { ComponentProps, FocusEvent } from "react";
+import { cn } from "#ui/kit/cn.ts";
+import { handleEditKey } from "./keys.ts";
+import type { CellEdit, SessionProps } from "./session.ts";
+
+type EditFieldProps = SessionProps & Pick<CellEdit, "field"> & ComponentProps<"textarea">;
+
+/** In the cell and in the formula bar. A text area, since an input would drop line breaks. */
+export function EditField({ session, field, className, ...props }: EditFieldProps) {
+  function commitUnlessOtherField({ relatedTarget }: FocusEvent) {
+    if (!relatedTarget?.hasAttribute("data-edit-field")) session.commitEdit();
+  }
+  return (
+    <textarea
+      data-edit-field
+      rows={1}
+      wrap="off"
+      spellCheck={false}
+      value={session.state.edit?.value ?? session.cell.text}
+      onChange={({ target }) => session.edit(target.value, field)}
+      onKeyDown={(event) => handleEditKey(session, event)}
+      onBlur={commitUnlessOtherField}
+      className={cn("resize-none overflow-hidden bg-paper px-1.5 py-1 text-small -outline-offset-1", className)}
+      {...props}
+    />
+  );
+}

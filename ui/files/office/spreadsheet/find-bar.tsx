@@ -1,0 +1,54 @@
+import { ChevronDown, ChevronUp, X } from "lucide-react";
+import { useMemo, useState } from "react";
+import { Button } from "#ui/kit/button.tsx";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { TextField } from "#ui/kit/text-field.tsx";
+import { Toolbar } from "../toolbar.tsx";
+import { replaceAll } from "./commands.ts";
+import { findCells } from "./grid-operations.ts";
+import type { SessionProps } from "./session.ts";
+
+/** Moves the selection only when the user searches or steps, never because a cell was edited. */
+export function FindBar({ session }: SessionProps) {
+  const [text, setText] = useState("");
+  const [replacement, setReplacement] = useState("");
+  const [index, setIndex] = useState(0);
+  const { grid } = session;
+  const { isFindOpen } = session.state;
+  const matches = useMemo(() => findCells(grid, isFindOpen ? text : ""), [grid, text, isFindOpen]);
+  if (!isFindOpen) return null;
+
+  function goTo(wanted: number, among = matches) {
+    const next = (wanted + among.length) % among.length || 0;
+    setIndex(next);
+    if (among[next]) session.select(among[next]);
+  }
+  function close() {
+    session.set({ isFindOpen: false });
+    session.focusGrid();
+  }
+  const isEmpty = matches.length === 0;
+  return (
+    <Toolbar>
+      <TextField
+        autoFocus
+        aria-label="Find"
+        placeholder="Find"
+        className="mr-1 w-xs"
+        value={text}
+        onValueChange={(value) => {
+          setText(value);
+          goTo(0, findCells(grid, value));
+        }}
+      />
+      <TextField aria-label="Replace with" placeholder="Replace with" className="w-xs" value={replacement} onValueChange={(value) => setReplacement(value)} />
+      <span className="px-2 text-small text-3 tabular-nums">
+        {isEmpty ? 0 : (index % matches.length) + 1}/{matches.length}
+      </span>
+      <IconButton size="sm" label="Previous match" disabled={isEmpty} onClick={() => goTo(index - 1)}><ChevronUp /></IconButton>
+      <IconButton size="sm" label="Next match" disabled={isEmpty} onClick={() => goTo(index + 1)}><ChevronDown /></IconButton>
+      <Button size="sm" disabled={text === ""} onClick={() => replaceAll(session, text, replacement)}>Replace all</Button>
+      <IconButton size="sm" label="Close" className="ml-auto" onClick={close}><X /></IconButton>
+    </Toolbar>
+  );
+}

@@ -1,0 +1,44 @@
+import type { CellRange } from "../formula/addresses.ts";
+
+export const rowHeight = 24;
+export const rowHeaderWidth = 44;
+
+export type Box = { left: number; top: number; width: number; height: number };
+
+/** Where each column begins, and last where the grid ends. */
+export function columnEdges(widths: readonly number[]): number[] {
+  let edge = rowHeaderWidth;
+  return [edge, ...widths.map((width) => (edge += width))];
+}
+
+export function boxOf({ minRow, maxRow, minCol, maxCol }: CellRange, edges: number[]): Box {
+  const left = edges[minCol] ?? 0;
+  return {
+    left,
+    top: (minRow + 1) * rowHeight,
+    width: (edges[maxCol + 1] ?? left) - left,
+    height: (maxRow - minRow + 1) * rowHeight,
+  };
+}
+
+const between = (from: number, to: number) =>
+  Array.from({ length: Math.max(0, to - from + 1) }, (_, index) => from + index);
+
+/** The rows and columns in view, and a few more so that scrolling shows no gap. */
+export function visibleLines(view: Box, rowCount: number, edges: number[]) {
+  const rowAt = (y: number) => Math.floor(y / rowHeight);
+  const colAt = (x: number) => edges.findLastIndex((edge) => edge <= x);
+  return {
+    rows: between(Math.max(0, rowAt(view.top) - 4), Math.min(rowCount - 1, rowAt(view.top + view.height) + 4)),
+    cols: between(Math.max(0, colAt(view.left) - 1), Math.min(edges.length - 2, colAt(view.left + view.width) + 1)),
+  };
+}
+
+/** Scrolls as little as is needed to show a box beside the sticky headers. */
+export function scrollToShow(scroller: HTMLElement, { left, top, width, height }: Box): void {
+  const { scrollLeft, scrollTop, clientWidth, clientHeight } = scroller;
+  scroller.scrollTo(
+    Math.min(Math.max(scrollLeft, left + width - clientWidth), left - rowHeaderWidth),
+    Math.min(Math.max(scrollTop, top + height - clientHeight), top - rowHeight),
+  );
+}

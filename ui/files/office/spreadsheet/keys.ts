@@ -1,0 +1,62 @@
+import type { KeyboardEvent } from "react";
+import { clearSelection, copy, cut, paste, toggleStyle } from "./commands.ts";
+import { redo, undo } from "./history.ts";
+import type { SpreadsheetSession as Session } from "./session.ts";
+
+type Keys = Partial<Record<string, (session: Session, shift: boolean) => unknown>>;
+
+const shortcuts: Keys = {
+  z: (session, shift) => session.travel(shift ? redo : undo),
+  y: (session) => session.travel(redo),
+  c: copy,
+  x: cut,
+  v: paste,
+  a: (session) => session.select({ row: 0, col: 0 }, session.lastCell),
+  f: (session) => session.set({ isFindOpen: true }),
+  s: (session) => session.save(),
+  b: (session) => session.options.allowFormatting && toggleStyle(session, "bold"),
+  i: (session) => session.options.allowFormatting && toggleStyle(session, "italic"),
+  u: (session) => session.options.allowFormatting && toggleStyle(session, "underline"),
+};
+
+const gridKeys: Keys = {
+  ArrowUp: (session, shift) => session.move(-1, 0, shift),
+  ArrowDown: (session, shift) => session.move(1, 0, shift),
+  ArrowLeft: (session, shift) => session.move(0, -1, shift),
+  ArrowRight: (session, shift) => session.move(0, 1, shift),
+  Tab: (session, shift) => session.move(0, shift ? -1 : 1),
+  Enter: (session) => session.openCell(),
+  F2: (session) => session.openCell(),
+  Delete: clearSelection,
+  Backspace: clearSelection,
+};
+
+export function handleGridKey(session: Session, event: KeyboardEvent): void {
+  if (session.state.edit || session.state.popup) return;
+  const { key, shiftKey, altKey } = event;
+  // Windows reports AltGr, which types "@" or "€" on many keyboards, as Ctrl and Alt.
+  const isAltGraph = event.getModifierState("AltGraph");
+  const isShortcut = (event.ctrlKey || event.metaKey) && !isAltGraph;
+  const action = (isShortcut ? shortcuts[key.toLowerCase()] : undefined) ?? gridKeys[key];
+  if (action) action(session, shiftKey);
+  else if (key.length === 1 && !isShortcut && (!altKey || isAltGraph)) session.edit(key);
+  else return;
+  event.preventDefault();
+  event.stopPropagation();
+}
+
+/** The keys that end an edit, in the cell's field and in the formula bar. */
+export function handleEditKey(session: Session, event: KeyboardEvent): void {
+  const { key, shiftKey } = event;
+  const isEnter = key === "Enter" && !shiftKey;
+  if (event.nativeEvent.isComposing || !(isEnter || key === "Tab" || key === "Escape")) return;
+  event.preventDefault();
+  event.stopPropagation();
+  if (key === "Escape") session.set({ edit: null });
+  else {
+    session.commitEdit();
+    if (isEnter) session.move(1, 0);
+    else session.move(0, shiftKey ? -1 : 1);
+  }
+  session.focusGrid();
+}

@@ -1,0 +1,77 @@
+import type { MouseEvent as ReactMouseEvent } from "react";
+import { type CellPosition, isInRange, rangeLabel } from "../formula/addresses.ts";
+import { extendFillRange } from "../formula/fill.ts";
+import { finishFill } from "./commands.ts";
+import type { SpreadsheetSession as Session } from "./session.ts";
+
+const minColumnWidth = 44;
+
+/** A cell has both numbers, a header one of them. */
+export type GridTarget = Partial<CellPosition>;
+
+export function gridTargetOf({ target }: { target: EventTarget | null }): GridTarget {
+  const element = target instanceof Element ? target.closest<HTMLElement>("[data-row],[data-col]") : null;
+  const { row, col } = element?.dataset ?? {};
+  return { row: row ? Number(row) : undefined, col: col ? Number(col) : undefined };
+}
+
+/** Follows the pointer until its button is released, anywhere in the window. */
+function drag(onMove: (event: MouseEvent) => void, onEnd?: () => void): void {
+  const end = () => {
+    window.removeEventListener("mousemove", onMove);
+    onEnd?.();
+  };
+  window.addEventListener("mousemove", onMove);
+  window.addEventListener("mouseup", end, { once: true });
+}
+
+function dragOverCells(onCell: (position: CellPosition) => void, onEnd?: () => void): void {
+  drag((event) => {
+    const { row, col } = gridTargetOf(event);
+    if (row !== undefined && col !== undefined) onCell({ row, col });
+  }, onEnd);
+}
+
+/** Selects, or puts a reference into the formula that is being edited. */
+export function pressGrid(session: Session, event: ReactMouseEvent): void {
+  const { row, col } = gridTargetOf(event);
+  if (row === undefined && col === undefined) return;
+  // The focus stays in the edit field, or is moved below.
+  event.preventDefault();
+  const isCell = row !== undefined && col !== undefined;
+  const first = { row: row ?? 0, col: col ?? 0 };
+  const last = { row: row ?? session.lastCell.row, col: col ?? session.lastCell.col };
+
+  const formula = session.state.edit?.value;
+  if (event.button === 0 && formula?.startsWith("=")) {
+    session.edit(formula + rangeLabel(first, last));
+    if (isCell) dragOverCells((to) => session.edit(formula + rangeLabel(first, to)));
+    return;
+  }
+
+  session.commitEdit();
+  session.focusGrid();
+  if (!isCell) session.select(last, first);
+  else if (event.button === 0) {
+    const anchor = event.shiftKey ? session.state.anchor : first;
+    session.select(anchor, first);
+    dragOverCells((to) => session.select(anchor, to));
+  } else if (!isInRange(session.range, first)) session.select(first);
+}
+
+export function pressFillHandle(session: Session, event: ReactMouseEvent): void {
+  event.preventDefault();
+  const source = session.range;
+  dragOverCells(
+    (to) => session.set({ fillTarget: extendFillRange(source, to) }),
+    () => finishFill(session),
+  );
+}
+
+export function pressColumnEdge(session: Session, col: number, event: ReactMouseEvent): void {
+  event.preventDefault();
+  event.stopPropagation();
+  const { widths } = session;
+  const left = event.clientX - (widths[col] ?? 0);
+  drag(({ clientX }) => session.setWidths(widths.with(col, Math.max(minColumnWidth, clientX - left))));
+}

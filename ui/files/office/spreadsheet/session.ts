@@ -1,0 +1,216 @@
+import { clamp } from "#bridge/shared/clamp.ts";
+import { showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { type CellPosition, type CellRange, rangeBetween } from "../formula/addresses.ts";
+import { recalculateWorkbook, type ValueGrid, type WorkbookValues } from "../formula/recalculate.ts";
+import {
+  cellAt,
+  type Grid,
+  gridWidth,
+  padGrid,
+  placeCells,
+  type SheetCell,
+  type SheetModel,
+  type Workbook,
+} from "../formula/sheet.ts";
+import { showSaveFailure } from "../office-file.tsx";
+import type { CopiedCells } from "./clipboard.ts";
+import { commitWorkbook, type History, startHistory } from "./history.ts";
+
+export interface SpreadsheetOptions {
+  initialSheets: Workbook;
+  allowMultipleSheets: boolean;
+  allowFormatting: boolean;
+  onSave: (workbook: Workbook) => Promise<unknown>;
+}
+
+export interface CellEdit {
+  position: CellPosition;
+  value: string;
+  /** The field that has the keyboard focus when the edit begins. */
+  field: "cell" | "bar";
+}
+
+interface SpreadsheetState {
+  history: History;
+  /** The snapshot that the file holds. */
+  saved: Workbook;
+  isSaving: boolean;
+  activeIndex: number;
+  anchor: CellPosition;
+  focus: CellPosition;
+  edit: CellEdit | null;
+  copied: CopiedCells | null;
+  fillTarget: CellRange | null;
+  /** By the id of the sheet. Not part of the history, and not saved. */
+  columnWidths: Record<string, readonly number[]>;
+  popup: "dropdown" | "options" | null;
+  isFindOpen: boolean;
+}
+
+export const defaultColumnWidth = 100;
+
+/**
+ * The state of one editor. It lives outside React because one gesture fires several events (a
+ * blur that commits, then a press that selects), and each must see what the one before did.
+ */
+export class SpreadsheetSession {
+  readonly options: SpreadsheetOptions;
+  state: SpreadsheetState;
+  #gridElement: HTMLElement | null = null;
+  readonly #listeners = new Set<() => void>();
+  #computed?: { workbook: Workbook; values: WorkbookValues };
+
+  constructor(options: SpreadsheetOptions) {
+    this.options = options;
+    const workbook = options.initialSheets.map((sheet) => ({ ...sheet, grid: padGrid(sheet.grid) }));
+    this.state = {
+      history: startHistory(workbook),
+      saved: workbook,
+      isSaving: false,
+      activeIndex: 0,
+      anchor: { row: 0, col: 0 },
+      focus: { row: 0, col: 0 },
+      edit: null,
+      copied: null,
+      fillTarget: null,
+      columnWidths: {},
+      popup: null,
+      isFindOpen: false,
+    };
+  }
+
+  subscribe = (listener: () => void) => {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  };
+
+  attachGrid(element: HTMLElement | null): void {
+    this.#gridElement = element;
+  }
+
+  focusGrid(): void {
+    this.#gridElement?.focus({ preventScroll: true });
+  }
+
+  set(change: Partial<SpreadsheetState>): void {
+    this.state = { ...this.state, ...change };
+    for (const listener of this.#listeners) listener();
+  }
+
+  get workbook(): Workbook {
+    return this.state.history.present;
+  }
+
+  get sheet(): SheetModel {
+    const sheet = this.workbook[this.state.activeIndex] ?? this.workbook[0];
+    if (!sheet) throw new Error("A workbook needs a sheet");
+    return sheet;
+  }
+
+  get grid(): Grid {
+    return this.sheet.grid;
+  }
+
+  get values(): ValueGrid {
+    const { workbook } = this;
+    if (this.#computed?.workbook !== workbook)
+      this.#computed = { workbook, values: recalculateWorkbook(workbook) };
+    return this.#computed.values.get(this.sheet.id) ?? [];
+  }
+
+  get widths(): number[] {
+    const changed = this.state.columnWidths[this.sheet.id];
+    return Array.from({ length: gridWidth(this.grid) }, (_, col) => changed?.[col] ?? defaultColumnWidth);
+  }
+
+  get lastCell(): CellPosition {
+    return { row: this.grid.length - 1, col: gridWidth(this.grid) - 1 };
+  }
+
+  /** The edited cell, else the moving end of the selection. */
+  get position(): CellPosition {
+    return this.state.edit?.position ?? this.#inGrid(this.state.focus);
+  }
+
+  get cell(): SheetCell {
+    return cellAt(this.grid, this.position);
+  }
+
+  get range(): CellRange {
+    return rangeBetween(this.#inGrid(this.state.anchor), this.#inGrid(this.state.focus));
+  }
+
+  #inGrid({ row, col }: CellPosition): CellPosition {
+    const last = this.lastCell;
+    return { row: clamp(row, 0, last.row), col: clamp(col, 0, last.col) };
+  }
+
+  select(anchor: CellPosition, focus = anchor): void {
+    this.set({ anchor, focus });
+  }
+
+  move(rows: number, cols: number, extend = false): void {
+    const { row, col } = this.position;
+    const focus = this.#inGrid({ row: row + rows, col: col + cols });
+    this.select(extend ? this.state.anchor : focus, focus);
+  }
+
+  commit(workbook: Workbook, activeIndex = this.state.activeIndex): void {
+    this.set({ history: commitWorkbook(this.state.history, workbook), activeIndex });
+  }
+
+  travel(step: (history: History) => History): void {
+    this.set({ history: step(this.state.history) });
+  }
+
+  updateGrid(grid: Grid): void {
+    const active = this.sheet;
+    this.commit(this.workbook.map((sheet) => (sheet === active ? { ...sheet, grid } : sheet)));
+  }
+
+  setWidths(widths: readonly number[]): void {
+    this.set({ columnWidths: { ...this.state.columnWidths, [this.sheet.id]: widths } });
+  }
+
+  setText(position: CellPosition, text: string): void {
+    const cell = cellAt(this.grid, position);
+    if (cell.text !== text)
+      this.updateGrid(placeCells(this.grid, [{ ...position, cell: { ...cell, text } }]));
+  }
+
+  /** Begins an edit of the focused cell, or changes the value of the running one. */
+  edit(value = this.state.edit?.value ?? this.cell.text, field: CellEdit["field"] = "cell"): void {
+    this.set({ edit: { position: this.position, field, ...this.state.edit, value } });
+  }
+
+  commitEdit(): void {
+    const { edit } = this.state;
+    if (!edit) return;
+    this.set({ edit: null });
+    this.setText(edit.position, edit.value);
+  }
+
+  /** Opens the dropdown of a cell that has one, else edits its text. */
+  openCell(): void {
+    if (this.cell.style?.options) this.set({ popup: "dropdown" });
+    else this.edit();
+  }
+
+  async save(): Promise<void> {
+    if (this.state.isSaving) return;
+    this.commitEdit();
+    const { workbook } = this;
+    this.set({ isSaving: true });
+    try {
+      await this.options.onSave(workbook);
+      this.set({ saved: workbook });
+      showSuccess("Saved");
+    } catch (error) {
+      showSaveFailure(error);
+    } finally {
+      this.set({ isSaving: false });
+    }
+  }
+}
+
+export type SessionProps = { session: SpreadsheetSession };

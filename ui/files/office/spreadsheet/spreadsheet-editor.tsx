@@ -1,0 +1,69 @@
+import { Plus, Redo2, Search, Undo2 } from "lucide-react";
+import { useState, useSyncExternalStore } from "react";
+import { clamp } from "#bridge/shared/clamp.ts";
+import { Button } from "#ui/kit/button.tsx";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { TextField } from "#ui/kit/text-field.tsx";
+import { cellAddress } from "../formula/addresses.ts";
+import { formatUpToTwoDecimals } from "../formula/number-formats.ts";
+import { SaveControls, Toolbar, ToolbarRule } from "../toolbar.tsx";
+import { appendRows, insertColumn } from "./commands.ts";
+import { EditField } from "./edit-field.tsx";
+import { FindBar } from "./find-bar.tsx";
+import { FormatControls } from "./format-controls.tsx";
+import { aggregate } from "./grid-operations.ts";
+import { redo, undo } from "./history.ts";
+import { type SessionProps, type SpreadsheetOptions, SpreadsheetSession } from "./session.ts";
+import { SheetGrid } from "./sheet-grid.tsx";
+import { SheetTabs } from "./sheet-tabs.tsx";
+
+/** Reads its options once, when it is first shown. */
+export function SpreadsheetEditor({ fileLabel, ...options }: SpreadsheetOptions & { fileLabel: string }) {
+  const [session] = useState(() => new SpreadsheetSession(options));
+  const { history, saved, isSaving, isFindOpen } = useSyncExternalStore(session.subscribe, () => session.state);
+  return (
+    <div className="flex h-full min-w-0 flex-col bg-paper">
+      <Toolbar>
+        <IconButton size="sm" label="Undo (Ctrl+Z)" disabled={history.past.length === 0} onClick={() => session.travel(undo)}><Undo2 /></IconButton>
+        <IconButton size="sm" label="Redo (Ctrl+Y)" disabled={history.future.length === 0} onClick={() => session.travel(redo)}><Redo2 /></IconButton>
+        <ToolbarRule />
+        {options.allowFormatting && <FormatControls session={session} />}
+        <Button size="sm" variant="ghost" onClick={() => appendRows(session, 1)}><Plus />Row</Button>
+        <Button size="sm" variant="ghost" onClick={() => insertColumn(session, session.lastCell.col + 1)}><Plus />Column</Button>
+        <IconButton size="sm" label="Find & replace (Ctrl+F)" pressed={isFindOpen} onClick={() => session.set({ isFindOpen: !isFindOpen })}><Search /></IconButton>
+        <SaveControls fileLabel={fileLabel} isDirty={history.present !== saved} isSaving={isSaving} onSave={() => void session.save()} />
+      </Toolbar>
+      <div className="flex shrink-0 border-b">
+        <output aria-label="Address" className="min-w-tall border-r px-1.5 py-1 text-center text-small text-2">
+          {cellAddress(session.position)}
+        </output>
+        <EditField session={session} field="bar" aria-label="Formula" className="min-w-0 flex-1 font-mono" onFocus={() => session.edit(undefined, "bar")} />
+      </div>
+      <FindBar session={session} />
+      <SheetGrid session={session} />
+      <AddRows session={session} />
+      <div className="flex min-h-form shrink-0 items-center gap-3 border-t px-2">
+        {options.allowMultipleSheets && <SheetTabs session={session} />}
+        <div className="ml-auto flex flex-wrap justify-end gap-x-3 text-micro whitespace-nowrap text-2">
+          {Object.entries(aggregate(session.values, session.range)).map(([label, figure]) => (
+            <span key={label}>{label}: {formatUpToTwoDecimals(figure)}</span>
+          ))}
+        </div>
+      </div>
+    </div>
+  );
+}
+
+function AddRows({ session }: SessionProps) {
+  const [text, setText] = useState("100");
+  const typed = Number.parseInt(text, 10);
+  const count = Number.isNaN(typed) ? 100 : clamp(typed, 1, 1000);
+  return (
+    <div className="flex h-form shrink-0 items-center gap-2 border-t px-3 text-small text-2">
+      Add
+      <TextField type="number" min={1} max={1000} edge="quiet" aria-label="Rows to add" className="h-slim w-thumb-sm text-small" value={text} onValueChange={(value) => setText(value)} />
+      more rows at bottom
+      <Button size="sm" onClick={() => appendRows(session, count)}>Add Rows</Button>
+    </div>
+  );
+}

@@ -1,0 +1,82 @@
+import type { DataValidation } from "#bridge/shared/office/workbook-tree.ts";
+import {
+  cellAddress, type CellPosition, type CellRange, firstOfRange, lastOfRange, parseCellAddress, positionsIn, rangeBetween, rangeLabel,
+} from "../formula/addresses.ts";
+import { cellAt, type Grid, gridWidth, placeCells } from "../formula/sheet.ts";
+
+/** Only a quoted list has options; one that refers to cells is left alone. */
+function listOptions({ type, formula1 = "" }: DataValidation): string[] | undefined {
+  const [, list = ""] = (type === "list" && /^"(.*)"$/s.exec(formula1.trim())) || [];
+  const options = list.split(",").map((entry) => entry.trim().replaceAll('""', '"')).filter(Boolean);
+  return options.length > 0 ? options : undefined;
+}
+
+const rangesOf = (sqref: string): CellRange[] =>
+  sqref.split(/\s+/).flatMap((part) => {
+    const [from, to = from] = part.split(":").map(parseCellAddress);
+    return from && to && from.row >= 0 && to.row >= 0 ? [rangeBetween(from, to)] : [];
+  });
+
+/** Splits a range into what the grid covers, what is below it, and what is right of it. */
+function splitAtGrid(range: CellRange, grid: Grid) {
+  const [rows, cols] = [grid.length, gridWidth(grid)];
+  const maxRow = Math.min(range.maxRow, rows - 1);
+  const outside = [
+    { ...range, minRow: Math.max(range.minRow, rows) },
+    { ...range, maxRow, minCol: Math.max(range.minCol, cols) },
+  ];
+  return {
+    inside: { ...range, maxRow, maxCol: Math.min(range.maxCol, cols - 1) },
+    outside: outside.filter((part) => part.minRow <= part.maxRow && part.minCol <= part.maxCol),
+  };
+}
+
+/** The validation that a list of options was read from. */
+const origins = new WeakMap<readonly string[], DataValidation>();
+
+export function applyValidations(grid: Grid, validations: DataValidation[] = []): Grid {
+  const cells = validations.flatMap((validation) => {
+    const options = listOptions(validation);
+    if (!options) return [];
+    origins.set(options, validation);
+    return rangesOf(validation.sqref)
+      .flatMap((range) => positionsIn(splitAtGrid(range, grid).inside))
+      .map((position) => {
+        const cell = cellAt(grid, position);
+        return { ...position, cell: { ...cell, style: { ...cell.style, options } } };
+      });
+  });
+  return placeCells(grid, cells);
+}
+
+/** The addresses of the cells that have a list: by its loaded validation, or by its new formula. */
+function cellsByList(grid: Grid): Map<DataValidation | string, string> {
+  const lists: (CellPosition & { options: readonly string[] })[] = [];
+  for (const [row, cells] of grid.entries())
+    for (const [col, { style }] of cells.entries())
+      if (style?.options) lists.push({ row, col, options: style.options });
+  const groups = Map.groupBy(
+    lists,
+    ({ options }) => origins.get(options) ?? `"${options.join(",").replaceAll('"', '""')}"`,
+  );
+  return new Map([...groups].map(([list, cells]) => [list, cells.map(cellAddress).join(" ")]));
+}
+
+/** Keeps the loaded validations, with the cells that they have now, and adds the new lists. */
+export function writeValidations(grid: Grid, loadedGrid: Grid, loaded: DataValidation[] = []) {
+  const [before, now] = [cellsByList(loadedGrid), cellsByList(grid)];
+  const kept = loaded.map((validation) => {
+    if (before.get(validation) === now.get(validation)) return validation;
+    const outside = rangesOf(validation.sqref)
+      .flatMap((range) => splitAtGrid(range, loadedGrid).outside)
+      .map((range) => rangeLabel(firstOfRange(range), lastOfRange(range)));
+    return { ...validation, sqref: [now.get(validation) ?? "", ...outside].join(" ").trim() };
+  });
+  const added = [...now].flatMap(([list, sqref]): DataValidation[] => {
+    if (typeof list === "string") return [{ sqref, type: "list", formula1: list, allowBlank: true }];
+    // Pasted from another sheet.
+    return loaded.includes(list) ? [] : [{ ...list, sourceId: undefined, sqref }];
+  });
+  const all = [...kept, ...added].filter(({ sqref }) => sqref !== "");
+  return all.length > 0 ? all : undefined;
+}
