@@ -1,7 +1,14 @@
 import { parseCsvRows } from "#bridge/shared/csv.ts";
 import { joinFields } from "../delimited-text.ts";
 import { recalculateWorkbook } from "../formula/recalculate.ts";
-import { blankCell, gridSizeFor, isFormulaText, type SheetCell, type SheetModel, uneditedOrigin } from "../formula/sheet.ts";
+import {
+  blankCell,
+  gridSizeFor,
+  isFormulaText,
+  type SheetCell,
+  type SheetModel,
+  uneditedOrigin,
+} from "../formula/sheet.ts";
 import { valueToText } from "../formula/values.ts";
 
 /** How a file is written, so that saving changes only what was edited. */

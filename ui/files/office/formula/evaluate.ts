@@ -81,7 +81,9 @@ class LazyArguments implements CallArguments {
 
   rows(index: number) {
     const node = this.#nodes[index];
-    return node?.type === "range" ? this.#context.getRange(node.sheet, node.range) : raise("#VALUE!");
+    return node?.type === "range"
+      ? this.#context.getRange(node.sheet, node.range)
+      : raise("#VALUE!");
   }
 
   flatten(from = 0, to = this.count) {

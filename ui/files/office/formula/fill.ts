@@ -1,5 +1,12 @@
 import { type CellPosition, type CellRange, positionsIn } from "./addresses.ts";
-import { blankCell, cellAt, type Grid, isFormulaText, type PlacedCell, type SheetCell } from "./sheet.ts";
+import {
+  blankCell,
+  cellAt,
+  type Grid,
+  isFormulaText,
+  type PlacedCell,
+  type SheetCell,
+} from "./sheet.ts";
 import { shiftCell } from "./shift.ts";
 import { parseLooseNumber } from "./values.ts";
 
@@ -17,7 +24,11 @@ function continueText(text: string, step: number): string {
 }
 
 /** The cell that stands `step` places beyond the last of a series. */
-export function fillSeriesCell(sources: SheetCell[], step: number, direction: Direction): SheetCell {
+export function fillSeriesCell(
+  sources: SheetCell[],
+  step: number,
+  direction: Direction,
+): SheetCell {
   const last = sources.at(-1) ?? blankCell;
   if (sources.length === 1) {
     if (!isFormulaText(last.text)) return { ...last, text: continueText(last.text, step) };

@@ -71,7 +71,9 @@ function sumIf(args: CallArguments): number {
   const [values, criterion] = [args.rows(0).flat(), args.value(1)];
   const summed = args.count > 2 ? args.flatten(2, 3) : values;
   return sum(
-    values.map((value, at) => (matchesCriteria(value, criterion) ? valueToNumber(summed[at] ?? 0) : 0)),
+    values.map((value, at) =>
+      matchesCriteria(value, criterion) ? valueToNumber(summed[at] ?? 0) : 0,
+    ),
   );
 }
 

@@ -101,7 +101,7 @@ class FormulaParser {
 
   #joinLeft(operators: BinaryOperator[], parseOperand: () => FormulaNode): FormulaNode {
     let left = parseOperand();
-    for (let op; (op = this.#takeOperator(operators)); )
+    for (let op; (op = this.#takeOperator(operators));)
       left = { type: "binary", op, left, right: parseOperand() };
     return left;
   }

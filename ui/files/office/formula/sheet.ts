@@ -61,7 +61,9 @@ export const uneditedOrigin = ({ text, loaded }: SheetCell): LoadedCell | undefi
 
 /** The part of a table that a range covers. */
 export const sliceRange = <Item>(rows: readonly (readonly Item[])[], range: CellRange): Item[][] =>
-  rows.slice(range.minRow, range.maxRow + 1).map((row) => row.slice(range.minCol, range.maxCol + 1));
+  rows
+    .slice(range.minRow, range.maxRow + 1)
+    .map((row) => row.slice(range.minCol, range.maxCol + 1));
 
 export const blankRow = (cols: number): SheetCell[] => Array<SheetCell>(cols).fill(blankCell);
 
@@ -104,6 +106,8 @@ const maxLoadedCells = 5_000_000;
 export function gridSizeFor(usedRows: number, usedCols: number): { rows: number; cols: number } {
   const [rows, cols] = [Math.max(usedRows, minGridSize.rows), Math.max(usedCols, minGridSize.cols)];
   if (rows * cols > maxLoadedCells)
-    throw new Error(`This sheet is too large to edit here: it reaches ${cellAddress({ row: usedRows - 1, col: usedCols - 1 })}.`);
+    throw new Error(
+      `This sheet is too large to edit here: it reaches ${cellAddress({ row: usedRows - 1, col: usedCols - 1 })}.`,
+    );
   return { rows, cols };
 }

@@ -48,7 +48,7 @@ function readToken(formula: string, at: number) {
 /** Receives a formula without its leading "=". */
 export function tokenizeFormula(formula: string): FormulaToken[] {
   const tokens: FormulaToken[] = [];
-  for (let at = 0; at < formula.length; ) {
+  for (let at = 0; at < formula.length;) {
     const { token, end } = readToken(formula, at);
     if (token) tokens.push(token);
     at = end;

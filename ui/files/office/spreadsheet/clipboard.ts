@@ -32,9 +32,15 @@ export function parseTsv(text: string): string[][] {
 }
 
 /** The editor's own copy while the clipboard still holds its text, else the clipboard's text. */
-export function cellsToPaste(text: string, copied: CopiedCells | null, at: CellPosition): PlacedCell[] {
+export function cellsToPaste(
+  text: string,
+  copied: CopiedCells | null,
+  at: CellPosition,
+): PlacedCell[] {
   const place = (cells: Grid) =>
-    cells.flatMap((line, row) => line.map((cell, col) => ({ row: at.row + row, col: at.col + col, cell })));
+    cells.flatMap((line, row) =>
+      line.map((cell, col) => ({ row: at.row + row, col: at.col + col, cell })),
+    );
   if (text !== "" && (!copied || withLineFeeds(text) !== withLineFeeds(copied.text)))
     return place(parseTsv(text).map((row) => row.map((field) => ({ text: field }))));
   if (!copied) return [];

@@ -23,7 +23,10 @@ export function clearSelection(session: Session): void {
 
 export function setStyle(session: Session, change: CellStyle): void {
   session.updateGrid(
-    mapRange(session.grid, session.range, (cell) => ({ ...cell, style: { ...cell.style, ...change } })),
+    mapRange(session.grid, session.range, (cell) => ({
+      ...cell,
+      style: { ...cell.style, ...change },
+    })),
   );
 }
 
@@ -39,7 +42,9 @@ export function setDropdownOptions(session: Session, text: string): void {
 export function copy(session: Session): void {
   const { range } = session;
   const text = gridToTsv(sliceRange(session.values, range).map((row) => row.map(valueToText)));
-  session.set({ copied: { cells: sliceRange(session.grid, range), origin: firstOfRange(range), text } });
+  session.set({
+    copied: { cells: sliceRange(session.grid, range), origin: firstOfRange(range), text },
+  });
   // Without the system's clipboard, pasting within the editor still works.
   navigator.clipboard.writeText(text).catch(() => {});
 }

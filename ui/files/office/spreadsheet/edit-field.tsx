@@ -20,7 +20,10 @@ export function EditField({ session, field, className, ...props }: EditFieldProp
       onChange={({ target }) => session.edit(target.value, field)}
       onKeyDown={(event) => handleEditKey(session, event)}
       onBlur={commitUnlessOtherField}
-      className={cn("resize-none overflow-hidden bg-paper px-1.5 py-1 text-small -outline-offset-1", className)}
+      className={cn(
+        "resize-none overflow-hidden bg-paper px-1.5 py-1 text-small -outline-offset-1",
+        className,
+      )}
       {...props}
     />
   );

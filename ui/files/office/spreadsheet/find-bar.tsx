@@ -41,14 +41,37 @@ export function FindBar({ session }: SessionProps) {
           goTo(0, findCells(grid, value));
         }}
       />
-      <TextField aria-label="Replace with" placeholder="Replace with" className="w-xs" value={replacement} onValueChange={(value) => setReplacement(value)} />
+      <TextField
+        aria-label="Replace with"
+        placeholder="Replace with"
+        className="w-xs"
+        value={replacement}
+        onValueChange={(value) => setReplacement(value)}
+      />
       <span className="px-2 text-small text-3 tabular-nums">
         {isEmpty ? 0 : (index % matches.length) + 1}/{matches.length}
       </span>
-      <IconButton size="sm" label="Previous match" disabled={isEmpty} onClick={() => goTo(index - 1)}><ChevronUp /></IconButton>
-      <IconButton size="sm" label="Next match" disabled={isEmpty} onClick={() => goTo(index + 1)}><ChevronDown /></IconButton>
-      <Button size="sm" disabled={text === ""} onClick={() => replaceAll(session, text, replacement)}>Replace all</Button>
-      <IconButton size="sm" label="Close" className="ml-auto" onClick={close}><X /></IconButton>
+      <IconButton
+        size="sm"
+        label="Previous match"
+        disabled={isEmpty}
+        onClick={() => goTo(index - 1)}
+      >
+        <ChevronUp />
+      </IconButton>
+      <IconButton size="sm" label="Next match" disabled={isEmpty} onClick={() => goTo(index + 1)}>
+        <ChevronDown />
+      </IconButton>
+      <Button
+        size="sm"
+        disabled={text === ""}
+        onClick={() => replaceAll(session, text, replacement)}
+      >
+        Replace all
+      </Button>
+      <IconButton size="sm" label="Close" className="ml-auto" onClick={close}>
+        <X />
+      </IconButton>
     </Toolbar>
   );
 }

@@ -1,4 +1,14 @@
-import { AlignCenter, AlignLeft, AlignRight, Baseline, Bold, Italic, ListChecks, PaintBucket, Underline } from "lucide-react";
+import {
+  AlignCenter,
+  AlignLeft,
+  AlignRight,
+  Baseline,
+  Bold,
+  Italic,
+  ListChecks,
+  PaintBucket,
+  Underline,
+} from "lucide-react";
 import { useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { ColorField } from "#ui/kit/color-field.tsx";
@@ -46,18 +56,42 @@ export function FormatControls({ session }: SessionProps) {
   return (
     <>
       {fontToggles.map(({ name, label, icon }) => (
-        <IconButton key={name} size="sm" label={label} pressed={Boolean(style[name])} onClick={thenFocusGrid(() => toggleStyle(session, name))}>
+        <IconButton
+          key={name}
+          size="sm"
+          label={label}
+          pressed={Boolean(style[name])}
+          onClick={thenFocusGrid(() => toggleStyle(session, name))}
+        >
           {icon}
         </IconButton>
       ))}
       {colors.map(({ name, id, label, icon, unset }) => (
-        <Popover key={id} trigger={<IconButton size="sm" label={label}>{icon}</IconButton>}>
-          <ColorField id={id} aria-label={label} value={style[name] ?? unset} onChange={(color) => setStyle(session, { [name]: color })} />
+        <Popover
+          key={id}
+          trigger={
+            <IconButton size="sm" label={label}>
+              {icon}
+            </IconButton>
+          }
+        >
+          <ColorField
+            id={id}
+            aria-label={label}
+            value={style[name] ?? unset}
+            onChange={(color) => setStyle(session, { [name]: color })}
+          />
         </Popover>
       ))}
       <ToolbarRule />
       {alignments.map(({ align, icon }) => (
-        <IconButton key={align} size="sm" label={`Align ${align}`} pressed={style.align === align} onClick={thenFocusGrid(() => setStyle(session, { align }))}>
+        <IconButton
+          key={align}
+          size="sm"
+          label={`Align ${align}`}
+          pressed={style.align === align}
+          onClick={thenFocusGrid(() => setStyle(session, { align }))}
+        >
           {icon}
         </IconButton>
       ))}
@@ -72,7 +106,11 @@ export function FormatControls({ session }: SessionProps) {
         title="Dropdown options"
         open={session.state.popup === "options"}
         onOpenChange={(open) => session.set({ popup: open ? "options" : null })}
-        trigger={<IconButton size="sm" label="Dropdown list (Stage/Status options)"><ListChecks /></IconButton>}
+        trigger={
+          <IconButton size="sm" label="Dropdown list (Stage/Status options)">
+            <ListChecks />
+          </IconButton>
+        }
       >
         <OptionsEditor session={session} />
       </Popover>
@@ -95,11 +133,20 @@ function OptionsEditor({ session }: SessionProps) {
         apply(text);
       }}
     >
-      <TextField aria-label="Dropdown options" placeholder="Not started, In progress, Done" value={text} onValueChange={(value) => setText(value)} />
+      <TextField
+        aria-label="Dropdown options"
+        placeholder="Not started, In progress, Done"
+        value={text}
+        onValueChange={(value) => setText(value)}
+      />
       <p className="text-small text-2">Comma-separated. Cells become a colored picker.</p>
       <div className="flex justify-end gap-2">
-        <Button size="sm" onClick={() => apply("")}>Remove</Button>
-        <Button size="sm" variant="ink" type="submit">Apply</Button>
+        <Button size="sm" onClick={() => apply("")}>
+          Remove
+        </Button>
+        <Button size="sm" variant="ink" type="submit">
+          Apply
+        </Button>
       </div>
     </form>
   );

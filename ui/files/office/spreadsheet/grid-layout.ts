@@ -29,8 +29,14 @@ export function visibleLines(view: Box, rowCount: number, edges: number[]) {
   const rowAt = (y: number) => Math.floor(y / rowHeight);
   const colAt = (x: number) => edges.findLastIndex((edge) => edge <= x);
   return {
-    rows: between(Math.max(0, rowAt(view.top) - 4), Math.min(rowCount - 1, rowAt(view.top + view.height) + 4)),
-    cols: between(Math.max(0, colAt(view.left) - 1), Math.min(edges.length - 2, colAt(view.left + view.width) + 1)),
+    rows: between(
+      Math.max(0, rowAt(view.top) - 4),
+      Math.min(rowCount - 1, rowAt(view.top + view.height) + 4),
+    ),
+    cols: between(
+      Math.max(0, colAt(view.left) - 1),
+      Math.min(edges.length - 2, colAt(view.left + view.width) + 1),
+    ),
   };
 }
 

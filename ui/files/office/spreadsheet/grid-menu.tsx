@@ -1,6 +1,17 @@
 import {
-  ArrowDownAZ, ArrowDownToLine, ArrowDownZA, ArrowLeftToLine, ArrowRightToLine, ArrowUpToLine,
-  ClipboardPaste, Copy, Eraser, ListChecks, type LucideIcon, Scissors, Trash2,
+  ArrowDownAZ,
+  ArrowDownToLine,
+  ArrowDownZA,
+  ArrowLeftToLine,
+  ArrowRightToLine,
+  ArrowUpToLine,
+  ClipboardPaste,
+  Copy,
+  Eraser,
+  ListChecks,
+  type LucideIcon,
+  Scissors,
+  Trash2,
 } from "lucide-react";
 import { MenuItem } from "#ui/kit/menu.tsx";
 import * as commands from "./commands.ts";

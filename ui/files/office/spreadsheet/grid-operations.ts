@@ -4,7 +4,11 @@ import { type Grid, type SheetCell, sliceRange } from "../formula/sheet.ts";
 import { shiftCell } from "../formula/shift.ts";
 import { numericValue, parseLooseNumber, valueToText } from "../formula/values.ts";
 
-export function mapRange(grid: Grid, range: CellRange, change: (cell: SheetCell) => SheetCell): Grid {
+export function mapRange(
+  grid: Grid,
+  range: CellRange,
+  change: (cell: SheetCell) => SheetCell,
+): Grid {
   return grid.map((cells, row) =>
     row < range.minRow || row > range.maxRow
       ? cells

@@ -17,7 +17,10 @@ export function GridOverlays({ session, edges }: SessionProps & { edges: number[
   const cellBox = boxOf(rangeBetween(session.position, session.position), edges);
   return (
     <>
-      <div className="pointer-events-none absolute border border-accent" style={boxOf(session.range, edges)}>
+      <div
+        className="pointer-events-none absolute border border-accent"
+        style={boxOf(session.range, edges)}
+      >
         {!edit && (
           <div
             data-testid="fill-handle"
@@ -27,7 +30,10 @@ export function GridOverlays({ session, edges }: SessionProps & { edges: number[
         )}
       </div>
       {fillTarget && (
-        <div className="pointer-events-none absolute border border-dashed border-accent" style={boxOf(fillTarget, edges)} />
+        <div
+          className="pointer-events-none absolute border border-dashed border-accent"
+          style={boxOf(fillTarget, edges)}
+        />
       )}
       {edit && (
         <EditField

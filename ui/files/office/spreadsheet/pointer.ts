@@ -10,7 +10,8 @@ const minColumnWidth = 44;
 export type GridTarget = Partial<CellPosition>;
 
 export function gridTargetOf({ target }: { target: EventTarget | null }): GridTarget {
-  const element = target instanceof Element ? target.closest<HTMLElement>("[data-row],[data-col]") : null;
+  const element =
+    target instanceof Element ? target.closest<HTMLElement>("[data-row],[data-col]") : null;
   const { row, col } = element?.dataset ?? {};
   return { row: row ? Number(row) : undefined, col: col ? Number(col) : undefined };
 }
@@ -73,5 +74,7 @@ export function pressColumnEdge(session: Session, col: number, event: ReactMouse
   event.stopPropagation();
   const { widths } = session;
   const left = event.clientX - (widths[col] ?? 0);
-  drag(({ clientX }) => session.setWidths(widths.with(col, Math.max(minColumnWidth, clientX - left))));
+  drag(({ clientX }) =>
+    session.setWidths(widths.with(col, Math.max(minColumnWidth, clientX - left))),
+  );
 }

@@ -1,7 +1,11 @@
 import { clamp } from "#bridge/shared/clamp.ts";
 import { showSuccess } from "#ui/shell/toasts/toasts.tsx";
 import { type CellPosition, type CellRange, rangeBetween } from "../formula/addresses.ts";
-import { recalculateWorkbook, type ValueGrid, type WorkbookValues } from "../formula/recalculate.ts";
+import {
+  recalculateWorkbook,
+  type ValueGrid,
+  type WorkbookValues,
+} from "../formula/recalculate.ts";
 import {
   cellAt,
   type Grid,
@@ -62,7 +66,10 @@ export class SpreadsheetSession {
 
   constructor(options: SpreadsheetOptions) {
     this.options = options;
-    const workbook = options.initialSheets.map((sheet) => ({ ...sheet, grid: padGrid(sheet.grid) }));
+    const workbook = options.initialSheets.map((sheet) => ({
+      ...sheet,
+      grid: padGrid(sheet.grid),
+    }));
     this.state = {
       history: startHistory(workbook),
       saved: workbook,
@@ -120,7 +127,10 @@ export class SpreadsheetSession {
 
   get widths(): number[] {
     const changed = this.state.columnWidths[this.sheet.id];
-    return Array.from({ length: gridWidth(this.grid) }, (_, col) => changed?.[col] ?? defaultColumnWidth);
+    return Array.from(
+      { length: gridWidth(this.grid) },
+      (_, col) => changed?.[col] ?? defaultColumnWidth,
+    );
   }
 
   get lastCell(): CellPosition {

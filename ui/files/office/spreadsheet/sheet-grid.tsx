@@ -4,7 +4,15 @@ import { ContextMenu } from "#ui/kit/context-menu.tsx";
 import { columnLetters, isInRange, rangeBetween } from "../formula/addresses.ts";
 import { cellAt } from "../formula/sheet.ts";
 import { GridCell } from "./grid-cell.tsx";
-import { type Box, boxOf, columnEdges, rowHeaderWidth, rowHeight, scrollToShow, visibleLines } from "./grid-layout.ts";
+import {
+  type Box,
+  boxOf,
+  columnEdges,
+  rowHeaderWidth,
+  rowHeight,
+  scrollToShow,
+  visibleLines,
+} from "./grid-layout.ts";
 import { GridMenu } from "./grid-menu.tsx";
 import { GridOverlays } from "./grid-overlays.tsx";
 import { handleGridKey } from "./keys.ts";
@@ -42,7 +50,8 @@ export function SheetGrid({ session }: SessionProps) {
   const showFocus = useEffectEvent(() => {
     // Selecting whole rows or columns should not throw the view to one of their ends.
     const isWhole =
-      range.maxRow - range.minRow === grid.length - 1 || range.maxCol - range.minCol === widths.length - 1;
+      range.maxRow - range.minRow === grid.length - 1 ||
+      range.maxCol - range.minCol === widths.length - 1;
     if (scroller.current && !isWhole)
       scrollToShow(scroller.current, boxOf(rangeBetween(position, position), edges));
   });
@@ -66,11 +75,16 @@ export function SheetGrid({ session }: SessionProps) {
         onScroll={({ currentTarget }) => setView(viewOf(currentTarget))}
         onKeyDown={(event) => handleGridKey(session, event)}
         onMouseDown={(event) => pressGrid(session, event)}
-        onClick={(event) => event.target instanceof Element && event.target.matches("[data-pill]") && openCell(event)}
+        onClick={(event) =>
+          event.target instanceof Element && event.target.matches("[data-pill]") && openCell(event)
+        }
         onDoubleClick={openCell}
         onContextMenu={(event) => setMenuTarget(gridTargetOf(event))}
       >
-        <div className="relative" style={{ width: edges.at(-1), height: (grid.length + 1) * rowHeight }}>
+        <div
+          className="relative"
+          style={{ width: edges.at(-1), height: (grid.length + 1) * rowHeight }}
+        >
           <div role="row" className="sticky top-0 z-20" style={{ height: rowHeight }}>
             <div className={cn(header, "sticky left-0 z-10")} style={{ width: rowHeaderWidth }} />
             {cols.map((col) => (
@@ -78,7 +92,11 @@ export function SheetGrid({ session }: SessionProps) {
                 key={col}
                 role="columnheader"
                 data-col={col}
-                className={cn(header, "absolute top-0", col >= range.minCol && col <= range.maxCol && selectedHeader)}
+                className={cn(
+                  header,
+                  "absolute top-0",
+                  col >= range.minCol && col <= range.maxCol && selectedHeader,
+                )}
                 style={{ left: edges[col], width: widths[col] }}
               >
                 {columnLetters(col)}
@@ -100,7 +118,11 @@ export function SheetGrid({ session }: SessionProps) {
               <div
                 role="rowheader"
                 data-row={row}
-                className={cn(header, "sticky left-0 z-10", row >= range.minRow && row <= range.maxRow && selectedHeader)}
+                className={cn(
+                  header,
+                  "sticky left-0 z-10",
+                  row >= range.minRow && row <= range.maxRow && selectedHeader,
+                )}
                 style={{ width: rowHeaderWidth }}
               >
                 {row + 1}

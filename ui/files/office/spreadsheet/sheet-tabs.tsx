@@ -50,14 +50,21 @@ export function SheetTabs({ session }: SessionProps) {
               {name}
             </Button>
             {workbook.length > 1 && (
-              <IconButton size="xs" label={`Delete ${name}`} className="opacity-0 group-hover:opacity-100 focus-visible:opacity-100" onClick={() => deleteSheet(session, index)}>
+              <IconButton
+                size="xs"
+                label={`Delete ${name}`}
+                className="opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
+                onClick={() => deleteSheet(session, index)}
+              >
                 <X />
               </IconButton>
             )}
           </div>
         ),
       )}
-      <IconButton size="sm" label="Add sheet" onClick={() => addSheet(session)}><Plus /></IconButton>
+      <IconButton size="sm" label="Add sheet" onClick={() => addSheet(session)}>
+        <Plus />
+      </IconButton>
     </div>
   );
 }

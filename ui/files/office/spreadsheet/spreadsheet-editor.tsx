@@ -18,26 +18,77 @@ import { SheetGrid } from "./sheet-grid.tsx";
 import { SheetTabs } from "./sheet-tabs.tsx";
 
 /** Reads its options once, when it is first shown. */
-export function SpreadsheetEditor({ fileLabel, ...options }: SpreadsheetOptions & { fileLabel: string }) {
+export function SpreadsheetEditor({
+  fileLabel,
+  ...options
+}: SpreadsheetOptions & { fileLabel: string }) {
   const [session] = useState(() => new SpreadsheetSession(options));
-  const { history, saved, isSaving, isFindOpen } = useSyncExternalStore(session.subscribe, () => session.state);
+  const { history, saved, isSaving, isFindOpen } = useSyncExternalStore(
+    session.subscribe,
+    () => session.state,
+  );
   return (
     <div className="flex h-full min-w-0 flex-col bg-paper">
       <Toolbar>
-        <IconButton size="sm" label="Undo (Ctrl+Z)" disabled={history.past.length === 0} onClick={() => session.travel(undo)}><Undo2 /></IconButton>
-        <IconButton size="sm" label="Redo (Ctrl+Y)" disabled={history.future.length === 0} onClick={() => session.travel(redo)}><Redo2 /></IconButton>
+        <IconButton
+          size="sm"
+          label="Undo (Ctrl+Z)"
+          disabled={history.past.length === 0}
+          onClick={() => session.travel(undo)}
+        >
+          <Undo2 />
+        </IconButton>
+        <IconButton
+          size="sm"
+          label="Redo (Ctrl+Y)"
+          disabled={history.future.length === 0}
+          onClick={() => session.travel(redo)}
+        >
+          <Redo2 />
+        </IconButton>
         <ToolbarRule />
         {options.allowFormatting && <FormatControls session={session} />}
-        <Button size="sm" variant="ghost" onClick={() => appendRows(session, 1)}><Plus />Row</Button>
-        <Button size="sm" variant="ghost" onClick={() => insertColumn(session, session.lastCell.col + 1)}><Plus />Column</Button>
-        <IconButton size="sm" label="Find & replace (Ctrl+F)" pressed={isFindOpen} onClick={() => session.set({ isFindOpen: !isFindOpen })}><Search /></IconButton>
-        <SaveControls fileLabel={fileLabel} isDirty={history.present !== saved} isSaving={isSaving} onSave={() => void session.save()} />
+        <Button size="sm" variant="ghost" onClick={() => appendRows(session, 1)}>
+          <Plus />
+          Row
+        </Button>
+        <Button
+          size="sm"
+          variant="ghost"
+          onClick={() => insertColumn(session, session.lastCell.col + 1)}
+        >
+          <Plus />
+          Column
+        </Button>
+        <IconButton
+          size="sm"
+          label="Find & replace (Ctrl+F)"
+          pressed={isFindOpen}
+          onClick={() => session.set({ isFindOpen: !isFindOpen })}
+        >
+          <Search />
+        </IconButton>
+        <SaveControls
+          fileLabel={fileLabel}
+          isDirty={history.present !== saved}
+          isSaving={isSaving}
+          onSave={() => void session.save()}
+        />
       </Toolbar>
       <div className="flex shrink-0 border-b">
-        <output aria-label="Address" className="min-w-tall border-r px-1.5 py-1 text-center text-small text-2">
+        <output
+          aria-label="Address"
+          className="min-w-tall border-r px-1.5 py-1 text-center text-small text-2"
+        >
           {cellAddress(session.position)}
         </output>
-        <EditField session={session} field="bar" aria-label="Formula" className="min-w-0 flex-1 font-mono" onFocus={() => session.edit(undefined, "bar")} />
+        <EditField
+          session={session}
+          field="bar"
+          aria-label="Formula"
+          className="min-w-0 flex-1 font-mono"
+          onFocus={() => session.edit(undefined, "bar")}
+        />
       </div>
       <FindBar session={session} />
       <SheetGrid session={session} />
@@ -46,7 +97,9 @@ export function SpreadsheetEditor({ fileLabel, ...options }: SpreadsheetOptions 
         {options.allowMultipleSheets && <SheetTabs session={session} />}
         <div className="ml-auto flex flex-wrap justify-end gap-x-3 text-micro whitespace-nowrap text-2">
           {Object.entries(aggregate(session.values, session.range)).map(([label, figure]) => (
-            <span key={label}>{label}: {formatUpToTwoDecimals(figure)}</span>
+            <span key={label}>
+              {label}: {formatUpToTwoDecimals(figure)}
+            </span>
           ))}
         </div>
       </div>
@@ -61,9 +114,20 @@ function AddRows({ session }: SessionProps) {
   return (
     <div className="flex h-form shrink-0 items-center gap-2 border-t px-3 text-small text-2">
       Add
-      <TextField type="number" min={1} max={1000} edge="quiet" aria-label="Rows to add" className="h-slim w-thumb-sm text-small" value={text} onValueChange={(value) => setText(value)} />
+      <TextField
+        type="number"
+        min={1}
+        max={1000}
+        edge="quiet"
+        aria-label="Rows to add"
+        className="h-slim w-thumb-sm text-small"
+        value={text}
+        onValueChange={(value) => setText(value)}
+      />
       more rows at bottom
-      <Button size="sm" onClick={() => appendRows(session, count)}>Add Rows</Button>
+      <Button size="sm" onClick={() => appendRows(session, count)}>
+        Add Rows
+      </Button>
     </div>
   );
 }

@@ -25,11 +25,20 @@ function textToXlsxValue({ text, style }: SheetCell): CellValue {
   if (text === "") return null;
   if (text === "TRUE" || text === "FALSE") return text === "TRUE";
   // Postcodes and account numbers would lose their leading zeros or their last digits.
-  if (/^-?(0|[1-9]\d*)(\.\d+)?$/.test(text) && text.replace(/\D/g, "").length <= 15) return Number(text);
+  if (/^-?(0|[1-9]\d*)(\.\d+)?$/.test(text) && text.replace(/\D/g, "").length <= 15)
+    return Number(text);
   return (style?.numberFormat === "date" ? parseCellDate(text) : undefined) ?? text;
 }
 
-const errorsOfTheFormat = new Set(["#NULL!", "#DIV/0!", "#VALUE!", "#REF!", "#NAME?", "#NUM!", "#N/A"]);
+const errorsOfTheFormat = new Set([
+  "#NULL!",
+  "#DIV/0!",
+  "#VALUE!",
+  "#REF!",
+  "#NAME?",
+  "#NUM!",
+  "#N/A",
+]);
 
 function formulaResult(value: FormulaValue): XlsxCell {
   const text = valueToText(value);

@@ -1,4 +1,8 @@
-import type { CellStyle as XlsxStyle, SheetCell as XlsxCell, WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
+import type {
+  CellStyle as XlsxStyle,
+  SheetCell as XlsxCell,
+  WorkbookTree,
+} from "#bridge/shared/office/workbook-tree.ts";
 import { colorToHex } from "../color.ts";
 import type { CellStyle, NumberFormat, SheetCell } from "../formula/sheet.ts";
 
@@ -56,17 +60,20 @@ const hexToXlsxColor = (color: string | undefined) => colorToHex(color)?.slice(1
 /** Only what the user changed, on top of the loaded style: borders, fonts and custom formats stay. */
 export function writeCellStyle({ style = {}, loaded }: SheetCell): XlsxCell["style"] {
   const base = loaded?.record?.style;
-  const isChanged = (name: keyof CellStyle) => (style[name] || null) !== (loaded?.style?.[name] || null);
+  const isChanged = (name: keyof CellStyle) =>
+    (style[name] || null) !== (loaded?.style?.[name] || null);
   const changes: XlsxStyle = {};
   for (const name of ["bold", "italic", "underline"] as const)
     if (isChanged(name)) changes.font = { ...changes.font, [name]: Boolean(style[name]) };
-  if (isChanged("color")) changes.font = { ...changes.font, color: hexToXlsxColor(style.color) ?? null };
+  if (isChanged("color"))
+    changes.font = { ...changes.font, color: hexToXlsxColor(style.color) ?? null };
   if (isChanged("fill")) {
     const color = hexToXlsxColor(style.fill);
     changes.fill = color ? { type: "solid", color } : null;
   }
   if (isChanged("align")) changes.alignment = { horizontal: style.align ?? null };
-  if (isChanged("numberFormat")) changes.numFmt = numberFormatCodes[style.numberFormat ?? "general"];
+  if (isChanged("numberFormat"))
+    changes.numFmt = numberFormatCodes[style.numberFormat ?? "general"];
   if (Object.keys(changes).length === 0) return base;
   return typeof base === "number" ? { base, ...changes } : changes;
 }

@@ -1,13 +1,24 @@
 import type { DataValidation } from "#bridge/shared/office/workbook-tree.ts";
 import {
-  cellAddress, type CellPosition, type CellRange, firstOfRange, lastOfRange, parseCellAddress, positionsIn, rangeBetween, rangeLabel,
+  cellAddress,
+  type CellPosition,
+  type CellRange,
+  firstOfRange,
+  lastOfRange,
+  parseCellAddress,
+  positionsIn,
+  rangeBetween,
+  rangeLabel,
 } from "../formula/addresses.ts";
 import { cellAt, type Grid, gridWidth, placeCells } from "../formula/sheet.ts";
 
 /** Only a quoted list has options; one that refers to cells is left alone. */
 function listOptions({ type, formula1 = "" }: DataValidation): string[] | undefined {
   const [, list = ""] = (type === "list" && /^"(.*)"$/s.exec(formula1.trim())) || [];
-  const options = list.split(",").map((entry) => entry.trim().replaceAll('""', '"')).filter(Boolean);
+  const options = list
+    .split(",")
+    .map((entry) => entry.trim().replaceAll('""', '"'))
+    .filter(Boolean);
   return options.length > 0 ? options : undefined;
 }
 
@@ -73,7 +84,8 @@ export function writeValidations(grid: Grid, loadedGrid: Grid, loaded: DataValid
     return { ...validation, sqref: [now.get(validation) ?? "", ...outside].join(" ").trim() };
   });
   const added = [...now].flatMap(([list, sqref]): DataValidation[] => {
-    if (typeof list === "string") return [{ sqref, type: "list", formula1: list, allowBlank: true }];
+    if (typeof list === "string")
+      return [{ sqref, type: "list", formula1: list, allowBlank: true }];
     // Pasted from another sheet.
     return loaded.includes(list) ? [] : [{ ...list, sourceId: undefined, sqref }];
   });

@@ -1,9 +1,21 @@
-import type { SheetCell as XlsxCell, SheetRow, WorkbookTree, Worksheet } from "#bridge/shared/office/workbook-tree.ts";
+import type {
+  SheetCell as XlsxCell,
+  SheetRow,
+  WorkbookTree,
+  Worksheet,
+} from "#bridge/shared/office/workbook-tree.ts";
 import { cellAddress, columnIndex } from "../formula/addresses.ts";
 import { formulaFunctions } from "../formula/functions.ts";
 import { recalculateWorkbook, type ValueGrid } from "../formula/recalculate.ts";
 import {
-  type CellStyle, createGrid, gridSizeFor, isFormulaText, placeCells, type SheetCell, type SheetModel, type Workbook,
+  type CellStyle,
+  createGrid,
+  gridSizeFor,
+  isFormulaText,
+  placeCells,
+  type SheetCell,
+  type SheetModel,
+  type Workbook,
 } from "../formula/sheet.ts";
 import { readCell, storedValue, writeCell } from "./cells.ts";
 import { readCellStyles } from "./styles.ts";
@@ -17,7 +29,11 @@ export interface LoadedSheet extends SheetModel {
 
 function xlsxSheetToGrid(record: Worksheet, styles: CellStyle[], id: string): LoadedSheet {
   const cells = record.rows.flatMap(({ rowNumber = 0, cells: records }) =>
-    records.map((cell) => ({ row: rowNumber - 1, col: columnIndex(cell.reference ?? ""), cell: readCell(cell, styles) })),
+    records.map((cell) => ({
+      row: rowNumber - 1,
+      col: columnIndex(cell.reference ?? ""),
+      cell: readCell(cell, styles),
+    })),
   );
   const filled = cells.filter(({ cell }) => cell.text !== "");
   const { rows, cols } = gridSizeFor(
@@ -51,7 +67,9 @@ function recordFirstValues(sheets: Workbook): void {
     for (const cells of grid)
       for (const cell of cells)
         if (isFormulaText(cell.text) && callsUnknownFunction(cell.text)) keepStoredValue(cell);
-  const values = recalculateWorkbook(sheets, (cell) => (cell.loaded?.record?.error ? undefined : keepStoredValue(cell)));
+  const values = recalculateWorkbook(sheets, (cell) =>
+    cell.loaded?.record?.error ? undefined : keepStoredValue(cell),
+  );
   for (const { id, grid } of sheets)
     for (const [row, cells] of grid.entries())
       for (const [col, { loaded }] of cells.entries())
@@ -66,7 +84,11 @@ export function readSheets(tree: WorkbookTree): LoadedSheet[] {
   return sheets;
 }
 
-function gridToXlsxSheet({ name, grid }: SheetModel, values: ValueGrid, loaded?: LoadedSheet): Worksheet {
+function gridToXlsxSheet(
+  { name, grid }: SheetModel,
+  values: ValueGrid,
+  loaded?: LoadedSheet,
+): Worksheet {
   const cellsByRow = new Map<number, XlsxCell[]>();
   function add(row: number, col: number, cell: SheetCell) {
     const record = writeCell(cell, values[row]?.[col] ?? "");
@@ -75,7 +97,8 @@ function gridToXlsxSheet({ name, grid }: SheetModel, values: ValueGrid, loaded?:
     cells[col] ??= { ...record, reference: cellAddress({ row, col }) };
     cellsByRow.set(row + 1, cells);
   }
-  for (const [row, cells] of grid.entries()) for (const [col, cell] of cells.entries()) add(row, col, cell);
+  for (const [row, cells] of grid.entries())
+    for (const [col, cell] of cells.entries()) add(row, col, cell);
   for (const { row, col, cell } of loaded?.outside ?? []) add(row, col, cell);
 
   const loadedRows = new Map(loaded?.record.rows.map((row) => [row.rowNumber, row]));
@@ -83,16 +106,32 @@ function gridToXlsxSheet({ name, grid }: SheetModel, values: ValueGrid, loaded?:
     if (rowNumber && !cellsByRow.has(rowNumber)) cellsByRow.set(rowNumber, []);
   const rows = [...cellsByRow]
     .toSorted(([a], [b]) => a - b)
-    .map(([rowNumber, cells]): SheetRow => ({ ...loadedRows.get(rowNumber), rowNumber, cells: Object.values(cells) }));
-  const dataValidations = writeValidations(grid, loaded?.grid ?? [], loaded?.record.dataValidations);
+    .map(([rowNumber, cells]): SheetRow => ({
+      ...loadedRows.get(rowNumber),
+      rowNumber,
+      cells: Object.values(cells),
+    }));
+  const dataValidations = writeValidations(
+    grid,
+    loaded?.grid ?? [],
+    loaded?.record.dataValidations,
+  );
   return { ...loaded?.record, name, rows, dataValidations };
 }
 
 /** The loaded tree with the editor's sheets. Whatever was not edited goes back as it was read. */
-export function writeSheets(tree: WorkbookTree, loaded: LoadedSheet[], workbook: Workbook): WorkbookTree {
+export function writeSheets(
+  tree: WorkbookTree,
+  loaded: LoadedSheet[],
+  workbook: Workbook,
+): WorkbookTree {
   const values = recalculateWorkbook(workbook);
   const worksheets = workbook.map((sheet) =>
-    gridToXlsxSheet(sheet, values.get(sheet.id) ?? [], loaded.find(({ id }) => id === sheet.id)),
+    gridToXlsxSheet(
+      sheet,
+      values.get(sheet.id) ?? [],
+      loaded.find(({ id }) => id === sheet.id),
+    ),
   );
   return { ...tree, worksheets };
 }

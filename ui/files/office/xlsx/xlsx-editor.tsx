@@ -20,7 +20,11 @@ export default function XlsxEditor(file: ViewedFile) {
           allowMultipleSheets
           allowFormatting
           onSave={(edited) =>
-            ipcClient.office.writeXlsxFile({ appId, relPath: filePath, workbook: writeSheets(tree, sheets, edited) })
+            ipcClient.office.writeXlsxFile({
+              appId,
+              relPath: filePath,
+              workbook: writeSheets(tree, sheets, edited),
+            })
           }
         />
       )}

@@ -1,0 +1,105 @@
+import { Trash2 } from "lucide-react";
+import { type KeyboardEvent, memo } from "react";
+import { cn } from "#ui/kit/cn.ts";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { cellId, type DocxBlock, type TableBlock, type TextBlock } from "./blocks.ts";
+import { EditableArea } from "./editable-area.tsx";
+import { paragraphToHtml } from "./runs.ts";
+import { type Areas, cellToHtml } from "./write-document.ts";
+
+interface BlockProps<Block = DocxBlock> {
+  block: Block;
+  areas: Areas;
+  onEnter: (id: string) => void;
+  onDelete: (id: string) => void;
+}
+
+// Headings stay below the weight of bold, which the browser's command would take for bold text.
+const headingLooks = [
+  "",
+  "mt-4 text-display font-medium",
+  "mt-3 text-[1.4em] leading-[1.3] font-medium",
+  "mt-2 text-title font-medium",
+  "mt-2 text-[1.07em] font-medium",
+];
+
+export const BlockView = memo(function BlockView({ block, ...props }: BlockProps) {
+  if (block.kind === "other") return block.hidden ? null : <ObjectPlaceholder />;
+  if (block.kind === "table") return <TableView block={block} areas={props.areas} />;
+  return (
+    <div className="group relative">
+      {block.kind === "divider" ? <hr className="my-3" /> : <TextView block={block} {...props} />}
+      <IconButton
+        size="sm"
+        label={`Delete ${block.kind}`}
+        tabIndex={-1}
+        className="absolute top-0 left-full opacity-0 group-hover:opacity-100"
+        onClick={() => props.onDelete(block.id)}
+      >
+        <Trash2 />
+      </IconButton>
+    </div>
+  );
+});
+
+function ObjectPlaceholder() {
+  return (
+    <div className="m-1 rounded-2 border border-dashed border-line-2 px-3 py-2 text-small text-3">
+      [Embedded document object]
+    </div>
+  );
+}
+
+function TextView({ block, areas, onEnter }: BlockProps<TextBlock>) {
+  const { id, kind, look, paragraph } = block;
+  function handleKey(event: KeyboardEvent) {
+    if (
+      kind !== "paragraph" ||
+      event.key !== "Enter" ||
+      event.shiftKey ||
+      event.nativeEvent.isComposing
+    )
+      return;
+    event.preventDefault();
+    onEnter(id);
+  }
+  return (
+    <>
+      <EditableArea
+        areaId={id}
+        areas={areas}
+        initialHtml={paragraphToHtml(paragraph)}
+        className={cn(
+          headingLooks[look.headingLevel],
+          look.bulleted && "ml-6 list-item list-disc",
+          kind === "callout" && "rounded-2 border bg-sunken px-3 py-2",
+        )}
+        style={{ textAlign: look.alignment }}
+        onKeyDown={handleKey}
+      />
+      {paragraph.hasObjects && <ObjectPlaceholder />}
+    </>
+  );
+}
+
+function TableView({ block, areas }: Pick<BlockProps<TableBlock>, "block" | "areas">) {
+  return (
+    <table className="my-2 w-full table-fixed text-ui">
+      <tbody>
+        {block.table.rows.map(({ cells }, row) => (
+          <tr key={row} className="first:bg-select first:font-medium not-first:odd:bg-sunken">
+            {cells.map((cell, col) => (
+              <td key={col} colSpan={cell.columnSpan} className="border p-1 align-top">
+                <EditableArea
+                  areaId={cellId(block, row, col)}
+                  areas={areas}
+                  initialHtml={cellToHtml(cell)}
+                />
+              </td>
+            ))}
+          </tr>
+        ))}
+      </tbody>
+    </table>
+  );
+}

@@ -1,0 +1,104 @@
+import type {
+  DocumentBlock,
+  DocumentTree,
+  Paragraph,
+  Table,
+} from "#bridge/shared/office/document-tree.ts";
+import { textOf } from "./runs.ts";
+
+export type Alignment = "left" | "center" | "right" | "justify";
+
+export interface ParagraphLook {
+  /** 1 to 4, or 0 for normal text. */
+  headingLevel: number;
+  alignment: Alignment;
+  bulleted: boolean;
+}
+
+type Placed = { id: string; sectionIndex: number };
+
+/** The records are as loaded: what the user types lives only in the page. */
+export type TextBlock = Placed & {
+  kind: "paragraph" | "callout";
+  paragraph: Paragraph;
+  look: ParagraphLook;
+};
+export type TableBlock = Placed & { kind: "table"; table: Table };
+export type DocxBlock =
+  | TextBlock
+  | TableBlock
+  | (Placed & { kind: "divider" })
+  | (Placed & { kind: "other"; raw: DocumentBlock; hidden: boolean });
+
+export type InsertedKind = Exclude<DocxBlock["kind"], "other">;
+
+let blockCount = 0;
+const nextBlockId = () => `block-${++blockCount}`;
+
+export const cellId = ({ id }: TableBlock, row: number, col: number) => `${id}-r${row}c${col}`;
+
+const alignments: Partial<Record<string, Alignment>> = {
+  center: "center",
+  right: "right",
+  both: "justify",
+  justified: "justify",
+};
+
+export const lookOf = ({
+  heading = "",
+  alignment = "",
+  numbering,
+  bullet,
+}: Paragraph): ParagraphLook => ({
+  headingLevel: Number(/^Heading([1-4])$/.exec(heading)?.[1] ?? 0),
+  alignment: alignments[alignment] ?? "left",
+  bulleted: Boolean(numbering ?? bullet),
+});
+
+function toBlock(child: DocumentBlock, sectionIndex: number): DocxBlock {
+  const placed = { id: nextBlockId(), sectionIndex };
+  if ("paragraph" in child)
+    return {
+      ...placed,
+      kind: "paragraph",
+      paragraph: child.paragraph,
+      look: lookOf(child.paragraph),
+    };
+  if ("table" in child) return { ...placed, kind: "table", table: child.table };
+  return { ...placed, kind: "other", raw: child, hidden: child.other.hidden ?? false };
+}
+
+const newRow = (label: string) => ({
+  cells: [1, 2, 3].map((number) => ({ children: [{ paragraph: { text: `${label} ${number}` } }] })),
+});
+
+export function createBlock(kind: InsertedKind, sectionIndex: number): DocxBlock {
+  const placed = { id: nextBlockId(), sectionIndex };
+  if (kind === "divider") return { ...placed, kind };
+  if (kind === "table")
+    return { ...placed, kind, table: { rows: [newRow("Header"), newRow("Item")] } };
+  return { ...placed, kind, paragraph: { text: "" }, look: lookOf({}) };
+}
+
+export function readBlocks({ sections }: DocumentTree): DocxBlock[] {
+  const blocks = sections.flatMap(({ children }, index) =>
+    children.map((child) => toBlock(child, index)),
+  );
+  return blocks.length > 0 ? blocks : [createBlock("paragraph", 0)];
+}
+
+export const outlineOf = (blocks: DocxBlock[]) =>
+  blocks
+    .filter((block) => "look" in block)
+    .filter(({ look }) => look.headingLevel > 0)
+    .map(({ id, look, paragraph }) => ({
+      id,
+      level: look.headingLevel,
+      text: textOf(paragraph).trim() || "Untitled Heading",
+    }));
+
+export function statisticsOf(blocks: DocxBlock[]): { words: number; minutes: number } {
+  const texts = blocks.filter((block) => "look" in block).map(({ paragraph }) => textOf(paragraph));
+  const words = texts.join(" ").match(/\S+/g)?.length ?? 0;
+  return { words, minutes: Math.max(1, Math.ceil(words / 200)) };
+}

@@ -1,0 +1,133 @@
+import { ListTree, Plus } from "lucide-react";
+import { useCallback, useMemo, useState } from "react";
+import type { DocumentTree } from "#bridge/shared/office/document-tree.ts";
+import { Button } from "#ui/kit/button.tsx";
+import { cn } from "#ui/kit/cn.ts";
+import type { ViewedFile } from "../../viewers/viewed-file.ts";
+import { LoadedFile, parseOfficeFile } from "../office-file.tsx";
+import { SaveControls, Toolbar, ToolbarRule } from "../toolbar.tsx";
+import { BlockView } from "./block-view.tsx";
+import { outlineOf, statisticsOf } from "./blocks.ts";
+import { DocumentControls } from "./document-controls.tsx";
+import { runEditingCommand } from "./editable-area.tsx";
+import { useDocument } from "./use-document.ts";
+
+const loadDocument = (file: ViewedFile) => parseOfficeFile("docx", file);
+
+const appended = [
+  ["paragraph", "Paragraph"],
+  ["table", "Table"],
+  ["callout", "Callout Card"],
+  ["divider", "Divider"],
+] as const;
+
+const outlineLooks = ["", "font-semibold text-1", "pl-4", "pl-6 text-micro", "pl-8 text-micro"];
+
+export default function DocxEditor(file: ViewedFile) {
+  return (
+    <LoadedFile file={file} load={loadDocument}>
+      {(tree) => <LoadedDocument file={file} tree={tree} />}
+    </LoadedFile>
+  );
+}
+
+function LoadedDocument({ file, tree }: { file: ViewedFile; tree: DocumentTree }) {
+  const { blocks, areas, isDirty, isSaving, markChanged, insert, remove, setLook, save } =
+    useDocument(file, tree);
+  const [focusedId, setFocusedId] = useState<string>();
+  const [isOutlineOpen, setOutlineOpen] = useState(false);
+  const outline = useMemo(() => outlineOf(blocks), [blocks]);
+  const { words, minutes } = useMemo(() => statisticsOf(blocks), [blocks]);
+  const insertParagraph = useCallback((id: string) => insert("paragraph", id), [insert]);
+  const selected = blocks.find(({ id }) => id === focusedId);
+
+  function format(command: string) {
+    const area = areas.get(focusedId ?? "");
+    if (!area) return;
+    area.focus();
+    runEditingCommand(command);
+    markChanged();
+  }
+
+  function goTo(id: string) {
+    areas.get(id)?.focus({ preventScroll: true });
+    areas.get(id)?.scrollIntoView({ behavior: "smooth", block: "center" });
+  }
+
+  return (
+    <div className="flex h-full min-w-0 flex-col bg-paper">
+      <Toolbar>
+        <DocumentControls
+          look={selected && "look" in selected ? selected.look : undefined}
+          onFormat={format}
+          onLook={(change) => focusedId && setLook(focusedId, change)}
+          onInsert={(kind) => insert(kind, focusedId)}
+        />
+        <ToolbarRule />
+        {outline.length > 0 && (
+          <Button
+            size="sm"
+            variant="ghost"
+            aria-pressed={isOutlineOpen}
+            onClick={() => setOutlineOpen(!isOutlineOpen)}
+          >
+            <ListTree />
+            Outline
+          </Button>
+        )}
+        <span className="px-1 text-micro text-3">
+          {words} words • ~{minutes}m
+        </span>
+        <SaveControls
+          fileLabel={file.filePath}
+          isDirty={isDirty}
+          isSaving={isSaving}
+          onSave={() => save()}
+        />
+      </Toolbar>
+      <div className="flex min-h-0 flex-1">
+        {isOutlineOpen && outline.length > 0 && (
+          <nav className="w-xs shrink-0 overflow-y-auto border-r p-1 text-small text-2">
+            <h2 className="px-2 py-1.5 font-semibold">Document Outline</h2>
+            {outline.map(({ id, level, text }) => (
+              <button
+                key={id}
+                className={cn(
+                  "block w-full truncate rounded-2 px-2 py-1 text-left hover:bg-hover",
+                  outlineLooks[level],
+                )}
+                onClick={() => goTo(id)}
+              >
+                {text}
+              </button>
+            ))}
+          </nav>
+        )}
+        <div className="min-w-0 flex-1 overflow-y-auto bg-sunken p-3">
+          <article
+            className="mx-auto flex max-w-2xl flex-col gap-2 border bg-paper px-6 py-6 text-read"
+            onInput={markChanged}
+            onFocus={({ target }) => target.dataset.area && setFocusedId(target.dataset.area)}
+          >
+            {blocks.map((block) => (
+              <BlockView
+                key={block.id}
+                block={block}
+                areas={areas}
+                onEnter={insertParagraph}
+                onDelete={remove}
+              />
+            ))}
+          </article>
+          <div className="mt-2 flex flex-wrap justify-center gap-1">
+            {appended.map(([kind, label]) => (
+              <Button key={kind} size="sm" variant="ghost" onClick={() => insert(kind)}>
+                <Plus /> {label}
+              </Button>
+            ))}
+          </div>
+        </div>
+      </div>
+    </div>
+  );
+}

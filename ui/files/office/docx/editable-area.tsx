@@ -1,0 +1,53 @@
+import { type ClipboardEvent, type ComponentProps, useCallback } from "react";
+import { cn } from "#ui/kit/cn.ts";
+import type { Areas } from "./write-document.ts";
+
+/** The only way to edit that the browser's undo follows. */
+export const runEditingCommand = (command: string, value?: string) =>
+  document.execCommand(command, false, value);
+
+/** Foreign markup would show what the file cannot keep. */
+function pasteAsText(event: ClipboardEvent): void {
+  event.preventDefault();
+  runEditingCommand(
+    "insertText",
+    event.clipboardData.getData("text/plain").replace(/\r\n?/g, "\n"),
+  );
+}
+
+interface EditableAreaProps extends ComponentProps<"div"> {
+  areaId: string;
+  areas: Areas;
+  initialHtml: string;
+}
+
+/** The browser owns the content: React writes it once and never again. */
+export function EditableArea({
+  areaId,
+  areas,
+  initialHtml,
+  className,
+  ...props
+}: EditableAreaProps) {
+  const attach = useCallback(
+    (area: HTMLDivElement) => {
+      area.innerHTML = initialHtml;
+      areas.set(areaId, area);
+      return () => void areas.delete(areaId);
+    },
+    [areaId, areas, initialHtml],
+  );
+  return (
+    <div
+      ref={attach}
+      role="textbox"
+      aria-multiline
+      contentEditable
+      data-area={areaId}
+      className={cn("rounded-1 px-1 wrap-anywhere whitespace-pre-wrap", className)}
+      onPaste={pasteAsText}
+      onDrop={(event) => event.preventDefault()}
+      {...props}
+    />
+  );
+}

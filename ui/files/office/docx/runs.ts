@@ -1,0 +1,77 @@
+// Between the runs of a paragraph and the HTML of its editable area.
+import type { Paragraph, Run } from "#bridge/shared/office/document-tree.ts";
+
+/** The innermost tag first. The browser's editing commands write the second form of each. */
+const formats = [
+  { name: "bold", tag: "strong", selector: "strong,b" },
+  { name: "italic", tag: "em", selector: "em,i" },
+  { name: "underline", tag: "u", selector: "u" },
+  { name: "strike", tag: "s", selector: "s,strike" },
+] as const;
+
+/** Reduces runs to their text and the four formats, and joins neighbours that look the same. */
+function simplify(runs: Run[]): Run[] {
+  const joined: Run[] = [];
+  for (const run of runs.filter(({ text }) => text)) {
+    const last = joined.at(-1);
+    if (last && formats.every(({ name }) => Boolean(last[name]) === Boolean(run[name])))
+      last.text += run.text;
+    else {
+      const set = formats.filter(({ name }) => run[name]).map(({ name }) => [name, true] as const);
+      joined.push({ text: run.text, ...Object.fromEntries(set) });
+    }
+  }
+  return joined;
+}
+
+export function runsOf({ text, children = [] }: Paragraph): Run[] {
+  const runs = text === undefined ? children : [text];
+  return simplify(runs.map((run) => (typeof run === "string" ? { text: run } : run)));
+}
+
+export const textOf = (paragraph: Paragraph): string =>
+  runsOf(paragraph)
+    .map(({ text }) => text)
+    .join("");
+
+const escapeHtmlText = (text: string) =>
+  text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
+
+export function paragraphToHtml(paragraph: Paragraph): string {
+  const runs = runsOf(paragraph);
+  const html = runs.map((run) =>
+    formats.reduce(
+      (inner, { name, tag }) => (run[name] ? `<${tag}>${inner}</${tag}>` : inner),
+      escapeHtmlText(run.text),
+    ),
+  );
+  // An empty last line has no height without a break.
+  const endsEmpty = runs.at(-1)?.text.endsWith("\n") ?? true;
+  return html.join("") + (endsEmpty ? "<br>" : "");
+}
+
+/** The runs that nodes of an editable area show. */
+export function readRuns(nodes: Iterable<Node>): Run[] {
+  const runs: Run[] = [];
+  function visit(node: Node, format: Omit<Run, "text">) {
+    if (node instanceof Text) runs.push({ ...format, text: node.data });
+    if (!(node instanceof Element)) return;
+    const isLineOpen = runs.at(-1)?.text.endsWith("\n") === false;
+    if (node.matches("br") || (node.matches("div") && isLineOpen))
+      runs.push({ ...format, text: "\n" });
+    const added = formats.find(({ selector }) => node.matches(selector));
+    for (const child of node.childNodes)
+      visit(child, added ? { ...format, [added.name]: true } : format);
+  }
+  for (const node of nodes) visit(node, {});
+  // The page does not show the last line break.
+  const last = runs.findLast(({ text }) => text);
+  if (last) last.text = last.text.replace(/\n$/, "");
+  return simplify(runs);
+}
+
+/** Returns the very same paragraph when it already reads like the runs. */
+export function withRuns(paragraph: Paragraph, runs: Run[]): Paragraph {
+  if (JSON.stringify(runs) === JSON.stringify(runsOf(paragraph))) return paragraph;
+  return { ...paragraph, text: undefined, children: runs };
+}

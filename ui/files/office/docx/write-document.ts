@@ -1,0 +1,91 @@
+import type {
+  DocumentBlock,
+  DocumentTree,
+  Paragraph,
+  TableCell,
+} from "#bridge/shared/office/document-tree.ts";
+import { cellId, type DocxBlock, lookOf, type TextBlock } from "./blocks.ts";
+import { paragraphToHtml, readRuns, withRuns } from "./runs.ts";
+
+/** The editable areas in the page, by the ids of their blocks and cells. */
+export type Areas = Map<string, HTMLElement>;
+
+const writtenAlignments = { left: undefined, center: "center", right: "right", justify: "both" };
+
+/** A field that the user did not change keeps its value, also one that the editor cannot show. */
+function writeParagraph({ paragraph, look }: TextBlock, area?: HTMLElement): Paragraph {
+  const loaded = lookOf(paragraph);
+  const { headingLevel, alignment, bulleted } = look;
+  return {
+    ...(area ? withRuns(paragraph, readRuns(area.childNodes)) : paragraph),
+    ...(headingLevel !== loaded.headingLevel && {
+      heading: headingLevel ? `Heading${headingLevel}` : undefined,
+      style: undefined,
+    }),
+    ...(alignment !== loaded.alignment && { alignment: writtenAlignments[alignment] }),
+    ...(bulleted !== loaded.bulleted && {
+      bullet: bulleted ? { level: 0 } : undefined,
+      numbering: undefined,
+    }),
+  };
+}
+
+/** Each paragraph of a cell is a line that names its place, so that it can be found when saving. */
+export const cellToHtml = ({ children }: TableCell): string =>
+  children
+    .map((child, index) =>
+      "paragraph" in child
+        ? `<div data-child="${index}">${paragraphToHtml(child.paragraph)}</div>`
+        : "",
+    )
+    .join("") || "<br>";
+
+function writeCell(cell: TableCell, area?: HTMLElement): TableCell {
+  if (!area) return cell;
+  const nodes = [...area.childNodes];
+  const lines = nodes.filter((node) => node instanceof HTMLDivElement);
+  // Enter copies a line with its mark. When all text was replaced, the lines may be gone.
+  const written =
+    lines.length === nodes.length && lines.length > 0
+      ? lines.map((line) => ({
+          place: Number(line.dataset.child ?? -1),
+          runs: readRuns(line.childNodes),
+        }))
+      : [{ place: -1, runs: readRuns(nodes) }];
+  let place = Math.max(
+    0,
+    cell.children.findIndex((child) => "paragraph" in child),
+  );
+  const byPlace = Map.groupBy(written, (line) => (place = Math.max(place, line.place)));
+
+  const children = (cell.children.length > 0 ? cell.children : [{ paragraph: {} }]).flatMap(
+    (child, index): DocumentBlock[] => {
+      if (!("paragraph" in child)) return [child];
+      const { style, alignment } = child.paragraph;
+      return (byPlace.get(index) ?? []).map(({ runs }, at) => ({
+        paragraph: withRuns(at === 0 ? child.paragraph : { style, alignment }, runs),
+      }));
+    },
+  );
+  return { ...cell, children };
+}
+
+function writeBlock(block: DocxBlock, areas: Areas): DocumentBlock {
+  if (block.kind === "other") return block.raw;
+  if (block.kind === "divider") return { paragraph: { text: "" } };
+  if (block.kind !== "table") return { paragraph: writeParagraph(block, areas.get(block.id)) };
+  const rows = block.table.rows.map((record, row) => ({
+    ...record,
+    cells: record.cells.map((cell, col) => writeCell(cell, areas.get(cellId(block, row, col)))),
+  }));
+  return { table: { ...block.table, rows } };
+}
+
+export function writeDocument(tree: DocumentTree, blocks: DocxBlock[], areas: Areas): DocumentTree {
+  const bySection = Map.groupBy(blocks, ({ sectionIndex }) => sectionIndex);
+  const sections = (tree.sections.length > 0 ? tree.sections : [{}]).map((section, index) => ({
+    ...section,
+    children: (bySection.get(index) ?? []).map((block) => writeBlock(block, areas)),
+  }));
+  return { ...tree, sections };
+}
