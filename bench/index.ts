@@ -16,6 +16,7 @@ import { benchmarkPlanner } from "./planner.ts";
 import { benchmarkRelay } from "./relay.ts";
 import { benchmarkOffice } from "./office.ts";
 import { benchmarkRunner } from "./runner.ts";
+import { benchmarkSpreadsheet } from "./spreadsheet.ts";
 import { benchmarkStart } from "./start.ts";
 import { benchmarkTests } from "./tests.ts";
 import { benchmarkTurns } from "./turns.ts";
@@ -30,6 +31,7 @@ const benchmarks = {
   transcript: benchmarkTranscript,
   "code-view": benchmarkCodeView,
   planner: benchmarkPlanner,
+  spreadsheet: benchmarkSpreadsheet,
   bridge: benchmarkBridge,
   machines: benchmarkMachines,
   database: benchmarkDatabase,

@@ -65,10 +65,12 @@ export const sliceRange = <Item>(rows: readonly (readonly Item[])[], range: Cell
     .slice(range.minRow, range.maxRow + 1)
     .map((row) => row.slice(range.minCol, range.maxCol + 1));
 
-export const blankRow = (cols: number): SheetCell[] => Array<SheetCell>(cols).fill(blankCell);
+export const blankRow = (cols: number): SheetCell[] =>
+  Array.from({ length: cols }, () => blankCell);
 
 export function createGrid(rows: number, cols: number): Grid {
-  return Array<SheetCell[]>(Math.max(rows, 1)).fill(blankRow(Math.max(cols, 1)));
+  const row = blankRow(Math.max(cols, 1));
+  return Array.from({ length: Math.max(rows, 1) }, () => row);
 }
 
 export function ensureGridSize(grid: Grid, rows: number, cols: number): Grid {

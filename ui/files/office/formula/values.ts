@@ -11,11 +11,7 @@ export type FormulaErrorValue =
   | "#CIRCULAR!";
 
 /** Ends the evaluation of one cell. From that cell on, the error travels as a text. */
-export class FormulaError extends Error {
-  constructor(value: FormulaErrorValue) {
-    super(value);
-  }
-}
+export class FormulaError extends Error {}
 
 export function raise(value: FormulaErrorValue): never {
   throw new FormulaError(value);

@@ -1,7 +1,7 @@
 import { type MouseEvent, useEffect, useEffectEvent, useRef, useState } from "react";
 import { cn } from "#ui/kit/cn.ts";
 import { ContextMenu } from "#ui/kit/context-menu.tsx";
-import { columnLetters, isInRange, rangeBetween } from "../formula/addresses.ts";
+import { type CellPosition, columnLetters, isInRange, rangeBetween } from "../formula/addresses.ts";
 import { cellAt } from "../formula/sheet.ts";
 import { GridCell } from "./grid-cell.tsx";
 import {
@@ -47,15 +47,16 @@ export function SheetGrid({ session }: SessionProps) {
     return () => observer.disconnect();
   }, [session]);
 
-  const showFocus = useEffectEvent(() => {
+  const showFocus = useEffectEvent((focus: CellPosition) => {
     // Selecting whole rows or columns should not throw the view to one of their ends.
     const isWhole =
       range.maxRow - range.minRow === grid.length - 1 ||
       range.maxCol - range.minCol === widths.length - 1;
     if (scroller.current && !isWhole)
-      scrollToShow(scroller.current, boxOf(rangeBetween(position, position), edges));
+      scrollToShow(scroller.current, boxOf(rangeBetween(focus, focus), edges));
   });
-  useEffect(() => showFocus(), [session.state.focus]);
+  const { focus } = session.state;
+  useEffect(() => showFocus(focus), [focus]);
 
   function openCell(event: MouseEvent) {
     const { row, col } = gridTargetOf(event);

@@ -1,0 +1,63 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import ExcelJS from "exceljs";
+import { Studio } from "../e2e/studio.ts";
+import { type Figure, startScriptClock, watchLongTasks } from "./measure.ts";
+
+const rounds = 20;
+
+/** 10,000 rows of nine numbers and their sum. */
+async function largeWorkbook(): Promise<Uint8Array> {
+  const workbook = new ExcelJS.Workbook();
+  const sheet = workbook.addWorksheet("Sales");
+  for (let row = 1; row <= 10_000; row++)
+    sheet.addRow([
+      ...Array.from({ length: 9 }, (_, col) => row + col),
+      { formula: `SUM(A${row}:I${row})` },
+    ]);
+  return new Uint8Array(await workbook.xlsx.writeBuffer());
+}
+
+/** Editing and scrolling in a workbook of 100,000 cells with 10,000 formulas. */
+export async function benchmarkSpreadsheet(): Promise<Figure[]> {
+  const studio = await Studio.start();
+  try {
+    const app = await studio.seedApp("Ledger");
+    writeFileSync(join(app.folder, "a.xlsx"), await largeWorkbook());
+    const page = await studio.open(`/chat?id=${app.chatId}&appId=${app.id}`);
+    await page.getByRole("button", { name: "Code", exact: true }).click();
+    await page.locator('[data-path="a.xlsx"]').click();
+    await page.locator('[data-row="0"][data-col="0"]').click({ timeout: 120_000 });
+
+    const longestTask = await watchLongTasks(page);
+    const scriptTime = await startScriptClock(page);
+    const timeOfEach = async (step: (round: number) => Promise<unknown>) => {
+      const before = await scriptTime();
+      for (let round = 1; round <= rounds; round++) {
+        await step(round);
+        await page.evaluate(
+          () => new Promise((done) => requestAnimationFrame(() => setTimeout(done))),
+        );
+      }
+      return ((await scriptTime()) - before) / rounds;
+    };
+    const editing = await timeOfEach(() => page.keyboard.type("0\n"));
+    const scrolling = await timeOfEach((round) =>
+      page
+        .locator("[role=grid]")
+        .evaluate((grid, share) => grid.scrollTo(0, grid.scrollHeight * share), round / rounds),
+    );
+    return Object.entries({
+      "script for an edit": editing,
+      "script for a jump of the scroll bar": scrolling,
+      "longest task": await longestTask(),
+    }).map(([what, ours]) => ({
+      what: `sheet of 100,000 cells: ${what}`,
+      ours,
+      unit: "ms",
+      aim: 50,
+    }));
+  } finally {
+    await studio.stop();
+  }
+}

@@ -1,0 +1,14 @@
+import { expect, test } from "vitest";
+import { placeCells } from "../formula/sheet.ts";
+import { csvDialect, readCsvSheet, writeCsvSheet } from "./csv-sheet.ts";
+
+test.each([
+  ["a.csv", '\uFEFFid,"a,""b"""\r\n007,"x\ny"\r\n', '\uFEFF2,"a,""b"""\r\n007,"x\ny"\r\n'],
+  ["a.tsv", "id\t1,5\n\n=FOO(1)\n", "2\t1,5\n\t\n=FOO(1)\t\n"],
+  ["a.csv", "", "2\n"],
+])("%s with %j keeps all but the edited cell", (path, text, expected) => {
+  const dialect = csvDialect(path, text);
+  const sheet = readCsvSheet(text, dialect);
+  const grid = placeCells(sheet.grid, [{ row: 0, col: 0, cell: { text: "=1+1" } }]);
+  expect(writeCsvSheet({ ...sheet, grid }, dialect)).toBe(expected);
+});

@@ -1,0 +1,84 @@
+import { expect, test } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { officeContracts } from "#bridge/contracts/office.ts";
+import type { DocumentBlock } from "#bridge/shared/office/document-tree.ts";
+import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
+import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import "#ui/styles/base.css";
+import DocxEditor from "./docx-editor.tsx";
+
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+
+const heading = {
+  paragraph: { heading: "Heading1", children: [{ text: "R&D <2>", color: "FF0000" }] },
+};
+const item = { sourceId: "item", numbering: { reference: "1" }, spacing: { after: 80 } };
+const untouched = {
+  paragraph: { style: "Title", children: [" a\n", { text: "b\n", bold: true }] },
+};
+const tableOf = (...children: DocumentBlock[]) => ({
+  table: { rows: [{ cells: [{ children }] }] },
+});
+const nested = tableOf({ paragraph: { text: "inner" } });
+const marker = { other: { sourceId: "toc" } };
+const documentOf = (...children: DocumentBlock[]) => ({ title: "Plan", sections: [{ children }] });
+
+test("only what was edited is rewritten, and what is typed during a save stays unsaved", async () => {
+  await page.viewport(900, 700);
+  const host = new TestHost();
+  const write = Promise.withResolvers<void>();
+  let written: unknown;
+  const data = documentOf(
+    heading,
+    { paragraph: { ...item, children: [{ text: "Buy", italic: true }] } },
+    marker,
+    tableOf(untouched, nested, { paragraph: { sourceId: "cell", text: "Price" } }),
+    untouched,
+  );
+  host.answer(officeContracts.parseFile, () => ({ kind: "docx" as const, data }));
+  host.answer(officeContracts.writeDocxFile, async ({ document }) => {
+    written = document;
+    await write.promise;
+    return {};
+  });
+  await renderWithToasts(() => <DocxEditor appId={1} filePath="plan.docx" />);
+
+  await button("Outline").click();
+  await expect.element(button("R&D <2>")).toBeVisible();
+  await page.getByText("Buy").click();
+  await userEvent.keyboard("{End}");
+  await button("Bold (Ctrl+B)").click();
+  await userEvent.keyboard(" oars");
+  await button("Justify").click();
+  await userEvent.keyboard("{Enter}New{Shift>}{Enter}{/Shift}line");
+  await page.getByText("Price").click();
+  await userEvent.keyboard("{End}s{Enter}net");
+  await button("Save").click();
+
+  const runs = [
+    { text: "Buy", italic: true },
+    { text: " oars", bold: true, italic: true },
+  ];
+  await expect
+    .poll(() => written)
+    .toEqual(
+      documentOf(
+        heading,
+        { paragraph: { ...item, alignment: "both", children: runs } },
+        { paragraph: { children: [{ text: "New\nline" }] } },
+        marker,
+        tableOf(
+          untouched,
+          nested,
+          { paragraph: { sourceId: "cell", children: [{ text: "Prices" }] } },
+          { paragraph: { children: [{ text: "net" }] } },
+        ),
+        untouched,
+      ),
+    );
+  await page.getByText("Prices").click();
+  await userEvent.keyboard("!");
+  write.resolve();
+  await expect.element(page.getByText("Document saved")).toBeVisible();
+  await expect.element(button("Save")).toBeEnabled();
+});

@@ -1,0 +1,22 @@
+import { expect, test } from "vitest";
+import { cellsToPaste, parseTsv } from "./clipboard.ts";
+
+test.each([
+  ["", [[""]]],
+  ["a\t\r\n\r\nb\r\n", [["a", ""], [""], ["b"]]],
+  ['"x\n""y""\t"z\t5" disk\t', [['x\n"y"\tz', '5" disk', ""]]],
+])("%j is read as %j", (text, rows) => {
+  expect(parseTsv(text)).toEqual(rows);
+});
+
+test("an own copy is recognised after the system changed its line ends, and its formulas move", () => {
+  const copied = {
+    cells: [[{ text: "=A1" }], [{ text: "x" }]],
+    origin: { row: 1, col: 1 },
+    text: "1\nx",
+  };
+  const pasted = (text: string) =>
+    cellsToPaste(text, copied, { row: 3, col: 2 }).map(({ cell }) => cell.text);
+  expect(pasted("1\r\nx")).toEqual(["=B3", "x"]);
+  expect(pasted("=A1")).toEqual(["=A1"]);
+});

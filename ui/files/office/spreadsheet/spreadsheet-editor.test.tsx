@@ -1,0 +1,119 @@
+import { expect, test } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import "#ui/styles/base.css";
+import { parseCellAddress } from "../formula/addresses.ts";
+import type { Workbook } from "../formula/sheet.ts";
+import { sheetOf, textsOf } from "../test-support/sheets.ts";
+import { SpreadsheetEditor } from "./spreadsheet-editor.tsx";
+
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+const field = (name: string) => page.getByRole("textbox", { name, exact: true });
+
+function cell(address: string) {
+  const { row, col } = parseCellAddress(address)!;
+  return document.querySelector<HTMLElement>(`[data-row="${row}"][data-col="${col}"]`)!;
+}
+
+async function open(rows: string[][]) {
+  await page.viewport(900, 600);
+  const disk = { sheets: [] as Workbook, failure: "" };
+  async function save(sheets: Workbook) {
+    if (disk.failure) throw new Error(disk.failure);
+    disk.sheets = sheets;
+  }
+  await renderWithToasts(() => (
+    <div style={{ height: 420 }}>
+      <SpreadsheetEditor
+        fileLabel="a.xlsx"
+        initialSheets={[sheetOf(rows)]}
+        allowFormatting
+        allowMultipleSheets
+        onSave={save}
+      />
+    </div>
+  ));
+  await expect.poll(() => cell("D8")).not.toBeNull();
+  async function saved(height: number, width: number) {
+    await button("Save").click();
+    await expect.element(button("Save")).toBeDisabled();
+    return textsOf(disk.sheets[0]!.grid, height, width);
+  }
+  return { disk, saved };
+}
+
+test("typing, picking a range, cancelling and the formula bar edit cells; the handle fills", async () => {
+  const { saved } = await open([]);
+  await userEvent.click(cell("A1"));
+  await userEvent.keyboard("10{Enter}30{Enter}x{Escape}=SUM(");
+  await userEvent.dragAndDrop(cell("A1"), cell("A2"));
+  await userEvent.keyboard("){Tab}");
+  expect(cell("A3").textContent).toBe("40");
+  await field("Formula").click();
+  await userEvent.keyboard("=A3*2{Enter}{ArrowUp}");
+  await userEvent.dragAndDrop(page.getByTestId("fill-handle"), cell("B4"));
+  await expect.element(page.getByText("SUM: 80")).toBeVisible();
+  expect(await saved(4, 2)).toEqual([
+    ["10", ""],
+    ["30", ""],
+    ["=SUM(A1:A2)", "=A3*2"],
+    ["", "=A4*2"],
+  ]);
+});
+
+test("the sheet is unsaved after a failure, and after an undo and another edit", async () => {
+  const { disk, saved } = await open([]);
+  await userEvent.click(cell("A1"));
+  await userEvent.keyboard("a{Enter}");
+  await saved(1, 1);
+  await userEvent.click(cell("A1"));
+  await userEvent.keyboard("{Control>}z{/Control}b{Enter}");
+  disk.failure = "Disk full";
+  await button("Save").click();
+  await expect.element(page.getByText("Failed to save: Disk full")).toBeVisible();
+  await expect.element(button("Save")).toBeEnabled();
+});
+
+test("sorting keeps blank rows last; a search replaces literally and doesn't hold the cursor", async () => {
+  const { saved } = await open([
+    ["n", "a.b"],
+    ["10", "=A2", "axb"],
+    ["9", "=A3", "A.B"],
+  ]);
+  await page.getByRole("columnheader", { name: "A", exact: true }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Sort A → Z" }).click();
+  await button("Find & replace (Ctrl+F)").click();
+  await field("Find").fill("a.b");
+  await button("Previous match").click();
+  await expect.element(page.getByLabelText("Address")).toHaveTextContent("C2");
+  await userEvent.click(cell("A4"));
+  await userEvent.keyboard("p{Tab}q{Enter}");
+  await field("Replace with").fill("$&");
+  await button("Replace all").click();
+  expect(await saved(4, 3)).toEqual([
+    ["n", "$&", ""],
+    ["9", "=A2", "$&"],
+    ["10", "=A3", "axb"],
+    ["p", "q", ""],
+  ]);
+});
+
+test("a dropdown list is made and used; sheets are added and renamed", async () => {
+  const { disk, saved } = await open([]);
+  await userEvent.click(cell("A1"), { button: "right" });
+  await page.getByRole("menuitem", { name: "Dropdown list options…" }).click();
+  await field("Dropdown options").fill("Open, Done,, Open");
+  await userEvent.keyboard("{Enter}");
+  await page.getByText("Select…").click();
+  await page.getByRole("menuitem", { name: "Done" }).click();
+  await userEvent.keyboard("{Control>}b{/Control}");
+  await button("Add sheet").click();
+  await button("Sheet2").dblClick();
+  await userEvent.keyboard("Costs{Enter}");
+  await saved(1, 1);
+  expect(disk.sheets.map(({ name }) => name)).toEqual(["Sheet1", "Costs"]);
+  expect(disk.sheets[0]?.grid[0]?.[0]).toEqual({
+    text: "Done",
+    style: { bold: true, options: ["Open", "Done"] },
+  });
+});

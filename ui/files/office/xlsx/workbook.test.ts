@@ -1,0 +1,90 @@
+import { expect, test } from "vitest";
+import type { SheetRow, WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
+import { parseCellAddress } from "../formula/addresses.ts";
+import { cellAt, placeCells, type SheetCell } from "../formula/sheet.ts";
+import { readSheets, writeSheets } from "./workbook.ts";
+
+const farRow: SheetRow = { rowNumber: 1_048_576, cells: [{ reference: "A1048576", style: 1 }] };
+const cells = [
+  { reference: "A1", value: 2, style: 1 },
+  { reference: "B1", value: "00501" },
+  { reference: "C1", value: new Date("2026-03-01T14:30Z") },
+  { reference: "D1", value: "=A1" },
+  { reference: "E1", formula: "IFERROR(PMT(A1,1,1),0)", value: 40 },
+  { reference: "F1", formula: "C1+1", value: 46_083 },
+  { reference: "G1", formula: "E1+Data!A1", value: 42 },
+];
+const validations = [
+  { type: "whole", sqref: "A1", formula1: "1" },
+  { type: "list", sqref: "H99:H5000", formula1: '"Yes,No"', sourceId: "list" },
+];
+const tree: WorkbookTree = {
+  worksheets: [
+    {
+      name: "Data",
+      rows: [{ rowNumber: 1, height: 30, cells }, farRow],
+      dataValidations: validations,
+    },
+  ],
+  cellXfs: [0, 1].map((id) => ({ fontId: id, fillId: 0, numFmtId: id })),
+  fonts: [{}, { bold: true }],
+};
+
+/** Saves with changed cells, and returns the written sheet. */
+function save(changes: Record<string, Partial<SheetCell>>, name = "Data") {
+  const loaded = readSheets(tree);
+  const edited = loaded.map((sheet) => {
+    const placed = Object.entries(changes).map(([address, change]) => {
+      const position = parseCellAddress(address)!;
+      return { ...position, cell: { ...cellAt(sheet.grid, position), ...change } };
+    });
+    return { ...sheet, name, grid: placeCells(sheet.grid, placed) };
+  });
+  return writeSheets(tree, loaded, edited).worksheets[0]!;
+}
+
+test("an edit changes its cell and the results that follow from it, also in a renamed sheet", () => {
+  const changed = cells
+    .with(0, { reference: "A1", value: 3, style: 1 })
+    .with(6, { reference: "G1", formula: "E1+Data!A1", value: 43 });
+  expect(save({ A1: { text: "3" } }, "Renamed")).toEqual({
+    name: "Renamed",
+    rows: [{ rowNumber: 1, height: 30, cells: changed }, farRow],
+    dataValidations: validations,
+  });
+});
+
+test.each([
+  [{ text: "0.5" }, { value: 0.5 }],
+  [{ text: "007" }, { value: "007" }],
+  [{ text: "4111111111111111" }, { value: "4111111111111111" }],
+  [{ text: "TRUE" }, { value: true }],
+  [{ text: "=1/0" }, { formula: "1/0", value: null, error: "#DIV/0!" }],
+  [
+    { style: { numberFormat: "number" as const, fill: "#00aa00" } },
+    {
+      value: 2,
+      style: { base: 1, font: { bold: false }, fill: { type: "solid", color: "00AA00" } },
+    },
+  ],
+])("%j is written as %j", (change, expected) => {
+  expect(save({ A1: change }).rows[0]?.cells[0]).toEqual({
+    reference: "A1",
+    style: 1,
+    ...expected,
+  });
+});
+
+test("a list that loses a cell keeps its rows beyond the grid; equal new lists are joined", () => {
+  const list = () => ({ style: { options: ["A", "B"] } });
+  expect(save({ H99: list(), A2: list() }).dataValidations).toEqual([
+    validations[0],
+    { ...validations[1], sqref: "H100 H101:H5000" },
+    { type: "list", sqref: "A2 H99", formula1: '"A,B"', allowBlank: true },
+  ]);
+});
+
+test("a sheet with a value in its last row is refused before a grid is built", () => {
+  const rows = [{ ...farRow, cells: [{ reference: "A1048576", value: 1 }] }];
+  expect(() => readSheets({ worksheets: [{ name: "Far", rows }] })).toThrow("it reaches A1048576");
+});
