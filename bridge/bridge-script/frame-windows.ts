@@ -1,4 +1,5 @@
 /// <reference lib="dom" />
+import { asksForNewWindow } from "./pointer.ts";
 import { windowFeatures } from "./settings.ts";
 
 /**
@@ -13,10 +14,10 @@ export function openPlainWindows(): void {
   };
 
   // Of these links the browser would make a window with tabs.
-  addEventListener("click", (event) => {
+  const openLink = (event: MouseEvent) => {
     const link = event.composedPath().find((one) => one instanceof HTMLAnchorElement);
-    if (event.defaultPrevented || !link?.href || link.target !== "_blank") return;
-    if (link.hasAttribute("download")) return;
+    if (event.defaultPrevented || !link?.href || link.hasAttribute("download")) return;
+    if (!asksForNewWindow(event) && (event.button !== 0 || link.target !== "_blank")) return;
     event.preventDefault();
     const { relList } = link;
     const isolation = relList.contains("noreferrer")
@@ -24,6 +25,9 @@ export function openPlainWindows(): void {
       : relList.contains("opener")
         ? ""
         : ",noopener";
-    openWindow(link.href, "_blank", `popup${isolation}`);
-  });
+    // After the click: during it, its modifiers would count for more than "popup".
+    setTimeout(() => openWindow(link.href, "_blank", `popup${isolation}`));
+  };
+  addEventListener("click", openLink);
+  addEventListener("auxclick", openLink);
 }

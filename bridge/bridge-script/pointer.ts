@@ -11,11 +11,14 @@ export function guardWheelZoom(): void {
   );
 }
 
-/** A middle click or a click with a modifier would open a link in a plain browser window. */
+/** With a middle click or a modifier, the browser opens a link in a window with tabs. */
+export function asksForNewWindow({ button, ctrlKey, metaKey, shiftKey }: MouseEvent): boolean {
+  return button === 1 || (button === 0 && (ctrlKey || metaKey || shiftKey));
+}
+
 export function guardLinkClicks(): void {
   const guard = (event: MouseEvent) => {
-    const opensWindow = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
-    if (opensWindow && event.target instanceof Element && event.target.closest("a[href]"))
+    if (asksForNewWindow(event) && event.target instanceof Element && event.target.closest("a[href]"))
       event.preventDefault();
   };
   addEventListener("click", guard, { capture: true });

@@ -71,6 +71,7 @@ test("writes the entry, removes the older one and makes it the default for each 
     "TryExec=/usr/bin/node",
     "MimeType=x-scheme-handler/morvintstudio;x-scheme-handler/morvint;x-scheme-handler/velkrinstudio;",
     expect.stringMatching(/^Icon=\/.*\/assets\/icon\/logo\.png$/),
+    "StartupWMClass=morvint-studio",
     "NoDisplay=true",
     "Terminal=false",
     "",

@@ -6,6 +6,7 @@ import { buildMode } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { applicationIcon } from "./project-files.ts";
 import { type RunProgram, runProgram } from "#host/base/run-program.ts";
+import { windowClass } from "#host/desktop/browser/browser-process.ts";
 
 const log = createLogger("linux_protocol");
 
@@ -107,6 +108,8 @@ function desktopEntry(launch: Launch, developmentUserData: string | undefined): 
     `TryExec=${tryExec}`,
     `MimeType=${mimeTypes.map((type) => `${type};`).join("")}`,
     `Icon=${applicationIcon}`,
+    // The browser gives a window only a 16 px icon; by its class, a dock finds the large one.
+    `StartupWMClass=${windowClass}`,
     "NoDisplay=true",
     "Terminal=false",
   ];

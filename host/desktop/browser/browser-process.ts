@@ -7,6 +7,9 @@ import { openAppWindow } from "./app-window.ts";
 import { ProtocolClient } from "./protocol-client.ts";
 import { seedPreferences } from "./preferences.ts";
 
+/** By this name a Linux desktop tells our windows from those of the browser itself. */
+export const windowClass = "morvint-studio";
+
 export interface BrowserOptions {
   program: string;
   /** Belongs to this process alone while it runs. */
@@ -68,7 +71,7 @@ async function tryToStart(options: BrowserOptions): Promise<BrowserProcess | nul
       `--host-resolver-rules=${hostRules}`,
       "--remote-debugging-pipe",
       "--no-startup-window",
-      "--class=morvint-studio",
+      `--class=${windowClass}`,
       "--no-first-run",
       "--no-default-browser-check",
       "--hide-crash-restore-bubble",

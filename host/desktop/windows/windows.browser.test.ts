@@ -22,7 +22,8 @@ beforeAll(async () => {
   app = createServer((_request, response) =>
     response.setHeader("Content-Type", "text/html").end(`<!doctype html><title>App</title>
       <button onclick="window.open('/popup', 'name', 'width=300,sandbox=0')">Popup</button>
-      <a href="/link" target="_blank">Link</a>`),
+      <a href="/link" target="_blank">Link</a>
+      <a href="/prices">Prices</a>`),
   ).listen(0);
   await once(app, "listening");
   studio = await TestShell.start(`<!doctype html><title>Page</title>
@@ -178,7 +179,22 @@ test("previewed apps open the windows that the host allows, without tabs", async
   });
 });
 
-test("the page learns where dropped files lie", async () => {
+test.each([{ modifiers: ["Control" as const] }, { button: "middle" as const }])(
+  "a click with %j on a previewed app's link opens a window without tabs",
+  async (click) => {
+    window.page.windowOpenPolicy(() => true);
+    await studio.withPage(async (page) => {
+      const opened = page.context().waitForEvent("page");
+      await page.frameLocator("iframe").getByText("Prices").click(click);
+      const popup = await opened;
+      await popup.waitForURL("**/prices");
+      expect(await popup.evaluate("outerHeight - innerHeight")).toBeLessThan(40);
+      await popup.close();
+    });
+  },
+);
+
+test("the page learns where dropped files are", async () => {
   const file = join(studio.options.pageDir, "index.html");
   await studio.withPage(async (page) => {
     const paths = page.evaluate(`new Promise((resolve) => {
