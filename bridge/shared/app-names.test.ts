@@ -15,6 +15,10 @@ test.each([
   expect(normalizeAppName(typed)).toBe(name);
 });
 
+test("a name of any length is cut to what a window can show", () => {
+  expect(normalizeAppName("𠀀".repeat(200_000))).toBe("𠀀".repeat(255));
+});
+
 const tail = "x".repeat(79);
 test.each([
   // typed, as a typed folder name, as the folder of a new app

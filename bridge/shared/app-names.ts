@@ -4,6 +4,8 @@ export const maxFolderNameLength = 80;
 /** File systems allow 255 bytes; the rest is left for a number that makes the name unique. */
 const maxFolderNameBytes = 240;
 const maxRepoNameLength = 60;
+/** A window hangs while it lays out a name that is as long as a pasted document. */
+export const maxAppNameLength = 255;
 
 const reservedDeviceName = /^(con|prn|aux|nul|(com|lpt)[1-9])$/i;
 
@@ -27,7 +29,7 @@ export function isReservedDeviceName(name: string): boolean {
 
 /** The name under which an app is stored and shown. */
 export function normalizeAppName(name: string): string {
-  return collapseBlanks(name).trim() || "Untitled App";
+  return truncateCodePoints(collapseBlanks(name).trim(), maxAppNameLength).trimEnd() || "Untitled App";
 }
 
 /** Line breaks and tabs are blanks; other control characters are nothing. */

@@ -1,6 +1,6 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { slugifyAppName } from "#bridge/shared/app-names.ts";
+import { maxAppNameLength, slugifyAppName, truncateCodePoints } from "#bridge/shared/app-names.ts";
 import { apps, db } from "#host/core/database/index.ts";
 import { getWorkspacesFolder } from "#host/core/folders.ts";
 import { checkedDirectory } from "./checked-directory.ts";
@@ -8,7 +8,7 @@ import { uniqueWorkspaceFolderName } from "./names.ts";
 
 /** Makes a project for chats and documents, in the folder that the user chose or in a new one. */
 export function createChatProject(wantedName: string, chosenFolder?: string | null): number {
-  const name = wantedName.trim();
+  const name = truncateCodePoints(wantedName.trim(), maxAppNameLength);
   const directory = chosenFolder ? checkedDirectory(chosenFolder) : createWorkspace(name);
   return db.insert(apps).values({ name, type: "chat", path: "", directory }).returning().get().id;
 }
