@@ -47,8 +47,8 @@ export function ChatTab({ chat, appName, tabs, ...props }: ChatTabProps) {
       >
         {/* The app's name gives way first, but its beginning always shows. */}
         <span className="flex flex-row-reverse justify-end gap-x-1.5">
-          <span className="truncate">{title}</span>{" "}
-          <span className="min-w-8 shrink-100 truncate font-normal text-3">{appName}</span>
+          <span className="max-w-[calc(100%-var(--spacing-8)-var(--spacing-1_5))] shrink-0 truncate">{title}</span>{" "}
+          <span className="min-w-8 truncate font-normal text-3">{appName}</span>
         </span>
       </StripTab>
     </Tooltip>
