@@ -61,7 +61,7 @@ const root = join(import.meta.dirname, "..");
 const folders = [...new Set(orders.flat(2))];
 const folderOf = (file: string) => folders.find((folder) => file.startsWith(`${folder}/`));
 const isTestCode = (file: string) =>
-  /^testing\/|^ui\/app\/gallery\/|\.test\.tsx?$|\/test-support\//.test(file);
+  /^(testing|e2e|bench)\/|^ui\/app\/gallery\/|\.test\.tsx?$|\/test-support\//.test(file);
 
 function mayImport(from: string, to: string): boolean {
   const rankIn = (order: Rank[], folder: string) =>

@@ -18,7 +18,11 @@ export function asksForNewWindow({ button, ctrlKey, metaKey, shiftKey }: MouseEv
 
 export function guardLinkClicks(): void {
   const guard = (event: MouseEvent) => {
-    if (asksForNewWindow(event) && event.target instanceof Element && event.target.closest("a[href]"))
+    if (
+      asksForNewWindow(event) &&
+      event.target instanceof Element &&
+      event.target.closest("a[href]")
+    )
       event.preventDefault();
   };
   addEventListener("click", guard, { capture: true });

@@ -29,7 +29,9 @@ export function isReservedDeviceName(name: string): boolean {
 
 /** The name under which an app is stored and shown. */
 export function normalizeAppName(name: string): string {
-  return truncateCodePoints(collapseBlanks(name).trim(), maxAppNameLength).trimEnd() || "Untitled App";
+  return (
+    truncateCodePoints(collapseBlanks(name).trim(), maxAppNameLength).trimEnd() || "Untitled App"
+  );
 }
 
 /** Line breaks and tabs are blanks; other control characters are nothing. */

@@ -1,4 +1,3 @@
-import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { posix } from "node:path";
 import type { Readable } from "node:stream";
@@ -6,6 +5,7 @@ import { rgPath } from "@vscode/ripgrep";
 import { z } from "zod";
 import type { FileSearchHit } from "#bridge/contracts/app.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { startProcess } from "#host/base/processes.ts";
 
 const log = createLogger("ripgrep_utils");
 
@@ -45,11 +45,7 @@ export async function ripgrepSearch({
   appPath: string;
   query: string;
 }): Promise<FileSearchHit[]> {
-  const program = spawn(rgPath, [...options, "--", query, "."], {
-    cwd: appPath,
-    stdio: ["ignore", "pipe", "pipe"],
-    windowsHide: true,
-  });
+  const program = startProcess(rgPath, [...options, "--", query, "."], { cwd: appPath });
   program.stderr.setEncoding("utf8").on("data", (text: string) => {
     if (!/binary file skipped/i.test(text)) log.debug("ripgrep stderr:", text);
   });

@@ -43,7 +43,7 @@ export const runProgram: RunProgram = (program, args, { env, timeoutMs } = {}) =
   });
 
 /**
- * Starts a program that may outlive this process. Answers its exit code, or null for one that is
+ * Starts a program that may outlive this process. Returns its exit code, or null for one that is
  * still open after a few seconds; fails when it cannot be started.
  */
 export type LaunchProgram = (program: string, args: string[]) => Promise<number | null>;

@@ -1,6 +1,7 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import type { ChildProcess } from "node:child_process";
 import { existsSync } from "node:fs";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { startProcess } from "#host/base/processes.ts";
 import { runProgram } from "#host/base/run-program.ts";
 
 /** A program that reads a text aloud; the text is its last argument. */
@@ -57,7 +58,9 @@ export class SystemSpeech {
     // A service that is still told to be silent would drop the new text too.
     await silence;
     if (this.#current !== utterance) return;
-    utterance.speaker = spawn(engine.executable, [...engine.args, text], { stdio: "ignore" });
+    utterance.speaker = startProcess(engine.executable, [...engine.args, text], {
+      stdio: "ignore",
+    });
     const failure = await failureOf(utterance.speaker);
     if (this.#current !== utterance) return;
     this.#current = null;

@@ -1,4 +1,5 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
+import { writeWholeFileSync } from "#host/base/write-whole-file.ts";
 import { pageOrigin } from "./server/access.ts";
 import type { BrowserCommands, Session } from "./types.ts";
 
@@ -65,7 +66,7 @@ export class SessionData implements Session {
   }
 
   #save(): void {
-    writeFileSync(this.#options.file, JSON.stringify([...this.#origins]));
+    writeWholeFileSync(this.#options.file, JSON.stringify([...this.#origins]));
   }
 }
 

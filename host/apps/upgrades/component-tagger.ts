@@ -1,8 +1,9 @@
 import { existsSync } from "node:fs";
-import { copyFile, mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, readFile, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { applicationFolder } from "#host/core/project-files.ts";
 import { gitService } from "#host/git/index.ts";
 import { runPnpmOrNpm } from "./run-pnpm-or-npm.ts";
@@ -52,7 +53,7 @@ export async function installComponentTagger(
   await restoringOnFailure(
     [configPath, ...changed.map((file) => join(appPath, file))],
     async () => {
-      await writeFile(configPath, config);
+      await writeWholeFile(configPath, config);
       if (shippedFile) {
         await mkdir(dirname(join(appPath, shippedFile)), { recursive: true });
         await copyFile(join(scaffold, shippedFile), join(appPath, shippedFile));
@@ -85,7 +86,7 @@ async function restoringOnFailure(paths: string[], work: () => Promise<void>): P
     await work();
   } catch (error) {
     for (const [path, content] of before) {
-      const restored = content ? writeFile(path, content) : rm(path, { force: true });
+      const restored = content ? writeWholeFile(path, content) : rm(path, { force: true });
       await restored.catch((rollbackError: unknown) =>
         log.error("Failed to rollback vite config changes", rollbackError),
       );
@@ -126,7 +127,7 @@ async function declarePackage(appPath: string, source: string): Promise<void> {
     file.devDependencies = { ...file.devDependencies, [componentTaggerPackage]: source };
     delete file.dependencies?.[componentTaggerPackage];
     if (file.dependencies && Object.keys(file.dependencies).length === 0) delete file.dependencies;
-    await writeFile(join(appPath, "package.json"), `${JSON.stringify(file, null, 2)}\n`);
+    await writeWholeFile(join(appPath, "package.json"), `${JSON.stringify(file, null, 2)}\n`);
   } catch (error) {
     const message = `Failed to update package.json for component tagger: ${errorMessage(error)}`;
     throw new VelkrinStudioError(message, ErrorKind.Internal, { cause: error });

@@ -4,7 +4,7 @@ import { Toaster } from "#ui/kit/toast.tsx";
 import { renderInWindow } from "./test-window.tsx";
 import { queryClient } from "../../start/query-client.ts";
 
-/** Draws a view with the window's own cache, which shows failures, and with its toasts. */
+/** Renders a view with the window's own cache, which shows failures, and with its toasts. */
 export async function renderWithToasts(
   View: FunctionComponent,
   options: { path?: string; store?: ReturnType<typeof createStore> } = {},
