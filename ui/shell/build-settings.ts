@@ -4,6 +4,11 @@ const setting = (value: unknown) => (typeof value === "string" && value) || null
 export const buildSettings = {
   /** The form in which a user reports a bug; it takes `title`, `labels` and `body`. */
   newIssueUrl: setting(import.meta.env.VITE_MORVINT_NEW_ISSUE_URL),
+  /** Where the stable release is downloaded. */
+  downloadPageUrl: setting(import.meta.env.VITE_MORVINT_DOWNLOAD_PAGE_URL),
+  dockerDesktopUrl:
+    setting(import.meta.env.VITE_MORVINT_DOCKER_DESKTOP_URL) ??
+    "https://www.docker.com/products/docker-desktop/",
   /** Ten lowercase letters and digits. */
   analyticsProject: setting(import.meta.env.VITE_MORVINT_ANALYTICS_PROJECT),
   /** The website that has a page for each npm package. */

@@ -15,6 +15,7 @@ export const queryKeys = {
     all: ["settings"],
     user: ["settings", "user"],
     envVars: ["settings", "envVars"],
+    appsFolder: ["settings", "appsFolder"],
   },
   apps: {
     all: ["apps"],

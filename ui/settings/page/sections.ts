@@ -3,9 +3,27 @@ import { SettingId, SettingsSectionId } from "#ui/shell/sidebar/settings/setting
 import { PluginsPanel } from "../plugins/plugins-panel.tsx";
 import { MobileRelayHostSettings } from "../mobile-host/mobile-relay-host-settings.tsx";
 import { ModelProviderList } from "../providers/model-provider-list.tsx";
-import { AppVersionRow, TelemetryIdRow, ThemeSetting } from "./general-rows.tsx";
-import { ResetEverything } from "./reset-everything.tsx";
-import { AutoApproveRow } from "./workflow-rows.tsx";
+import * as accounts from "../rows/accounts.tsx";
+import * as advanced from "../rows/advanced.tsx";
+import { AgentToolPermissions } from "../rows/agent-permissions.tsx";
+import { CustomAppsFolderSetting } from "../rows/apps-folder.tsx";
+import * as experiments from "../rows/experiments.tsx";
+import * as general from "../rows/general.tsx";
+import {
+  ContextCompactionSwitch,
+  MaxChatTurnsSetting,
+  MaxToolCallStepsSetting,
+} from "../rows/limits.tsx";
+import { ImageModelSetting, VideoModelSetting } from "../rows/media-models.tsx";
+import { DefaultModelSetting, RouterCandidateModels, RouterModelSetting } from "../rows/models.tsx";
+import { NodePathSetting } from "../rows/node-path.tsx";
+import { NodeRuntimeSetting } from "../rows/node-runtime.tsx";
+import { ResetEverything } from "../rows/reset-everything.tsx";
+import { RuntimeModeSetting } from "../rows/runtime-mode.tsx";
+import { TelemetryIdRow, TelemetrySwitch } from "../rows/telemetry.tsx";
+import { TessorinBridgeSwitch } from "../rows/tessorin-bridge.tsx";
+import { AutoUpdateSwitch, ReleaseChannelSetting } from "../rows/updates.tsx";
+import * as workflow from "../rows/workflow.tsx";
 
 /** A control, and the element id by which the search finds it. */
 type Row = readonly [Control: ComponentType, anchor?: SettingId];
@@ -20,19 +38,48 @@ interface SectionContent {
 export const sectionContents: Readonly<Record<SettingsSectionId, SectionContent>> = {
   [SettingsSectionId.general]: {
     description: "Appearance, language, and how Morvint Studio runs on your machine.",
-    rows: [[ThemeSetting, SettingId.theme], [AppVersionRow]],
+    rows: [
+      [general.ThemeSetting, SettingId.theme],
+      [general.LanguageSetting],
+      [general.ZoomLevelSetting, SettingId.zoom],
+      [AutoUpdateSwitch, SettingId.autoUpdate],
+      [ReleaseChannelSetting, SettingId.releaseChannel],
+      [RuntimeModeSetting, SettingId.runtimeMode],
+      [NodeRuntimeSetting, SettingId.nodeRuntime],
+      [NodePathSetting, SettingId.nodePath],
+      [CustomAppsFolderSetting, SettingId.customAppsFolder],
+      [general.AppVersionRow],
+    ],
   },
   [SettingsSectionId.workflow]: {
     description: "How Morvint Studio handles code changes, previews, and notifications.",
-    rows: [[AutoApproveRow, SettingId.autoApprove]],
+    rows: [
+      [workflow.DefaultChatModeSetting, SettingId.defaultChatMode],
+      [workflow.AutoApproveRow, SettingId.autoApprove],
+      [workflow.AppBlueprintSwitch, SettingId.appBlueprint],
+      [workflow.TestingForNewAppsSwitch, SettingId.testingForNewApps],
+      [workflow.AutoExpandPreviewSwitch, SettingId.autoExpandPreview],
+      [workflow.KeepPreviewsRunningSwitch, SettingId.keepPreviewsRunning],
+      [workflow.ChatEventNotificationsSwitch, SettingId.chatEventNotification],
+    ],
   },
   [SettingsSectionId.ai]: {
     description: "Control conversation context and agent limits.",
-    rows: [],
+    rows: [
+      [DefaultModelSetting, SettingId.defaultModel],
+      [RouterModelSetting, SettingId.routerModel],
+      [RouterCandidateModels],
+      [MaxChatTurnsSetting, SettingId.maxChatTurns],
+      [MaxToolCallStepsSetting, SettingId.maxToolCallSteps],
+      [ContextCompactionSwitch, SettingId.contextCompaction],
+    ],
   },
   [SettingsSectionId.mediaGeneration]: {
     description: "Choose the models used to generate images and videos in chat.",
-    rows: [],
+    rows: [
+      [ImageModelSetting, SettingId.imageModel],
+      [VideoModelSetting, SettingId.videoModel],
+    ],
   },
   [SettingsSectionId.providers]: {
     description: "Connect the AI providers Morvint Studio uses to build and run your apps.",
@@ -44,28 +91,46 @@ export const sectionContents: Readonly<Record<SettingsSectionId, SectionContent>
   },
   [SettingsSectionId.integrations]: {
     description: "Link Morvint Studio to the services you deploy and store data with.",
-    rows: [[MobileRelayHostSettings, SettingId.morvintBridge]],
+    rows: [
+      [accounts.GitHubIntegrationSetting, SettingId.github],
+      [accounts.VercelIntegrationSetting, SettingId.vercel],
+      [accounts.SupabaseIntegrationSetting, SettingId.supabase],
+      [accounts.NeonIntegrationSetting, SettingId.neon],
+      [MobileRelayHostSettings, SettingId.morvintBridge],
+    ],
   },
   [SettingsSectionId.agentPermissions]: {
     description: "Control what the agent can do on your behalf.",
-    rows: [],
+    rows: [[AgentToolPermissions]],
   },
   [SettingsSectionId.telemetry]: {
     description: "Anonymous usage data that helps improve Morvint Studio.",
-    rows: [[TelemetryIdRow]],
+    rows: [[TelemetrySwitch, SettingId.telemetry], [TelemetryIdRow]],
   },
   [SettingsSectionId.advanced]: {
     description: "We recommend keeping the defaults unless something isn't working.",
-    rows: [],
+    rows: [
+      [advanced.SandboxScriptSwitch, SettingId.enableSandboxScriptExecution],
+      [advanced.BlockUnsafeNpmPackagesSwitch, SettingId.blockUnsafeNpmPackages],
+      [advanced.AutoApproveNonSchemaSqlSwitch, SettingId.autoApproveNonSchemaSql],
+    ],
   },
   [SettingsSectionId.webAutomation]: {
     description:
       "Configure browser sessions, installed-browser imports, and external automation connections.",
-    rows: [],
+    rows: [[TessorinBridgeSwitch, SettingId.webAutomation]],
   },
   [SettingsSectionId.experiments]: {
     description: "Early features that may not be stable yet. Enable at your own risk.",
-    rows: [],
+    rows: [
+      [experiments.CloudSandboxExperimentSwitch, SettingId.enableCloudSandbox],
+      [experiments.MultiWindowSwitch, SettingId.enableMultiWindow],
+      [experiments.AutoApproveSafeMcpToolsSwitch, SettingId.autoApproveSafeMcpTools],
+      [experiments.McpToolSearchSwitch, SettingId.enableMcpToolSearch],
+      [experiments.PnpmWarningSwitch, SettingId.enablePnpmMinimumReleaseAgeWarning],
+      [experiments.HomeAppSelectorSwitch, SettingId.enableSelectAppFromHomeChatInput],
+      [experiments.CodeExplorerSwitch, SettingId.enableCodeExplorer],
+    ],
   },
   [SettingsSectionId.dangerZone]: {
     description: "Irreversible actions. Proceed with care.",

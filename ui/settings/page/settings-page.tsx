@@ -1,5 +1,4 @@
 import { useAtomValue } from "jotai";
-import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { Page, PageHeader, PageSection } from "#ui/kit/page.tsx";
 import { GoBackButton } from "#ui/shell/sidebar/go-back-button.tsx";
 import { settingsSectionLabel } from "#ui/shell/sidebar/settings/sections.ts";
@@ -38,7 +37,6 @@ function SettingsSection({ id }: { id: SettingsSectionId }) {
           <Control />
         </div>
       ))}
-      {rows.length === 0 && <EmptyState title="This version has nothing to set here" />}
     </PageSection>
   );
 }

@@ -1,4 +1,6 @@
 import { useState } from "react";
+import { modelSelectionKey } from "#bridge/shared/model-effort.ts";
+import type { ModelSelection } from "#bridge/shared/settings-record.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Select } from "#ui/kit/select.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
@@ -9,9 +11,14 @@ const imageProviderIds = new Set(["openai", "google", "openrouter", "lmstudio", 
 
 /** Chooses the model that generates images. Its frame and heading are the caller's. */
 export function ImageModelPicker() {
+  const saved = useSettings().settings?.selectedImageModel;
+  // The form starts over when the stored model arrives or changes.
+  return <ImageModelForm key={saved && modelSelectionKey(saved)} saved={saved} />;
+}
+
+function ImageModelForm({ saved }: { saved: ModelSelection | undefined }) {
   const { data: providers = [] } = useLanguageModelProviders();
-  const { settings, updateSettings } = useSettings();
-  const saved = settings?.selectedImageModel;
+  const { updateSettings } = useSettings();
   const [provider, setProvider] = useState(saved?.provider ?? null);
   const [typedName, setName] = useState(saved?.name ?? "");
   const name = typedName.trim();

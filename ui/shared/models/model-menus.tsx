@@ -1,7 +1,10 @@
 import type { ReactNode } from "react";
 import type { LocalModel } from "#bridge/contracts/language-model.ts";
 import { MenuLabel, MenuSeparator, SubMenu } from "#ui/kit/menu.tsx";
-import { useLanguageModelsByProviders } from "#ui/shell/data/use-language-models.ts";
+import {
+  candidateFromCatalogModel,
+  useLanguageModelsByProviders,
+} from "#ui/shell/data/use-language-models.ts";
 import { useLanguageModelProviders } from "#ui/shell/services/use-language-model-providers.ts";
 import { ModelRow, type RowActions } from "./model-row.tsx";
 import { ModelIcon } from "./provider-icon.tsx";
@@ -33,11 +36,7 @@ export function CloudModelMenus({ actions }: { actions: RowActions }) {
         {models.map((model) => (
           <ModelRow
             key={model.id ?? model.apiName}
-            model={{
-              provider,
-              name: model.apiName,
-              ...(model.type === "custom" && { customModelId: model.id }),
-            }}
+            model={candidateFromCatalogModel(provider, model)}
             catalogModel={model}
             displayName={model.displayName}
             actions={actions}

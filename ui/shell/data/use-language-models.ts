@@ -25,3 +25,12 @@ export function findModelInCatalog(
     models.find(({ apiName }) => apiName === name)
   );
 }
+
+/** The selection that stands for a model of the catalog. */
+export function candidateFromCatalogModel(provider: string, model: LanguageModel): ModelSelection {
+  return {
+    provider,
+    name: model.apiName,
+    ...(model.type === "custom" && { customModelId: model.id }),
+  };
+}

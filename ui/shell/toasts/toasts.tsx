@@ -63,24 +63,26 @@ export function showInputRequiredToast(
 interface Notice {
   title: string;
   description: string;
-  action: ToastAction;
+  action?: ToastAction;
 }
 
-/** A plain notice that offers one thing to do. */
+/** A plain notice that may offer one thing to do. */
 export function noticeToast({ title, description, action }: Notice): void {
   toast.custom((id) => (
     <Toast title={title} onClose={() => toast.dismiss(id)}>
       <p className="text-2">{description}</p>
-      <Button
-        size="sm"
-        className="mt-2"
-        onClick={() => {
-          action.onClick();
-          toast.dismiss(id);
-        }}
-      >
-        {action.label}
-      </Button>
+      {action && (
+        <Button
+          size="sm"
+          className="mt-2"
+          onClick={() => {
+            action.onClick();
+            toast.dismiss(id);
+          }}
+        >
+          {action.label}
+        </Button>
+      )}
     </Toast>
   ));
 }

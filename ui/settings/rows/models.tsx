@@ -1,0 +1,93 @@
+import { modelSelectionKey } from "#bridge/shared/model-effort.ts";
+import type { ModelSelection } from "#bridge/shared/settings-record.ts";
+import { Checkbox } from "#ui/kit/checkbox.tsx";
+import { SettingRow } from "#ui/kit/setting-row.tsx";
+import { ModelPicker } from "#ui/shared/models/model-picker.tsx";
+import {
+  candidateFromCatalogModel,
+  useLanguageModelsByProviders,
+} from "#ui/shell/data/use-language-models.ts";
+import { useLanguageModelProviders } from "#ui/shell/services/use-language-model-providers.ts";
+import { useSettingWriter } from "./use-setting-writer.ts";
+
+const likeSelect = {
+  variant: "line",
+  size: "md",
+  className: "w-sm justify-between bg-paper px-2",
+} as const;
+
+export function DefaultModelSetting() {
+  return (
+    <SettingRow
+      label="Default Model"
+      description="Used for new chats, and for tasks or worker personas that don't set their own model."
+    >
+      <ModelPicker {...likeSelect} />
+    </SettingRow>
+  );
+}
+
+export function RouterModelSetting() {
+  return (
+    <SettingRow
+      label="Router Model"
+      description="The model that decides which candidate to use for each task or sub-task."
+      className="border-b-0"
+    >
+      <ModelPicker settingKey="routerModel" {...likeSelect} />
+    </SettingRow>
+  );
+}
+
+export function RouterCandidateModels() {
+  const { settings, change } = useSettingWriter();
+  const { data: providers = [] } = useLanguageModelProviders();
+  const { data: catalog = {} } = useLanguageModelsByProviders();
+  const groups = Object.entries(catalog).filter(([, models]) => models.length > 0);
+  const chosenKeys = new Set(settings?.autoModelCandidates?.map(modelSelectionKey));
+
+  const choose = (candidate: ModelSelection, isChosen: boolean) =>
+    change(({ autoModelCandidates = [] }) => {
+      const key = modelSelectionKey(candidate);
+      const others = autoModelCandidates.filter((other) => modelSelectionKey(other) !== key);
+      return { autoModelCandidates: isChosen ? [...others, candidate] : others };
+    });
+
+  if (groups.length === 0)
+    return (
+      <p className="border-b pb-3 text-small text-2">
+        Connect a provider to choose candidate models.
+      </p>
+    );
+  return (
+    <div className="border-b pb-3">
+      <div
+        role="group"
+        aria-label="Candidate models"
+        className="relative flex max-h-sm flex-col gap-3 overflow-y-auto rounded-2 border bg-sunken p-3"
+      >
+        {groups.map(([providerId, models]) => (
+          <section key={providerId}>
+            <h3 className="mb-1 text-small font-semibold text-2">
+              {providers.find(({ id }) => id === providerId)?.name ?? providerId}
+            </h3>
+            <div className="grid grid-cols-2 gap-x-4 gap-y-1">
+              {models.map((model) => {
+                const candidate = candidateFromCatalogModel(providerId, model);
+                const key = modelSelectionKey(candidate);
+                return (
+                  <Checkbox
+                    key={key}
+                    label={model.displayName || model.apiName}
+                    checked={chosenKeys.has(key)}
+                    onCheckedChange={(isChosen) => choose(candidate, isChosen)}
+                  />
+                );
+              })}
+            </div>
+          </section>
+        ))}
+      </div>
+    </div>
+  );
+}

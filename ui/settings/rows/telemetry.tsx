@@ -1,0 +1,29 @@
+import { Badge } from "#ui/kit/badge.tsx";
+import { SettingRow } from "#ui/kit/setting-row.tsx";
+import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { SwitchRow } from "./controls.tsx";
+import { useSettingWriter } from "./use-setting-writer.ts";
+
+export function TelemetrySwitch() {
+  const { t } = useTranslator("settings");
+  const { settings, write } = useSettingWriter();
+  return (
+    <SwitchRow
+      id="telemetry-switch"
+      label={t("telemetry.enable")}
+      description="This records anonymous usage data to improve the product."
+      checked={settings?.telemetryConsent === "opted_in"}
+      onChange={(isOn) => write({ telemetryConsent: isOn ? "opted_in" : "opted_out" })}
+    />
+  );
+}
+
+export function TelemetryIdRow() {
+  const { settings } = useSettings();
+  return (
+    <SettingRow label="Telemetry ID">
+      <Badge className="font-mono">{settings?.telemetryUserId ?? "n/a"}</Badge>
+    </SettingRow>
+  );
+}
