@@ -1,0 +1,163 @@
+import { existsSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect as baseExpect, type Locator, type Page } from "@playwright/test";
+import { beforeAll, expect, test } from "vitest";
+import { skillContracts } from "#bridge/contracts/skill.ts";
+import { templateContracts } from "#bridge/contracts/template.ts";
+import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.ts";
+import { serveForTests } from "#testing/services/for-tests.ts";
+import { ModelService } from "#testing/services/models.ts";
+import { startJourney } from "./journey.ts";
+
+const models = new ModelService();
+const server = serveForTests(models);
+const model = new ScriptedModel(models, server);
+const journey = startJourney(() => ({ env: server.env }));
+
+const slow = { timeout: 60_000 };
+const expectPage = baseExpect.configure(slow);
+let page: Page;
+let app: { id: number; chatId: number };
+
+beforeAll(async () => {
+  const { studio } = journey;
+  await studio.seedSettings({ selectedModel: scriptedModelSelection, enableAppBlueprint: false });
+  app = await studio.seedApp("Shop");
+  page = await studio.window();
+  await page.reload();
+});
+
+const button = (name: string, scope: Page | Locator = page) =>
+  scope.getByRole("button", { name, exact: true });
+const field = (name: string) => page.getByRole("textbox", { name, exact: true });
+const card = (name: string) => page.getByRole("article", { name });
+const skillRow = (name: string) =>
+  page.getByRole("list", { name: "Skills" }).getByRole("listitem").filter({ hasText: name });
+const dialog = () => page.getByRole("dialog").or(page.getByRole("alertdialog"));
+const goTo = (name: string) => page.getByRole("link", { name, exact: true }).click();
+
+/** By keyboard, since a toast may cover the buttons of a tall dialog. */
+const press = (name: string) => button(name, dialog()).press("Enter");
+
+async function submit(name: string): Promise<void> {
+  await press(name);
+  await dialog().waitFor({ state: "hidden" });
+}
+
+test("a link offers a prompt, and no second prompt gets its slash command", slow, async () => {
+  const offer = { title: "House style", description: "Our voice", content: "Write briefly." };
+  const data = encodeURIComponent(btoa(JSON.stringify(offer)));
+  await page.getByRole("link", { name: "Library" }).waitFor();
+  journey.studio.spawnHost([`morvint://add-prompt?data=${data}`]);
+  await expectPage(field("Content")).toHaveValue(offer.content);
+  await field("Slash command").pressSequentially("our style");
+  await submit("Save");
+  await expectPage(card("House style")).toContainText("Use /ourstyle in chat");
+
+  await button("New").click();
+  await page.getByRole("menuitem", { name: "New Prompt" }).click();
+  await expectPage(field("Title")).toHaveValue("");
+  await field("Title").fill("Review");
+  await expectPage(button("Save")).toBeDisabled();
+  await field("Content").fill("Find faults.");
+  await field("Slash command").fill("ourstyle");
+  await press("Save");
+  await page.getByText("A prompt with that slug already exists").waitFor();
+  await field("Slash command").fill("review");
+  await submit("Save");
+
+  await button("Edit prompt", card("Review")).click();
+  await field("Slash command").clear();
+  await submit("Save");
+  await expectPage(card("Review")).not.toContainText("in chat");
+});
+
+test("a theme is created and edited, and the overview searches and filters", slow, async () => {
+  await goTo("Themes");
+  await button("New Theme").click();
+  await page.getByRole("tab", { name: "Manual Configuration" }).click();
+  await page.getByPlaceholder("My Custom Theme").fill("Sea");
+  await field("Theme Prompt").fill("Use teal.");
+  await submit("Save Theme");
+
+  await button("Edit theme").click();
+  await field("Theme Name").fill("Discarded");
+  await submit("Cancel");
+  await button("Edit theme").click();
+  await expectPage(field("Theme Name")).toHaveValue("Sea");
+  await field("Theme Name").fill(" Ocean ");
+  await submit("Save");
+
+  await goTo("All");
+  await expectPage(page.getByRole("article")).toHaveCount(3);
+  await page.getByLabel("Search library").fill("TEAL");
+  await expectPage(page.getByRole("article")).toHaveText([/Ocean/]);
+  await button("Prompts").click();
+  await page.getByText("No results found.").waitFor();
+});
+
+test("a skill is created and renamed beside a stray file", slow, async () => {
+  await goTo("Skills");
+  await skillRow("document-visual-design").waitFor();
+  const folder = await journey.studio.request(skillContracts.getSkillsDir, undefined);
+  writeFileSync(join(folder, "stray.md"), "No front matter");
+
+  await button("New skill").click();
+  await field("Name").fill("DOCX");
+  await press("Create skill");
+  await page.getByText("Name, description, and instructions are all required.").waitFor();
+  await field("When should the agent use this?").fill("Before a release");
+  await field("Instructions").fill("Count the lifeboats.");
+  await press("Create skill");
+  await page.getByText('A skill named "DOCX" already exists').waitFor();
+  await field("Name").fill("deploy");
+  await submit("Create skill");
+
+  await button("Edit", skillRow("deploy")).click();
+  await field("Name").fill("Ship It");
+  await submit("Save changes");
+  await skillRow("Ship It").waitFor();
+  expect(existsSync(join(folder, "deploy.md"))).toBe(false);
+});
+
+test("the prompt, the theme and the skill reach the model", slow, async () => {
+  const { studio } = journey;
+  const [theme] = await studio.request(templateContracts.getCustomThemes, undefined);
+  await studio.request(templateContracts.setAppTheme, {
+    appId: app.id,
+    themeId: `custom:${theme?.id}`,
+  });
+  const learned = { name: "learned", description: "Later", instructions: "Again" };
+  model.reply({ tools: { read_skill: { name: "Ship It" }, create_skill: learned } }, "Shipped.");
+  await studio.open(`/chat?id=${app.chatId}&appId=${app.id}`);
+  await field("Message").click();
+  for (const command of ["ourstyle", "ship-it"]) {
+    await page.keyboard.type(`/${command.slice(0, 3)}`);
+    await page.getByRole("option", { name: command }).waitFor();
+    await page.keyboard.press("Enter");
+  }
+  await page.keyboard.press("Enter");
+
+  await page.getByText("Shipped.").waitFor();
+  const request = JSON.stringify(model.requests.at(-1));
+  for (const text of ["Write briefly.", "Use teal.", "— Before a release. Call", "the lifeboats."])
+    expect(request).toContain(text);
+  await expectPage(page.getByText("Skill reference")).toHaveCount(0);
+});
+
+test("each kind is deleted, also the skill that the agent saved", slow, async () => {
+  await goTo("Library");
+  await button("Delete theme").click();
+  await submit("Delete");
+  await expectPage(page.getByRole("article")).toHaveCount(2);
+
+  await goTo("Prompts");
+  await button("Delete prompt", card("Review")).click();
+  await submit("Delete");
+  await expectPage(page.getByRole("article")).toHaveText([/House style/]);
+
+  await goTo("Skills");
+  await button("Delete", skillRow("learned")).click();
+  await submit("Delete");
+  await expectPage(skillRow("learned")).toHaveCount(0);
+});
