@@ -75,7 +75,7 @@ function LoadedPresentation({ filePath, tree }: { filePath: string; tree: Presen
   }, []);
 
   const pager = (
-    <>
+    <div className="flex items-center gap-0.5">
       <IconButton
         size="sm"
         label="Previous slide"
@@ -95,7 +95,7 @@ function LoadedPresentation({ filePath, tree }: { filePath: string; tree: Presen
       >
         <ChevronRight />
       </IconButton>
-    </>
+    </div>
   );
   const shown = { slide: slides[index], size, number: index + 1, zoom };
 

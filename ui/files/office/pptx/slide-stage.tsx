@@ -36,7 +36,7 @@ export function SlideStage({ slide, size, number, zoom, padding, showNotes }: Sl
             {showNotes && (
               <section
                 className="rounded-2 border bg-paper p-3 text-small"
-                style={{ width: clamp(canvasWidth * scale, 320, 800) }}
+                style={{ width: clamp(canvasWidth * scale, Math.min(320, freeWidth), 800) }}
               >
                 <h2 className="mb-1 font-semibold">Speaker Notes — Slide {number}</h2>
                 <p className="whitespace-pre-wrap text-2 italic">

@@ -26,7 +26,7 @@ export function SlideThumbnail({ slide, size, index, isCurrent, onClick }: Slide
       >
         <ScaledSlide slide={slide} size={size} scale={width / canvasWidth || 0.16} />
       </div>
-      <div className="mt-1 flex justify-between text-micro text-2">
+      <div className="mt-1 flex flex-wrap justify-between gap-x-1 text-micro text-2">
         Slide {index + 1}
         {isCurrent && <span className="text-accent">Active</span>}
       </div>

@@ -120,11 +120,11 @@ function AddRows({ session }: SessionProps) {
         max={1000}
         edge="quiet"
         aria-label="Rows to add"
-        className="h-slim w-thumb-sm text-small"
+        className="h-slim w-thumb-sm shrink-0 text-small"
         value={text}
         onValueChange={(value) => setText(value)}
       />
-      more rows at bottom
+      <span className="truncate">more rows at bottom</span>
       <Button size="sm" onClick={() => appendRows(session, count)}>
         Add Rows
       </Button>
