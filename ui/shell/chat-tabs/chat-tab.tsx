@@ -47,9 +47,7 @@ export function ChatTab({ chat, appName, tabs, ...props }: ChatTabProps) {
       >
         {/* The app's name gives way first, but its beginning always shows. */}
         <span className="flex flex-row-reverse justify-end gap-x-1.5">
-          <span className="max-w-[calc(100%-var(--spacing-8)-var(--spacing-1_5))] shrink-0 truncate">
-            {title}
-          </span>{" "}
+          <span className="max-w-[calc(100%-38px)] shrink-0 truncate">{title}</span>{" "}
           <span className="min-w-8 truncate font-normal text-3">{appName}</span>
         </span>
       </StripTab>
