@@ -15,9 +15,10 @@ import { NodePathSetting } from "./node-path.tsx";
 import { NodeRuntimeSetting } from "./node-runtime.tsx";
 import "#ui/styles/base.css";
 
-const button = (name: string) => page.getByRole("button", { name, exact: true });
+const button = (name: string) => page.getByRole("button", { name });
 const toggle = (name: string) => page.getByRole("switch", { name });
-const shows = (text: string) => expect.element(page.getByText(text)).toBeVisible();
+const text = (part: string) => page.getByText(part, { exact: false });
+const shows = (part: string) => expect.element(text(part)).toBeVisible();
 const render = (...rows: ComponentType[]) =>
   renderWithToasts(() => (
     <>
@@ -33,7 +34,7 @@ test("the cloud experiment keeps a flag that another window wrote, and warns whi
   await shows("Cloud Sandbox is still active");
   host.settings = { ...host.settings, experiments: { enableFileEditing: true } };
   await toggle("Enable Cloud Sandbox").click();
-  await expect.element(page.getByText("Cloud Sandbox is still active")).not.toBeInTheDocument();
+  await expect.element(text("Cloud Sandbox is still active")).not.toBeInTheDocument();
   expect(host.settings.experiments).toEqual({ enableFileEditing: true, enableCloudSandbox: true });
 });
 
@@ -77,8 +78,8 @@ test("the media models start from what is stored, and a video model must be Goog
 
   await shows("isn't a video model");
   await page.getByRole("combobox", { name: "Video Model" }).click();
-  await page.getByRole("option", { name: "Veo 2.0" }).click();
-  await expect.element(page.getByText("isn't a video model")).not.toBeInTheDocument();
+  await page.getByRole("option", { name: /^Veo 2.0/ }).click();
+  await expect.element(text("isn't a video model")).not.toBeInTheDocument();
   expect(host.settings.selectedVideoModel?.provider).toBe("google");
 });
 
@@ -111,7 +112,7 @@ test("Node.js is installed with progress, removed, and chosen by its folder", as
   host.settings = { ...host.settings, nodeRuntimePreference: "managed" };
   install.resolve({ nodeVersion: "v24.1.0" });
   await shows("Node v24.1.0 - Morvint Studio-managed");
-  await expect.element(page.getByRole("radio", { name: "Managed" })).toBeChecked();
+  await expect.element(page.getByRole("radio", { name: /^Managed/ })).toBeChecked();
   await button("Remove managed Node.js").click();
   await shows("No usable Node.js found");
   expect(host.settings.nodeRuntimePreference).toBe("system");
