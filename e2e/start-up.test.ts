@@ -53,6 +53,14 @@ test("a quit leaves no lock and no write-ahead log, and an upgrade is backed up"
   expect(settings.providerSettings.openai?.apiKey?.value).toBe("sk-very-secret");
 });
 
+test("a damaged key file is reported in the window", async () => {
+  const { studio } = journey;
+  await studio.quit();
+  writeFileSync(inUserData("secret.key"), "short");
+  await studio.launch();
+  await (await studio.window()).getByText("secret.key.damaged").waitFor();
+});
+
 test("a damaged database is reported with its cause, its file and the backups", async () => {
   const { studio } = journey;
   await studio.quit();

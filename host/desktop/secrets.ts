@@ -31,7 +31,10 @@ export interface Keyring {
 export function openSecretStore(userData: string, keyring?: Keyring | null): SecretStore {
   const keyringKey =
     keyring === undefined ? systemKeyringKey : once(() => keyring && keyOfKeyring(keyring));
-  const fileKey = once(() => keyOfFile(join(userData, "secret.key")));
+  let damagedKeyFile: string | null = null;
+  const fileKey = once(() =>
+    keyOfFile(join(userData, "secret.key"), (aside) => (damagedKeyFile = aside)),
+  );
 
   const keyInUse = (): [mark: number, key: Buffer] | null => {
     const fromKeyring = keyringKey();
@@ -42,6 +45,7 @@ export function openSecretStore(userData: string, keyring?: Keyring | null): Sec
 
   return {
     available: () => keyInUse() !== null,
+    damagedKeyFile: () => damagedKeyFile,
 
     encrypt(text) {
       const inUse = keyInUse();
@@ -88,23 +92,24 @@ function keyOfKeyring(keyring: Keyring): Buffer | null {
   }
 }
 
-function keyOfFile(path: string): Buffer | null {
+function keyOfFile(path: string, onSetAside: (aside: string) => void): Buffer | null {
   try {
-    return readKeyFile(path) ?? createKeyFile(path);
+    return readKeyFile(path, onSetAside) ?? createKeyFile(path);
   } catch (error) {
     log.error("Could not read or create the key file:", error);
     return null;
   }
 }
 
-function readKeyFile(path: string): Buffer | null {
+function readKeyFile(path: string, onSetAside: (aside: string) => void): Buffer | null {
   try {
     const key = readFileSync(path);
     if (key.length === keyBytes) return key;
     // It may be repairable, and every stored secret depends on it.
     const aside = `${path}.damaged-${Date.now()}`;
     renameSync(path, aside);
-    log.error(`The key file is damaged and was moved to ${aside}. Secrets must be entered again.`);
+    log.error(`The key file is damaged and was moved to ${aside}`);
+    onSetAside(aside);
     return null;
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;

@@ -232,6 +232,8 @@ export interface Session {
 
 /** The platform's secret store, or a key file that only this user can read. */
 export interface SecretStore {
+  /** Where a key file that this run found damaged was moved to. */
+  damagedKeyFile(): string | null;
   available(): boolean;
   encrypt(text: string): Buffer;
   decrypt(bytes: Buffer): string;

@@ -25,6 +25,7 @@ import {
   setSecretStore,
   tryWriteSettings,
 } from "#host/core/settings/index.ts";
+import { queueErrorToast } from "#host/core/settings/error-toasts.ts";
 import { registerLinuxProtocolHandler } from "#host/core/url-handler-registration.ts";
 import { findDeepLinkArgument } from "#host/core/shutdown.ts";
 import { connectTelemetry } from "#bridge/host/telemetry.ts";
@@ -83,6 +84,7 @@ export async function onReady(
   shell.on("quit", closeDatabase);
 
   const settings = await readSettingsWithRemoteDefaults();
+  reportDamagedKeyFile(shell);
   await subsystems.start(settings);
   crash.startRun();
   monitor.startPerformanceMonitor();
@@ -102,6 +104,15 @@ export async function onReady(
     if (link) windows.deepLinks.handle(link);
   }
   finishStartUp(shell, settings);
+}
+
+/** Reading the settings has opened the key file, if any secret depends on it. */
+function reportDamagedKeyFile({ secrets }: Shell): void {
+  const file = secrets.damagedKeyFile();
+  if (file === null) return;
+  queueErrorToast({
+    message: `The key that protects your API keys and logins was damaged, so they have to be entered again. It was moved to ${file}`,
+  });
 }
 
 /** The first run ever is remembered, so that the windows can welcome a new user. */
