@@ -1,9 +1,11 @@
 import { createStore } from "jotai";
 import { expect, test, vi } from "vitest";
 import { HostMachinesProvider } from "#ui/machines/host-machines-provider.tsx";
+import { PackageManagerWarningProvider } from "#ui/machines/package-manager-warnings.ts";
 import { TestLibrary } from "#ui/navigation/test-support/test-library.ts";
 import { renderInWindow } from "#ui/shell/infrastructure/test-support/test-window.tsx";
 import { SettingsPage } from "#ui/settings/page/settings-page.tsx";
+import { AppRunRemoteProvider } from "#ui/shared/app-run/provider.ts";
 import { EntityDisposalProvider } from "#ui/shell/services/entity-disposal.tsx";
 import { ThemeProvider } from "#ui/shell/services/theme.tsx";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
@@ -49,9 +51,17 @@ test.for([
 test("a setting that was searched for shows up in its section", async () => {
   const { screen, router } = await renderInWindow(SettingsSidebar, {
     Page: () => (
-      <ThemeProvider>
-        <SettingsPage />
-      </ThemeProvider>
+      <EntityDisposalProvider>
+        <HostMachinesProvider>
+          <PackageManagerWarningProvider>
+            <AppRunRemoteProvider>
+              <ThemeProvider>
+                <SettingsPage />
+              </ThemeProvider>
+            </AppRunRemoteProvider>
+          </PackageManagerWarningProvider>
+        </HostMachinesProvider>
+      </EntityDisposalProvider>
     ),
   });
   const search = screen.getByRole("searchbox", { name: "Search settings" });
