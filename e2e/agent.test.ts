@@ -5,6 +5,7 @@ import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.t
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { ModelService } from "#testing/services/models.ts";
 import { startJourney } from "./journey.ts";
+import { openPreviewMode } from "./preview-modes.ts";
 
 const models = new ModelService({ chunkSize: 200 });
 const server = serveForTests(models);
@@ -184,7 +185,7 @@ test(
       "Fixed it.",
     );
 
-    await page.getByTestId("security-mode-button").click();
+    await openPreviewMode(page, "security");
     await button("Edit security rules").click();
     await page.getByRole("textbox", { name: "Security rules" }).fill("The admin page is internal.");
     await button("Save").click();

@@ -11,6 +11,7 @@ import { NeonService } from "#testing/services/neon.ts";
 import { OAuthRelayService } from "#testing/services/oauth-relay.ts";
 import { SupabaseService } from "#testing/services/supabase.ts";
 import { startJourney } from "./journey.ts";
+import { openPreviewMode } from "./preview-modes.ts";
 
 const [models, neon, supabase] = [new ModelService(), new NeonService(), new SupabaseService()];
 const server = serveForTests(models, neon, supabase, new OAuthRelayService());
@@ -109,7 +110,7 @@ export default defineHandler(() => ({ hasDatabase: Boolean(process.env.DATABASE_
     await button("Undo").click();
     await expect.poll(tables).toEqual([]);
 
-    await button("Configure").click();
+    await openPreviewMode(page, "configure");
     await button("Add Environment Variable").click();
     await page.getByLabel("Key", { exact: true }).fill("MODE");
     await page.getByLabel("Value").fill("a b");

@@ -8,6 +8,7 @@ import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.t
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { ModelService } from "#testing/services/models.ts";
 import { startJourney } from "./journey.ts";
+import { openPreviewMode } from "./preview-modes.ts";
 import type { Studio } from "./studio.ts";
 
 // One app from the scaffold, and the real Playwright runner. Each test goes on from the last.
@@ -104,9 +105,7 @@ beforeAll(async () => {
 });
 
 async function openTests(): Promise<void> {
-  const tab = page.getByTestId("tests-mode-button");
-  if (!(await tab.isVisible())) await page.getByTestId("preview-mode-overflow-button").click();
-  await tab.click();
+  await openPreviewMode(page, "tests");
 }
 
 test("a journey through the controls of the kit is recorded, without its password", async () => {
