@@ -154,13 +154,15 @@ test("the token count adds up what the next turn would send", async () => {
 test("the mode classifier advises, and gives no mode on any failure", async () => {
   const classify = async () =>
     (await host.window.request(chatContracts.classifyMode, { prompt: "x".repeat(5000) })).mode;
-  expect([await classify(), model.server.requests]).toEqual([null, []]);
+  // A request without a body, left over from an earlier test, may still arrive.
+  const asked = () => model.server.requests.filter(({ path }) => path.endsWith("/responses"));
+  expect([await classify(), asked()]).toEqual([null, []]);
 
   vi.stubEnv("MORVINT_HELP_CHAT_URL", `${model.server.url}/models/v1`);
   onTestFinished(() => void vi.unstubAllEnvs());
   model.reply(" agent.\n", "No idea");
   expect([await classify(), await classify()]).toEqual(["local-agent", null]);
-  expect(model.server.requests[0]?.body).toContain(`"${"x".repeat(1000)}"`);
+  expect(asked()[0]?.body).toContain(`"${"x".repeat(1000)}"`);
   model.server.script(/responses$/, () => new Response(null, { status: 401 }));
   expect(await classify()).toBeNull();
 });
