@@ -4,6 +4,10 @@ export function quoteIdentifier(name: string): string {
   return `"${name.replaceAll('"', '""')}"`;
 }
 
+export function quoteLiteral(text: string): string {
+  return `'${text.replaceAll("'", "''")}'`;
+}
+
 export function qualifiedName({ schemaName, escapedName }: SchemaObjectName): string {
   return `${quoteIdentifier(schemaName)}.${escapedName}`;
 }

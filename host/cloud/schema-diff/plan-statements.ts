@@ -3,6 +3,7 @@ import { droppedWithTables, type SchemaDiff } from "./diff/schema-diff.ts";
 import { selectIndexChanges } from "./index-changes.ts";
 import type { Enum, MaterializedView, SqlFunction, View } from "./model.ts";
 import { identifiersOf, inLocaleOrder, objectIdentifier, qualifiedName } from "./names.ts";
+import * as counters from "./statements/counters.ts";
 import * as enums from "./statements/enums.ts";
 import * as foreignKeys from "./statements/foreign-keys.ts";
 import * as indexes from "./statements/indexes.ts";
@@ -69,6 +70,7 @@ export function planMigrationStatements(
     indexChanges.drops.flatMap((index) => indexes.dropIndex(index, options)),
 
     tableDiffs.deletes.flatMap((table) => tables.dropTable(table, diff)),
+    counters.dropIdentities(diff),
     sequenceDiffs.adds.map(sequences.createSequence),
     addedTables.flatMap(tables.createTable),
     addedTables.flatMap(tables.attachPartition),
@@ -76,6 +78,7 @@ export function planMigrationStatements(
     droppedSequences.map(sequences.dropSequence),
     sequenceDiffs.adds.filter(({ owner }) => owner).map(sequences.setSequenceOwner),
     sequenceDiffs.alters.flatMap(sequences.alterSequence),
+    counters.startCounters(diff),
 
     sortFunctions(writtenFunctions, "dependencies").map(routines.createFunction),
     procedureDiffs.adds.map(routines.createProcedure),

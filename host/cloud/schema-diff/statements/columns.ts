@@ -31,6 +31,7 @@ export function dropColumn(table: string, { name }: Column): MigrationStatement 
   return statement(`ALTER TABLE ${table} DROP COLUMN ${quoteIdentifier(name)}`, "DELETES_DATA");
 }
 
+/** Adding or dropping an identity is planned with the sequences. */
 export function alterColumn(table: string, { old, next }: Pair<Column>): MigrationStatement[] {
   const prefix = alterColumnPrefix(table, next);
   const changesDefault = old.default !== next.default;
@@ -43,9 +44,11 @@ export function alterColumn(table: string, { old, next }: Pair<Column>): Migrati
   return inOrder(
     old.isNullable && !next.isNullable && setNotNullInSteps(table, next),
     dropsDefault && statement(`${prefix} DROP DEFAULT`),
-    identityChanges(old.identity, next.identity).map((change) => statement(`${prefix} ${change}`)),
+    
     !old.isNullable && next.isNullable && setNullability(table, next),
     changesType && changeType(table, { old, next }),
+    // The new limits may not fit the old type.
+    changedSettings(old.identity, next.identity).map((setting) => statement(`${prefix} SET ${setting}`)),
     changesDefault && next.default !== "" && statement(`${prefix} SET DEFAULT ${next.default}`),
   );
 }
@@ -82,13 +85,18 @@ function changeType(table: string, { old, next }: Pair<Column>): MigrationStatem
   ];
 }
 
-function identityChanges(old: ColumnIdentity | null, next: ColumnIdentity | null): string[] {
-  if (!next) return old ? ["DROP IDENTITY"] : [];
-  if (!old) return [`ADD ${identityClause(next)}`];
+export function addIdentity(table: string, column: Column, identity: ColumnIdentity): MigrationStatement {
+  return statement(`${alterColumnPrefix(table, column)} ADD ${identityClause(identity)}`);
+}
+
+export function dropIdentity(table: string, column: Column): MigrationStatement {
+  return statement(`${alterColumnPrefix(table, column)} DROP IDENTITY`);
+}
+
+function changedSettings(old: ColumnIdentity | null, next: ColumnIdentity | null): string[] {
+  if (!old || !next) return [];
   const before = identitySettings(old);
-  return identitySettings(next)
-    .filter((setting) => !before.includes(setting))
-    .map((setting) => `SET ${setting}`);
+  return identitySettings(next).filter((setting) => !before.includes(setting));
 }
 
 function identitySettings(identity: ColumnIdentity): string[] {

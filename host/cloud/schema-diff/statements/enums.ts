@@ -1,12 +1,12 @@
 import type { Pair } from "../diff/list-diff.ts";
 import { NotImplementedMigrationError } from "../errors.ts";
 import type { Enum, Table } from "../model.ts";
-import { qualifiedName } from "../names.ts";
+import { qualifiedName, quoteLiteral } from "../names.ts";
 import { type MigrationStatement, statement } from "./statement.ts";
 
 export function createEnum({ name, labels }: Enum): MigrationStatement {
   return statement(
-    `CREATE TYPE ${qualifiedName(name)} AS ENUM (${labels.map(literal).join(", ")})`,
+    `CREATE TYPE ${qualifiedName(name)} AS ENUM (${labels.map(quoteLiteral).join(", ")})`,
   );
 }
 
@@ -20,9 +20,9 @@ export function addEnumLabels({ old, next }: Pair<Enum>): MigrationStatement[] {
     .flatMap((label, position) => {
       if (old.labels.includes(label)) return [];
       const following = next.labels[position + 1];
-      const place = following === undefined ? "" : ` BEFORE ${literal(following)}`;
+      const place = following === undefined ? "" : ` BEFORE ${quoteLiteral(following)}`;
       return statement(
-        `ALTER TYPE ${qualifiedName(next.name)} ADD VALUE ${literal(label)}${place}`,
+        `ALTER TYPE ${qualifiedName(next.name)} ADD VALUE ${quoteLiteral(label)}${place}`,
       );
     })
     .toReversed();
@@ -39,8 +39,4 @@ export function refuseRecreatingUsedEnum({ name }: Enum, currentTables: Table[])
   throw new NotImplementedMigrationError(
     `removing labels from enum ${qualifiedName(name)} is not supported because it is used by table ${qualifiedName(user.name)}`,
   );
-}
-
-function literal(text: string): string {
-  return `'${text.replaceAll("'", "''")}'`;
 }
