@@ -2,6 +2,7 @@ import * as fs from "node:fs";
 import { lstat } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, describe, expect, test, vi } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
 import { googleDriveContracts as drive } from "#bridge/contracts/google-drive.ts";
 import { db, driveAccount } from "#host/core/database/index.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -222,6 +223,39 @@ describe("syncing a project", () => {
       expect.arrayContaining(["ours", "theirs", "changed", "new"]),
     );
     expect(await app.remote()).toEqual(app.local());
+  });
+
+  test("makes no conflict copies of what a killed sync had uploaded", async () => {
+    const app = await addSyncedApp(kept);
+    fs.rmSync(app.path(".velkrinStudio"), { recursive: true });
+    expect(await app.sync()).toEqual({});
+    expect(app.local()).toEqual(kept);
+  });
+
+  test.each([
+    {
+      how: "the app is renamed",
+      move: (app: { id: number }) =>
+        host.window.request(appContracts.renameApp, { appId: app.id, appName: "Moved", appPath: "moved" }),
+      outcome: { uploaded: 1 },
+    },
+    {
+      how: "its disk is unplugged",
+      move: async (app: { folder: string }) => fs.renameSync(app.folder, `${app.folder}-away`),
+      outcome: expect.stringContaining("folder is missing"),
+    },
+  ])("deletes nothing on Drive when $how in the middle", async ({ move, outcome }) => {
+    const app = await addSyncedApp(kept);
+    app.change({ "a.txt": "new" });
+    let moved: Promise<unknown> | undefined;
+    server.script(/POST .*upload/, (request) => {
+      moved = move(app);
+      return google.respond(request, "/upload/drive/v3/files");
+    });
+    expect(await app.sync().catch(String)).toEqual(outcome);
+    await moved;
+    expect(await app.remote()).toEqual({ "a.txt": "new", ...kept });
+    expect(fs.existsSync(app.folder)).toBe(false);
   });
 
   test("keeps an edit that is made during the download", async () => {

@@ -1,8 +1,8 @@
-import { mkdir } from "node:fs/promises";
+import { existsSync } from "node:fs";
 import type { DriveSyncResult } from "#bridge/contracts/google-drive.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import { listAppFilesSync } from "#host/apps/files/list-files.ts";
-import { resolveAppDirectory } from "#host/apps/names.ts";
+import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
@@ -38,7 +38,7 @@ export function syncProjectWithDrive(appId: number): Promise<DriveSyncResult> {
   return withProject(appId, async (project) => {
     if (!project.googleDriveSyncEnabled)
       throw preconditionError("Drive sync is not enabled for this project.");
-    const result = await syncFolder(project, await ensureProjectDriveFolder(project));
+    const result = await syncFolder(appId, await ensureProjectDriveFolder(project));
     updateApp(appId, { googleDriveLastSyncedAt: new Date() });
     logger.info(
       `Synced project ${appId}: +${result.uploaded} -${result.downloaded} (up/down), ${result.deletedLocal} local deletes, ${result.deletedRemote} remote deletes, ${result.conflicts} conflicts`,
@@ -78,13 +78,23 @@ async function ensureProjectDriveFolder({
   return folderId;
 }
 
-async function syncFolder(project: AppRecord, folderId: string): Promise<DriveSyncResult> {
-  const root = resolveAppDirectory(project);
+/**
+ * In a folder that has gone, every file would count as deleted. The folder is held for one step at a
+ * time, so that the user can rename or delete the app during a long sync.
+ */
+function inFolder<T>(appId: number, step: (root: string) => Promise<T>): Promise<T> {
+  return workInFolder(appId, "drive-sync", (root) => {
+    if (!existsSync(root)) throw notFoundError(`The project's folder is missing: ${root}`);
+    return step(root);
+  });
+}
+
+async function syncFolder(appId: number, folderId: string): Promise<DriveSyncResult> {
   const remoteFiles = await listDriveFolderFiles(folderId);
-  // A chat project has no folder until something is written into it.
-  await mkdir(root, { recursive: true });
-  const index = await readDriveSyncIndex(root, folderId);
-  const paths = new Set([...listAppFilesSync(root, root), ...remoteFiles.keys()]);
+  const { index, paths } = await inFolder(appId, async (root) => ({
+    index: await readDriveSyncIndex(root, folderId),
+    paths: new Set([...listAppFilesSync(root, root), ...remoteFiles.keys()]),
+  }));
 
   const result = {
     uploaded: 0,
@@ -95,7 +105,7 @@ async function syncFolder(project: AppRecord, folderId: string): Promise<DriveSy
     failed: 0,
   };
   const entries = new Map<string, SyncEntry>();
-  for (const path of [...paths].filter(isDriveSyncablePath)) {
+  const syncPath = async (root: string, path: string) => {
     try {
       const sides = { remote: remoteFiles.get(path), entry: index.get(path) };
       const { entry, counts } = await syncFile({ root, folderId, path, ...sides });
@@ -103,10 +113,12 @@ async function syncFolder(project: AppRecord, folderId: string): Promise<DriveSy
       for (const count of counts) result[count]++;
     } catch (error) {
       // Without an entry the next sync treats the file as new, and deletes it on neither side.
-      logger.error(`Failed to sync "${path}" for project ${project.id}`, error);
+      logger.error(`Failed to sync "${path}" for project ${appId}`, error);
       result.failed++;
     }
-  }
-  await writeDriveSyncIndex(root, folderId, entries);
+  };
+  for (const path of [...paths].filter(isDriveSyncablePath))
+    await inFolder(appId, (root) => syncPath(root, path));
+  await inFolder(appId, (root) => writeDriveSyncIndex(root, folderId, entries));
   return result;
 }

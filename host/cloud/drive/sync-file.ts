@@ -17,6 +17,7 @@ interface SyncedFile extends Omit<FileState, "localMtimeMs"> {
   folderId: string;
   /** Relative to `root`, and the file's name on Drive. */
   path: string;
+  
 }
 
 /** Reconciles one path. Returns its new entry, if it still exists, and what it counts as. */
@@ -32,12 +33,18 @@ export async function syncFile(file: SyncedFile) {
   const localMtimeMs = local?.mtimeMs;
   const { action, counts } = decideSync({ ...file, localMtimeMs });
   if (action === "none") return { entry: local && file.entry, counts };
+  
   if ((await resolveModifiablePath({ appPath: root, relativePath: path })) !== path)
     throw new Error("The name is not a plain path within the project.");
 
   if (localMtimeMs !== undefined && (action === "upload" || action === "keep-both")) {
     const content = await readFile(fullPath);
-    if (remote && action === "keep-both") await saveDriveConflictCopy(fullPath, remote);
+    if (remote && action === "keep-both") {
+      const theirs = await downloadDriveFile(remote.id);
+      // As after a sync that was cut before it wrote its index.
+      if (content.equals(theirs)) return { entry: entryOf(remote, localMtimeMs), counts: [] };
+      await saveDriveConflictCopy(fullPath, theirs);
+    }
     const uploaded = remote
       ? await updateDriveFileContent(remote.id, path, content)
       : await createDriveFile(folderId, path, content);
@@ -59,10 +66,9 @@ async function download(fullPath: string, remote: DriveVersion, seenMtimeMs: num
 }
 
 /** The copy is an ordinary file beside the local one, which the next sync uploads. */
-async function saveDriveConflictCopy(fullPath: string, remote: DriveVersion): Promise<void> {
+async function saveDriveConflictCopy(fullPath: string, content: Uint8Array): Promise<void> {
   const extension = extname(fullPath);
   const stem = fullPath.slice(0, fullPath.length - extension.length);
-  const content = await downloadDriveFile(remote.id);
   await writeFile(`${stem}.drive-conflict-${Date.now()}${extension}`, content, {
     flag: "wx",
     flush: true,
