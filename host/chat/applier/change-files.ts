@@ -137,7 +137,6 @@ async function writeFiles(writes: tags.FileTag[], { appPath, functions }: Contex
   });
 
   const written = files.map(({ relativePath }) => relativePath);
-  for (const path of written)
-    await functions.changed(path, `Failed to deploy Supabase function: ${path}`);
+  await functions.written(written);
   return written;
 }

@@ -1,8 +1,9 @@
 import { readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, describe, expect, test } from "vitest";
+import { beforeEach, describe, expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { supabaseContracts } from "#bridge/contracts/supabase.ts";
+import { queryInvalidationBus } from "#bridge/host/invalidation-bus.ts";
 import { loadApp } from "#host/apps/app-records.ts";
 import { tag } from "#host/chat/test-support/answers.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
@@ -58,6 +59,23 @@ test("one refresh serves all requests, and a rate limit is waited out", async ()
 
   signIn(accountTokens({ token: "revoked" }));
   expect((await window.request(appContracts.getApp, app.id)).supabaseProjectName).toBeNull();
+});
+
+test("an app loads while Supabase hangs, and gets its project's name afterwards", async () => {
+  const { app } = await addLinkedApp();
+  const released = Promise.withResolvers<void>();
+  server.script(/projects$/, async (request) => {
+    await released.promise;
+    return supabase.respond(request, "/v1/projects");
+  });
+  const name = async () => (await window.request(appContracts.getApp, app.id)).supabaseProjectName;
+  expect([await name(), await name()]).toEqual([null, null]);
+  expect(server.requests).toHaveLength(1);
+
+  const published = vi.spyOn(queryInvalidationBus, "publish");
+  released.resolve();
+  await expect.poll(() => published.mock.lastCall?.[0]).toEqual([{ family: "app", appId: app.id }]);
+  expect(await name()).toBe("Shop");
 });
 
 test.each(["..", "a/../../organizations?"])(
@@ -135,6 +153,22 @@ describe("edge functions", () => {
       "_shared/util.ts",
       "user/import_map.json",
     ]);
+  });
+
+  test("are deleted only with their entry point, and deployed once for all their files", async () => {
+    const files = ["kept/index.ts", "kept/old.ts", "gone/index.ts", "gone/util.ts"];
+    const { app, project } = await addLinkedApp(
+      inFunctions(Object.fromEntries(files.map((path) => [path, ""]))),
+    );
+    for (const slug of ["kept", "gone"]) project.functions.set(slug, {});
+    const problems = await applyAnswer(host, app, [
+      ...files.slice(1).map((path) => tag("delete", { path: `${folder}/${path}` })),
+      write("new/util.ts"),
+      write("new/index.ts"),
+    ]);
+    expect([problems, deploys()]).toEqual([[], ["new", "kept"]]);
+    expect([...project.functions.keys()]).toEqual(["kept", "new"]);
+    expect(project.functions.get("kept")).not.toHaveProperty(["kept/old.ts"]);
   });
 
   test("follow a saved shared module; one that fails stops no other", async () => {
