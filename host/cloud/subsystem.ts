@@ -9,6 +9,7 @@ import {
 import { registerConnectionFlowHandlers } from "./connection-flows/requests.ts";
 import { type DriveServices, registerGoogleDriveHandlers } from "./drive/requests.ts";
 import { cancelGoogleSignIn } from "./drive/sign-in.ts";
+import { lookUpLinkedNames } from "./linked-names.ts";
 import { registerMigrationHandlers } from "./migration/requests.ts";
 import { saveNeonTokens } from "./neon/account.ts";
 import { registerNeonHandlers } from "./neon/requests.ts";
@@ -20,10 +21,9 @@ import {
 } from "./neon/test-branches.ts";
 import { markDatabaseBeforeChange } from "./neon/timestamps.ts";
 import { deploySavedFile } from "./supabase/deploy-all.ts";
-import { getSupabaseProjectName, listSupabaseOrganizationsForToken } from "./supabase/projects.ts";
+import { listSupabaseOrganizationsForToken } from "./supabase/projects.ts";
 import { registerSupabaseHandlers } from "./supabase/requests.ts";
 import { cleanupSupabaseTestUser, reconcileSupabaseTestUsers } from "./supabase/test-users.ts";
-import { getVercelTeamSlug } from "./vercel/account.ts";
 import { registerVercelHandlers } from "./vercel/requests.ts";
 
 const logger = createLogger("main");
@@ -56,10 +56,7 @@ export function createCloudSubsystem(services: DriveServices) {
     leaveTestBranch: reconcileNeonTestBranch,
     markDatabaseBeforeChange,
     deploySavedFile,
-    lookUpNames: async (app) => ({
-      supabaseProjectName: await getSupabaseProjectName(app),
-      vercelTeamSlug: app.vercelTeamId && (await getVercelTeamSlug(app.vercelTeamId)),
-    }),
+    lookUpNames: lookUpLinkedNames,
   };
   const accountLinks = {
     wasConnectionFlowStarted,

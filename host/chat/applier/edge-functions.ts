@@ -31,7 +31,8 @@ export class EdgeFunctionSync {
     if (!project || !isSupabaseFunctionPath(path)) return;
     await report.attempt("error", failureMessage, async () => {
       const functionName = getSupabaseFunctionName(path);
-      if (this.#sharedModules.size > 0 || this.#pending.has(functionName)) this.#pending.add(functionName);
+      if (this.#sharedModules.size > 0 || this.#pending.has(functionName))
+        this.#pending.add(functionName);
       else await deploySupabaseFunction({ ...project, functionName, appPath });
     });
   }

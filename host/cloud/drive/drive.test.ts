@@ -236,7 +236,11 @@ describe("syncing a project", () => {
     {
       how: "the app is renamed",
       move: (app: { id: number }) =>
-        host.window.request(appContracts.renameApp, { appId: app.id, appName: "Moved", appPath: "moved" }),
+        host.window.request(appContracts.renameApp, {
+          appId: app.id,
+          appName: "Moved",
+          appPath: "moved",
+        }),
       outcome: { uploaded: 1 },
     },
     {

@@ -17,7 +17,6 @@ interface SyncedFile extends Omit<FileState, "localMtimeMs"> {
   folderId: string;
   /** Relative to `root`, and the file's name on Drive. */
   path: string;
-  
 }
 
 /** Reconciles one path. Returns its new entry, if it still exists, and what it counts as. */
@@ -33,7 +32,7 @@ export async function syncFile(file: SyncedFile) {
   const localMtimeMs = local?.mtimeMs;
   const { action, counts } = decideSync({ ...file, localMtimeMs });
   if (action === "none") return { entry: local && file.entry, counts };
-  
+
   if ((await resolveModifiablePath({ appPath: root, relativePath: path })) !== path)
     throw new Error("The name is not a plain path within the project.");
 

@@ -44,13 +44,9 @@ interface GitHubSource {
 interface RequestOptions {
   query?: Record<string, string>;
   body?: object;
-  signal?: AbortSignal;
 }
 
 const refusalSchema = z.object({ error: z.object({ message: z.string() }) });
-
-/** Every view of a linked app waits for its team's slug. */
-const teamLookUpTimeoutMs = 5000;
 
 export type VercelClient = ReturnType<typeof createVercelClient>;
 
@@ -60,12 +56,11 @@ export function createVercelClient(token: string) {
     action: string,
     method: string,
     path: string,
-    { query = {}, body, ...init }: RequestOptions = {},
+    { query = {}, body }: RequestOptions = {},
   ): Promise<T> {
     const url = new URL(vercelApiBaseUrl() + path);
     url.search = new URLSearchParams(query).toString();
     const response = await fetchWithTimeout(url.href, {
-      ...init,
       method,
       headers: { Authorization: `Bearer ${token}`, "Content-Type": "application/json" },
       body: body && JSON.stringify(body),
@@ -89,9 +84,7 @@ export function createVercelClient(token: string) {
       return teams?.[0];
     },
     getTeam: (teamId: string) =>
-      send<{ slug?: string }>("fetch team details", "GET", urlPath`/v2/teams/${teamId}`, {
-        signal: AbortSignal.timeout(teamLookUpTimeoutMs),
-      }),
+      send<{ slug?: string }>("fetch team details", "GET", urlPath`/v2/teams/${teamId}`),
 
     listProjects: async (search?: string) => {
       const { projects = [] } = await send<{ projects?: VercelProject[] }>(

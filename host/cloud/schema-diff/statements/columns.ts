@@ -44,11 +44,13 @@ export function alterColumn(table: string, { old, next }: Pair<Column>): Migrati
   return inOrder(
     old.isNullable && !next.isNullable && setNotNullInSteps(table, next),
     dropsDefault && statement(`${prefix} DROP DEFAULT`),
-    
+
     !old.isNullable && next.isNullable && setNullability(table, next),
     changesType && changeType(table, { old, next }),
     // The new limits may not fit the old type.
-    changedSettings(old.identity, next.identity).map((setting) => statement(`${prefix} SET ${setting}`)),
+    changedSettings(old.identity, next.identity).map((setting) =>
+      statement(`${prefix} SET ${setting}`),
+    ),
     changesDefault && next.default !== "" && statement(`${prefix} SET DEFAULT ${next.default}`),
   );
 }
@@ -85,7 +87,11 @@ function changeType(table: string, { old, next }: Pair<Column>): MigrationStatem
   ];
 }
 
-export function addIdentity(table: string, column: Column, identity: ColumnIdentity): MigrationStatement {
+export function addIdentity(
+  table: string,
+  column: Column,
+  identity: ColumnIdentity,
+): MigrationStatement {
   return statement(`${alterColumnPrefix(table, column)} ADD ${identityClause(identity)}`);
 }
 

@@ -86,8 +86,7 @@ const sharedParts = [
 export function randomSchema(seed: string): string {
   const draw = (name: string | number) =>
     hash("sha256", `${seed}:${name}`, "buffer").readUInt16BE();
-  const second =
-    draw("second") % 3 === 0 ? [] : partsOfTable("second");
+  const second = draw("second") % 3 === 0 ? [] : partsOfTable("second");
   return [...sharedParts, ...partsOfTable("first"), ...second]
     .map((alternatives, position) => alternatives[draw(position) % alternatives.length])
     .join(";\n");
