@@ -71,7 +71,10 @@ export class EdgeFunctionSync {
   async finish(): Promise<void> {
     const { project, appPath, report } = this.#target;
     if (!project) return;
-    if (this.#sharedModules.size > 0) return this.#redeployAffected(project);
+    if (this.#sharedModules.size > 0) {
+      await this.#redeployAffected(project);
+      return;
+    }
     for (const functionName of this.#pending) {
       await report.attempt("error", `Failed to deploy Supabase function: ${functionName}`, () =>
         deploySupabaseFunction({ ...project, functionName, appPath }),
