@@ -13,7 +13,7 @@ const journey = startJourney(() => ({ env: model.server.env }));
 const halfFile = '<velkrin-studio-write path="src/cart.ts">\nexport const cart';
 
 test.each([
-  ["SIGKILL", ""],
+  ["SIGKILL", "\n\n[Response interrupted]"],
   ["SIGTERM", "\n\n[Response cancelled by user]"],
 ] as const)(
   "a chat whose turn was ended by %s keeps its messages and takes the next prompt",

@@ -5,6 +5,7 @@ import { registerPlanHandlers } from "./plans/handlers.ts";
 import type { ChatServices } from "./records/services.ts";
 import { registerChatHandlers } from "./requests/index.ts";
 import { createChatTurnRunner, type RunChatStreamTurn } from "./stream/run-turn.ts";
+import { markInterruptedAnswers } from "./stream/unfinished-answers.ts";
 import { createChatStreamMachine } from "./turns/definition.ts";
 import { abortAllChatStreams } from "./turns/running-streams.ts";
 import { dispatchDueUserInputFollowUp } from "./user-input/follow-up.ts";
@@ -29,6 +30,7 @@ export function createChatSubsystem(
     ],
     start() {
       userInputService.onFollowUpDue((followUp) => void dispatchDueUserInputFollowUp(followUp));
+      markInterruptedAnswers();
     },
     cleanupSteps: [
       {

@@ -45,7 +45,3 @@ export function compactionThreshold(contextWindow: number, providerId: string): 
   const cap = COMPACTION_CAPS[providerId] ?? DEFAULT_COMPACTION_CAP;
   return Math.min(cap, Math.max(0, contextWindow - COMPACTION_MARGIN));
 }
-
-export function shouldCompact(tokens: number, contextWindow: number, providerId: string): boolean {
-  return tokens >= compactionThreshold(contextWindow, providerId);
-}

@@ -1,4 +1,4 @@
-import type { Output } from "ai";
+import type { FinishReason, Output } from "ai";
 import { createLogger } from "#host/base/logging.ts";
 
 const logger = createLogger("stream_text_utils");
@@ -26,4 +26,28 @@ export function cancelOrphanedStreamBranch(result: object): void {
   result.baseStream.cancel().catch((error: unknown) => {
     logger.warn("Failed to cancel the unread stream branch", error);
   });
+}
+
+/**
+ * Why an answer is incomplete although its stream reported no error; undefined for a whole one.
+ * Most libraries end normally when the connection closes early, or when a proxy sends a web page.
+ */
+export function describeEarlyEnd(finish: {
+  finishReason: FinishReason;
+  rawFinishReason: string | undefined;
+}): string | undefined {
+  const { finishReason, rawFinishReason } = finish;
+  const reason = rawFinishReason ? ` (${rawFinishReason})` : "";
+  switch (finishReason) {
+    case "length":
+      return "The model reached its output limit before it finished the answer.";
+    case "content-filter":
+      return `The provider's content filter stopped the answer${reason}.`;
+    case "error":
+      return `The model could not finish the answer${reason}.`;
+    case "interrupted":
+      return "The provider ended the answer before it was finished.";
+    default:
+      return undefined;
+  }
 }

@@ -3,10 +3,15 @@ import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { resolveSelectedModel } from "#host/models/catalog/selection.ts";
+import { redactApiKeys } from "#host/models/clients/common-options.ts";
 import { getModelClient } from "#host/models/clients/model-client.ts";
 import { buildProviderOptions } from "#host/models/clients/provider-options.ts";
 import { INTERNAL_REQUEST_ID_HEADER, isGatewayInUse } from "#host/models/gateway/access.ts";
-import { cancelOrphanedStreamBranch, lengthOnlyTextOutput } from "#host/models/text-stream.ts";
+import {
+  cancelOrphanedStreamBranch,
+  describeEarlyEnd,
+  lengthOnlyTextOutput,
+} from "#host/models/text-stream.ts";
 import { compactionSummaryPrompt } from "../prompts/index.ts";
 import { loadChat, updateChatRow } from "../records/load-chat.ts";
 import type { Turn } from "../stream/turn.ts";
@@ -35,7 +40,7 @@ export async function compactChatIfDue(turn: Turn): Promise<void> {
   try {
     await compactChat(turn);
   } catch (error) {
-    logger.error(`Compaction failed for chat ${chatId}:`, errorMessage(error));
+    logger.error(`Compaction failed for chat ${chatId}:`, redactApiKeys(errorMessage(error)));
   } finally {
     chatsBeingCompacted.delete(chatId);
   }
@@ -109,6 +114,8 @@ async function summarize(turn: Turn, transcript: string): Promise<string> {
   for await (const part of stream) {
     if (part.type === "error") throw part.error;
     if (part.type === "text-delta") summary += part.text;
+    const earlyEnd = part.type === "finish" && describeEarlyEnd(part);
+    if (earlyEnd) throw new Error(earlyEnd);
   }
   signal.throwIfAborted();
   if (summary.trim() === "") throw new Error("The model returned no summary");

@@ -1,15 +1,17 @@
+import { removeElements } from "../response-tags/closed-part.ts";
+
 const maxTitleLength = 60;
 
 export function stripThinkingAndProblemReports(text: string): string {
-  return text
-    .replace(/<think>.*?<\/think>/gs, "")
+  return removeElements(text, /<think>.*?<\/think>/gs, /<\/think>/g)
     .replace(/<velkrin-studio-problem-report[^>]*>.*?<\/velkrin-studio-problem-report>/gs, "")
     .trim();
 }
 
 /** Without examples in its history, a model that only answers questions writes no tags. */
 export function stripVelkrinTags(text: string): string {
-  return text.replace(/<velkrin-studio-[^>]*>.*?<\/velkrin-studio-[^>]*>/gs, "").trim();
+  const element = /<velkrin-studio-[^>]*>.*?<\/velkrin-studio-[^>]*>/gs;
+  return removeElements(text, element, /<\/velkrin-studio-[^<>]*>/g).trim();
 }
 
 /** Also true for a text that ends inside the opening tag. */

@@ -44,6 +44,7 @@ function taughtTools(options: SystemPromptOptions) {
   return {
     add_integration: has("add_integration"),
     enable_nitro: has("enable_nitro", lacksServer(options)),
+    execute_sandbox_script: has("execute_sandbox_script"),
     explore_chat_history: has("explore_chat_history", historyExplorerAvailable && !basicAgentMode),
     explore_code: has("explore_code", codeExplorerAvailable && !basicAgentMode),
     generate_test_assertions: has("generate_test_assertions"),

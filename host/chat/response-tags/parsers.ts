@@ -1,6 +1,7 @@
 // The parsers read a finished text. None fails: a tag that is malformed or never closed is skipped.
 import { decodeXmlAttribute, decodeXmlText } from "#bridge/shared/response-tags/escaping.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { closedPart, removeElements } from "./closed-part.ts";
 
 const logger = createLogger("velkrin_studio_tag_parser");
 
@@ -112,12 +113,18 @@ export function summarizeResponseActions(text: string): string {
     .join(", ");
 }
 
+export function asksOnlyForSql(text: string): boolean {
+  return actionNouns.every(([parse]) => parse(text).length > 0 === (parse === parseExecuteSqlTags));
+}
+
 // An opening tag without a path, such as one that the prose mentions, begins no element: it must
 // not take the closing tag of the real one after it.
 const fileElement =
   /<(velkrin-studio-(?:write|search-replace))(?=\s)(?=[^>]*[\s"]path="[^">])([^>]*)>(.*?)<\/\1>/gis;
+const fileEnd = /<\/velkrin-studio-(?:write|search-replace)>/gi;
 
-function parseFileTags(text: string, name: string): FileTag[] {
+function parseFileTags(answer: string, name: string): FileTag[] {
+  const text = closedPart(answer, fileEnd);
   const pathless = new RegExp(`<${name}(?=[\\s/>])[^>]*>.*?</${name}>`, "gis");
   for (const [element] of findOutsideFiles(text, pathless)) {
     logger.warn(`Found <${name}> tag without a valid 'path' attribute:`, element);
@@ -136,7 +143,7 @@ function parseFileTags(text: string, name: string): FileTag[] {
 /** A tag inside the text of a file, such as a README that quotes one, is never carried out. */
 function findOutsideFiles(text: string, pattern: RegExp): RegExpExecArray[] {
   if (text.search(pattern) === -1) return [];
-  return [...text.replace(fileElement, "").matchAll(pattern)];
+  return [...removeElements(text, fileElement, fileEnd).matchAll(pattern)];
 }
 
 function findAttribute(attributes: string, name: string): string | undefined {

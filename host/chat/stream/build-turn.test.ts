@@ -105,6 +105,27 @@ test.each([
   expect(await chat.load()).toMatchObject({ title: "Add a cart", chatMode: requestedChatMode });
 });
 
+const sqlTag = (sql: string) => `<velkrin-studio-execute-sql>${sql}</velkrin-studio-execute-sql>`;
+const insert = sqlTag("INSERT INTO notes VALUES (1)");
+
+test.each([
+  ["local-agent", true, insert, "approved"],
+  ["local-agent", false, insert, null],
+  ["build", true, insert, null],
+  ["local-agent", true, insert + sqlTag("CREATE TABLE tags ()"), null],
+  ["local-agent", true, insert + sqlTag("DELETE FROM notes"), null],
+  ["local-agent", true, insert + writeTag("a.ts", "export {};"), null],
+] as const)(
+  "only the agent's SQL that keeps schema and data needs no approval: %s, %s, %s",
+  async (requestedChatMode, autoApproveNonSchemaSql, answer, approvalState) => {
+    writeSettings({ autoApproveChanges: false, autoApproveNonSchemaSql });
+    const { chat } = await openChat();
+    model.reply(answer);
+    await chat.send("Add a note", { requestedChatMode });
+    expect((await chat.load()).messages[1]).toMatchObject({ approvalState });
+  },
+);
+
 test("a proposal becomes one commit however often it is approved", async () => {
   writeSettings({ autoApproveChanges: false });
   const { app, chat } = await openChat();

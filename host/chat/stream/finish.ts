@@ -1,20 +1,20 @@
 import { sqlDeletesData } from "#bridge/shared/sql/data-deletion.ts";
+import { sqlMutatesSchema } from "#bridge/shared/sql/schema-changes.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { processFullResponseActions } from "../applier/apply-response.ts";
 import { titleFromPrompt } from "../history/text.ts";
 import { loadChatWithApp, updateChatRow } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
-import { parseChatSummary, parseExecuteSqlTags } from "../response-tags/parsers.ts";
+import { asksOnlyForSql, parseChatSummary, parseExecuteSqlTags } from "../response-tags/parsers.ts";
 import { requestIntegrationIfAsked } from "../user-input/integration.ts";
 import type { AnswerEnd } from "./repairs.ts";
 import type { TurnResult } from "./turn-events.ts";
-import { type Turn, updateMessage } from "./turn.ts";
+import type { Turn } from "./turn.ts";
 
-/** Stores the answer, names the chat, and applies the answer or leaves it as a proposal. */
+/** Names the chat, and applies the stored answer or leaves it as a proposal. */
 export async function finishTurn(turn: Turn, text: string, end: AnswerEnd): Promise<TurnResult> {
   const { chatId, assistantMessageId: messageId } = turn;
   const result: TurnResult = { ...end, updatedFiles: turn.toolReports.changedFiles };
-  updateMessage(messageId, { content: text });
   if (text === "") return result;
 
   const summary = parseChatSummary(text);
@@ -42,10 +42,15 @@ export async function finishTurn(turn: Turn, text: string, end: AnswerEnd): Prom
 }
 
 function isAppliedAutomatically({ mode }: Turn, text: string): boolean {
+  // Read again: the user may have switched them while the answer streamed.
+  const { autoApproveChanges, autoApproveNonSchemaSql } = readSettings();
+  const queries = parseExecuteSqlTags(text).map(({ content }) => content);
+  if (mode === "ask" || queries.some(sqlDeletesData)) return false;
+  if (autoApproveChanges) return true;
   return (
-    // Read again: the user may have switched it while the answer streamed.
-    readSettings().autoApproveChanges === true &&
-    mode !== "ask" &&
-    !parseExecuteSqlTags(text).some(({ content }) => sqlDeletesData(content))
+    mode === "local-agent" &&
+    autoApproveNonSchemaSql === true &&
+    asksOnlyForSql(text) &&
+    !queries.some(sqlMutatesSchema)
   );
 }

@@ -2,9 +2,14 @@ import { setImmediate } from "node:timers/promises";
 import type { ModelMessage } from "ai";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { redactApiKeys } from "#host/models/clients/common-options.ts";
 import { buildProviderOptions } from "#host/models/clients/provider-options.ts";
 import { getModelTemperature, resolveMaxOutputTokens } from "#host/models/limits.ts";
-import { cancelOrphanedStreamBranch, lengthOnlyTextOutput } from "#host/models/text-stream.ts";
+import {
+  cancelOrphanedStreamBranch,
+  describeEarlyEnd,
+  lengthOnlyTextOutput,
+} from "#host/models/text-stream.ts";
 import { checkCompactionThreshold } from "../compaction/threshold.ts";
 import { buildVersionedFiles } from "../history/versioned-files.ts";
 import { isToolCallingMode } from "../records/chat-mode.ts";
@@ -20,6 +25,8 @@ const defaultMaxToolCallSteps = 250;
 const maxStepsWithoutTools = 20;
 /** A fast stream is read in microtasks, and would keep all other work of the host waiting. */
 const maxBusyMs = 2;
+/** A proxy may answer with a whole web page, and the error travels in every snapshot of the chat. */
+const maxErrorLength = 4000;
 
 const modelRefusalOutput = formatResponseTag(
   "output",
@@ -30,7 +37,8 @@ const modelRefusalOutput = formatResponseTag(
 export type CallEnd =
   | { kind: "finished" | "refused" }
   | { kind: "step-limit"; steps: number }
-  | { kind: "failed"; error: string };
+  /** "cut-off": at the model's output limit, so that another call can go on from there. */
+  | { kind: "failed" | "cut-off"; error: string };
 
 /** The calls of one turn. All of them stream into the same answer. */
 export class ModelCalls {
@@ -56,7 +64,7 @@ export class ModelCalls {
       for await (const part of parts) {
         this.#usage.count(part);
         if (part.type === "error") end = this.#fail(part.error);
-        else if (isSafetyRefusal(part)) end = { kind: "refused" };
+        else if (part.type === "finish") end = this.#finish(part, end);
         else if (includeReasoning || part.type !== "reasoning-delta") this.#writer.write(part);
         if (performance.now() - busySince < maxBusyMs) continue;
         await setImmediate();
@@ -131,12 +139,19 @@ export class ModelCalls {
     return stream;
   }
 
-  #fail(error: unknown): CallEnd {
+  #finish(part: Extract<ModelStreamPart, { type: "finish" }>, end: CallEnd): CallEnd {
+    if (part.finishReason === "content-filter" && part.rawFinishReason === "refusal")
+      return { kind: "refused" };
+    const reason = end.kind === "finished" && describeEarlyEnd(part);
+    return reason ? this.#fail(reason, part.finishReason === "length" ? "cut-off" : "failed") : end;
+  }
+
+  #fail(error: unknown, kind: "failed" | "cut-off" = "failed"): CallEnd {
     const { requestId } = this.#turn;
     const prefix = this.#context.isEngineEnabled ? `[Request ID: ${requestId}] ` : "";
-    const text = prefix + describeModelError(error);
+    const text = prefix + redactApiKeys(describeModelError(error)).slice(0, maxErrorLength);
     logger.error("The model call failed:", text);
-    return { kind: "failed", error: `Sorry, there was an error from the AI: ${text}` };
+    return { kind, error: `Sorry, there was an error from the AI: ${text}` };
   }
 }
 
@@ -149,14 +164,6 @@ function imageMessage({ caption, ...image }: ToolImage): ModelMessage {
       { type: "file", ...image },
     ],
   };
-}
-
-function isSafetyRefusal(part: ModelStreamPart): boolean {
-  return (
-    part.type === "finish" &&
-    part.finishReason === "content-filter" &&
-    part.rawFinishReason === "refusal"
-  );
 }
 
 /** Providers also report plain records in the middle of a stream. */

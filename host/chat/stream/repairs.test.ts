@@ -39,6 +39,14 @@ test("an answer that ends inside a file is continued without reasoning", async (
   expect(messages[1]).toMatchObject({ inputTokens: 30, outputTokens: 7, totalTokens: 22 });
 });
 
+test("a continuation that begins the file again replaces the first try", async () => {
+  const { app, chat } = await openChat();
+  model.reply(`Here.\n${halfFile}`, `Once more:\n${halfFile}${restOfFile}`);
+  await chat.send("Write");
+  expect(app.git("show", "HEAD:a.ts")).toBe("const a = 1;");
+  expect(await chat.answer()).toBe(`Here.\n${halfFile}${restOfFile}`);
+});
+
 test("a file that two continuations do not finish is not written, and the user is told", async () => {
   const { app, chat } = await openChat();
   model.reply(halfFile, " =", " 1", restOfFile);

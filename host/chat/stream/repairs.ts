@@ -31,7 +31,7 @@ export async function streamModelAnswer(services: ChatServices, turn: Turn): Pro
   for (const repair of [repairSearchReplace, continueUnclosedWrite, continueTodos])
     if (!turn.toolReports.endedTurn) end = await repair(turn, model, end);
 
-  if (end.kind === "failed") return { error: end.error };
+  if ("error" in end) return { error: end.error };
   if (end.kind === "step-limit") {
     answer.append(`\n${formatResponseTag("step-limit", { steps: end.steps, limit: end.steps })}`);
     return { pausePromptQueue: true };
@@ -41,13 +41,15 @@ export async function streamModelAnswer(services: ChatServices, turn: Turn): Pro
     : {};
 }
 
+const canGoOn = ({ kind }: CallEnd) => kind === "finished" || kind === "cut-off";
+
 const searchReplaceInstructions = [
   "Read the latest version of the file with `velkrin-studio-read`, then retry the search and replace.",
   "Make the changes with `velkrin-studio-write` tags instead.",
 ];
 
 const repairSearchReplace: Repair = async ({ answer, appPath, settings }, model, end) => {
-  if (end.kind !== "finished" || !isTurboEditsV2Enabled(settings)) return end;
+  if (!canGoOn(end) || !isTurboEditsV2Enabled(settings)) return end;
   const dryRun = async (fullResponse: string, attemptNumber: number) => {
     const errors = await dryRunSearchReplaceTags({ fullResponse, appPath });
     const outcome = { success: errors.length === 0, issueCount: errors.length, errors };
@@ -72,7 +74,7 @@ const repairSearchReplace: Repair = async ({ answer, appPath, settings }, model,
     conversation.push(user(`${issue} ${instruction}\n\n${details}`));
     const start = answer.text.length;
     end = await model.call(conversation);
-    if (end.kind !== "finished") break;
+    if (!canGoOn(end)) break;
     const repaired = answer.text.slice(start);
     conversation.push(assistant(stripThinkingAndProblemReports(repaired)));
     issues = await dryRun(repaired, index + 1);
@@ -90,18 +92,30 @@ const continueUnclosedWrite: Repair = async ({ answer }, model, end) => {
     logger.warn(
       `Received unclosed velkrin-studio-write tag, attempting to continue, attempt #${attempt}`,
     );
+    const cutAt = answer.text.length;
     end = await model.call([assistant(answer.text), user(instruction)], {
       includeReasoning: false,
     });
+    const text = withoutRestartedFile(answer.text, cutAt);
+    if (text !== answer.text) answer.edit(() => text);
   }
   return end;
 };
+
+/** A model may begin the file again instead of continuing it; the file would then hold both tries. */
+function withoutRestartedFile(text: string, cutAt: number): string {
+  const start = text.lastIndexOf("<velkrin-studio-write ", cutAt - 1);
+  const opener = /^[^>]*\bpath="[^"]*"/.exec(text.slice(start, cutAt))?.[0];
+  const restart = opener ? text.indexOf(opener, cutAt) : -1;
+  if (restart < 0 || text.slice(start, restart).includes("</velkrin-studio-write>")) return text;
+  return text.slice(0, start) + text.slice(restart);
+}
 
 const continueTodos: Repair = async ({ answer, mode, toolReports }, model, end) => {
   const unfinished = () => toolReports.todos.filter(({ status }) => status !== "completed");
   for (let attempt = 1; attempt <= maxAttempts; attempt++) {
     const todos = unfinished();
-    if (mode !== "local-agent" || end.kind !== "finished" || todos.length === 0) break;
+    if (mode !== "local-agent" || !canGoOn(end) || todos.length === 0) break;
     logger.info(
       `Local agent stopped with ${todos.length} incomplete todo(s); continuing (attempt #${attempt})`,
     );

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { appendCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
 import type { ChatTurnIntent } from "#bridge/shared/chat-turns/intent.ts";
+import { appendInterruptionMarker } from "#bridge/shared/chat-turns/interruption.ts";
 import { chatStreamRequestSchema } from "#bridge/shared/chat-turns/request.ts";
 import { ErrorKind, isVelkrinStudioError, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
@@ -29,6 +30,7 @@ import {
   type TurnResult,
 } from "./turn-events.ts";
 import { type Turn, updateMessage } from "./turn.ts";
+import { forgetUnfinishedAnswer, recordUnfinishedAnswer } from "./unfinished-answers.ts";
 
 const logger = createLogger("chat_stream_handlers");
 
@@ -134,13 +136,23 @@ async function admitTurn(
 }
 
 async function answerTurn(services: ChatServices, turn: Turn): Promise<TurnResult> {
-  const { answer, assistantMessageId, signal, toolReports } = turn;
+  recordUnfinishedAnswer(turn.requestId);
+  const answer = await writeAnswer(services, turn).finally(() =>
+    forgetUnfinishedAnswer(turn.requestId),
+  );
+  if (answer) return finishTurn(turn, answer.text, answer.end);
+  return { updatedFiles: turn.toolReports.changedFiles, wasCancelled: true };
+}
+
+/** Streams the answer and stores its final text. Returns undefined when the turn was cancelled. */
+async function writeAnswer(services: ChatServices, turn: Turn) {
+  const { answer, assistantMessageId, signal } = turn;
   let end: AnswerEnd = {};
-  let text: string | undefined;
+  let cannedText: string | undefined;
   try {
     const canned = findCannedResponse(turn.request.prompt);
     if (canned === undefined) end = await streamModelAnswer(services, turn);
-    else text = await streamCannedResponse(turn, canned);
+    else cannedText = await streamCannedResponse(turn, canned);
   } catch (error) {
     if (signal.aborted) logger.info(`Stream for chat ${turn.chatId} was aborted`);
     else {
@@ -149,11 +161,16 @@ async function answerTurn(services: ChatServices, turn: Turn): Promise<TurnResul
       throw error;
     }
   }
-
   const streamed = answer.close();
-  if (!signal.aborted) return finishTurn(turn, text ?? streamed, end);
-  updateMessage(assistantMessageId, { content: appendCancellationMarker(streamed) });
-  return { updatedFiles: toolReports.changedFiles, wasCancelled: true };
+  if (signal.aborted) {
+    updateMessage(assistantMessageId, { content: appendCancellationMarker(streamed) });
+    return undefined;
+  }
+  const text = cannedText ?? streamed;
+  // The error itself is gone with the next prompt.
+  const isPartial = end.error !== undefined && text !== "";
+  updateMessage(assistantMessageId, { content: isPartial ? appendInterruptionMarker(text) : text });
+  return { text, end };
 }
 
 function describeFailure(error: unknown): string {

@@ -13,6 +13,9 @@ import { startTurnHost, writeTag } from "../test-support/turn-host.ts";
 
 const { model, host, openChat } = startTurnHost();
 
+const events = (...list: object[]) =>
+  list.map((event) => `data: ${JSON.stringify(event)}\n\n`).join("");
+
 const useAnthropic = (value: string) =>
   writeSettings({
     selectedModel: { provider: "anthropic", name: "any" },
@@ -35,13 +38,16 @@ test.each([
   expect(chat.snapshot.error).toBeNull();
 });
 
-test("a wrong key stands neither in the error nor in the log", async () => {
+test.each([
+  ["a refusal", (body: object) => Response.json(body, { status: 401 })],
+  ["a stream", (body: object) => new Response(events(body))],
+])("a wrong key that %s quotes stands neither in the error nor in the log", async (_, respond) => {
   const key = "sk-ant-a-very-wrong-key";
   const log = join(host.home, "turn.log");
   openLogFile(log);
   useAnthropic(key);
   const error = { type: "authentication_error", message: `Invalid key ${key}` };
-  model.server.script(/messages$/, () => Response.json({ type: "error", error }, { status: 401 }));
+  model.server.script(/messages$/, () => respond({ type: "error", error }));
   const completion = await (await openChat()).chat.send("Hello");
   closeLogFile();
 
@@ -49,6 +55,26 @@ test("a wrong key stands neither in the error nor in the log", async () => {
     expect(text).toContain("Invalid key");
     expect(text).not.toContain(key);
   }
+});
+
+const geminiText = (finishReason?: string) =>
+  events({ candidates: [{ content: { parts: [{ text: "Half" }] }, finishReason }] });
+const interrupted = "Half\n\n[Response interrupted]";
+
+test.each([
+  ["closes the stream early", geminiText(), "before it was finished", interrupted],
+  ["reaches its output limit", geminiText("MAX_TOKENS"), "output limit", interrupted],
+  ["filters the answer", geminiText("SAFETY"), "filter stopped the answer (SAFETY)", interrupted],
+  ["hides behind a login page", "<html>Sign in</html>", "before it was finished", ""],
+])("the turn of a provider that %s is no success", async (_, body, reason, answer) => {
+  writeSettings({
+    selectedModel: { provider: "google", name: "gemini-2.5-pro" },
+    providerSettings: { google: { apiKey: { value: "key" } } },
+  });
+  const { chat } = await openChat();
+  model.server.script(/streamGenerateContent/, () => new Response(body));
+  expect((await chat.send("Hello")).error).toContain(reason);
+  expect(await chat.answer()).toBe(answer);
 });
 
 test("a provider without configuration leaves the user's message", async () => {
@@ -70,6 +96,15 @@ test("a provider that hangs can be cancelled", async () => {
   expect(await chat.texts()).toEqual(["Hello", "[Response cancelled by user]"]);
   expect(await chat.completionOf(turn)).toMatchObject({ outcome: "cancelled" });
   expect(host.subsystems.activity().activeStreams).toBe(0);
+});
+
+test("a local model that cannot think is asked again without an effort", async () => {
+  const { chat } = await openChat();
+  model.fail(400, '"scripted" does not support thinking');
+  model.reply("Fine");
+  await chat.send("Hello");
+  expect(model.requests.map((request) => "reasoning_effort" in request)).toEqual([true, false]);
+  expect(await chat.answer()).toBe("Fine");
 });
 
 test("a refusal takes back what was streamed", async () => {

@@ -40,14 +40,17 @@ test("queued turns run one after another as another window has edited them", asy
   expect(chat.snapshot.error).toBe("Chat submission was previously rejected");
 });
 
-test("a paused queue waits for its resumption", async () => {
+test.each([
+  ["end", "idle"],
+  ["cut", "errored"],
+] as const)("a paused queue waits for its resumption after a stream's %s", async (end, phase) => {
   const { chat, stream, running, queued } = await openBusyChat();
   const next = await chat.submit("Next");
   await chat.changeQueue({ type: "PAUSE_QUEUE" });
-  stream.end();
+  stream[end]();
   await chat.completionOf(running);
   await waitForChatActorIdle(chat.id);
-  expect([chat.snapshot.phase, queued()]).toEqual(["idle", ["Next"]]);
+  expect([chat.snapshot.phase, queued()]).toEqual([phase, ["Next"]]);
 
   await chat.changeQueue({ type: "RESUME_QUEUE" });
   expect(await chat.completionOf(next)).toMatchObject({ outcome: "completed" });

@@ -204,9 +204,9 @@ function takeQueue(state: ChatStreamState, event: EventOf<"QUEUE_MUTATED">): Res
     next.phase = state.lastCompletion?.outcome === "errored" ? "errored" : "idle";
     next.active = null;
   }
-  const mayGoOn =
-    next.pendingQueueMutationId === null &&
-    (state.phase === "idle" || state.phase === "finalizing");
+  // After a failure the queue waits for a new turn, or for the user to resume it.
+  const isFree = state.phase === "errored" ? state.queuePaused : isChatIdle(next);
+  const mayGoOn = isFree && next.pendingQueueMutationId === null;
   return change(state, next, ...(mayGoOn ? dispatchNext(next) : []));
 }
 

@@ -2,6 +2,12 @@ import { serviceAddress } from "#host/core/service-addresses.ts";
 
 /** Shorter keys are placeholders for local servers; replacing them would garble the message. */
 const SHORTEST_REAL_KEY = 8;
+const keysInUse = new Set<string>();
+
+/** Some servers quote the key when they refuse it, and error texts end up in chats and logs. */
+export function redactApiKeys(text: string): string {
+  return [...keysInUse].reduce((rest, key) => rest.replaceAll(key, "[redacted]"), text);
+}
 
 /** Sent with every request to OpenRouter, which attributes usage by them. */
 export function openRouterHeaders(): Record<string, string> {
@@ -13,16 +19,13 @@ export function openRouterHeaders(): Record<string, string> {
   };
 }
 
-/**
- * The options that every provider's client is created with. Some servers quote the key when they
- * refuse it, and error texts end up in chats, logs and problem reports: it is taken out here.
- */
+/** The options that every provider's client is created with. */
 export function extraProviderOptions(apiKey: string | undefined): { fetch: typeof fetch } {
+  if (apiKey && apiKey.length >= SHORTEST_REAL_KEY) keysInUse.add(apiKey);
   return {
     async fetch(input, init) {
       const response = await fetch(input, init);
-      if (response.ok || !apiKey || apiKey.length < SHORTEST_REAL_KEY) return response;
-      return new Response((await response.text()).replaceAll(apiKey, "[redacted]"), response);
+      return response.ok ? response : new Response(redactApiKeys(await response.text()), response);
     },
   };
 }

@@ -86,7 +86,8 @@ const factories: Readonly<Record<string, ClientFactory>> = {
 
   async ollama(request) {
     const baseURL = `${getOllamaBaseUrl().replace(/\/v1$/, "")}/v1`;
-    const model = await compatibleModel(request, { baseURL, includeUsage: true });
+    const fetch = withoutRefusedEffort(request.common.fetch);
+    const model = await compatibleModel(request, { baseURL, includeUsage: true, fetch });
     return { model, reasoningEffortProviderId: "ollama" };
   },
 
@@ -151,10 +152,22 @@ async function compatibleModel(
     apiKey?: string;
     headers?: Record<string, string>;
     includeUsage?: boolean;
+    fetch?: typeof fetch;
   },
 ): Promise<LanguageModelV4> {
   const { createOpenAICompatible } = await import("@ai-sdk/openai-compatible");
   return createOpenAICompatible({ name: provider.id, ...common, ...options })(modelName);
+}
+
+/** Ollama refuses a reasoning effort for a model that cannot think; that request is sent again. */
+function withoutRefusedEffort(send: typeof fetch): typeof fetch {
+  return async (input, init) => {
+    const response = await send(input, init);
+    if (response.status !== 400 || typeof init?.body !== "string") return response;
+    if (!(await response.clone().text()).includes("does not support thinking")) return response;
+    const body = JSON.stringify({ ...JSON.parse(init.body), reasoning_effort: undefined });
+    return send(input, { ...init, body });
+  };
 }
 
 async function azureModel(request: ClientRequest): Promise<LanguageModelV4> {

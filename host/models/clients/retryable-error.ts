@@ -1,4 +1,5 @@
 import { createLogger } from "#host/base/logging.ts";
+import { redactApiKeys } from "./common-options.ts";
 import { fieldOf, httpStatusOf } from "./error-fields.ts";
 
 const logger = createLogger("fallback_model");
@@ -33,7 +34,7 @@ export function isRetryableModelError(error: unknown): boolean {
   try {
     const status = httpStatusOf(error) ?? httpStatusOf(fieldOf(error, "error"));
     if (status && (status >= 500 || RETRYABLE_STATUS_CODES.has(status))) return true;
-    const text = describe(error).toLowerCase();
+    const text = redactApiKeys(describe(error)).toLowerCase();
     const isRetryable = RETRYABLE_ERROR_MARKERS.some((marker) => text.includes(marker));
     logger.info(
       `Error retryable=${isRetryable}, statusCode=${status ?? "none"}, errorString="${text.slice(0, 200)}"`,

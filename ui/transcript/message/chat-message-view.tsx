@@ -1,11 +1,15 @@
 import { useAtomValue } from "jotai";
-import { CircleStop } from "lucide-react";
+import { CircleStop, TriangleAlert } from "lucide-react";
 import { memo, useMemo } from "react";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import {
   endsWithCancellationMarker,
   stripCancellationMarker,
 } from "#bridge/shared/chat-turns/cancellation.ts";
+import {
+  endsWithInterruptionMarker,
+  stripInterruptionMarker,
+} from "#bridge/shared/chat-turns/interruption.ts";
 import { cn } from "#ui/kit/cn.ts";
 import { StreamingIndicator } from "#ui/kit/streaming-indicator.tsx";
 import { useChatStreamPreviewText } from "#ui/machines/chat-stream/state-hooks.ts";
@@ -94,12 +98,18 @@ function Answer({
   isStreaming: boolean;
   isCancelled: boolean;
 }) {
-  const text = stripCancellationMarker(message.content);
+  const text = stripInterruptionMarker(stripCancellationMarker(message.content));
   return (
     <>
       {text && <StreamingMessageContent text={text} isStreaming={isStreaming} />}
       {!text && isCancelled && (
         <p className="text-2 italic">Response cancelled before any content was generated.</p>
+      )}
+      {endsWithInterruptionMarker(message.content) && (
+        <p className="flex items-center gap-1 text-2 italic icon-12">
+          <TriangleAlert />
+          This response was interrupted before it was finished.
+        </p>
       )}
       {isStreaming ? (
         <LiveEnd hasText={text !== ""} />

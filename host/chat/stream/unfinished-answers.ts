@@ -1,0 +1,42 @@
+// An empty file stands for each answer that is being written. One that the next start still finds
+// belongs to a host that was killed, and its text would otherwise look complete.
+import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { eq } from "drizzle-orm";
+import { appendInterruptionMarker } from "#bridge/shared/chat-turns/interruption.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { db, messages } from "#host/core/database/index.ts";
+import { getUserDataPath } from "#host/core/user-data.ts";
+import { updateMessage } from "./turn.ts";
+
+const logger = createLogger("chat_stream_handlers");
+
+const folder = () => join(getUserDataPath(), "unfinished-answers");
+
+/** Named by the turn's request id, which unlike a message id never returns in another database. */
+export function recordUnfinishedAnswer(requestId: string): void {
+  try {
+    mkdirSync(folder(), { recursive: true });
+    writeFileSync(join(folder(), requestId), "");
+  } catch (error) {
+    logger.warn("Failed to record an unfinished answer:", error);
+  }
+}
+
+export function forgetUnfinishedAnswer(requestId: string): void {
+  rmSync(join(folder(), requestId), { force: true });
+}
+
+/** Runs at the start, before any turn. */
+export function markInterruptedAnswers(): void {
+  for (const requestId of existsSync(folder()) ? readdirSync(folder()) : []) {
+    const answers = db
+      .select({ id: messages.id, content: messages.content })
+      .from(messages)
+      .where(eq(messages.requestId, requestId))
+      .all();
+    for (const { id, content } of answers)
+      updateMessage(id, { content: appendInterruptionMarker(content) });
+    forgetUnfinishedAnswer(requestId);
+  }
+}
