@@ -33,6 +33,15 @@ test("a process that ignores SIGTERM is killed five seconds later", async () => 
   await expect.poll(() => isAlive(Number.parseInt(stdout))).toBe(false);
 });
 
+test("a descendant that ignores SIGTERM is killed although its parent has ended", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const stubborn = `trap "" TERM; echo $$ ready; exec sleep 600 >/dev/null 2>&1`;
+  const { stdout } = await abortWhenReady(`sh -c '${stubborn}' & wait`).result;
+  vi.advanceTimersByTime(5_000);
+  vi.useRealTimers();
+  await expect.poll(() => isAlive(Number.parseInt(stdout))).toBe(false);
+});
+
 test.each([
   [{ command: "echo out; echo err >&2; exit 3" }, { code: 3, stdout: "out\n", stderr: "err\n" }],
   [{ command: "echo", args: ["$HOME; ls"] }, { stdout: "$HOME; ls\n" }],

@@ -136,7 +136,9 @@ export async function spawnBuffered(
   try {
     return await promise;
   } finally {
-    clearTimeout(timer);
+    // A descendant that ignores SIGTERM and holds no pipe outlives the close of its parent.
+    if (stopReason) timer.unref();
+    else clearTimeout(timer);
     signal?.removeEventListener("abort", abort);
     child.stdout.destroy();
     child.stderr.destroy();
