@@ -1,5 +1,6 @@
 import { hash } from "node:crypto";
 import { lstat, readdir, readFile } from "node:fs/promises";
+import { setImmediate } from "node:timers/promises";
 import { basename, join, posix, resolve } from "node:path";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -16,17 +17,14 @@ const maxFileBytes = 1024 * 1024;
 
 const storesByPath = new Map<string, SymbolStore>();
 
-/** Builds the app's index first if that was never done. */
+/** Looks for changed files first: the user, a command or a restored version change them too. */
 export function searchCodeSymbols(
   appPath: string,
   query: string,
   limit = 20,
 ): Promise<SymbolRow[]> {
   return withIndex(appPath, async (store) => {
-    if (!store.coversWholeApp) {
-      await indexEntry(store, appPath, "");
-      store.markWholeAppCovered();
-    }
+    await refresh(store, appPath, "");
     return store.search(query, limit);
   });
 }
@@ -38,7 +36,7 @@ export function searchCodeSymbols(
 export async function reindexFileSymbols(appPath: string, ...paths: string[]): Promise<void> {
   try {
     await withIndex(appPath, async (store) => {
-      for (const path of paths) await indexEntry(store, appPath, path);
+      for (const path of paths) await refresh(store, appPath, path);
     });
   } catch (error) {
     log.warn("Failed to update the code index:", error);
@@ -63,22 +61,39 @@ function withIndex<T>(appPath: string, work: (store: SymbolStore) => Promise<T>)
   });
 }
 
-/** File by file, so that the host serves requests in between. Links are not followed. */
-async function indexEntry(store: SymbolStore, appPath: string, path: string): Promise<void> {
+/** File by file, so that the host serves requests in between. */
+async function refresh(store: SymbolStore, appPath: string, below: string): Promise<void> {
+  const known = store.stampsBelow(below);
+  for await (const { path, stamp } of findScripts(appPath, below)) {
+    if (known.get(path) !== stamp) {
+      const text = await readFile(join(appPath, path), "utf8").catch(() => "");
+      store.replaceFile(path, stamp, parseFileSymbols(text));
+    }
+    known.delete(path);
+  }
+  for (const path of known.keys()) {
+    store.forget(path);
+    await setImmediate();
+  }
+}
+
+interface Script {
+  path: string;
+  /** Differs after any change of the file. */
+  stamp: string;
+}
+
+/** The scripts at or below a path. Links are not followed. */
+async function* findScripts(appPath: string, path: string): AsyncGenerator<Script> {
   const fullPath = join(appPath, path);
   // The app folder itself may be a link.
   const entry = await lstat(path ? fullPath : `${appPath}/.`).catch(() => null);
-  if (!entry) {
-    store.forget(path);
-  } else if (entry.isDirectory()) {
-    if (projectTreeSkippedFolders.has(basename(path))) return;
-    for (const child of await readdir(fullPath, { withFileTypes: true }).catch(() => [])) {
-      if (child.isDirectory() || scriptFile.test(child.name))
-        await indexEntry(store, appPath, posix.join(path, child.name));
-    }
-  } else {
-    const isParsed = entry.isFile() && entry.size <= maxFileBytes && scriptFile.test(path);
-    const text = isParsed ? await readFile(fullPath, "utf8").catch(() => "") : "";
-    store.replaceFile(path, parseFileSymbols(text));
+  if (entry?.isFile() && entry.size <= maxFileBytes && scriptFile.test(path))
+    yield { path, stamp: `${entry.ino} ${entry.ctimeMs} ${entry.size}` };
+  if (!entry?.isDirectory() || projectTreeSkippedFolders.has(basename(path))) return;
+  for (const child of await readdir(fullPath, { withFileTypes: true }).catch(() => [])) {
+    if (child.isDirectory() || scriptFile.test(child.name))
+      yield* findScripts(appPath, posix.join(path, child.name));
   }
 }
+

@@ -18,6 +18,7 @@ const schema = `
   );
   CREATE INDEX IF NOT EXISTS idx_chunks_file ON chunks (file_path);
   CREATE INDEX IF NOT EXISTS idx_chunks_name ON chunks (symbol_name);
+  CREATE TABLE IF NOT EXISTS files (path TEXT PRIMARY KEY, stamp TEXT NOT NULL);
 `;
 
 export interface SymbolRow {
@@ -48,19 +49,15 @@ export class SymbolStore {
     this.#statements = prepareStatements(this.#database);
   }
 
-  /** Rows alone don't tell: the tools add those of the files they write. */
-  get coversWholeApp(): boolean {
-    return this.#database.pragma("user_version", { simple: true }) === 1;
-  }
-
-  markWholeAppCovered(): void {
-    this.#database.pragma("user_version = 1");
+  /** By path, the stamps with which files were indexed: all, or those at or below a path. */
+  stampsBelow(path: string): Map<string, string> {
+    return new Map(this.#statements.stamps.all({ path }).map((file) => [file.path, file.stamp]));
   }
 
   /** Writes only the rows that differ. */
-  replaceFile(path: string, symbols: ParsedSymbol[]): void {
+  replaceFile(path: string, stamp: string, symbols: ParsedSymbol[]): void {
     const rows = new Map(symbols.map((symbol) => [symbol.name, toRow(path, symbol)]));
-    const { ofFile, remove, upsert } = this.#statements;
+    const { ofFile, remove, upsert, setStamp } = this.#statements;
     this.#database.transaction(() => {
       for (const old of ofFile.all(path)) {
         const row = rows.get(old.symbol_name);
@@ -69,12 +66,13 @@ export class SymbolStore {
           rows.delete(old.symbol_name);
       }
       for (const row of rows.values()) upsert.run(row);
+      setStamp.run(path, stamp);
     })();
   }
 
-  /** Removes the rows of a file, or of all files in a folder. */
   forget(path: string): void {
-    this.#statements.removePath.run({ path });
+    this.#statements.removeOfFile.run(path);
+    this.#statements.removeStamp.run(path);
   }
 
   search(query: string, limit: number): SymbolRow[] {
@@ -90,9 +88,12 @@ function prepareStatements(database: Sqlite.Database) {
   return {
     ofFile: database.prepare<[string], SymbolRow>("SELECT * FROM chunks WHERE file_path = ?"),
     remove: database.prepare<[string]>("DELETE FROM chunks WHERE id = ?"),
-    removePath: database.prepare<{ path: string }>(
-      "DELETE FROM chunks WHERE file_path = @path OR instr(file_path, @path || '/') = 1",
+    removeOfFile: database.prepare<[string]>("DELETE FROM chunks WHERE file_path = ?"),
+    stamps: database.prepare<{ path: string }, { path: string; stamp: string }>(
+      "SELECT * FROM files WHERE @path IN ('', path) OR instr(path, @path || '/') = 1",
     ),
+    setStamp: database.prepare<[string, string]>("INSERT OR REPLACE INTO files VALUES (?, ?)"),
+    removeStamp: database.prepare<[string]>("DELETE FROM files WHERE path = ?"),
     upsert: database.prepare<SymbolRow>(
       `INSERT OR REPLACE INTO chunks VALUES
        (@id, @file_path, @symbol_name, @kind, @start_line, @end_line, @hash, @signature, @dependencies)`,

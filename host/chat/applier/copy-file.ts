@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { mkdir, readFile, realpath } from "node:fs/promises";
+import { mkdir, readFile, realpath, stat } from "node:fs/promises";
 import { dirname, isAbsolute } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { loadApp } from "#host/apps/app-records.ts";
@@ -88,6 +88,9 @@ async function findSource(appPath: string, from: string): Promise<string> {
       ErrorKind.Validation,
     );
   }
+  // Reading a pipe would wait forever, with the repository claimed.
+  if (!(await stat(source)).isFile())
+    throw new VelkrinStudioError(`Source is not a file: ${from}`, ErrorKind.Validation);
   return source;
 }
 

@@ -20,6 +20,8 @@ export interface FileChange {
 export function changeFiles(call: ToolCall, change: () => Promise<FileChange>): Promise<string> {
   const { appPath, appId } = call;
   return withKeyedLock(`agent-files:${appPath}`, async () => {
+    // The turn ends at a cancel without waiting for its tools, and the user may undo it next.
+    call.abortSignal?.throwIfAborted();
     const { paths, needsFullSync, result } = await change();
     if (paths.length === 0) return result;
     await reindexFileSymbols(appPath, ...paths);

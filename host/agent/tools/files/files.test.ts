@@ -1,6 +1,7 @@
+import { execFileSync } from "node:child_process";
 import { existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join, relative } from "node:path";
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { startTestHost, writeFiles } from "#testing/host.ts";
 import { startTestTurn } from "../../test-support/test-turn.ts";
 
@@ -60,6 +61,16 @@ test("files are written, edited, copied, renamed and deleted, and nothing is com
   expect(app.git("rev-list", "--count", "HEAD")).toBe("1");
 });
 
+test("changes that still wait when the turn is cancelled are not made", async () => {
+  const { call, cancel, read, onFilesChanged } = open({ "a.txt": "a" });
+  vi.mocked(onFilesChanged).mockImplementation(cancel);
+  await Promise.all([
+    call("write_file", { file_path: "b.txt", content: "b" }),
+    call("delete_file", { file_path: "a.txt" }),
+  ]);
+  expect([read("a.txt"), read("b.txt")]).toEqual(["a", "b"]);
+});
+
 describe("search_replace", () => {
   test("applies all edits of one step to the same file", async () => {
     const { call, read } = open({ "a.txt": "a b c" });
@@ -102,6 +113,7 @@ test("hostile calls return a text, and read or change nothing outside the app", 
   for (const name of ["out", "logs"]) symlinkSync(outside, join(app.folder, name));
   symlinkSync(join(outside, "new.txt"), join(app.folder, "dangling"));
   writeFileSync(join(app.folder, "logo.png"), Buffer.from([0x89, 0x50, 0, 0xff]));
+  execFileSync("mkfifo", [join(app.folder, "pipe")]);
   const secret = join(outside, "secret.ts");
 
   const cases: [tool: string, input: unknown, result: RegExp][] = [
@@ -111,6 +123,7 @@ test("hostile calls return a text, and read or change nothing outside the app", 
       /^Error reading .*: Cannot read files outside the app/,
     ],
     ["read_file", { file_path: secret }, /File does not exist/],
+    ["read_file", { file_path: join(app.folder, "a.txt") }, /must be relative to the project/],
     ["read_file", { file_path: "out/secret.ts" }, /outside the app/],
     ["read_file", { file_path: "logo.png" }, /binary file/],
     ["read_file", { file_path: "big.txt" }, /chars omitted …\][^]*\[Output truncated at 256 KiB/],
@@ -120,6 +133,7 @@ test("hostile calls return a text, and read or change nothing outside the app", 
     ["list_files", { path: "out" }, /^Error listing files: Cannot list files outside/],
     ["list_files", { path: outside }, /Unsafe path/],
     ["grep", { query: "-rf" }, /"path": "a.txt"/],
+    ["grep", { query: "a\nb" }, /^Error searching: query must be a single line/],
     ["grep", { query: "top_secret" }, /^No matches/],
     ["code_search", { query: "top_secret" }, /^No symbols matched/],
     [
@@ -143,6 +157,7 @@ test("hostile calls return a text, and read or change nothing outside the app", 
     ["rename_file", { from: "a.txt", to: "out/a.txt" }, /outside the app/],
     ["rename_file", { from: "out/secret.ts", to: "b.txt" }, /outside the app/],
     ["copy_file", { from: "out/secret.ts", to: "b.txt" }, /^Error copying/],
+    ["copy_file", { from: "pipe", to: "b.txt" }, /Source is not a file/],
     ["git_restore_file", { revision: "HEAD", file_path: "out/secret.ts" }, /outside the app/],
     ["git_log", { revision: "--output=/tmp/x" }, /Invalid Git revision/],
     ["add_dependency", { packages: ["--global"] }, /^Error adding dependency/],
@@ -194,6 +209,16 @@ test("code_search covers the whole app, also after an earlier write, and follows
       dependencies: ["load"],
     },
   ]);
+});
+
+test("code_search follows changes that no tool made", async () => {
+  const { app, call } = open({ "a.ts": "function first() {}", "b.ts": "function second() {}" });
+  const symbols = async () =>
+    (await call("code_search", { query: "function" })).match(/(?<="symbol": ")\w+/g)?.toSorted();
+  expect(await symbols()).toEqual(["first", "second"]);
+  app.git("rm", "a.ts");
+  app.write({ "b.ts": "function edited() {}", "lib/c.ts": "function added() {}" });
+  expect(await symbols()).toEqual(["added", "edited"]);
 });
 
 test("read_guide finds the project's guides, and serves a built-in one whole", async () => {

@@ -6,7 +6,13 @@ export const grepTool = defineTool({
   name: "grep",
   description:
     "Search project files for exact text pattern (case-insensitive). Returns paths and snippets.",
-  input: z.object({ query: z.string().min(1).describe("The exact text to search for.") }),
+  input: z.object({
+    query: z
+      .string()
+      .min(1)
+      .refine((query) => !query.includes("\n"), "query must be a single line.")
+      .describe("The exact text to search for."),
+  }),
   failure: () => "Error searching",
   async run({ query }, { appPath }) {
     const hits = await ripgrepSearch({ appPath, query });

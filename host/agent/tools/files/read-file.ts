@@ -1,6 +1,7 @@
-import { join } from "node:path";
+import { isAbsolute, join } from "node:path";
 import { z } from "zod";
 import { readFileLines, truncationNotice } from "#host/apps/files/bounded-reader.ts";
+import { isWithin } from "#host/base/safe-paths.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 
 export const readFileTool = defineTool({
@@ -14,6 +15,9 @@ export const readFileTool = defineTool({
   scopedPaths: ({ file_path }) => [file_path],
   failure: ({ file_path = "file" }) => `Error reading ${file_path}`,
   async run(input, { appPath }) {
+    // A sub-agent is told where the app is; "does not exist" would send it the wrong way.
+    if (isAbsolute(input.file_path) && isWithin(appPath, input.file_path))
+      throw new Error("file_path must be relative to the project root.");
     const { content, truncated } = await readFileLines({
       rootPath: appPath,
       filePath: join(appPath, input.file_path),
