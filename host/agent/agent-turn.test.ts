@@ -144,13 +144,13 @@ test.each([false, true])(
   },
 );
 
-test("the tokens of sub-agents count for the turn", async () => {
+test("the tokens of sub-agents count for the turn, also when the result is cut", async () => {
   const tokensAfter = async (subAgentTokens: number) => {
     const { chat } = await openChat("local-agent");
     const usage = { input: 100, output: 10 };
     model.reply(
       { tools: { spawn_subagent: { description: "Look" } }, usage },
-      { text: "Found it", usage: { input: subAgentTokens, output: 1 } },
+      { text: "Found it. ".repeat(900), usage: { input: subAgentTokens, output: 1 } },
       { text: "Done", usage },
     );
     await chat.send("Delegate");

@@ -4,6 +4,7 @@ import { subAgentResultCache } from "./sub-agents/result-cache.ts";
 import { createSubAgentRuntime } from "./sub-agents/runtime.ts";
 import { buildLocalAgentTools } from "./tool-set/build-tools.ts";
 import type { AgentToolSet } from "./tool-set/tool.ts";
+import { executeSandboxScriptTool } from "./tools/app/execute-sandbox-script.ts";
 import { listCatalogTools, listTurnOnlyTools } from "./tools/index.ts";
 
 /** The tools of a chat turn's main agent, with the sub-agents that it may spawn. */
@@ -19,7 +20,9 @@ export function buildTurnTools(services: AgentServices, context: TurnToolContext
     },
   };
 
-  const toolbox = listCatalogTools(services);
+  const toolbox = listCatalogTools(services).filter(
+    (tool) => tool !== executeSandboxScriptTool || turn.settings.enableSandboxScriptExecution,
+  );
   const turnOnly = [...listTurnOnlyTools(turn), ...services.turnTools(turn)];
   return buildLocalAgentTools([...toolbox, ...turnOnly], {
     ...turn,

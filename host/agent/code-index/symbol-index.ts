@@ -96,4 +96,3 @@ async function* findScripts(appPath: string, path: string): AsyncGenerator<Scrip
       yield* findScripts(appPath, posix.join(path, child.name));
   }
 }
-

@@ -1,5 +1,5 @@
 import { isStepCount, type StepResult, streamText } from "ai";
-import { lengthOnlyTextOutput } from "#host/models/text-stream.ts";
+import { describeEarlyEnd, lengthOnlyTextOutput } from "#host/models/text-stream.ts";
 import type { AgentToolSet } from "../tool-set/tool.ts";
 import {
   joinTexts,
@@ -8,6 +8,7 @@ import {
   type SubAgentAction,
   type Subtask,
   type SubtaskResult,
+  type SubtaskTools,
 } from "./subtask.ts";
 
 const listedActions = 8;
@@ -15,7 +16,7 @@ const listedActions = 8;
 /** Calls the model with its tools until it answers in words or has used its steps. */
 export async function runBuiltInLoop(
   subtask: Subtask,
-  tools: AgentToolSet,
+  { tools, hidden }: SubtaskTools,
 ): Promise<SubtaskResult> {
   const { abortSignal, maxSteps } = subtask;
   const result = streamText({
@@ -24,6 +25,7 @@ export async function runBuiltInLoop(
     instructions: subtask.systemPrompt,
     messages: [{ role: "user", content: subtask.prompt }],
     tools,
+    prepareStep: () => ({ activeTools: Object.keys(tools).filter((name) => !hidden?.has(name)) }),
     stopWhen: isStepCount(maxSteps),
     maxRetries: 1,
     abortSignal,
@@ -31,7 +33,12 @@ export async function runBuiltInLoop(
     // The stream carries the error too; the default would print it with the request's body.
     onError: () => {},
   });
-  for await (const part of result.stream) if (part.type === "error") throw part.error;
+  let earlyEnd: string | undefined;
+  for await (const part of result.stream) {
+    if (part.type === "error") throw part.error;
+    if (part.type === "finish-step") subtask.onTokensUsed(part.usage);
+    if (part.type === "finish") earlyEnd = describeEarlyEnd(part);
+  }
   abortSignal.throwIfAborted();
 
   const steps = await result.steps;
@@ -41,6 +48,7 @@ export async function runBuiltInLoop(
     ...(text
       ? { status: "complete", text, notes: "Subtask completed successfully." }
       : describeUnfinished(actions, maxSteps)),
+    ...(earlyEnd && { status: "partial", text: text || "No outputs.", notes: earlyEnd }),
     inputTokens: steps.reduce((sum, { usage }) => sum + (usage.inputTokens ?? 0), 0),
     outputTokens: steps.reduce((sum, { usage }) => sum + (usage.outputTokens ?? 0), 0),
     actionsTaken: actions.slice(-maxKeptActions),

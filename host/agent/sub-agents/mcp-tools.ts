@@ -14,6 +14,7 @@ import {
 import type { LocalAgentToolOptions } from "../tool-set/options.ts";
 import { truncateToolOutput } from "../tool-set/output.ts";
 import type { AgentToolSet, ToolExecutor } from "../tool-set/tool.ts";
+import type { McpCall, McpCallJudge } from "./mcp-call-judge.ts";
 import { type SubAgentRole, subAgentRoleBudgets, subAgentTextCap } from "./roles.ts";
 
 const log = createLogger("agent-orchestrator");
@@ -22,6 +23,8 @@ const log = createLogger("agent-orchestrator");
 export interface McpRun {
   role: SubAgentRole;
   options: LocalAgentToolOptions;
+  /** Approves safe calls in the user's place. */
+  judge?: McpCallJudge;
 }
 
 /** The tools of the named, enabled servers. A server that fails is left out. */
@@ -59,10 +62,11 @@ interface ServedTool {
 
 function guardSubAgentMcpToolCall(
   served: ServedTool,
-  { role, options }: McpRun,
+  run: McpRun,
   history: AgentToolCallRecord[],
 ): ToolExecutor {
   const { server, name, tool } = served;
+  const { role, options } = run;
   const joinedName = mcpToolName(server.name, name);
   return async (input, callOptions) => {
     const call = { name: joinedName, args: JSON.stringify(input) };
@@ -77,7 +81,7 @@ function guardSubAgentMcpToolCall(
         input,
         defaultBot: role,
         abortSignal: callOptions.abortSignal,
-      })) ?? (await checkConsent(served, input, options.chatId, callOptions.abortSignal));
+      })) ?? (await checkConsent(served, input, run, callOptions.abortSignal));
     if (refusal) return refusal;
     const cap = subAgentTextCap(subAgentRoleBudgets[role].contextBudget);
     return truncateToolOutput(await tool.execute(input, callOptions), cap, false);
@@ -88,7 +92,7 @@ function guardSubAgentMcpToolCall(
 async function checkConsent(
   { server, name, tool }: ServedTool,
   input: unknown,
-  chatId: number,
+  { options, judge }: McpRun,
   signal: AbortSignal | undefined,
 ): Promise<string | null> {
   const stored = db
@@ -100,17 +104,28 @@ async function checkConsent(
   if (stored?.consent === "denied")
     return `${name} is not allowed by the user's MCP consent settings.`;
 
-  const requestId = userInputService.request({
-    kind: "mcp-consent",
-    chatId,
-    serverId: server.id,
+  const call: McpCall = {
     serverName: server.name,
     toolName: name,
     toolDescription: tool.description,
     inputPreview: JSON.stringify(input, null, 2),
-    classifier: "none",
+  };
+  const requestId = userInputService.request({
+    kind: "mcp-consent",
+    chatId: options.chatId,
+    serverId: server.id,
+    classifier: judge ? "racing" : "none",
+    ...call,
   });
+  // The user may answer before the judge does.
+  const settled = new AbortController();
+  void judge?.(call, settled.signal).then(({ isSafe, reason }) =>
+    userInputService.classifierDecided(requestId, isSafe, reason),
+  );
   const answer = await userInputService.park(requestId, signal);
-  const isAccepted = answer?.kind === "mcp-consent" && answer.decision !== "decline";
+  settled.abort();
+  const isAccepted =
+    answer?.kind === "classifier-approved" ||
+    (answer?.kind === "mcp-consent" && answer.decision !== "decline");
   return isAccepted ? null : `The user declined the call of ${name}; it was not run.`;
 }

@@ -6,8 +6,10 @@ import { getModelTemperature, resolveMaxOutputTokens } from "#host/models/limits
 import type { McpClients } from "../services.ts";
 import { buildLocalAgentTools } from "../tool-set/build-tools.ts";
 import type { LocalAgentToolOptions } from "../tool-set/options.ts";
-import type { AgentTool, AgentToolSet } from "../tool-set/tool.ts";
+import type { AgentTool } from "../tool-set/tool.ts";
 import { runBuiltInLoop } from "./built-in-loop.ts";
+import { createMcpCallJudge } from "./mcp-call-judge.ts";
+import { searchWhenMany } from "./mcp-tool-search.ts";
 import { loadSubAgentMcpTools } from "./mcp-tools.ts";
 import { shouldUseOpenCodeRuntime } from "./opencode/eligibility.ts";
 import { OpenCodeRuntimeError, runOpenCodeSubtask } from "./opencode/run-session.ts";
@@ -19,7 +21,7 @@ import {
   type SubAgentRole,
   subAgentRoleBudgets,
 } from "./roles.ts";
-import type { Subtask, SubtaskResult } from "./subtask.ts";
+import type { Subtask, SubtaskResult, SubtaskTools } from "./subtask.ts";
 import { readActionsOfTask } from "./task-records.ts";
 
 const log = createLogger("agent-orchestrator");
@@ -44,17 +46,17 @@ export async function runSubtask(
   task: SubAgentTask,
 ): Promise<SubtaskResult> {
   const { turn } = context;
-  const tools = await buildTools(context, task);
-  const subtask = await prepareSubtask(turn, task, "create_document" in tools);
+  const offer = await buildTools(context, task);
+  const subtask = await prepareSubtask(turn, task, "create_document" in offer.tools);
   const external =
     shouldUseOpenCodeRuntime(subtask.model, task) && (await tryOpenCode(turn, task, subtask));
-  return external || runBuiltInLoop(subtask, tools);
+  return external || runBuiltInLoop(subtask, offer);
 }
 
 async function buildTools(
   { turn, toolbox, mcp }: SubAgentRuntimeContext,
   task: SubAgentTask,
-): Promise<AgentToolSet> {
+): Promise<SubtaskTools> {
   const { taskId, role, allowedFiles = null, toolAllowlist = null, missionSlug, botName } = task;
   const { appPath, appId, chatId, chatMode, sender, onFilesChanged, requestToolConsent } = turn;
   const options: LocalAgentToolOptions = {
@@ -77,9 +79,14 @@ async function buildTools(
     },
   };
   const tools = buildLocalAgentTools(toolbox, options);
-  if (!task.mcpServers?.length) return tools;
-  const run = { role, options };
-  return { ...tools, ...(await loadSubAgentMcpTools(mcp, task.mcpServers, run)) };
+  if (!task.mcpServers?.length) return { tools };
+
+  const { settings } = turn;
+  const judge = settings.autoApproveSafeMcpTools ? createMcpCallJudge(turn) : undefined;
+  const served = await loadSubAgentMcpTools(mcp, task.mcpServers, { role, options, judge });
+  const maySearch = settings.enableMcpToolSearch && settings.enableSandboxScriptExecution;
+  const offer = maySearch ? searchWhenMany(served) : { tools: served };
+  return { ...offer, tools: { ...tools, ...offer.tools } };
 }
 
 async function prepareSubtask(
@@ -111,6 +118,7 @@ async function prepareSubtask(
         : undefined,
     },
     abortSignal: turn.abortSignal,
+    onTokensUsed: turn.onTokensUsed,
   };
 }
 

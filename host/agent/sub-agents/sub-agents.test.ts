@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test, vi } from "vitest";
 import { agentTaskContracts } from "#bridge/contracts/agent-task.ts";
+import { userInputEvents } from "#bridge/contracts/user-input.ts";
 import { agentTasks, db, mcpServers, mcpToolConsents } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -145,6 +146,26 @@ test("a model that keeps failing blocks the task after one retry", async () => {
   ]);
 });
 
+test("an answer that breaks off is partial, and is not reused", async () => {
+  const { spawn } = open();
+  const events = [{ delta: { content: "It is in" } }, { delta: {}, finish_reason: "length" }];
+  const body = events.map((choice) => `data: ${JSON.stringify({ choices: [choice] })}\n\n`);
+  model.server.script(/completions$/, () => new Response(body.join("")));
+  const request = { description: "Look", role: "explorer" };
+  expect(await spawn(request)).toMatchObject({
+    status: "partial",
+    outputs: { result: "It is in" },
+    notes: expect.stringContaining("output limit"),
+  });
+  expect(await spawn(request)).toMatchObject({ status: "complete" });
+});
+
+test("with sandbox scripts switched off, neither the turn nor a sub-agent has the tool", async () => {
+  const { spawn, tools } = open({ settings: { enableSandboxScriptExecution: false } });
+  await spawn({ description: "Check", role: "tester" });
+  expect([...Object.keys(tools), ...offeredTools()!]).not.toContain("execute_sandbox_script");
+});
+
 test("a graph runs three subtasks at a time, and a cancel ends all of them", async () => {
   const turn = open();
   const streams = [1, 2, 3, 4].map(() => model.stream("Working"));
@@ -189,16 +210,47 @@ test("a task that the last start left running has failed", async () => {
 });
 
 describe("the tools of MCP servers", () => {
-  function openWithServer(name: string, services: TestTurnOptions["services"] = {}) {
+  function openWithServer(name: string, settings: TestTurnOptions["settings"] = {}, others = 0) {
     const server = db
       .insert(mcpServers)
       .values({ name, transport: "http", enabled: true })
       .returning()
       .get();
     const execute = vi.fn(async () => "r".repeat(20_000));
-    const listTools = async () => ({ send: { inputSchema: { type: "object" as const }, execute } });
-    return { server, execute, ...open({ services: { mcp: { listTools }, ...services } }) };
+    const tool = { inputSchema: { type: "object" as const }, execute };
+    const names = ["send", ...Array.from({ length: others }, (_, n) => `other${n}`)];
+    const listTools = async () => Object.fromEntries(names.map((own) => [own, tool]));
+    return { server, execute, ...open({ services: { mcp: { listTools } }, settings }) };
   }
+
+  test.each([
+    ["SAFE: It only reads.", undefined],
+    ["RISKY: It sends mail.", { reason: "It sends mail." }],
+    ["I would not say SAFE: no.", {}],
+  ])("run without asking only when the judge says so: %s", async (verdict, review) => {
+    const turn = openWithServer("judged", { autoApproveSafeMcpTools: true });
+    model.reply({ tools: { judged__send: { to: "Ada" } } }, verdict, "Done");
+    const result = turn.spawn({ description: "Send", mcp_servers: ["judged"] });
+    if (review) {
+      const classified = () => turn.window.received(userInputEvents.classified.channel);
+      await expect.poll(classified).toMatchObject([review]);
+      await turn.nextRequest({ kind: "mcp-consent", decision: "decline" });
+    }
+    await result;
+    expect(model.requests[1]?.messages.at(-1)?.content).toContain("Ada");
+    expect(turn.execute).toHaveBeenCalledTimes(review ? 0 : 1);
+  });
+
+  test.each([
+    [true, ["search_mcp_tools"], ["search_mcp_tools", "many__send"]],
+    [false, Array(51).fill(expect.any(String)), Array(51).fill(expect.any(String))],
+  ])("are searched for when they are many (search: %s)", async (enableMcpToolSearch, ...steps) => {
+    const { spawn } = openWithServer("many", { enableMcpToolSearch }, 50);
+    model.reply({ tools: { search_mcp_tools: { query: "send a mail" } } }, "Done");
+    await spawn({ description: "Send", tool_allowlist: ["none"], mcp_servers: ["many"] });
+    const offered = model.requests.map(({ tools }) => tools?.map((tool) => tool.function.name));
+    expect(offered).toEqual(steps);
+  });
 
   test("are asked for until the user says always, capped, and stopped when they repeat", async () => {
     const turn = openWithServer("My Docs");

@@ -1,4 +1,6 @@
 import type { LanguageModelV4, SharedV4ProviderOptions } from "@ai-sdk/provider";
+import type { TokenCounts } from "#host/chat/stream/token-usage.ts";
+import type { AgentToolSet } from "../tool-set/tool.ts";
 
 export const maxKeptActions = 20;
 
@@ -14,6 +16,14 @@ export interface Subtask {
     providerOptions?: SharedV4ProviderOptions;
   };
   abortSignal: AbortSignal;
+  /** After each step, so that a run that fails or is cancelled counts too. */
+  onTokensUsed(tokens: TokenCounts): void;
+}
+
+export interface SubtaskTools {
+  tools: AgentToolSet;
+  /** Those that the model is not shown in its next step. */
+  hidden?: ReadonlySet<string>;
 }
 
 export interface SubAgentAction {

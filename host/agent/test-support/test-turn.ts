@@ -53,6 +53,7 @@ export function startTestTurn(
     planAcceptInNewChat: false,
     onTodosUpdate: vi.fn(),
     onFilesChanged: vi.fn(),
+    onTokensUsed: vi.fn(),
     writeTag: vi.fn(),
     showImage: vi.fn(),
     endTurn: vi.fn(),

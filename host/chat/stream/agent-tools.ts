@@ -9,13 +9,11 @@ import type {
 import type { WindowEndpoint } from "#host/desktop/types.ts";
 import type { ModelClient } from "#host/models/clients/model-client.ts";
 import type { ToolConsentRequest } from "../user-input/index.ts";
+import type { TokenCounts } from "./token-usage.ts";
 
 /** What a turn needs of the agent, which is above the chat; `host/main` supplies it. */
 export interface AgentTools {
-  /**
-   * Called once for each turn in a tool mode. The tokens that the JSON results of `spawn_subagent`
-   * and `plan_task_graph` report are added to those of the turn.
-   */
+  /** Called once for each turn in a tool mode. */
   buildTurnTools(turn: TurnToolContext): Promise<ToolSet> | ToolSet;
   isCodeExplorerReady(appPath: string): Promise<boolean> | boolean;
 }
@@ -52,6 +50,8 @@ export interface TurnToolContext {
   onTodosUpdate(todos: AgentTodo[]): void;
   /** Files of the app changed, so the preview is reloaded after the turn. */
   onFilesChanged(): void;
+  /** A tool has called a model of its own; the tokens are added to those of the turn. */
+  onTokensUsed(tokens: TokenCounts): void;
   /** Both wait for the user, and end with the turn's abort signal when they are given none. */
   requestToolConsent(request: ToolConsentRequest): Promise<boolean>;
   requestQuestionnaire(

@@ -111,6 +111,7 @@ async function buildTools(
     planAcceptInNewChat: request.planAcceptInNewChat === true,
     onTodosUpdate: (todos) => void (toolReports.todos = todos),
     onFilesChanged: () => void (toolReports.changedFiles = true),
+    onTokensUsed: (tokens) => turn.usage.add(tokens),
     endTurn: () => void (toolReports.endedTurn = true),
     showImage: (image) => void toolReports.images.push(image),
     writeTag: (tag) => writer.writeTag(tag),

@@ -16,7 +16,6 @@ import { isToolCallingMode } from "../records/chat-mode.ts";
 import type { ToolImage } from "./agent-tools.ts";
 import type { TurnContext } from "./context.ts";
 import type { ModelStreamPart, ResponseWriter } from "./response-writer.ts";
-import { TokenUsage } from "./token-usage.ts";
 import type { Turn } from "./turn.ts";
 
 const logger = createLogger("chat_stream_handlers");
@@ -45,7 +44,6 @@ export class ModelCalls {
   readonly #turn: Turn;
   readonly #context: TurnContext;
   readonly #writer: ResponseWriter;
-  readonly #usage = new TokenUsage();
 
   constructor(turn: Turn, context: TurnContext, writer: ResponseWriter) {
     this.#turn = turn;
@@ -62,7 +60,7 @@ export class ModelCalls {
       const parts = await this.#start(followUp, (steps) => (end = { kind: "step-limit", steps }));
       let busySince = performance.now();
       for await (const part of parts) {
-        this.#usage.count(part);
+        this.#turn.usage.count(part);
         if (part.type === "error") end = this.#fail(part.error);
         else if (part.type === "finish") end = this.#finish(part, end);
         else if (includeReasoning || part.type !== "reasoning-delta") this.#writer.write(part);
@@ -75,13 +73,13 @@ export class ModelCalls {
     }
 
     this.#writer.end();
-    this.#usage.store(this.#turn.assistantMessageId);
+    this.#turn.usage.store(this.#turn.assistantMessageId);
     signal.throwIfAborted();
     if (end.kind === "refused") {
       answer.truncate(lengthBefore);
       answer.append(modelRefusalOutput);
     }
-    await checkCompactionThreshold(this.#turn, this.#usage.maxTokensUsed);
+    await checkCompactionThreshold(this.#turn, this.#turn.usage.maxTokensUsed);
     return end;
   }
 

@@ -23,6 +23,7 @@ import { finishTurn } from "./finish.ts";
 import { prepareTurnInput } from "./input/turn-input.ts";
 import { type AnswerEnd, streamModelAnswer } from "./repairs.ts";
 import { StreamedAnswer } from "./streamed-answer.ts";
+import { TokenUsage } from "./token-usage.ts";
 import {
   TurnEvents,
   type TurnListeners,
@@ -131,6 +132,7 @@ async function admitTurn(
     signal,
     events,
     answer,
+    usage: new TokenUsage(),
     toolReports: { todos: [], images: [], changedFiles: false, endedTurn: false },
   };
 }

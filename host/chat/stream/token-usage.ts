@@ -1,14 +1,13 @@
-import { z } from "zod";
-import { parseJson } from "#bridge/shared/json.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { ModelStreamPart } from "./response-writer.ts";
 import { updateMessage } from "./turn.ts";
 
 const logger = createLogger("chat_stream_handlers");
 
-const subAgentTools = new Set(["spawn_subagent", "plan_task_graph"]);
-const tokens = z.number().catch(0);
-const subAgentUsageSchema = z.object({ inputTokens: tokens, outputTokens: tokens });
+export interface TokenCounts {
+  inputTokens?: number;
+  outputTokens?: number;
+}
 
 /** The tokens of all model calls of one turn, with those of its sub-agents. */
 export class TokenUsage {
@@ -19,19 +18,17 @@ export class TokenUsage {
   #modelCalls = 0;
 
   count(part: ModelStreamPart): void {
-    if (part.type === "finish-step") {
-      const { totalTokens } = part.usage;
-      this.#modelCalls += 1;
-      this.#add(part.usage);
-      if (totalTokens !== undefined)
-        this.maxTokensUsed = Math.max(this.maxTokensUsed ?? 0, totalTokens);
-    } else if (part.type === "tool-result" && subAgentTools.has(part.toolName))
-      this.#add(subAgentUsageSchema.safeParse(parseJson(String(part.output))).data ?? {});
+    if (part.type !== "finish-step") return;
+    const { totalTokens } = part.usage;
+    this.#modelCalls += 1;
+    this.add(part.usage);
+    if (totalTokens !== undefined)
+      this.maxTokensUsed = Math.max(this.maxTokensUsed ?? 0, totalTokens);
   }
 
   /** A failure is only logged. */
   store(messageId: number): void {
-    if (this.#modelCalls === 0) return;
+    if (this.#modelCalls === 0 && this.#inputTokens === 0) return;
     try {
       updateMessage(messageId, {
         maxTokensUsed: this.maxTokensUsed,
@@ -48,7 +45,7 @@ export class TokenUsage {
     }
   }
 
-  #add({ inputTokens = 0, outputTokens = 0 }: { inputTokens?: number; outputTokens?: number }) {
+  add({ inputTokens = 0, outputTokens = 0 }: TokenCounts): void {
     this.#inputTokens += inputTokens;
     this.#outputTokens += outputTokens;
   }

@@ -11,6 +11,7 @@ import type { WindowEndpoint } from "#host/desktop/types.ts";
 import type { TurnInput } from "./input/turn-input.ts";
 import type { ToolImage } from "./agent-tools.ts";
 import type { StreamedAnswer } from "./streamed-answer.ts";
+import type { TokenUsage } from "./token-usage.ts";
 import type { TurnEvents } from "./turn-events.ts";
 
 /** An accepted turn: its user message and its still empty assistant message are stored. */
@@ -32,6 +33,7 @@ export interface Turn {
   signal: AbortSignal;
   events: TurnEvents;
   answer: StreamedAnswer;
+  usage: TokenUsage;
   /** What the turn's tools have reported so far. */
   toolReports: {
     todos: AgentTodo[];

@@ -101,7 +101,11 @@ async function execute(
       if (event.data.sessionID !== sessionID) continue;
       log.record(event);
       if (event.type.startsWith("session.execution.")) return;
-      if (event.type === "session.step.ended" && log.steps >= subtask.maxSteps) await interrupt();
+      if (event.type === "session.step.ended") {
+        const { input: inputTokens, output: outputTokens } = event.data.tokens;
+        subtask.onTokensUsed({ inputTokens, outputTokens });
+        if (log.steps >= subtask.maxSteps) await interrupt();
+      }
       if (event.type === "permission.asked") {
         const isAllowed = await subtask.requestConsent(event.data);
         if (!isAllowed) log.hasConsequences = true;
