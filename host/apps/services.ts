@@ -20,6 +20,7 @@ export interface AppServices {
 export interface AppServers {
   runningAppIds(): number[];
   stop(appId: number): Promise<void>;
+  endTerminal(appId: number): void;
   /** Closes the app's runs, or those of all apps, for a step that nothing may cross. */
   fence(appId: number | "all"): RunFence;
   /** Drops the logs, terminal and run of an app that is gone, or of all apps. */

@@ -4,12 +4,14 @@ import type { AppServices } from "./services.ts";
 
 const log = createLogger("app_handlers");
 
-/** Stops the app's development server before its folder changes; returns whether it ran. */
+/** Ends what runs in the app's folder before that is replaced; returns whether its server ran. */
 export async function stopServer(
   { servers }: Pick<AppServices, "servers">,
   appId: number,
   purpose: string,
 ): Promise<boolean> {
+  // Its shell would stay in the old folder, which is about to be deleted.
+  servers.endTerminal(appId);
   if (!servers.runningAppIds().includes(appId)) return false;
   try {
     await servers.stop(appId);

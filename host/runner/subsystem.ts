@@ -26,6 +26,7 @@ const log = createLogger("process_manager");
 const servers: AppServers = {
   runningAppIds: () => [...runningApps.keys()],
   stop: stopRunningApp,
+  endTerminal: (appId) => ptySessionManager.killForApp(appId),
   fence: (appId) => appRunController.beginFence(appId),
   async forget(appId) {
     clearAppLogs(appId);

@@ -30,7 +30,7 @@ const worker = `
   setShellUserData(userData);
   initializeDatabase();
   const appId = 1;
-  const services = { servers: { runningAppIds: () => [] } };
+  const services = { servers: { runningAppIds: () => [], endTerminal() {} } };
   if (elsewhere === undefined) {
     await createApp({ name: "Shop" });
     process.exit();

@@ -75,7 +75,7 @@ test("what a link leads to is replaced, and the link stays", async () => {
 
 test("an app with changes, or a template that can't be had, leaves everything as it was", async () => {
   const shop = host.add("shop", files, { withGit: true });
-  host.services.servers = { runningAppIds: () => [shop.id] } as never;
+  host.services.servers = { ...host.services.servers, runningAppIds: () => [shop.id] };
   const before = host.state();
   await expect(apply(shop.id, { templateId: "gone" })).rejects.toThrow("Template gone not found.");
   expect(host.state()).toEqual(before);
@@ -88,6 +88,7 @@ test("an app with changes, or a template that can't be had, leaves everything as
 test("what another program changes while the template is fetched is not replaced", async () => {
   const shop = host.add("shop", files, { withGit: true });
   host.services.servers = {
+    ...host.services.servers,
     runningAppIds: () => [shop.id],
     // Stopping comes after the fetching.
     stop: async () => void host.folder("shop", { "old.txt": "2" }),

@@ -109,7 +109,7 @@ test("a running app is stopped before its folder changes", async () => {
   const stop = vi.fn<(appId: number) => Promise<void>>(async () => {
     expect(host.appFolders()).toEqual(["shop"]);
   });
-  host.services.servers = { runningAppIds: () => [shop], stop } as never;
+  host.services.servers = { ...host.services.servers, runningAppIds: () => [shop], stop };
   await rename(shop, "Store", "store");
   expect(stop).toHaveBeenCalledWith(shop);
   stop.mockRejectedValue(new Error("stuck"));

@@ -1,6 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
 import { terminalContracts, type TerminalDataEvent } from "#bridge/contracts/terminal.ts";
 import { startTestHost } from "#testing/host.ts";
 import { isAlive } from "#testing/processes.ts";
@@ -98,6 +99,15 @@ test("a sixth shell ends the one that was used least recently, with its programs
   expect((await open(ids[5] ?? 0)).evicted).toEqual({ appId: ids[1], appName: unused.appName });
   expect(unused.exits()).toMatchObject([{ exitCode: null, signal: null }]);
   await expect.poll(() => isAlive(Number(/pid=(\d+)/.exec(unused.text())?.[1]))).toBe(false);
+});
+
+test("a move of the app ends its shell, and the next one starts in the new folder", async () => {
+  const { id: appId } = host.addApp();
+  const { window, exits } = await open(appId);
+  const move = { appId, parentDirectory: host.home };
+  const { resolvedPath } = await window.request(appContracts.changeAppLocation, move);
+  expect(exits()).toHaveLength(1);
+  expect(await open(appId)).toMatchObject({ created: true, cwd: resolvedPath });
 });
 
 test("there is no terminal without the app's folder", async () => {

@@ -18,6 +18,7 @@ function idleServices(): Omit<AppServices, "shell" | "applicationVersion" | "res
     servers: {
       runningAppIds: () => [],
       stop: done,
+      endTerminal: nothing,
       fence: () => ({ seal: done, commit: nothing, abort: nothing, release: nothing }),
       forget: nothing,
     },
