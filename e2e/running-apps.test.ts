@@ -123,19 +123,17 @@ test("the preview shows an app in Docker, and then in a cloud sandbox", async ()
   await studio.request(settingsContracts.setUserSettings, { runtimeMode2: "host" });
 });
 
-test("after a killed host an app starts again, and after a quit nothing of it is left", async () => {
+test("nothing of an app is left after a killed host or a quit, and it starts again", async () => {
   const { studio } = journey;
   const app = await seedSmallApp("Survivor");
   const preview = async () => (await fetch(`http://localhost:${app.proxyPort}/`)).text();
   await studio.request(appContracts.runApp, { appId: app.appId });
-  const orphan = app.pid();
 
   await studio.quit("SIGKILL");
+  await expect.poll(() => isAlive(app.pid())).toBe(false);
   await studio.launch();
-  expect(isAlive(orphan)).toBe(true);
   await studio.request(appContracts.runApp, { appId: app.appId });
   expect(await preview()).toContain("Survivor");
-  expect(isAlive(orphan)).toBe(false);
 
   // This one ignores the polite request to end.
   await fetch(`http://localhost:${app.port}/ignore-sigterm`);

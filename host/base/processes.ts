@@ -58,6 +58,22 @@ export function startProcess(
   return child;
 }
 
+/**
+ * Ends a child of `startProcess` also when the host is killed and can't do so itself: a small shell
+ * waits on a pipe from the host, which the system then closes.
+ */
+export function endWithKilledHost(child: ChildProcess): void {
+  if (isWindows || child.pid === undefined) return;
+  const watcher = spawn("/bin/sh", ["-c", `read -r line || kill -s KILL -- -${child.pid}`], {
+    cwd: "/",
+    detached: true,
+    stdio: ["pipe", "ignore", "ignore"],
+  });
+  // The child runs just as well without its watcher.
+  for (const emitter of [watcher, watcher.stdin]) emitter.on("error", () => {});
+  child.once("close", () => watcher.stdin.end("\n"));
+}
+
 /** Signals a child of `startProcess` and all its descendants, also after it has exited. Never rejects. */
 export async function killProcessTree(
   child: ChildProcess,

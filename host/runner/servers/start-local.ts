@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
-import { killProcessTree, startProcess } from "#host/base/processes.ts";
+import { endWithKilledHost, killProcessTree, startProcess } from "#host/base/processes.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { selfHealIgnoredBuilds } from "../pnpm/self-heal.ts";
 import { managedPnpmEnv } from "../processes/managed-tools.ts";
@@ -36,6 +36,8 @@ async function launch(start: AppStart, mode: LocalRun["mode"], dev: DevCommand, 
   const { appId, appPath, output, previewUrl } = start;
   const child = spawnServer(start, mode, dev);
   if (child.pid === undefined) throw await spawnFailure(child, start, mode);
+  // The next start frees only our own port; an app's own commands may listen on any other.
+  endWithKilledHost(child);
 
   const closed = Promise.withResolvers<void>();
   const lastViewedAt = Date.now();
