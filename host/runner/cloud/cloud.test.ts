@@ -115,12 +115,15 @@ test("the preview follows a new token after a restart in place, and after a stat
   await expect.poll(() => app.get()).toContain("Cloudy");
   const link = await window.request(appContracts.createCloudSandboxShareLink, { appId });
   expect(link.sandboxId).toBe(sandbox.id);
+
+  await app.restart({ recreateSandbox: true });
+  expect(cloud.sandboxes.has(sandbox.id)).toBe(false);
 });
 
 test("an app whose sandbox has expired gets a new one, and a stop from outside reaches its windows", async () => {
   const app = await startCloudApp();
   cloud.sandboxes.delete(app.sandbox.id);
-  await app.restart({ recreateSandbox: true });
+  await app.restart();
   expect(await app.get()).toContain("Cloudy");
   await stopRunningApp(app.appId);
   expect(await app.phase()).toBe("stopped");

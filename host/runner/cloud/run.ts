@@ -20,7 +20,7 @@ import {
   restartCloudSandbox,
   uploadSandboxFiles,
 } from "./client.ts";
-import { describeCloudSandboxError } from "./errors.ts";
+import { describeCloudSandboxError, isSandboxGone } from "./errors.ts";
 import { readCloudSandboxSnapshot } from "./files.ts";
 import { registerActiveCloudSandbox } from "./sync.ts";
 
@@ -51,13 +51,22 @@ export async function startCloudApp(start: AppStart): Promise<void> {
   void streamCloudSandboxLogs(run);
 }
 
-export async function restartCloudAppInPlace(run: CloudRun, output: AppRunOutputSink) {
+/** Returns false when the sandbox has expired, so that the app needs a new one. */
+export async function restartCloudAppInPlace(
+  run: CloudRun,
+  output: AppRunOutputSink,
+): Promise<boolean> {
   run.logStream?.abort();
+  const preview = await restartCloudSandbox(run.sandboxId).catch((error: unknown) => {
+    if (isSandboxGone(error)) return null;
+    throw error;
+  });
+  if (!preview) return false;
   run.output = output;
   run.lastViewedAt = Date.now();
-  const { previewUrl, previewAuthToken } = await restartCloudSandbox(run.sandboxId);
-  await ensurePreviewProxy(run, previewUrl, previewAuthToken);
+  await ensurePreviewProxy(run, preview.previewUrl, preview.previewAuthToken);
   void streamCloudSandboxLogs(run);
+  return true;
 }
 
 async function createFilledSandbox({ appId, appPath, ...custom }: AppStart) {

@@ -75,10 +75,10 @@ export class AppRuntimeService {
     return this.#runStart(appId, "restart", async (signal) => {
       const start = appStartOf(loadApp(appId), output);
       const running = runningApps.get(appId);
-      const staysInSandbox = running?.mode === "cloud" && readRuntimeMode() === "cloud";
-      if (staysInSandbox && !request.recreateSandbox) {
-        await restartCloudAppInPlace(running, output);
-      } else {
+      const keepsSandbox =
+        running?.mode === "cloud" && readRuntimeMode() === "cloud" && !request.recreateSandbox;
+      const isRestarted = keepsSandbox && (await restartCloudAppInPlace(running, output));
+      if (!isRestarted) {
         await stopRunningApp(appId);
         await freeAppPort(getAppPort(appId));
         if (request.removeNodeModules) {
