@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect as expectPage, type Page } from "@playwright/test";
 import { beforeAll, expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { getAppPort } from "#host/runner/servers/ports.ts";
 import { writeFiles } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { ModelService } from "#testing/services/models.ts";
@@ -223,6 +224,8 @@ test("a drawing on the page's screenshot becomes an attachment", async () => {
 
 test("the app reaches neither the bridge, nor the window, nor files, nor the clipboard", async () => {
   const other = await journey.studio.seedApp("Other");
+  // Its own server stands in for that of another app: to the page, both are other origins.
+  const devServer = `http://localhost:${getAppPort(app.id, journey.studio.env)}`;
   const origin = new URL(page.url()).origin;
   // Only a page with the focus may read the clipboard at all.
   await frame().getByRole("heading").click();
@@ -240,6 +243,7 @@ test("the app reaches neither the bridge, nor the window, nor files, nor the cli
       navigation: await attempt(() => { top.location.href = "about:blank"; }),
       page: await attempt(async () => (await fetch("${origin}/", { credentials: "include" })).status),
       file: await attempt(async () => (await fetch("/@fs${other.folder}/package.json")).status),
+      server: await attempt(async () => (await fetch("${devServer}/src/App.tsx")).status),
       cookies: document.cookie,
       clipboard: await attempt(() => navigator.clipboard.readText()),
       microphone: document.featurePolicy.allowsFeature("microphone"),
@@ -251,6 +255,7 @@ test("the app reaches neither the bridge, nor the window, nor files, nor the cli
     navigation: "refused",
     page: "refused",
     file: 403,
+    server: "refused",
     cookies: "",
     clipboard: "refused",
     microphone: false,

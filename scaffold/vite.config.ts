@@ -4,7 +4,8 @@ import react from '@vitejs/plugin-react-swc';
 import { defineConfig } from 'vite';
 
 export default defineConfig({
-  server: { host: '::', port: 8080 },
+  // With CORS on, every other page on localhost could read this app's source files.
+  server: { host: '::', port: 8080, cors: false },
   plugins: [velkrinStudioComponentTagger(), react({ disableOxcRecommendation: true })],
   resolve: { alias: { '@': path.resolve(import.meta.dirname, 'src') } },
 });

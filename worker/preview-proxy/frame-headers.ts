@@ -1,8 +1,8 @@
 import type { IncomingHttpHeaders } from "node:http";
 
-/** The window's page is served as morvint-studio.localhost. */
+/** The window's page is served as morvint-studio.localhost. Browsers reject an IPv6 address here. */
 export const PROXY_FRAME_ANCESTORS_CSP =
-  "frame-ancestors 'self' file: http://localhost:* http://127.0.0.1:* http://[::1]:* http://morvint-studio.localhost";
+  "frame-ancestors 'self' file: http://localhost:* http://127.0.0.1:* http://morvint-studio.localhost";
 
 /** A response's headers, changed so that the app works in a frame of another site. */
 export function headersForFrame(headers: IncomingHttpHeaders): NodeJS.Dict<string | string[]> {

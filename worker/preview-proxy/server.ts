@@ -71,7 +71,11 @@ function forwardRequest(
   }
 
   const outgoing = upstream.request(target, request.method, headers);
-  outgoing.on("error", (error) => sendText(response, 502, `Upstream error: ${error.message}`));
+  outgoing.on("error", ({ message, code }: NodeJS.ErrnoException) => {
+    // With a preview URL the frame loads before the server listens, and nothing else reloads it.
+    if (code === "ECONNREFUSED" && !response.headersSent) response.setHeader("refresh", "1");
+    sendText(response, 502, `Upstream error: ${message || code}`);
+  });
   outgoing.on("response", (incoming) => {
     if (mayBeDocument && /text\/html/i.test(incoming.headers["content-type"] ?? "")) {
       sendInjected(incoming, response, injectHTML).catch((error: unknown) =>

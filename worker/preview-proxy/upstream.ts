@@ -35,7 +35,10 @@ export class Upstream {
   /** The page's headers as the server expects them from a page of its own. */
   requestHeaders(headers: IncomingHttpHeaders): IncomingHttpHeaders {
     const forwarded = { ...headers, host: this.#base.host, ...this.#fixedHeaders };
-    return headers.origin === undefined ? forwarded : { ...forwarded, origin: this.origin };
+    if (headers.origin === undefined) return forwarded;
+    // Any other site must not pass the server's checks as the app itself.
+    const isOwnPage = headers.origin === `http://${headers.host}`;
+    return { ...forwarded, origin: isOwnPage ? this.origin : "null" };
   }
 
   request(target: URL, method: string | undefined, headers: IncomingHttpHeaders): ClientRequest {

@@ -121,7 +121,7 @@ test.each([
   expect(JSON.parse((await request(path)).body)).toMatchObject({ url });
 });
 
-test("the app sees requests as if they came from its own page", async () => {
+test("the app sees requests of its page as its own, and those of other sites as foreign", async () => {
   const headers = {
     authorization: "Bearer theirs",
     origin: proxy.origin,
@@ -139,6 +139,8 @@ test("the app sees requests as if they came from its own page", async () => {
     "accept-encoding": "gzip",
   });
   expect(await seen("/about")).not.toHaveProperty("accept-encoding");
+  headers.origin = "http://localhost:1";
+  expect(await seen("/about")).toMatchObject({ origin: "null" });
   expect((await request("/velkrinStudio-sw.js")).body).toBe("serve()");
 });
 
@@ -160,11 +162,11 @@ test("only this machine reaches the proxy, and only by a name of its own", async
   if (host) await expect(request("/", { host })).rejects.toMatchObject({ code: "ECONNREFUSED" });
 });
 
-test("a response that breaks off arrives broken, and an app that is down gives 502", async () => {
+test("a response that breaks off arrives broken, and the page of an app that is down loads again", async () => {
   await expect(request("/main.js?break")).rejects.toThrow("aborted");
   expect((await request("/")).status).toBe(200);
   const orphan = await startProxy({ targetOrigin: "http://localhost:1" });
-  expect(await request("/", { port: orphan.port })).toMatchObject({ status: 502 });
+  expect(await request("/", { port: orphan.port })).toMatchObject({ status: 502, headers: { refresh: "1" } });
 });
 
 test("without a free port the user is told which ones were tried", async () => {
