@@ -139,6 +139,7 @@ function watchServices(calls: string[], changes: Partial<AppServices> = {}): voi
       settleAllChats: noteAsync("settle all questions"),
     },
     servers: {
+      ...host.services.servers,
       runningAppIds: () => [1],
       stop: noteAsync("stop server"),
       forget: noteAsync("forget server"),
