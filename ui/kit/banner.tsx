@@ -39,11 +39,14 @@ export function Banner({
       className={cn("flex items-start gap-2.5 rounded-2 border py-2 pr-2 pl-3", ground, className)}
     >
       <span className={cn("flex h-chip items-center", color)}>{icon}</span>
-      <div className="min-w-0 flex-1 wrap-anywhere">
-        {title && <div className="font-semibold">{title}</div>}
-        {children}
+      {/* Where the text would have too little room, the action goes below it. */}
+      <div className="flex min-w-0 flex-1 flex-wrap items-start gap-x-2.5 gap-y-2">
+        <div className="min-w-0 grow basis-1/2 wrap-anywhere">
+          {title && <div className="font-semibold">{title}</div>}
+          {children}
+        </div>
+        {action && <span className="-my-0.5">{action}</span>}
       </div>
-      {action && <span className="-my-0.5">{action}</span>}
       {onClose && (
         <IconButton size="sm" label={texts.close} onClick={onClose} className="-my-0.5">
           <X />

@@ -12,12 +12,13 @@ interface TerminalSearchProps {
 export function TerminalSearch({ onFind, onClose }: TerminalSearchProps) {
   const { t } = useTranslator("chat");
   return (
-    <div className="absolute top-2 right-4 flex items-center gap-1 rounded-3 border border-line-2 bg-raised p-1 shadow-menu">
+    <div className="absolute top-2 right-4 flex max-w-[calc(100%-1.5rem)] items-center gap-1 rounded-3 border border-line-2 bg-raised p-1 shadow-menu">
       <TextField
         autoFocus
         type="text"
         role="searchbox"
         edge="quiet"
+        className="min-w-0"
         icon={<Search />}
         placeholder={t("terminal.searchPlaceholder")}
         aria-label={t("terminal.searchPlaceholder")}

@@ -166,7 +166,10 @@ test("a response that breaks off arrives broken, and the page of an app that is 
   await expect(request("/main.js?break")).rejects.toThrow("aborted");
   expect((await request("/")).status).toBe(200);
   const orphan = await startProxy({ targetOrigin: "http://localhost:1" });
-  expect(await request("/", { port: orphan.port })).toMatchObject({ status: 502, headers: { refresh: "1" } });
+  expect(await request("/", { port: orphan.port })).toMatchObject({
+    status: 502,
+    headers: { refresh: "1" },
+  });
 });
 
 test("without a free port the user is told which ones were tried", async () => {

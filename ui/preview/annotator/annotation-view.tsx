@@ -90,7 +90,12 @@ export function PreviewAnnotationView({
           <X />
         </IconButton>
       </div>
-      <div className="min-h-0 flex-1 overflow-y-auto">
+      <div
+        role="group"
+        aria-label="Screenshot"
+        tabIndex={0}
+        className="min-h-0 flex-1 overflow-y-auto -outline-offset-2"
+      >
         <div className="relative mx-auto w-fit">
           <img
             src={screenshotUrl}

@@ -18,7 +18,7 @@ interface DrawingSurfaceProps {
   onCommit(mark: Mark): void;
 }
 
-/** Lies over the screenshot, shows its marks and turns the pointer's moves into new ones. */
+/** Covers the screenshot, shows its marks and turns the pointer's moves into new ones. */
 export function DrawingSurface(props: DrawingSurfaceProps) {
   const { size, marks, tool, color, selectedId, onSelect, onCommit } = props;
   /** The mark under the pressed pointer, and where the pointer holds it. */

@@ -45,7 +45,7 @@ export const ConsoleEntryRow = memo(function ConsoleEntryRow({
     <div
       data-testid="console-entry"
       className={cn(
-        "group relative flex items-start gap-2 py-1 pr-8 pl-3 font-mono text-code icon-14 hover:tint-hover",
+        "group relative flex flex-wrap items-start gap-x-2 py-1 pr-8 pl-3 font-mono text-code icon-14 hover:tint-hover",
         looks[level].ground,
       )}
     >
@@ -55,7 +55,7 @@ export const ConsoleEntryRow = memo(function ConsoleEntryRow({
       </time>
       {sourceName && <Badge className="max-w-xs truncate">{sourceName}</Badge>}
       {showsType && <Badge hue="purple">{type}</Badge>}
-      <span className="min-w-0 flex-1 whitespace-pre-wrap wrap-anywhere">
+      <span className="min-w-0 grow basis-1/2 whitespace-pre-wrap wrap-anywhere">
         {isLong && !isExpanded ? `${message.slice(0, collapsedLength)}...` : message}
         {isLong && (
           <button

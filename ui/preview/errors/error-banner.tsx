@@ -23,7 +23,7 @@ const sources: Record<PreviewError["source"], { label?: string; tip: string }> =
 
 const dockerTip = "Make sure Docker Desktop is running and try restarting the app.";
 
-/** Lies over the top of the page. An error of the page itself can be handed to the model. */
+/** Covers the top of the page. An error of the page itself can be handed to the model. */
 export function PreviewErrorBanner({
   error,
   onDismiss,

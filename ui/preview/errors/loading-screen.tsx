@@ -70,9 +70,12 @@ function LogList({ entries }: { entries: readonly ConsoleEntry[] }) {
   return (
     <div
       ref={ref}
+      role="group"
+      aria-label="Server log"
+      tabIndex={0}
       data-testid="preview-loading-log-list"
       onScroll={onScroll}
-      className="min-h-0 flex-1 overflow-y-auto py-2 font-mono text-code"
+      className="min-h-0 flex-1 overflow-y-auto py-2 font-mono text-code -outline-offset-2"
     >
       {entries.length === 0 && <p className="px-3 text-3">Waiting for server logs…</p>}
       {entries.map((entry, index) => (

@@ -1,5 +1,5 @@
 import { CircleX, TriangleAlert, Wrench } from "lucide-react";
-import { useState } from "react";
+import { useId, useState } from "react";
 import type { ProblemReport } from "#bridge/contracts/misc.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Checkbox } from "#ui/kit/checkbox.tsx";
@@ -74,10 +74,9 @@ interface ProblemRowProps {
 
 function ProblemRow({ problem, checked, isIncomplete, onToggle }: ProblemRowProps) {
   const { t } = useTranslator("home");
+  const detailsId = useId();
   return (
     <div
-      role="checkbox"
-      aria-checked={checked}
       data-testid="problem-row"
       onClick={onToggle}
       className="flex items-start gap-2 border-b px-3 py-2 hover:bg-hover"
@@ -85,6 +84,7 @@ function ProblemRow({ problem, checked, isIncomplete, onToggle }: ProblemRowProp
       <span className="flex h-chip items-center gap-2" onClick={(event) => event.stopPropagation()}>
         <Checkbox
           aria-label={t("preview.problems_panel.selectProblem")}
+          aria-describedby={detailsId}
           checked={checked}
           onCheckedChange={onToggle}
         />
@@ -96,7 +96,7 @@ function ProblemRow({ problem, checked, isIncomplete, onToggle }: ProblemRowProp
           <CircleX className="text-danger" />
         )}
       </span>
-      <div className="min-w-0 flex-1">
+      <div id={detailsId} className="min-w-0 flex-1">
         <div className="flex items-baseline gap-2">
           <span className="truncate font-medium">{problem.file}</span>
           <span className="font-mono text-micro text-3">
