@@ -92,7 +92,7 @@ test("what another program changes while the template is fetched is not replaced
     runningAppIds: () => [shop.id],
     // Stopping comes after the fetching.
     stop: async () => void host.folder("shop", { "old.txt": "2" }),
-  } as never;
+  };
   await expect(apply(shop.id)).rejects.toThrow("after local modifications");
   expect(readFileSync(join(shop.folder, "old.txt"), "utf8")).toBe("2");
   expect(shop.git("log", "--format=%s")).toBe("First");
