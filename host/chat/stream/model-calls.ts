@@ -1,5 +1,5 @@
-import { setImmediate } from "node:timers/promises";
 import type { ModelMessage } from "ai";
+import { errorMessage } from "#bridge/shared/errors.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { redactApiKeys } from "#host/models/clients/common-options.ts";
@@ -15,6 +15,7 @@ import { buildVersionedFiles } from "../history/versioned-files.ts";
 import { isToolCallingMode } from "../records/chat-mode.ts";
 import type { ToolImage } from "./agent-tools.ts";
 import type { TurnContext } from "./context.ts";
+import { pauseWhenBusy } from "./event-loop-share.ts";
 import type { ModelStreamPart, ResponseWriter } from "./response-writer.ts";
 import type { Turn } from "./turn.ts";
 
@@ -22,8 +23,6 @@ const logger = createLogger("chat_stream_handlers");
 
 const defaultMaxToolCallSteps = 250;
 const maxStepsWithoutTools = 20;
-/** A fast stream is read in microtasks, and would keep all other work of the host waiting. */
-const maxBusyMs = 2;
 /** A proxy may answer with a whole web page, and the error travels in every snapshot of the chat. */
 const maxErrorLength = 4000;
 
@@ -58,15 +57,13 @@ export class ModelCalls {
     let end: CallEnd = { kind: "finished" };
     try {
       const parts = await this.#start(followUp, (steps) => (end = { kind: "step-limit", steps }));
-      let busySince = performance.now();
       for await (const part of parts) {
         this.#turn.usage.count(part);
         if (part.type === "error") end = this.#fail(part.error);
         else if (part.type === "finish") end = this.#finish(part, end);
         else if (includeReasoning || part.type !== "reasoning-delta") this.#writer.write(part);
-        if (performance.now() - busySince < maxBusyMs) continue;
-        await setImmediate();
-        busySince = performance.now();
+        const pause = pauseWhenBusy();
+        if (pause) await pause;
       }
     } catch (error) {
       if (!signal.aborted) end = this.#fail(error);
@@ -166,7 +163,10 @@ function imageMessage({ caption, ...image }: ToolImage): ModelMessage {
 
 /** Providers also report plain records in the middle of a stream. */
 function describeModelError(error: unknown): string {
-  const { message, responseBody } = Object(error) as Record<string, unknown>;
+  const { message, responseBody, statusCode, cause } = Object(error) as Record<string, unknown>;
+  // The library calls this "Failed to process successful response".
+  if (statusCode === 200 && cause instanceof TypeError)
+    return `The connection to the provider was lost (${errorMessage(cause.cause ?? cause)}).`;
   if (typeof message !== "string" || message === "")
     return typeof error === "string" ? error : JSON.stringify(error);
   return typeof responseBody === "string" && responseBody !== ""

@@ -98,6 +98,16 @@ test("a provider that hangs can be cancelled", async () => {
   expect(host.subsystems.activity().activeStreams).toBe(0);
 });
 
+test("a connection that breaks is named as that", async () => {
+  const { chat } = await openChat();
+  const stream = model.stream("Half");
+  const turn = await chat.submit("Hello");
+  await chat.shows("Half");
+  stream.cut();
+  expect((await chat.completionOf(turn)).error).toContain("connection to the provider was lost");
+  expect(await chat.answer()).toBe(interrupted);
+});
+
 test("a local model that cannot think is asked again without an effort", async () => {
   const { chat } = await openChat();
   model.fail(400, '"scripted" does not support thinking');
