@@ -2,7 +2,6 @@
 import { promptText } from "./text.ts";
 
 export { buildDatabasePrompt } from "./database-prompt.ts";
-export { GUIDE_NAMES, readGuide } from "./guides.ts";
 export type { SystemPromptOptions } from "./options.ts";
 export { buildSecurityReviewPrompt, getThemePrompt, readAiRules } from "./project-texts.ts";
 export { buildSystemPrompt } from "./system-prompt.ts";
