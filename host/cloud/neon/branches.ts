@@ -62,6 +62,9 @@ export async function getNeonConnectionUri({
     database: databases[0]?.name || defaultDatabase,
     pooled,
   });
+  // The SQL driver would refuse it with an error that quotes it.
+  if (!/^postgres(ql)?:$/.test(URL.parse(uri)?.protocol ?? ""))
+    throw externalError("Neon returned a connection string that is not valid.");
   return uri;
 }
 
