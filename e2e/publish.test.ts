@@ -112,5 +112,10 @@ test("a project is synced with Google Drive, and deleted there with the app", as
   await page.getByRole("checkbox", { name: /from Google Drive/ }).click();
   await click("Delete App");
   await expect.poll(() => google.files.has(folder.id)).toBe(false);
+
+  await page.getByRole("link", { name: "Settings" }).click();
+  await page.getByText("Integrations", { exact: true }).first().click();
+  await click("Disconnect from Google Drive");
+  await page.getByText(`Connected as ${googleUserEmail}`).waitFor({ state: "hidden" });
   for (const token of google.accessTokens) expect(studio.log()).not.toContain(token);
 });

@@ -51,8 +51,8 @@ export function GoogleDriveSyncPanel({ appId }: { appId: number }) {
           disabled={setEnabled.isPending}
           onCheckedChange={(checked) => setEnabled.mutate(checked)}
         />
-        {enabled && (
-          <Button size="sm" busy={syncNow.isPending} onClick={() => syncNow.mutate()}>
+        {setEnabled.isPending && setEnabled.variables && <Status variant="busy">Syncing…</Status>}
+{enabled && ( <Button size="sm" busy={syncNow.isPending} onClick={() => syncNow.mutate()}>
             {!syncNow.isPending && <RefreshCw />}
             Sync now
           </Button>

@@ -1,4 +1,4 @@
-import { useMutation, useQuery } from "@tanstack/react-query";
+import { queryOptions, useMutation, useQuery } from "@tanstack/react-query";
 import type { DriveSyncResult } from "#bridge/contracts/google-drive.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
@@ -6,12 +6,14 @@ import { driveSyncStatusQuery } from "#ui/shared/integrations/drive-sync-status.
 import { queryKeys } from "#ui/shell/query-keys.ts";
 import { showError, showSuccess, showWarning } from "#ui/shell/toasts/toasts.tsx";
 
+export const driveAccountQuery = queryOptions({
+  queryKey: queryKeys.googleDrive.account,
+  queryFn: () => ipcClient.googleDrive.getAccountStatus(),
+  staleTime: 0,
+});
+
 export function useDriveSync(appId: number) {
-  const account = useQuery({
-    queryKey: queryKeys.googleDrive.account,
-    queryFn: () => ipcClient.googleDrive.getAccountStatus(),
-    staleTime: 0,
-  });
+  const account = useQuery(driveAccountQuery);
   const project = useQuery(driveSyncStatusQuery(appId));
   // Also after a failure: sync stays enabled when its first run fails.
   const reportAndReload = (failure: string) => ({

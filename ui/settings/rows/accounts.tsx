@@ -1,6 +1,8 @@
-import { useMutation } from "@tanstack/react-query";
+import { useMutation, useQuery } from "@tanstack/react-query";
 import { Trash2 } from "lucide-react";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { driveAccountQuery } from "#ui/integrations/drive/use-drive-sync.ts";
 import { NeonDisconnectButton } from "#ui/integrations/neon/disconnect-button.tsx";
 import {
   organizationLabel,
@@ -129,6 +131,27 @@ export function SupabaseIntegrationSetting() {
         />
       </div>
     </>
+  );
+}
+
+/** After Google has revoked the tokens, disconnecting is the way to a new sign-in. */
+export function GoogleDriveIntegrationSetting() {
+  const { data: account, refetch } = useQuery(driveAccountQuery);
+  const { mutate, isPending } = useMutation({
+    mutationFn: () => ipcClient.googleDrive.disconnect(),
+    onSuccess() {
+      showSuccess("Disconnected from Google Drive");
+      return refetch();
+    },
+    meta: { showErrorToast: true },
+  });
+  if (!account?.connected) return null;
+  return (
+    <SettingRow label="Google Drive" description={account.email && `Connected as ${account.email}`}>
+      <Button variant="danger-line" size="sm" busy={isPending} onClick={() => mutate()}>
+        Disconnect from Google Drive
+      </Button>
+    </SettingRow>
   );
 }
 

@@ -253,6 +253,13 @@ export const settingsSearchIndex: readonly SettingsSearchEntry[] = [
     keywords: ["neon", "database", "integration", "postgres", "connect", "serverless"],
   },
   {
+    id: SettingId.googleDrive,
+    label: "Google Drive Integration",
+    sectionId: SettingsSectionId.integrations,
+    description: "Disconnect your Google account",
+    keywords: ["google", "drive", "sync", "integration", "account"],
+  },
+  {
     id: SettingsSectionId.agentPermissions,
     label: "Agent Permissions",
     sectionId: SettingsSectionId.agentPermissions,

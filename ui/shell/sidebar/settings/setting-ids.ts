@@ -53,6 +53,7 @@ export const SettingId = {
   vercel: "setting-vercel",
   supabase: "setting-supabase",
   neon: "setting-neon",
+  googleDrive: "setting-google-drive",
   morvintBridge: "setting-morvint-bridge",
 
   enableSandboxScriptExecution: "setting-enable-sandbox-script-execution",
