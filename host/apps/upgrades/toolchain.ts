@@ -7,6 +7,8 @@ export interface AppCommand {
   successMessage: string;
   /** Begins the error's message, which also holds all that the command has printed. */
   errorPrefix: string;
+  /** For a program that exits with 0 although it has printed an error. */
+  failureOutput?: RegExp;
   /** In place of the environment in which package managers run. */
   env?: NodeJS.ProcessEnv;
 }

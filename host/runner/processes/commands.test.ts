@@ -58,3 +58,14 @@ test.each([
   const stripper = new AnsiEscapeStripper();
   expect(cleanTerminalOutput(pieces.map((piece) => stripper.write(piece)).join(""))).toBe(text);
 });
+
+test("a logged command fails when it prints its failure and exits with 0", async () => {
+  const run = runLoggedCommand({
+    command: "echo Unable to launch",
+    cwd: import.meta.dirname,
+    successMessage: "Opened",
+    errorPrefix: "Failed to open",
+    failureOutput: /Unable to launch/,
+  });
+  await expect(run).rejects.toThrow(/^Failed to open.*Unable to launch/s);
+});

@@ -23,7 +23,8 @@ export async function runLoggedCommand({
   args,
   successMessage,
   errorPrefix,
-  env = managedPnpmEnv(),
+ failureOutput,
+ env = managedPnpmEnv(),
   timeoutMs = defaultCommandTimeoutMs,
   ...options
 }: LoggedCommand): Promise<void> {
@@ -34,7 +35,7 @@ export async function runLoggedCommand({
     ...(args ? resolveSpawnCommand(command, args) : { command }),
     env,
     timeoutMs,
-    captureOutputOnSuccess: false,
+    captureOutputOnSuccess: failureOutput !== undefined,
     onStdout: (text) => log.info(text),
     onStderr: (text) => log.error(text),
   }).catch((error: unknown) => {
@@ -44,7 +45,8 @@ export async function runLoggedCommand({
     throw new VelkrinStudioError(message, ErrorKind.External, { cause: error });
   });
 
-  const reason = failureReason(result, timeoutMs);
+  const printedFailure = failureOutput?.test(result.stdout + result.stderr) ? "reported an error" : null;
+  const reason = failureReason(result, timeoutMs) ?? printedFailure;
   if (reason === null) {
     log.info(successMessage);
     return;
