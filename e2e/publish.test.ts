@@ -113,6 +113,7 @@ test("a project is synced with Google Drive, and deleted there with the app", as
   await click("Delete App");
   await expect.poll(() => google.files.has(folder.id)).toBe(false);
 
+  await expect.poll(() => page.url()).not.toContain("app-details");
   await page.getByRole("link", { name: "Settings" }).click();
   await page.getByText("Integrations", { exact: true }).first().click();
   await click("Disconnect from Google Drive");

@@ -52,7 +52,9 @@ async function addLinkedApp(files = {}) {
 test("a malformed connection string is refused without being quoted", async () => {
   const { branch } = await addLinkedApp();
   server.script(/connection_uri/, () => Response.json({ uri: "postgresql://a:secret@no host/db" }));
-  await expect(getNeonContext(branch)).rejects.toThrow(/: Neon returned a connection string that is not valid\.$/);
+  await expect(getNeonContext(branch)).rejects.toThrow(
+    /: Neon returned a connection string that is not valid\.$/,
+  );
 });
 
 test("an app gets a project, moves between its branches, and is left as it was", async () => {

@@ -23,8 +23,8 @@ export async function runLoggedCommand({
   args,
   successMessage,
   errorPrefix,
- failureOutput,
- env = managedPnpmEnv(),
+  failureOutput,
+  env = managedPnpmEnv(),
   timeoutMs = defaultCommandTimeoutMs,
   ...options
 }: LoggedCommand): Promise<void> {
@@ -45,7 +45,9 @@ export async function runLoggedCommand({
     throw new VelkrinStudioError(message, ErrorKind.External, { cause: error });
   });
 
-  const printedFailure = failureOutput?.test(result.stdout + result.stderr) ? "reported an error" : null;
+  const printedFailure = failureOutput?.test(result.stdout + result.stderr)
+    ? "reported an error"
+    : null;
   const reason = failureReason(result, timeoutMs) ?? printedFailure;
   if (reason === null) {
     log.info(successMessage);

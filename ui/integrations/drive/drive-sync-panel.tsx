@@ -52,7 +52,8 @@ export function GoogleDriveSyncPanel({ appId }: { appId: number }) {
           onCheckedChange={(checked) => setEnabled.mutate(checked)}
         />
         {setEnabled.isPending && setEnabled.variables && <Status variant="busy">Syncing…</Status>}
-{enabled && ( <Button size="sm" busy={syncNow.isPending} onClick={() => syncNow.mutate()}>
+        {enabled && (
+          <Button size="sm" busy={syncNow.isPending} onClick={() => syncNow.mutate()}>
             {!syncNow.isPending && <RefreshCw />}
             Sync now
           </Button>

@@ -96,7 +96,7 @@ export const sectionContents: Readonly<Record<SettingsSectionId, SectionContent>
       [accounts.VercelIntegrationSetting, SettingId.vercel],
       [accounts.SupabaseIntegrationSetting, SettingId.supabase],
       [accounts.NeonIntegrationSetting, SettingId.neon],
-[accounts.GoogleDriveIntegrationSetting, SettingId.googleDrive],
+      [accounts.GoogleDriveIntegrationSetting, SettingId.googleDrive],
       [MobileRelayHostSettings, SettingId.morvintBridge],
     ],
   },

@@ -31,8 +31,8 @@ export function registerOpenMobileProject(toolchain: AppToolchain): void {
         cwd,
         successMessage: `${name} project opened successfully`,
         errorPrefix: `Failed to open ${name} project`,
- failureOutput: /Unable to launch/,
- });
+        failureOutput: /Unable to launch/,
+      });
     });
   }
 }
