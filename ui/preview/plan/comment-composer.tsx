@@ -1,6 +1,6 @@
 import { useSetAtom } from "jotai";
 import { MessageSquarePlus } from "lucide-react";
-import { useRef, useState } from "react";
+import { useState } from "react";
 import { createPortal } from "react-dom";
 import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
@@ -10,7 +10,7 @@ import {
   planAnnotationsAtom,
 } from "#ui/shell/state/plans.ts";
 import { CommentForm, Quote } from "./comment-form.tsx";
-import { floatingLook, floatingWidth, type PlanElements } from "./floating.ts";
+import { floatingLook, type PlanElements, useFloatingBox } from "./floating.ts";
 import { useEvent } from "./use-event.ts";
 import { type PendingSelection, usePlanSelection } from "./use-plan-selection.ts";
 
@@ -62,7 +62,7 @@ interface OfferProps extends PendingSelection, Pick<PlanElements, "scrollArea"> 
 
 function Offer({ anchor, place, scrollArea, onAdd, onDismiss }: OfferProps) {
   const [isEditing, setEditing] = useState(false);
-  const ref = useRef<HTMLDivElement>(null);
+  const ref = useFloatingBox(place);
   useEvent(scrollArea, "scroll", () => isEditing || onDismiss());
   useEvent(
     document,
@@ -73,7 +73,7 @@ function Offer({ anchor, place, scrollArea, onAdd, onDismiss }: OfferProps) {
 
   if (!isEditing)
     return (
-      <div ref={ref} className="fixed z-50 flex rounded-2 shadow-menu" style={place}>
+      <div ref={ref} className="fixed z-50 flex rounded-2 shadow-menu">
         <IconButton variant="ink" label="Add comment" onClick={() => setEditing(true)}>
           <MessageSquarePlus />
         </IconButton>
@@ -85,7 +85,6 @@ function Offer({ anchor, place, scrollArea, onAdd, onDismiss }: OfferProps) {
       role="dialog"
       aria-label="Add comment on selected text"
       className={cn(floatingLook, "flex flex-col gap-2")}
-      style={{ ...place, width: floatingWidth }}
     >
       <Quote text={anchor.selectedText} />
       <CommentForm

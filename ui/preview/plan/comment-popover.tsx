@@ -1,8 +1,8 @@
-import { useLayoutEffect, useRef, useState } from "react";
+import { useLayoutEffect, useState } from "react";
 import { createPortal } from "react-dom";
 import type { PlanAnnotation } from "#ui/shell/state/plans.ts";
 import { PlanCommentCard } from "./comment-card.tsx";
-import { floatingLook, floatingWidth, keepInWindow, type PlanElements } from "./floating.ts";
+import { floatingLook, type PlanElements, useFloatingBox } from "./floating.ts";
 import { findMark, markAround } from "./marks.ts";
 import { useEvent } from "./use-event.ts";
 
@@ -55,25 +55,8 @@ function OpenComment({
   onMove,
   onClose,
 }: OpenCommentProps) {
-  const ref = useRef<HTMLDivElement>(null);
-
-  // Also when editing makes it taller.
-  useLayoutEffect(() => {
-    const popover = ref.current;
-    if (!popover) return undefined;
-    const place = () => {
-      const { left, top } = keepInWindow(
-        { left: markRect.right + gap, top: markRect.top },
-        popover.offsetHeight,
-      );
-      Object.assign(popover.style, { left: `${left}px`, top: `${top}px` });
-    };
-    place();
-    const observer = new ResizeObserver(place);
-    for (const element of [popover, document.documentElement]) observer.observe(element);
-    return () => observer.disconnect();
-  }, [markRect]);
-  useLayoutEffect(() => ref.current?.querySelector("button")?.focus(), []);
+  const ref = useFloatingBox({ left: markRect.right + gap, top: markRect.top });
+  useLayoutEffect(() => ref.current?.querySelector("button")?.focus(), [ref]);
 
   useEvent(document, "mousedown", ({ target }) => {
     if (!ref.current?.contains(target as Node) && !markAround(target)) onClose();
@@ -98,7 +81,6 @@ function OpenComment({
       aria-label="Comment on selected text"
       tabIndex={-1}
       className={floatingLook}
-      style={{ width: floatingWidth }}
       // The tooltip of a focused button keeps the key from the document.
       onKeyDownCapture={(event) =>
         event.target instanceof HTMLButtonElement && closeOnEscape(event)

@@ -1,10 +1,10 @@
+import { useLayoutEffect, useRef } from "react";
 import { clamp } from "#bridge/shared/clamp.ts";
 
 const windowMargin = 8;
 
-export const floatingWidth = 288;
 export const floatingLook =
-  "fixed z-50 rounded-3 border border-line-2 bg-raised p-3 shadow-menu outline-none";
+  "fixed z-50 w-[288px] rounded-3 border border-line-2 bg-raised p-3 shadow-menu outline-none";
 
 export interface Place {
   left: number;
@@ -18,9 +18,24 @@ export interface PlanElements {
   scrollArea: HTMLElement;
 }
 
-/** The nearest place at which a floating box of this height is inside the window. */
-export function keepInWindow({ left, top }: Place, height: number): Place {
-  const within = (value: number, room: number) =>
-    clamp(value, windowMargin, Math.max(windowMargin, room - windowMargin));
-  return { left: within(left, innerWidth - floatingWidth), top: within(top, innerHeight - height) };
+/** The ref of a fixed box, which stays as near to a point of the window as it fits inside. */
+export function useFloatingBox({ left, top }: Place) {
+  const ref = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const box = ref.current;
+    if (!box) return undefined;
+    const within = (wanted: number, room: number) =>
+      // Rectangles are measured in the window's pixels, but styles are scaled by the page's zoom.
+      `${clamp(wanted, windowMargin, Math.max(windowMargin, room - windowMargin)) / box.currentCSSZoom}px`;
+    const place = () => {
+      const { width, height } = box.getBoundingClientRect();
+      box.style.left = within(left, innerWidth - width);
+      box.style.top = within(top, innerHeight - height);
+    };
+    place();
+    const observer = new ResizeObserver(place);
+    for (const element of [box, document.documentElement]) observer.observe(element);
+    return () => observer.disconnect();
+  }, [left, top]);
+  return ref;
 }

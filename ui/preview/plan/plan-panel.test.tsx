@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { planContracts, type PlanRecord } from "#bridge/contracts/plan.ts";
 import { planHandoffWindowMachine } from "#bridge/shared/machines/plan-handoff.ts";
@@ -77,6 +77,22 @@ test("a comment is added, opened by keyboard, edited and deleted", async () => {
   await button("Delete comment").click();
   await expect.element(popover).not.toBeInTheDocument();
   await expect.element(mark).not.toBeInTheDocument();
+});
+
+test("the last paragraph can be commented on, beside it and inside a zoomed window", async () => {
+  document.documentElement.style.zoom = "1.25";
+  onTestFinished(() => void (document.documentElement.style.zoom = ""));
+  const { screen, button } = await openPanel({ content: "Step one\n\nStep two" });
+  const passage = screen.getByText("Step two");
+  await expect.element(passage).toBeVisible();
+  const next = button("Accept plan and start a new chat").element();
+  getSelection()?.setBaseAndExtent(passage.element(), 0, next, 0);
+  await expect.element(button("Add comment")).toBeVisible();
+  const offer = button("Add comment").element();
+  const { top } = passage.element().getBoundingClientRect();
+  expect(Math.abs(offer.getBoundingClientRect().top - top)).toBeLessThan(10);
+  (offer as HTMLElement).click();
+  await expect.element(screen.getByRole("dialog")).toBeInViewport({ ratio: 1 });
 });
 
 test("a mark survives the highlighting of its code, and a rewritten plan keeps the comment listed", async () => {

@@ -1,12 +1,11 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import type { PlanAnnotation } from "#ui/shell/state/plans.ts";
-import { keepInWindow, type Place } from "./floating.ts";
+import type { Place } from "./floating.ts";
 import { markAround } from "./marks.ts";
 import { overlapsAnnotation, type PlanAnchor, selectionToAnnotation } from "./plan-text.ts";
 
 /** A selection by keyboard has no end, so it counts when it rests. */
 const restMs = 200;
-const editorHeight = 150;
 
 export interface PendingSelection {
   anchor: PlanAnchor;
@@ -18,13 +17,13 @@ export function usePlanSelection(root: HTMLElement, annotations: readonly PlanAn
   const [selection, setSelection] = useState<PendingSelection>();
 
   const evaluate = useEffectEvent(() => {
-    const range = selectedRange();
+    const range = selectedRange(root);
     const anchor = range && selectionToAnnotation(root, range);
     if (!anchor || overlapsAnnotation(annotations, anchor)) return setSelection(undefined);
     const { right, top } = lastClientRect(range);
     return setSelection({
       anchor,
-      place: keepInWindow({ left: right + 4, top: top - 4 }, editorHeight),
+      place: { left: right + 4, top: top - 4 },
     });
   });
 
@@ -43,7 +42,7 @@ export function usePlanSelection(root: HTMLElement, annotations: readonly PlanAn
     const onSelectionChange = () => {
       clearTimeout(timer);
       timer = setTimeout(() => {
-        const range = selectedRange();
+        const range = selectedRange(root);
         if (range?.toString().trim() && root.contains(range.commonAncestorContainer)) schedule();
       }, restMs);
     };
@@ -60,9 +59,14 @@ export function usePlanSelection(root: HTMLElement, annotations: readonly PlanAn
   return { selection, dismiss: () => setSelection(undefined) };
 }
 
-function selectedRange(): Range | undefined {
+function selectedRange(root: Element): Range | undefined {
   const selection = getSelection();
-  return selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+  if (!selection?.rangeCount) return undefined;
+  const range = selection.getRangeAt(0).cloneRange();
+  // A triple click on the last paragraph ends at the beginning of whatever follows the plan.
+  if (root.contains(range.startContainer) && !root.contains(range.endContainer))
+    range.setEnd(root, root.childNodes.length);
+  return range;
 }
 
 function lastClientRect(range: Range): DOMRect {
