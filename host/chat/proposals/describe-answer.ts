@@ -1,6 +1,7 @@
 import { posix } from "node:path";
 import type { CodeProposal, SuggestedAction } from "#bridge/contracts/proposal.ts";
 import { isSupabaseFunctionPath } from "#host/cloud/supabase/function-paths.ts";
+import { stripVelkrinTags } from "../history/text.ts";
 import * as tags from "../response-tags/parsers.ts";
 
 type FileChange = CodeProposal["filesChanged"][number];
@@ -52,7 +53,8 @@ export function actionsSuggestedBy(answer: string): SuggestedAction[] {
     .toSorted((a, b) => b.lines - a.lines);
   if (longest && longest.lines > maxFileLines)
     actions.push({ id: "refactor-file", path: longest.path });
-  if (!longest && answer.includes("```")) actions.push({ id: "write-code-properly" });
+  // Code in a plan or in a file that a tool has read is not code that the model failed to write.
+  if (!longest && stripVelkrinTags(answer).includes("```")) actions.push({ id: "write-code-properly" });
 
   const commands = tags.parseCommandTags(answer);
   for (const id of ["rebuild", "restart", "refresh"] as const) {

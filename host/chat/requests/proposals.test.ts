@@ -42,7 +42,7 @@ test("suggests a new chat for many messages or a large codebase", async () => {
   const chatId = host.addChat(host.addApp().id);
   for (let count = 0; count < 10; count++) addAnswer(chatId, "```js");
   expect(await suggestions(chatId)).toEqual(["write-code-properly", "keep-going"]);
-  addAnswer(chatId, "Done.");
+  addAnswer(chatId, "<velkrin-studio-mcp-tool-result>```sh</velkrin-studio-mcp-tool-result>");
   expect(await suggestions(chatId)).toEqual(["summarize-in-new-chat", "keep-going"]);
 
   const large = host.addChat(host.addApp({ "large.ts": "x".repeat(330_000) }).id);
