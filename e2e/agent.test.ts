@@ -118,6 +118,11 @@ test(
       `M ${indexFile}`,
       "?? src/tides.ts",
     ]);
+
+    await button("Review & commit").click();
+    await button("Commit").click();
+    await button("Review & commit").waitFor({ state: "hidden" });
+    await expect.poll(() => app.git("show", "HEAD:src/tides.ts")).toContain("12");
   },
 );
 

@@ -25,10 +25,10 @@ export function SecurityFindingsTable({
   const isAllSelected = keys.every((key) => fixes.selectedKeys.has(key));
 
   return (
-    <>
+    <div className="@container">
       <Table
         data-testid="security-findings-table"
-        className="[&_td]:py-2 [&_td]:align-top [&_tr>:first-child]:pl-3 [&_tr>:last-child]:pr-3"
+        className="@max-lg:block @max-lg:*:block [&_td]:py-2 [&_td]:align-top [&_tr>:first-child]:pl-3 [&_tr>:last-child]:pr-3"
       >
         <thead>
           <tr>
@@ -39,9 +39,9 @@ export function SecurityFindingsTable({
                 onCheckedChange={() => fixes.select(new Set(isAllSelected ? [] : keys))}
               />
             </th>
-            <th className="w-0">Level</th>
-            <th>Issue</th>
-            <th className="w-0 text-right">Action</th>
+            <th className="w-0 @max-lg:hidden">Level</th>
+            <th className="@max-lg:hidden">Issue</th>
+            <th className="w-0 text-right @max-lg:hidden">Action</th>
           </tr>
         </thead>
         <tbody>
@@ -62,7 +62,7 @@ export function SecurityFindingsTable({
           onOpenChange={(open) => setDetails({ ...details, open })}
         />
       )}
-    </>
+    </div>
   );
 }
 
@@ -76,7 +76,8 @@ function FindingRow({ finding, fixes, onOpen }: FindingProps & { onOpen(): void 
   const key = securityFindingKey(finding);
   const isCut = description.length > excerptLength;
   return (
-    <tr>
+    // In a narrow panel the text goes below the level and the action.
+    <tr className="@max-lg:flex @max-lg:flex-wrap @max-lg:border-b @max-lg:*:h-auto! @max-lg:*:border-0!">
       <td>
         <div className="flex h-slim items-center">
           <Checkbox
@@ -93,18 +94,9 @@ function FindingRow({ finding, fixes, onOpen }: FindingProps & { onOpen(): void 
           <SecurityLevelBadge level={finding.level} />
         </div>
       </td>
-      <td>
-        <div
-          role="button"
-          tabIndex={0}
-          className="group cursor-pointer rounded-1 pt-0.5"
-          onClick={onOpen}
-          onKeyDown={(event) => {
-            if (event.key !== "Enter" && event.key !== " ") return;
-            event.preventDefault();
-            onOpen();
-          }}
-        >
+      {/* Without a largest width, a line of code would push the action out of the panel. */}
+      <td className="w-full max-w-0 @max-lg:order-last @max-lg:max-w-full @max-lg:px-3! @max-lg:pt-0!">
+        <div className="group relative pt-0.5">
           <MarkdownText text={title} className="text-ui font-medium" />
           <MarkdownText
             text={isCut ? `${description.slice(0, excerptLength)}...` : description}
@@ -115,9 +107,17 @@ function FindingRow({ finding, fixes, onOpen }: FindingProps & { onOpen(): void 
               Show more
             </span>
           )}
+          {/* Beside the text, since that may hold links and buttons of its own. */}
+          <button
+            type="button"
+            aria-label={title}
+            aria-haspopup="dialog"
+            className="absolute inset-0 cursor-pointer rounded-1"
+            onClick={onOpen}
+          />
         </div>
       </td>
-      <td className="text-right">
+      <td className="ml-auto text-right">
         <SecurityFindingActions finding={finding} fixes={fixes} size="sm" />
       </td>
     </tr>

@@ -36,7 +36,7 @@ async function openPanel(shown: SecurityReview["findings"], { created = true } =
 test("shows the findings by level, and sends the selected ones in the order of the review", async () => {
   const { chat, screen, button, fixChatId } = await openPanel(findings);
   await expect.element(screen.getByRole("row").nth(1).getByText("Injection")).toBeVisible();
-  await screen.getByText("Show more").click();
+  await button("Open bucket").click();
   await expect.element(screen.getByRole("dialog").getByText(/END$/)).toBeVisible();
   await button("Close").click();
 
@@ -63,6 +63,13 @@ test("a fix chat that exists is opened without a turn, and gets one re-run at a 
     await vi.waitFor(() => expect(chat.submitted()).toMatchObject([{ chatId: fixChatId }]));
   }
   await expect.element(button("Show fix")).toBeVisible();
+});
+
+test("a long line of code leaves a finding's action inside the panel", async () => {
+  const description = `\`\`\`\n${"z".repeat(140)}\n\`\`\``;
+  const { screen, button } = await openPanel([{ title: "Key", level: "high", description }]);
+  await expect.element(screen.getByText(/zzz/)).toBeVisible();
+  expect(button("Fix Issue").element().getBoundingClientRect().right).toBeLessThan(innerWidth);
 });
 
 test("a review without findings says so", async () => {
