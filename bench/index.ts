@@ -9,6 +9,7 @@ import { benchmarkCloud } from "./cloud.ts";
 import { benchmarkComposer } from "./composer.ts";
 import { benchmarkDatabase } from "./database.ts";
 import { stopBenchHost } from "./host.ts";
+import { benchmarkLibrary } from "./library.ts";
 import { benchmarkMachines } from "./machines.ts";
 import { benchmarkMcp } from "./mcp.ts";
 import { printFigures } from "./measure.ts";
@@ -30,6 +31,7 @@ const benchmarks = {
   composer: benchmarkComposer,
   transcript: benchmarkTranscript,
   "code-view": benchmarkCodeView,
+  library: benchmarkLibrary,
   planner: benchmarkPlanner,
   spreadsheet: benchmarkSpreadsheet,
   bridge: benchmarkBridge,

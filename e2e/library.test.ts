@@ -1,12 +1,14 @@
 import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect as baseExpect, type Locator, type Page } from "@playwright/test";
+import sharp from "sharp";
 import { beforeAll, expect, test } from "vitest";
 import { skillContracts } from "#bridge/contracts/skill.ts";
 import { templateContracts } from "#bridge/contracts/template.ts";
 import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { ModelService } from "#testing/services/models.ts";
+import { hang } from "#testing/services/server.ts";
 import { startJourney } from "./journey.ts";
 
 const models = new ModelService();
@@ -21,7 +23,11 @@ let app: { id: number; chatId: number };
 
 beforeAll(async () => {
   const { studio } = journey;
-  await studio.seedSettings({ selectedModel: scriptedModelSelection, enableAppBlueprint: false });
+  await studio.seedSettings({
+    selectedModel: scriptedModelSelection,
+    selectedImageModel: { provider: "lmstudio", name: "painter" },
+    enableAppBlueprint: false,
+  });
   app = await studio.seedApp("Shop");
   page = await studio.window();
   await page.reload();
@@ -143,6 +149,57 @@ test("the prompt, the theme and the skill reach the model", slow, async () => {
   for (const text of ["Write briefly.", "Use teal.", "— Before a release. Call", "the lifeboats."])
     expect(request).toContain(text);
   await expectPage(page.getByText("Skill reference")).toHaveCount(0);
+});
+
+async function generateImage(prompt: string): Promise<void> {
+  await button("Generate Image").click();
+  await field("Prompt").fill(prompt);
+  await button("Select target app").click();
+  await page.getByRole("option", { name: "Shop" }).click();
+  await page.getByPlaceholder("Search apps...").waitFor({ state: "hidden" });
+  await submit("Generate");
+}
+
+test("a generated image is announced, renamed and sent to the model", slow, async () => {
+  const background = "#c85000";
+  const fox = await sharp({ create: { width: 960, height: 480, channels: 3, background } })
+    .png()
+    .toBuffer();
+  await goTo("Library");
+  await goTo("Media");
+  server.script(/images/, () => Response.json({ data: [{ b64_json: fox.toString("base64") }] }));
+  await generateImage("A fox");
+  await button("Open image").click();
+  await expectPage(page.getByAltText("Generated image")).toHaveJSProperty("naturalWidth", 960);
+  await submit("Close");
+
+  server.script(/images/, hang);
+  await generateImage("A slow snail");
+  await page.getByText("Generating image…").waitFor();
+  await page.getByRole("button", { name: "Recent" }).click();
+  await page.getByRole("button", { name: "A slow snail" }).click();
+  await press("Cancel");
+  await page.getByText("Generation was cancelled").waitFor();
+  await submit("Close");
+  await page.getByText("Generating image…").waitFor({ state: "hidden" });
+
+  await page.getByRole("button", { name: "1 media file" }).click();
+  const choose = async (action: string) => {
+    await page.getByRole("button", { name: "Media actions" }).click();
+    await page.getByRole("menuitem", { name: action }).click();
+  };
+  await choose("Rename Image");
+  await field("New image name").fill("red fox");
+  await submit("Save");
+  const thumbnail = button("Preview red fox.png").locator("img");
+  await expectPage(thumbnail).toHaveJSProperty("naturalWidth", 240);
+
+  await choose("Start New Chat With Image");
+  await expectPage(field("Message")).toContainText("red fox.png");
+  model.reply("A fine fox.");
+  await field("Message").press("Enter");
+  await page.getByText("A fine fox.").waitFor();
+  expect(JSON.stringify(model.requests.at(-1))).toContain(fox.toString("base64"));
 });
 
 test("each kind is deleted, also the skill that the agent saved", slow, async () => {

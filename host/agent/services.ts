@@ -1,16 +1,14 @@
 import type { JSONSchema7 } from "ai";
-import type { ModelSelection, UserSettings } from "#bridge/shared/settings-record.ts";
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import type { AgentTool, ToolExecutor } from "./tool-set/tool.ts";
 
-/** What `host/main` supplies. While a service is null, its tools are not offered to the model. */
+/** What `host/main` supplies. */
 export interface AgentServices {
   /** The tools of the subsystems above the agent. */
   tools: readonly AgentTool[];
   /** Their tools for the main agent of one turn; no sub-agent gets these. */
   turnTools(turn: TurnToolContext): readonly AgentTool[];
   mcp: McpClients;
-  media: MediaGenerators | null;
 }
 
 export interface McpTool {
@@ -22,15 +20,4 @@ export interface McpTool {
 export interface McpClients {
   /** By the names that the server gives them. Connects to the server first if need be. */
   listTools(serverId: number): Promise<Record<string, McpTool>>;
-}
-
-type Generate<Result> = (
-  model: ModelSelection,
-  settings: UserSettings,
-  prompt: string,
-) => Promise<Result>;
-
-export interface MediaGenerators {
-  generateImageWithModel: Generate<{ base64: string }>;
-  generateVideoWithModel: Generate<{ base64: string; mediaType: string }>;
 }

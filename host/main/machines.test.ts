@@ -31,14 +31,6 @@ const plan = {
   plan: { title: "Shop", content: "Build it." },
 };
 const begun = { operationId: "o", startedAt: 1 };
-const job = {
-  id: "j",
-  startedAt: 1,
-  prompt: "a fox",
-  themeMode: "plain",
-  targetAppId: 1,
-  targetAppName: "Shop",
-};
 const app = { appId: 1 };
 const chat = { chatId: 1 };
 
@@ -57,19 +49,6 @@ async function send(machineId: string, encodedKey: unknown, encodedEvent: unknow
 }
 
 describe("a window", () => {
-  test.each([
-    [
-      "image_generation",
-      { scope: "jobs" },
-      { type: "SUBMIT", job, requestId: "r", operationId: "o" },
-    ],
-  ])("learns that %s is not available yet", async (machineId, key, intent) => {
-    expect(await send(machineId, key, intent)).toMatchObject({
-      kind: "ignored",
-      reason: "This part of the application is not available yet",
-    });
-  });
-
   test.each([
     ["app_run", { appId: 9 }, "App not found"],
     ["chat_stream", { chatId: 9 }, "Chat not found: 9"],

@@ -5,6 +5,7 @@ import { apps, db } from "#host/core/database/index.ts";
 import { resolveAppPath } from "#host/core/folders.ts";
 import { createFileProtocolHandler } from "#host/apps/protocols/app-files.ts";
 import { createMediaProtocolHandler } from "#host/apps/protocols/media.ts";
+import { createThumbnailService } from "#host/office/media/thumbnails/service.ts";
 
 /** Lets window pages show media and files of the apps without reading the disk themselves. */
 export function installProtocolHandlers(shell: Pick<Shell, "protocol">): void {
@@ -15,6 +16,10 @@ export function installProtocolHandlers(shell: Pick<Shell, "protocol">): void {
   shell.protocol("velkrin-studio-file", createFileProtocolHandler({ resolveAppRoot }));
   shell.protocol(
     "velkrin-studio-media",
-    createMediaProtocolHandler({ resolveAppPath, resolveAppId: resolveAppRoot }),
+    createMediaProtocolHandler({
+      resolveAppPath,
+      resolveAppId: resolveAppRoot,
+      thumbnails: createThumbnailService(),
+    }),
   );
 }

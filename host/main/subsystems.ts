@@ -51,7 +51,7 @@ export function createSubsystems(shell: () => Shell) {
 
   const models = createModelsSubsystem();
 
-  const office = createOfficeSubsystem();
+  const office = createOfficeSubsystem({ shell });
 
   const automation = createAutomationSubsystem();
 
@@ -61,7 +61,6 @@ export function createSubsystems(shell: () => Shell) {
     turnTools: tests.turnTools,
     tools: [...automation.tools],
     mcp: mcp.clients,
-    media: notBuilt.mediaGenerators,
   });
 
   const chat = createChatSubsystem({
@@ -87,7 +86,7 @@ export function createSubsystems(shell: () => Shell) {
     cloud: cloud.apps,
     turns: appTurns,
     typeChecks: agent.typeChecks,
-    workers: [tests.worker, versions.previews, gitHub.operations, notBuilt.imageJobs],
+    workers: [tests.worker, versions.previews, gitHub.operations, office.imageJobs],
   });
 
   const core = createCoreSubsystem({

@@ -4,7 +4,7 @@ import { PlanHandoffProvider } from "#ui/machines/plan-handoff.ts";
 import { VersionPreviewProvider } from "#ui/shared/versions/provider.ts";
 import { PreviewProviders } from "#ui/shared/preview/providers.tsx";
 import { FirstPromptProvider } from "#ui/shared/first-prompt/provider.tsx";
-import { ImageGenerationProvider } from "#ui/shared/image-generation/use-image-generation.ts";
+import { ImageGenerationPresentationProvider } from "#ui/shared/image-generation/presentation-provider.tsx";
 import { RootLayout } from "./root-layout.tsx";
 
 /** Gives every page the services of the window, and its frame. */
@@ -15,9 +15,9 @@ export function RootProviders({ children }: { children: ReactNode }) {
         <PlanHandoffProvider>
           <VersionPreviewProvider>
             <RootLayout>
-              <ImageGenerationProvider>
+              <ImageGenerationPresentationProvider>
                 <FirstPromptProvider>{children}</FirstPromptProvider>
-              </ImageGenerationProvider>
+              </ImageGenerationPresentationProvider>
             </RootLayout>
           </VersionPreviewProvider>
         </PlanHandoffProvider>

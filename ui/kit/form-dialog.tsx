@@ -6,7 +6,7 @@ interface FormDialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
   title: string;
-  description: string;
+  description: ReactNode;
   size?: DialogProps["size"];
   submitLabel: string;
   canSubmit?: boolean;

@@ -5,6 +5,7 @@ import { Toaster as Sonner } from "sonner";
 import { buttonLook } from "./button.tsx";
 import { cn } from "./cn.ts";
 import { IconButton } from "./icon-button.tsx";
+import { Spinner } from "./spinner.tsx";
 import { useKitTexts } from "./texts.ts";
 
 const icons = {
@@ -12,6 +13,7 @@ const icons = {
   ok: <CircleCheck className="text-ok" />,
   warn: <TriangleAlert className="text-warn" />,
   danger: <CircleX className="text-danger" />,
+  busy: <Spinner className="mx-0.5 text-accent" />,
   ask: <CircleAlert className="text-warn" />,
 };
 

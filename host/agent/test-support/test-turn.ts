@@ -13,7 +13,6 @@ export const noServices: AgentServices = {
   tools: [],
   turnTools: () => [],
   mcp: { listTools: async () => ({}) },
-  media: null,
 };
 
 export interface TestTurnOptions extends Partial<Omit<TurnToolContext, "settings">> {

@@ -32,7 +32,7 @@ import { renameFileTool } from "./files/rename-file.ts";
 import { searchReplaceTool } from "./files/search-replace.ts";
 import { writeFileTool } from "./files/write-file.ts";
 import { createListMcpServersTool } from "./list-mcp-servers.ts";
-import { createMediaTools } from "./media.ts";
+import { generateImageTool, generateVideoTool } from "./media.ts";
 import { officeFileTools } from "./office/index.ts";
 import { planTaskGraphTool } from "./plan-task-graph.ts";
 import { skillTools } from "./skills.ts";
@@ -42,7 +42,7 @@ import { createWriteAppBlueprintTool } from "./turn/write-app-blueprint.ts";
 import { webCrawlTool, webFetchTool, webSearchTool } from "./web.ts";
 
 /** Every tool of the catalog that has what it needs. The order here has no meaning. */
-export function listCatalogTools({ tools, mcp, media }: AgentServices): AgentTool[] {
+export function listCatalogTools({ tools, mcp }: AgentServices): AgentTool[] {
   return [
     listFilesTool,
     readFileTool,
@@ -84,7 +84,8 @@ export function listCatalogTools({ tools, mcp, media }: AgentServices): AgentToo
     ...skillTools,
     ...officeFileTools,
     createListMcpServersTool(mcp),
-    ...(media ? createMediaTools(media) : []),
+    generateImageTool,
+    generateVideoTool,
     ...tools,
   ];
 }

@@ -1,9 +1,11 @@
 import { z } from "zod";
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import type { ModelSelection, UserSettings } from "#bridge/shared/settings-record.ts";
-import { saveMediaFile } from "#host/apps/files/save-media-file.ts";
+import { nextMediaTimestamp, saveMediaFile } from "#host/apps/files/save-media-file.ts";
 import { readSettings } from "#host/core/settings/index.ts";
-import type { MediaGenerators } from "../services.ts";
+import { generateImageWithModel } from "#host/models/media/image-model.ts";
+import { generateVideoWithModel } from "#host/models/media/video-model.ts";
 import { type AgentTool, defineTool } from "../tool-set/tool.ts";
 
 interface Medium {
@@ -14,33 +16,26 @@ interface Medium {
     model: ModelSelection,
     settings: UserSettings,
     prompt: string,
+    abortSignal: AbortSignal | undefined,
   ): Promise<{ base64: string; extension: string }>;
 }
 
-let lastStamp = 0;
+export const generateImageTool = defineMediaTool({
+  kind: "image",
+  description: "Generate an image asset for the app.",
+  setting: "selectedImageModel",
+  generate: async (...args) => ({ ...(await generateImageWithModel(...args)), extension: "png" }),
+});
 
-export function createMediaTools(generators: MediaGenerators): AgentTool[] {
-  return [
-    defineMediaTool({
-      kind: "image",
-      description: "Generate an image asset for the app.",
-      setting: "selectedImageModel",
-      generate: async (...args) => ({
-        ...(await generators.generateImageWithModel(...args)),
-        extension: "png",
-      }),
-    }),
-    defineMediaTool({
-      kind: "video",
-      description: "Generate a video asset for the app.",
-      setting: "selectedVideoModel",
-      async generate(...args) {
-        const { base64, mediaType } = await generators.generateVideoWithModel(...args);
-        return { base64, extension: videoExtensionOf(mediaType) };
-      },
-    }),
-  ];
-}
+export const generateVideoTool = defineMediaTool({
+  kind: "video",
+  description: "Generate a video asset for the app.",
+  setting: "selectedVideoModel",
+  async generate(...args) {
+    const { base64, mediaType } = await generateVideoWithModel(...args);
+    return { base64, extension: videoExtensionOf(mediaType) };
+  },
+});
 
 function defineMediaTool({ kind, description, setting, generate }: Medium): AgentTool {
   return defineTool({
@@ -48,20 +43,19 @@ function defineMediaTool({ kind, description, setting, generate }: Medium): Agen
     description,
     input: z.object({ prompt: z.string().describe(`The prompt for the ${kind}`) }),
     failure: () => `Failed to generate ${kind}`,
-    async run({ prompt }, { appPath }) {
+    async run({ prompt }, { appPath, abortSignal }) {
       const settings = readSettings();
       const model = settings[setting];
       if (!model)
         throw new Error(`No ${kind} model selected. Choose one in Settings → Media Generation.`);
-      const { base64, extension } = await generate(model, settings, prompt);
-      // The calls of one step may finish within the same millisecond.
-      lastStamp = Math.max(Date.now(), lastStamp + 1);
-      const name = `${kind}_${lastStamp}.${extension}`;
+      const { base64, extension } = await generate(model, settings, prompt, abortSignal);
+      const name = `${kind}_${nextMediaTimestamp()}.${extension}`;
       const { relativePath: path } = await saveMediaFile(
         appPath,
         name,
         Buffer.from(base64, "base64"),
       );
+      publishInvalidations([{ family: "media" }]);
       return [
         `Successfully generated ${kind} for prompt: "${prompt}".`,
         `Saved to: ${path}`,

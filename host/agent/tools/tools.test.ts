@@ -1,16 +1,11 @@
-import { readFileSync } from "node:fs";
-import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { db, mcpServers, messages } from "#host/core/database/index.ts";
-import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import type { LocalService } from "#testing/services/server.ts";
 import type { AgentServices } from "../services.ts";
 import { startTestTurn } from "../test-support/test-turn.ts";
 import { agentToolCatalogByName } from "../tool-set/catalog.ts";
-import { createExecutor } from "../tool-set/executor.ts";
-import { createMediaTools } from "./media.ts";
 
 const result = (index: number) =>
   `<h2><a rel="nofollow" class="result__a" href="//go/?to=${index}&amp;x=1">\n<b>Hit</b> ${index}</a></h2><a class="result__url" href="#">url</a>`;
@@ -138,29 +133,4 @@ test("list_mcp_servers lists the enabled servers, also one that can't start", as
   ).toBe(
     'Available MCP Servers:\n- "Docs": Tools: search, read\n- "Broken": Status: Offline (refused)',
   );
-});
-
-test("the media tools need a model, and give each result a file of its own", async () => {
-  const generated = async () => ({ base64: "aGk=", mediaType: "video/quicktime" });
-  const tools = createMediaTools({
-    generateImageWithModel: generated,
-    generateVideoWithModel: generated,
-  });
-  const app = host.addApp();
-  const options = { ...startTestTurn(host, app), agentToolConsents: {} };
-  const [image, video] = tools.map(
-    (tool) => (prompt: string) => createExecutor(tool, options)({ prompt }, {}).then(String),
-  );
-
-  expect(await image!("x")).toBe(
-    "Failed to generate image: No image model selected. Choose one in Settings → Media Generation.",
-  );
-  writeSettings({ selectedVideoModel: { provider: "google", name: "veo" } });
-  const results = await Promise.all([video!('a "cat"'), video!("a dog")]);
-  expect(results[0]).toMatch(
-    /<velkrin-studio-video-generation prompt="a &quot;cat&quot;" path=".morvint\/media\/video_\d+\.mov">/,
-  );
-  const paths = results.map((text) => /Saved to: (.*)/.exec(text)?.[1] ?? "");
-  expect(new Set(paths).size).toBe(2);
-  expect(readFileSync(join(app.folder, paths[0]!), "utf8")).toBe("hi");
 });

@@ -1,16 +1,42 @@
 import { mkdir } from "node:fs/promises";
-import { dirname, join, relative } from "node:path";
+import { relative, sep } from "node:path";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { safeJoin } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { ensureAppDataDirsGitignored } from "./gitignore.ts";
 import { locateEntry } from "./locate-entry.ts";
 import { getAppMediaDir } from "./media-manifest.ts";
 
+/** An imported repository can carry a media folder that is a link to any folder of the user. */
+export async function assertMediaFolderIsNoLink(appFolder: string, folder: string): Promise<void> {
+  const path = relative(appFolder, folder).replaceAll(sep, "/");
+  const { relativePath } = await locateEntry(appFolder, path);
+  if (relativePath !== path)
+    throw new VelkrinStudioError(`Cannot modify through symlink: ${path}`, ErrorKind.Precondition);
+}
+
+/** Creates the media folder and returns it. A chat project's own folder may not exist yet. */
+export async function ensureMediaFolder(appFolder: string): Promise<string> {
+  const folder = getAppMediaDir(appFolder);
+  await mkdir(appFolder, { recursive: true });
+  await assertMediaFolderIsNoLink(appFolder, folder);
+  await mkdir(folder, { recursive: true });
+  return folder;
+}
+
 /** Writes a generated file into the app's media folder. It is no attachment: no manifest lists it. */
 export async function saveMediaFile(appFolder: string, name: string, content: string | Uint8Array) {
-  const path = relative(appFolder, join(getAppMediaDir(appFolder), name));
-  const entry = await locateEntry(appFolder, path);
-  await mkdir(dirname(entry.fullPath), { recursive: true });
+  const path = safeJoin(await ensureMediaFolder(appFolder), name);
+  const entry = await locateEntry(appFolder, relative(appFolder, path));
   await ensureAppDataDirsGitignored(appFolder);
   await writeWholeFile(entry.fullPath, content);
   return entry;
+}
+
+let lastStamp = 0;
+
+/** The time for the name of a generated file; two that finish in one millisecond get two. */
+export function nextMediaTimestamp(): number {
+  lastStamp = Math.max(Date.now(), lastStamp + 1);
+  return lastStamp;
 }

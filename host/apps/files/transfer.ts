@@ -76,12 +76,12 @@ export async function moveEntry(
 }
 
 /** What stands at a path; a link that leads nowhere takes the place too. */
-function entryAt(path: string) {
+export function entryAt(path: string) {
   return lstatSync(path, { throwIfNoEntry: false });
 }
 
 /** On a disk that ignores case, an entry stands in the way of its own new name. */
-function isOtherSpelling(source: string, target: string): boolean {
+export function isOtherSpelling(source: string, target: string): boolean {
   if (source === target || source.toLowerCase() !== target.toLowerCase()) return false;
   const [from, to] = [entryAt(source), entryAt(target)];
   return from !== undefined && from.ino === to?.ino && from.dev === to.dev;

@@ -17,7 +17,16 @@ export interface MediaSource {
   cacheKeyPath: string;
 }
 
+export interface ThumbnailSource {
+  /** A small PNG of the image. Fails with a `RefusedRequest` when it can't have one. */
+  getOrCreate(
+    sourcePath: string,
+    cacheKeyPath: string,
+  ): Promise<{ data: Uint8Array; sourceVersion: string; cacheHit: boolean }>;
+}
+
 export interface MediaProtocolOptions {
+  thumbnails: ThumbnailSource;
   resolveAppPath(storedPath: string): string;
   /** The folder of an app; absent when there is none with this id. */
   resolveAppId(appId: number): string | undefined;
@@ -25,13 +34,20 @@ export interface MediaProtocolOptions {
 
 /**
  * Serves `velkrin-studio-media://media/<app path>/<folder>/<kind>/<file>`, or the same with
- * `app-id/<id>` in place of the app's path: images, videos and screenshots of an app.
+ * `app-id/<id>` in place of the app's path: images, videos and screenshots of an app. With
+ * `?thumbnail=1` it serves a small picture of a media file instead.
  */
 export function createMediaProtocolHandler(options: MediaProtocolOptions) {
   return (request: Request): Promise<Response> =>
     answerSafely(async () => {
-      const { appFolder, kind, fileName } = parseMediaUrl(new URL(request.url), options);
-      const { sourcePath } = await resolveMediaSource(appFolder, kind, fileName);
+      const url = new URL(request.url);
+      const { appFolder, kind, fileName } = parseMediaUrl(url, options);
+      const source = await resolveMediaSource(appFolder, kind, fileName);
+      if (url.searchParams.get("thumbnail") === "1") {
+        if (kind !== "media") throw forbidden();
+        return serveThumbnail(options.thumbnails, source, url.searchParams.get("v"));
+      }
+      const { sourcePath } = source;
       const file = await serveFile(sourcePath, {
         range: request.headers.get("Range"),
         headers: { "Content-Type": mimeTypeForPath(sourcePath) ?? "application/octet-stream" },
@@ -39,6 +55,24 @@ export function createMediaProtocolHandler(options: MediaProtocolOptions) {
       if (!file) throw notFound();
       return file;
     }, "Could not load media");
+}
+
+/** The browser may keep it only under an address that names the file's current version. */
+async function serveThumbnail(
+  thumbnails: ThumbnailSource,
+  { sourcePath, cacheKeyPath }: MediaSource,
+  expectedVersion: string | null,
+): Promise<Response> {
+  const { data, sourceVersion, cacheHit } = await thumbnails.getOrCreate(sourcePath, cacheKeyPath);
+  const isCurrent = expectedVersion === sourceVersion;
+  return new Response(data, {
+    headers: {
+      "Content-Type": "image/png",
+      "Content-Length": String(data.length),
+      "Cache-Control": isCurrent ? "private, max-age=31536000, immutable" : "no-store",
+      "X-Velkrin-Studio-Thumbnail-Cache": cacheHit ? "hit" : "miss",
+    },
+  });
 }
 
 function parseMediaUrl({ protocol, host, pathname }: URL, options: MediaProtocolOptions) {
@@ -49,7 +83,7 @@ function parseMediaUrl({ protocol, host, pathname }: URL, options: MediaProtocol
   if (parts.length !== (isById ? 5 : 4) || !dataFolders.includes(folder) || !kinds.includes(kind))
     throw forbidden();
   const fileName = decodeURIComponent(encodedName);
-  if (fileName === "" || /\.\.|[/\\\0]/.test(fileName)) throw forbidden();
+  if (/^\.{0,2}$|[/\\\0]/.test(fileName)) throw forbidden();
   const appFolder = isById
     ? options.resolveAppId(parseAppId(parts[1] ?? ""))
     : options.resolveAppPath(decodeURIComponent(parts[0] ?? ""));

@@ -11,6 +11,7 @@ const serveAppFile = createFileProtocolHandler({
   resolveAppRoot: (id) => (id === 3 ? app : undefined),
 });
 const serveMedia = createMediaProtocolHandler({
+  thumbnails: { getOrCreate: () => expect.unreachable() },
   resolveAppPath: (path) => join(root, path),
   resolveAppId: (id) => (id === 3 ? app : undefined),
 });

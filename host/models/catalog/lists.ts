@@ -1,6 +1,6 @@
 import { eq } from "drizzle-orm";
 import type { LanguageModel, LanguageModelProvider } from "#bridge/contracts/language-model.ts";
-import { errorMessage } from "#bridge/shared/errors.ts";
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { isCustomProviderId } from "#bridge/shared/models/providers.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { db, languageModelProviders, languageModels } from "#host/core/database/index.ts";
@@ -40,6 +40,13 @@ function withGatewayAddress(provider: LanguageModelProvider): LanguageModelProvi
 
 export async function findProvider(providerId: string): Promise<LanguageModelProvider | undefined> {
   return (await listLanguageModelProviders()).find(({ id }) => id === providerId);
+}
+
+export async function requireProvider(providerId: string): Promise<LanguageModelProvider> {
+  const provider = await findProvider(providerId);
+  if (provider) return provider;
+  const message = `Configuration not found for provider: ${providerId}`;
+  throw new VelkrinStudioError(message, ErrorKind.NotFound);
 }
 
 /** The provider's own models, then those that the user added. For Google it asks the provider. */

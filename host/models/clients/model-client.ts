@@ -10,7 +10,7 @@ import { engineUrlOverride } from "#host/core/service-addresses.ts";
 import { AUTO_ALIAS_IDS } from "../catalog/aliases.ts";
 import { FREE_OPENROUTER_MODELS, OPENROUTER_FREE_MODEL } from "../catalog/built-in-models.ts";
 import { resolveModelAlias } from "../catalog/catalog.ts";
-import { findProvider } from "../catalog/lists.ts";
+import { findProvider, requireProvider } from "../catalog/lists.ts";
 import { resolveSelectedModel } from "../catalog/selection.ts";
 import { findGatewayAccess, type GatewayAccess } from "../gateway/access.ts";
 import { createEngineProvider } from "../gateway/engine-provider.ts";
@@ -30,13 +30,7 @@ export async function getModelClient(
   settings: UserSettings,
   resolved?: ResolvedModelSelection,
 ): Promise<ModelClientResult> {
-  const provider = await findProvider(model.provider);
-  if (!provider) {
-    throw new VelkrinStudioError(
-      `Configuration not found for provider: ${model.provider}`,
-      ErrorKind.NotFound,
-    );
-  }
+  const provider = await requireProvider(model.provider);
 
   const gateway = findGatewayAccess(settings);
   if (gateway) {

@@ -13,7 +13,6 @@ import { RootProviders } from "../root-providers.tsx";
 import { SettingsSectionId } from "#ui/shell/sidebar/settings/setting-ids.ts";
 import { activeSettingsSectionAtom } from "#ui/shell/state/settings-page.ts";
 import { windowStateStore } from "#ui/shell/state/store.ts";
-import { comingPage } from "./coming-page.tsx";
 import { RouteErrorBoundary } from "./route-error-boundary.tsx";
 
 const rootRoute = createRootRoute({
@@ -103,7 +102,7 @@ const routes = [
   createRoute({
     ...inRoot,
     path: "/library/media",
-    component: comingPage("Media", "The pictures and videos of your apps."),
+    component: lazyRouteComponent(() => import("#ui/library/media/media-page.tsx"), "MediaPage"),
   }),
   createRoute({
     ...inRoot,

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { Page, PageHeader } from "#ui/kit/page.tsx";
 import { GenerateImageDialog } from "#ui/shared/image-generation/generate-image-dialog.tsx";
 import { CustomThemeDialog } from "#ui/shared/themes/custom-theme-dialog.tsx";
+import { RecentImageGenerationsButton } from "../image-jobs/recent-image-generations-button.tsx";
 import { LibrarySearchBox } from "../library-search-box.tsx";
 import { PromptEditorDialog } from "../prompts/prompt-editor-dialog.tsx";
 import { useAddPromptDeepLink } from "../prompts/use-add-prompt-deep-link.ts";
@@ -25,11 +26,14 @@ export function LibraryPage() {
       <PageHeader
         title="Library"
         actions={
-          <LibraryNewMenu
-            onNewPrompt={() => promptDialog.onOpenChange(true)}
-            onNewTheme={() => setCreatingTheme(true)}
-            onNewImage={() => setCreatingImage(true)}
-          />
+          <>
+            <RecentImageGenerationsButton />
+            <LibraryNewMenu
+              onNewPrompt={() => promptDialog.onOpenChange(true)}
+              onNewTheme={() => setCreatingTheme(true)}
+              onNewImage={() => setCreatingImage(true)}
+            />
+          </>
         }
       />
       <div className="mb-4 flex flex-wrap gap-3">

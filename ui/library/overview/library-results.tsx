@@ -1,10 +1,13 @@
 import { LibraryBig, Search } from "lucide-react";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
+import { useMediaLibrary } from "#ui/shared/library/use-media-library.ts";
 import { usePrompts } from "#ui/shared/library/use-prompts.ts";
 import { useCustomThemes } from "#ui/shared/themes/use-themes.ts";
 import { LibraryGrid } from "../library-grid.tsx";
 import { promptItem, searchLibraryItems, themeItem } from "../library-items.ts";
+import { filterMediaApps } from "../media/filter-media-apps.ts";
+import { MediaFolderCard } from "../media/media-folder-card.tsx";
 import type { LibraryFilter } from "./library-filter-bar.tsx";
 
 const emptyTexts: Record<LibraryFilter, string> = {
@@ -18,7 +21,9 @@ const emptyTexts: Record<LibraryFilter, string> = {
 export function LibraryResults({ filter, search }: { filter: LibraryFilter; search: string }) {
   const { customThemes, isLoading: areThemesLoading } = useCustomThemes();
   const { prompts, isLoading: arePromptsLoading } = usePrompts();
-  if (areThemesLoading || arePromptsLoading) return <Spinner className="mx-auto my-6 block" />;
+  const media = useMediaLibrary();
+  if (areThemesLoading || arePromptsLoading || media.isLoading)
+    return <Spinner className="mx-auto my-6 block" />;
 
   const shows = (kind: LibraryFilter) => filter === "all" || filter === kind;
   const items = searchLibraryItems(
@@ -28,7 +33,16 @@ export function LibraryResults({ filter, search }: { filter: LibraryFilter; sear
     ],
     search,
   );
-  if (items.length > 0) return <LibraryGrid items={items} />;
+  const folders = shows("media") ? filterMediaApps(media.mediaApps, search) : [];
+  if (items.length + folders.length > 0) {
+    return (
+      <LibraryGrid items={items}>
+        {folders.map((folder) => (
+          <MediaFolderCard key={folder.appId} folder={folder} library={media} search={search} />
+        ))}
+      </LibraryGrid>
+    );
+  }
   if (search) return <EmptyState icon={<Search />} title="No results found." />;
   return <EmptyState icon={<LibraryBig />} title={emptyTexts[filter]} />;
 }

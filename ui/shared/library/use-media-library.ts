@@ -8,7 +8,9 @@ import { showSuccess } from "#ui/shell/toasts/toasts.tsx";
 const noMedia: readonly AppMedia[] = [];
 const freshForMs = 10_000;
 
-/** The media files of all apps. Its changes show their outcome as a toast; a failure rejects. */
+export type MediaLibrary = ReturnType<typeof useMediaLibrary>;
+
+/** The media files of all apps. Its changes show their outcome as a toast. */
 export function useMediaLibrary({ enabled = true } = {}) {
   const { settings } = useSettings();
   const { data, isLoading } = useQuery({
@@ -23,9 +25,9 @@ export function useMediaLibrary({ enabled = true } = {}) {
   return {
     mediaApps: data?.apps ?? noMedia,
     isLoading,
-    renameMediaFile: rename.mutateAsync,
-    deleteMediaFile: remove.mutateAsync,
-    moveMediaFile: move.mutateAsync,
+    renameMediaFile: rename.mutate,
+    deleteMediaFile: remove.mutate,
+    moveMediaFile: move.mutate,
     isMutatingMedia: rename.isPending || remove.isPending || move.isPending,
   };
 }

@@ -1,0 +1,132 @@
+// The libraries are imported on first use, as for the chat clients.
+import type { ImageModelV4, LanguageModelV4 } from "@ai-sdk/provider";
+import type { LanguageModelProvider } from "#bridge/contracts/language-model.ts";
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import type { ModelSelection, UserSettings } from "#bridge/shared/settings-record.ts";
+import { createLogger } from "#host/base/logging.ts";
+import {
+  getGoogleBaseUrl,
+  getLmStudioBaseUrl,
+  getMiniMaxBaseUrl,
+  getOpenRouterBaseUrl,
+  providerAddressOverride,
+} from "../addresses.ts";
+import { requireProvider } from "../catalog/lists.ts";
+import { extraProviderOptions, openRouterHeaders } from "../clients/common-options.ts";
+import { findProviderKey } from "../provider-key.ts";
+
+const logger = createLogger("get_image_model_client");
+
+type Settings = Pick<UserSettings, "providerSettings">;
+
+interface ImageProvider {
+  imageModel(name: string): ImageModelV4;
+  chatModel(name: string): LanguageModelV4;
+}
+
+type ProviderFactory = (
+  common: { apiKey: string | undefined; fetch: typeof fetch },
+  provider: LanguageModelProvider,
+) => Promise<ImageProvider>;
+
+const factories: Readonly<Record<string, ProviderFactory>> = {
+  async openai(common) {
+    const { createOpenAI } = await import("@ai-sdk/openai");
+    const openai = createOpenAI({ ...common, baseURL: providerAddressOverride("openai") });
+    return { imageModel: (name) => openai.image(name), chatModel: (name) => openai.chat(name) };
+  },
+  async google(common) {
+    const { createGoogle } = await import("@ai-sdk/google");
+    const google = createGoogle({ ...common, baseURL: getGoogleBaseUrl() });
+    return { imageModel: (name) => google.image(name), chatModel: (name) => google.chat(name) };
+  },
+  openrouter: (common, { id }) =>
+    compatible({
+      ...common,
+      name: id,
+      baseURL: getOpenRouterBaseUrl(),
+      headers: openRouterHeaders(),
+    }),
+  lmstudio: (_common, { id, apiBaseUrl }) =>
+    compatible({ name: id, baseURL: apiBaseUrl ?? `${getLmStudioBaseUrl()}/v1` }),
+  minimax: (common, { id }) => compatible({ ...common, name: id, baseURL: getMiniMaxBaseUrl() }),
+};
+
+const customFactory: ProviderFactory = async (common, { id, apiBaseUrl }) => {
+  if (!apiBaseUrl) throw invalid(`Custom provider ${id} is missing the API Base URL.`);
+  return compatible({ ...common, name: id, baseURL: apiBaseUrl });
+};
+
+async function compatible(options: {
+  name: string;
+  baseURL: string;
+  headers?: Record<string, string>;
+}): Promise<ImageProvider> {
+  return (await import("@ai-sdk/openai-compatible")).createOpenAICompatible(options);
+}
+
+/** A missing key fails only the first call. */
+async function getImageModelClient(selection: ModelSelection, settings: Settings) {
+  const provider = await requireProvider(selection.provider);
+  const apiKey = await findProviderKey(provider, settings);
+  const factory = provider.type === "custom" ? customFactory : factories[provider.id];
+  if (!factory) {
+    throw invalid(
+      `Provider "${provider.name || provider.id}" does not support image generation. Use a custom OpenAI-compatible provider, OpenAI, or Google instead.`,
+    );
+  }
+  const client = await factory({ apiKey, ...extraProviderOptions(apiKey) }, provider);
+  return {
+    imageModel: client.imageModel(selection.name),
+    chatModel: client.chatModel(selection.name),
+  };
+}
+
+/** Asks the provider's images endpoint, and then its chat: some models draw only there. */
+export async function generateImageWithModel(
+  selection: ModelSelection,
+  settings: Settings,
+  prompt: string,
+  abortSignal?: AbortSignal,
+): Promise<{ base64: string }> {
+  const { imageModel, chatModel } = await getImageModelClient(selection, settings);
+  const { generateImage, generateText } = await import("ai");
+  const label = `${selection.provider}/${selection.name}`;
+  const failure = (cause: unknown, note = "") =>
+    new VelkrinStudioError(
+      `Image generation failed for ${label}: ${errorMessage(cause)}${note}`,
+      ErrorKind.External,
+      { cause },
+    );
+
+  let endpointError: string;
+  try {
+    const { image } = await generateImage({ model: imageModel, prompt, abortSignal });
+    return { base64: image.base64 };
+  } catch (error) {
+    if (abortSignal?.aborted) throw failure(error);
+    endpointError = errorMessage(error);
+    logger.warn(
+      `Dedicated image endpoint failed for ${label}, falling back to chat completions: ${endpointError}`,
+    );
+  }
+
+  const { files } = await generateText({
+    model: chatModel,
+    prompt,
+    abortSignal,
+    providerOptions: { google: { responseModalities: ["TEXT", "IMAGE"] } },
+  }).catch((error: unknown) => {
+    // For a refused prompt the chat says only that this is no chat model.
+    const isNews = endpointError !== errorMessage(error);
+    throw failure(error, isNews ? ` (images endpoint: ${endpointError})` : "");
+  });
+  const image = files.find(({ mediaType }) => mediaType.startsWith("image/"));
+  if (image) return { base64: image.base64 };
+  throw new VelkrinStudioError(
+    `${label} did not return an image from either the images endpoint or chat completions. Make sure the selected model actually supports image generation/output.`,
+    ErrorKind.External,
+  );
+}
+
+const invalid = (message: string) => new VelkrinStudioError(message, ErrorKind.Validation);

@@ -1,0 +1,121 @@
+import { beforeEach, describe, expect, test } from "vitest";
+import { startTestHost } from "#testing/host.ts";
+import { serveForTests } from "#testing/services/for-tests.ts";
+import { ModelService } from "#testing/services/models.ts";
+import { generateImageWithModel } from "./image-model.ts";
+import { generateVideoWithModel } from "./video-model.ts";
+
+const models = new ModelService();
+const server = serveForTests(models);
+startTestHost();
+
+const key = "secret-key-123";
+const setting = { apiKey: { value: `${key}\n` } };
+const settings = {
+  providerSettings: { openai: setting, google: setting, openrouter: setting, minimax: setting },
+};
+const base64 = btoa("a picture");
+const refuse = (status: number, message: string) => () =>
+  Response.json({ error: { code: status, message, status: "REFUSED" } }, { status });
+
+/** Without the lookups of the model catalog, which may come at any time. */
+const posts = () => server.requests.filter(({ method }) => method === "POST");
+
+beforeEach(() => {
+  server.reset();
+  models.mock.clearFixtures();
+});
+
+describe("an image", () => {
+  const draw = (provider: string, name = "painter") =>
+    generateImageWithModel({ provider, name }, settings, "a fox");
+
+  test.each([
+    ["openai", `Bearer ${key}`],
+    ["openrouter", `Bearer ${key}`],
+    ["minimax", `Bearer ${key}`],
+    ["lmstudio", undefined],
+  ])("comes from the images endpoint of %s", async (provider, authorization) => {
+    models.mock.onImage("a fox", { image: { b64Json: base64 } });
+    expect(await draw(provider)).toEqual({ base64 });
+    const [request] = posts();
+    expect(request?.headers.authorization).toBe(authorization);
+    expect(JSON.parse(request?.body ?? "")).toMatchObject({ model: "painter", prompt: "a fox" });
+  });
+
+  test("comes from the chat when the images endpoint fails", async () => {
+    const parts = [{ text: "Here" }, { inlineData: { mimeType: "image/png", data: base64 } }];
+    server.script(/:generateContent|:predict/, refuse(400, "Not this way"));
+    server.script(/:generateContent/, () =>
+      Response.json({ candidates: [{ content: { role: "model", parts }, finishReason: "STOP" }] }),
+    );
+    expect(await draw("google", "gemini-2.5-flash-image")).toEqual({ base64 });
+    expect(posts()).toHaveLength(2);
+    expect(posts()[1]?.body).toContain('"responseModalities":["TEXT","IMAGE"]');
+  });
+
+  test("is missing when the chat only talks", async () => {
+    server.script(/images/, refuse(404, "No such endpoint"));
+    models.mock.onMessage("a fox", { content: "I can't draw." });
+    await expect(draw("openai")).rejects.toThrow("openai/painter did not return an image");
+  });
+
+  test("that fails twice names both reasons, and not the key", async () => {
+    server.script(/images/, refuse(400, `Prompt refused for ${key}`));
+    server.script(/chat/, refuse(404, "This is no chat model"));
+    await expect(draw("openai")).rejects.toMatchObject({
+      kind: "external",
+      message:
+        "Image generation failed for openai/painter: This is no chat model (images endpoint: Prompt refused for [redacted])",
+    });
+  });
+
+  test.each([
+    ["anthropic", "validation", /^Provider "Anthropic" does not support image generation/],
+    ["nobody", "not_found", /^Configuration not found for provider: nobody/],
+  ])("is not asked of %s", async (provider, kind, message) => {
+    await expect(draw(provider)).rejects.toMatchObject({
+      kind,
+      message: expect.stringMatching(message),
+    });
+  });
+});
+
+describe("a video", () => {
+  const film = (name = "Veo-3", provider = "google") =>
+    generateVideoWithModel({ provider, name }, settings, "a fox");
+  const finishAtOnce = () => {
+    const url = `${server.url}/files/clip`;
+    models.mock.onVideo("a fox", { video: { id: "1", status: "completed", url } });
+  };
+
+  test("is started, polled and downloaded with the key", async () => {
+    finishAtOnce();
+    server.script(/clip/, () => new Response("a film"));
+    expect(await film()).toEqual({ base64: btoa("a film"), mediaType: "video/mp4" });
+    expect(server.requests.map(({ path }) => path)).toContain(`/files/clip?key=${key}`);
+  });
+
+  test("whose download fails does not show the key", async () => {
+    finishAtOnce();
+    server.script(/clip/, (request) => new Response(request.url, { status: 500 }));
+    await expect(film()).rejects.toThrow(/: Failed to download the video \(HTTP 500\)\.$/);
+  });
+
+  test.each([
+    [429, "Quota exceeded", "rate_limited", "check your Veo quota"],
+    [404, "Model not found in this quota", "rate_limited", "It should be a Google Veo model"],
+    [500, "Broken", "external", "google/Veo-3: Broken"],
+  ])("that fails with %i is not tried again", async (status, reason, kind, text) => {
+    server.script(/predictLongRunning/, refuse(status, reason), { times: 3 });
+    await expect(film()).rejects.toMatchObject({ kind, message: expect.stringContaining(text) });
+    expect(posts()).toHaveLength(1);
+  });
+
+  test.each([
+    ["imagen-3", "google", '"imagen-3" is not a video generation model'],
+    ["veo-3", "openai", 'Provider "OpenAI" does not support video generation'],
+  ])("is not asked of %s at %s", async (name, provider, message) => {
+    await expect(film(name, provider)).rejects.toThrow(message);
+  });
+});

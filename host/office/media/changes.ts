@@ -1,0 +1,117 @@
+import { constants } from "node:fs";
+import { copyFile, rename, rm, unlink } from "node:fs/promises";
+import { join } from "node:path";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { loadApp } from "#host/apps/app-records.ts";
+import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
+import { ensureMediaFolder } from "#host/apps/files/save-media-file.ts";
+import { entryAt, isOtherSpelling } from "#host/apps/files/transfer.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
+import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { isMissing } from "#host/base/safe-paths.ts";
+import { findMediaFile, requireMediaFile } from "./library.ts";
+import { renamedMediaFileName } from "./names.ts";
+import { invalidateMediaThumbnailCache } from "./thumbnails/cache.ts";
+
+const logger = createLogger("media_handlers");
+
+const folderOf = (appId: number) => resolveAppDirectory(loadApp(appId));
+const vanished = (change: string) =>
+  new Error(`File was modified or deleted before the ${change} could complete`);
+
+export function renameMediaFile(appId: number, fileName: string, newBaseName: string) {
+  return withMediaAppLocks([appId], async () => {
+    const appFolder = folderOf(appId);
+    const source = await findMediaFile(appFolder, fileName);
+    const newName = renamedMediaFileName(fileName, newBaseName);
+    if (!source) throw vanished("rename");
+    const target = join(await ensureMediaFolder(appFolder), newName);
+    if (entryAt(target) && !isOtherSpelling(source, target)) {
+      const message = "A media file with that name already exists";
+      throw new VelkrinStudioError(message, ErrorKind.Conflict);
+    }
+    await relocate(source, target, "rename");
+    logger.info(`Renamed media file: ${source} -> ${target}`);
+  });
+}
+
+/** A file that is gone already is no error. */
+export function deleteMediaFile(appId: number, fileName: string) {
+  return withMediaAppLocks([appId], async () => {
+    const path = await findMediaFile(folderOf(appId), fileName);
+    if (!path) {
+      logger.info(`Media file already deleted: ${fileName}`);
+      return;
+    }
+    await rm(path, { force: true });
+    await invalidateMediaThumbnailCache(path);
+    logger.info(`Deleted media file: ${path}`);
+  });
+}
+
+export async function moveMediaFile(sourceAppId: number, fileName: string, targetAppId: number) {
+  if (sourceAppId === targetAppId)
+    throw new VelkrinStudioError("Source and target apps must be different", ErrorKind.Validation);
+  const move = async () => {
+    const [sourceFolder, targetFolder] = [folderOf(sourceAppId), folderOf(targetAppId)];
+    const source = await requireMediaFile(sourceFolder, fileName);
+    const target = join(await ensureMediaFolder(targetFolder), fileName);
+    await ensureAppDataDirsGitignored(targetFolder);
+    if (entryAt(target)) {
+      const message = `Target app already has a media file named "${fileName}"`;
+      throw new VelkrinStudioError(message, ErrorKind.Conflict);
+    }
+    await relocate(source, target, "move");
+    logger.info(`Moved media file: ${source} -> ${target}`);
+  };
+  await withMediaAppLocks([sourceAppId, targetAppId], move, targetAppId);
+}
+
+async function relocate(source: string, target: string, change: string): Promise<void> {
+  try {
+    await rename(source, target);
+  } catch (error) {
+    if (isMissing(error)) throw vanished(change);
+    if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
+    await moveAcrossDisks(source, target);
+  }
+  await invalidateMediaThumbnailCache(source);
+}
+
+async function moveAcrossDisks(source: string, target: string): Promise<void> {
+  await copyFile(source, target, constants.COPYFILE_EXCL);
+  try {
+    await unlink(source);
+  } catch (error) {
+    await unlink(target).catch(() => {});
+    throw error;
+  }
+}
+
+/**
+ * Locks the apps in ascending order, so that two moves in opposite directions can't wait for each
+ * other. The target of a move also has its `.gitignore` changed.
+ */
+function withMediaAppLocks(
+  appIds: readonly number[],
+  task: () => Promise<void>,
+  targetAppId?: number,
+): Promise<void> {
+  const [appId, ...others] = appIds.toSorted((a, b) => a - b);
+  if (appId === undefined) return task();
+  const isTarget = appId === targetAppId;
+  return appOperationCoordinator.run(
+    {
+      appId,
+      operation: "mutate-media",
+      resources: [
+        readResourceClaim("app-path"),
+        "media",
+        ...(isTarget ? ["repository" as const] : []),
+      ],
+      refuseWhenRecording: isTarget ? "move an image into this app" : undefined,
+    },
+    () => withMediaAppLocks(others, task, targetAppId),
+  );
+}

@@ -1,0 +1,67 @@
+import { CircleX, Image } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import type { ImageGenerationJob } from "#bridge/shared/machines/image-generation.ts";
+import { Spinner } from "#ui/kit/spinner.tsx";
+import { MediaLightbox } from "#ui/shared/media/media-lightbox.tsx";
+import { buildAppMediaUrl } from "#ui/shell/media-addresses.ts";
+
+/** The image of a job, or why there is none. */
+export function ImageJobMedia({ job }: { job: ImageGenerationJob }) {
+  const { status, result, error, prompt } = job;
+  switch (status) {
+    case "pending":
+      return <Placeholder icon={<Spinner />}>Generating...</Placeholder>;
+    case "cancelling":
+      return <Placeholder icon={<Spinner />}>Cancelling...</Placeholder>;
+    case "cancelled":
+      return <Placeholder icon={<CircleX />}>Generation was cancelled</Placeholder>;
+    case "error":
+      return (
+        <p className="rounded-2 border border-danger-line bg-danger-wash px-2.5 py-2 wrap-anywhere">
+          {error || "Image generation failed"}
+        </p>
+      );
+    case "success":
+      return (
+        result && (
+          <GeneratedImage url={buildAppMediaUrl(result.appId, result.fileName)} prompt={prompt} />
+        )
+      );
+  }
+}
+
+function GeneratedImage({ url, prompt }: { url: string; prompt: string }) {
+  const [isEnlarged, setEnlarged] = useState(false);
+  const [hasFailed, setFailed] = useState(false);
+  const onError = () => setFailed(true);
+  if (hasFailed) return <Placeholder icon={<Image aria-label="Image not available" />} />;
+  return (
+    <>
+      <button type="button" className="self-start rounded-2" onClick={() => setEnlarged(true)}>
+        <img
+          src={url}
+          alt="Generated image"
+          className="max-h-sm rounded-2 border"
+          onError={onError}
+        />
+      </button>
+      {isEnlarged && (
+        <MediaLightbox
+          imageUrl={url}
+          alt={prompt}
+          onError={onError}
+          onClose={() => setEnlarged(false)}
+        />
+      )}
+    </>
+  );
+}
+
+function Placeholder({ icon, children }: { icon: ReactNode; children?: ReactNode }) {
+  return (
+    <div className="flex h-thumb-md items-center justify-center gap-2 rounded-2 border border-dashed border-line-2 text-2">
+      {icon}
+      {children}
+    </div>
+  );
+}

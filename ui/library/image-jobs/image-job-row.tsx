@@ -1,0 +1,76 @@
+import { CircleAlert, CircleCheck, CircleX } from "lucide-react";
+import { useState } from "react";
+import type { ImageGenerationJob } from "#bridge/shared/machines/image-generation.ts";
+import { Badge } from "#ui/kit/badge.tsx";
+import { Button } from "#ui/kit/button.tsx";
+import { Chevron } from "#ui/kit/chevron.tsx";
+import { Spinner } from "#ui/kit/spinner.tsx";
+import { imageStyles } from "#ui/shared/image-generation/image-styles.tsx";
+import { useImageGeneration } from "#ui/shared/image-generation/use-image-generation.ts";
+import { ImageJobMedia } from "./image-job-media.tsx";
+import { useRelativeAge } from "./use-relative-age.ts";
+
+const maxTitleLength = 60;
+
+const statusLooks = {
+  pending: { label: "Generating", badge: "ask", icon: <Spinner className="text-accent" /> },
+  cancelling: { label: "Cancelling", badge: "plain", icon: <Spinner className="text-3" /> },
+  success: { label: "Completed", badge: "ok", icon: <CircleCheck className="text-ok" /> },
+  error: { label: "Failed", badge: "danger", icon: <CircleAlert className="text-danger" /> },
+  cancelled: { label: "Cancelled", badge: "plain", icon: <CircleX className="text-3" /> },
+} as const;
+
+export function ImageJobRow({ job }: { job: ImageGenerationJob }) {
+  const [isOpen, setOpen] = useState(false);
+  const age = useRelativeAge(job.startedAt);
+  const { prompt, status } = job;
+  return (
+    <li>
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        className="flex h-bar w-full items-center gap-2 px-3 text-left -outline-offset-2 hover:bg-hover"
+        onClick={() => setOpen(!isOpen)}
+      >
+        <span
+          role="img"
+          aria-label={statusLooks[status].label}
+          className="grid size-4 shrink-0 place-items-center"
+        >
+          {statusLooks[status].icon}
+        </span>
+        <span className="min-w-0 flex-1 truncate font-medium">
+          {prompt.length > maxTitleLength ? `${prompt.slice(0, maxTitleLength)}…` : prompt}
+        </span>
+        <span className="text-micro text-3">{age}</span>
+        <Chevron open={isOpen} />
+      </button>
+      {isOpen && <ImageJobDetails job={job} />}
+    </li>
+  );
+}
+
+function ImageJobDetails({ job }: { job: ImageGenerationJob }) {
+  const { cancel } = useImageGeneration();
+  const { label, badge } = statusLooks[job.status];
+  const style = imageStyles.find(({ value }) => value === job.themeMode);
+  return (
+    <div className="flex flex-col gap-3 px-3 pt-1 pb-3">
+      <div>
+        <h3 className="text-small font-medium text-2">Prompt</h3>
+        <p className="wrap-anywhere whitespace-pre-wrap">{job.prompt}</p>
+      </div>
+      <ImageJobMedia job={job} />
+      <div className="flex items-center gap-2">
+        <Badge variant={badge}>{label}</Badge>
+        <Badge variant="line">{style?.label ?? job.themeMode}</Badge>
+        <span className="min-w-0 flex-1 truncate text-small text-2">{job.targetAppName}</span>
+        {job.status === "pending" && (
+          <Button size="sm" onClick={() => void cancel(job.id)}>
+            Cancel
+          </Button>
+        )}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,61 @@
+import { Image, ImagePlus, Search } from "lucide-react";
+import { useState } from "react";
+import { Button } from "#ui/kit/button.tsx";
+import { EmptyState } from "#ui/kit/empty-state.tsx";
+import { Page, PageHeader } from "#ui/kit/page.tsx";
+import { Spinner } from "#ui/kit/spinner.tsx";
+import { GenerateImageDialog } from "#ui/shared/image-generation/generate-image-dialog.tsx";
+import { useMediaLibrary } from "#ui/shared/library/use-media-library.ts";
+import { RecentImageGenerationsButton } from "../image-jobs/recent-image-generations-button.tsx";
+import { LibraryGrid } from "../library-grid.tsx";
+import { LibrarySearchBox } from "../library-search-box.tsx";
+import { filterMediaApps } from "./filter-media-apps.ts";
+import { MediaFolderCard } from "./media-folder-card.tsx";
+
+export function MediaPage() {
+  const [search, setSearch] = useState("");
+  const [isCreating, setCreating] = useState(false);
+  return (
+    <Page width="full">
+      <PageHeader
+        title="Media"
+        actions={
+          <>
+            <RecentImageGenerationsButton />
+            <Button variant="ink" onClick={() => setCreating(true)}>
+              <ImagePlus />
+              Generate Image
+            </Button>
+          </>
+        }
+      />
+      <div className="mb-4 flex">
+        <LibrarySearchBox value={search} onChange={setSearch} placeholder="Search images..." />
+      </div>
+      <MediaResults search={search} />
+      <GenerateImageDialog open={isCreating} onOpenChange={setCreating} />
+    </Page>
+  );
+}
+
+function MediaResults({ search }: { search: string }) {
+  const library = useMediaLibrary();
+  if (library.isLoading) return <Spinner className="mx-auto my-6 block" />;
+  const folders = filterMediaApps(library.mediaApps, search);
+  if (folders.length > 0) {
+    return (
+      <LibraryGrid>
+        {folders.map((folder) => (
+          <MediaFolderCard key={folder.appId} folder={folder} library={library} search={search} />
+        ))}
+      </LibraryGrid>
+    );
+  }
+  if (search) return <EmptyState icon={<Search />} title="No results found." />;
+  return (
+    <EmptyState
+      icon={<Image />}
+      title="No media files yet. Media files from your apps will appear here."
+    />
+  );
+}
