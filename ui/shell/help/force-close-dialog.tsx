@@ -99,10 +99,10 @@ function LastKnownState(data: PerformanceData) {
 }
 
 const Figures = ({ title, children }: { title: string; children: ReactNode }) => (
-  <dl className="flex flex-col gap-1">
+  <div className="flex flex-col gap-1">
     <div className="text-small text-2">{title}</div>
-    {children}
-  </dl>
+    <dl className="contents">{children}</dl>
+  </div>
 );
 
 const Figure = ({ label, value }: { label: string; value: string }) => (
