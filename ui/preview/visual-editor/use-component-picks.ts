@@ -82,7 +82,11 @@ export function useComponentPicks(appId: number) {
     "velkrin-studio-component-deselected": ({ componentId }) => deselect(componentId),
     "velkrin-studio-component-coordinates-updated": ({ coordinates }) =>
       store.set(visualEditingCoordinatesAtom, coordinates),
-    "velkrin-studio-text-updated": ({ componentId, text }) => recordTextEdit(componentId, text),
+    "velkrin-studio-text-updated"({ componentId, text }) {
+      recordTextEdit(componentId, text);
+      // The text has changed the component's size.
+      post({ type: "update-velkrin-studio-overlay-positions" });
+    },
     "velkrin-studio-text-finalized"({ componentId, text }) {
       // It also comes for a component that was only picked, which is no change.
       const wasTyped =
