@@ -63,7 +63,8 @@ async function compareStarts(studio: Studio, browser: Browser, app: App): Promis
     await studio.quit();
     const inShell = await timeStartInShell(studio, browser, app);
     await studio.launch();
-    await studio.open("/");
+    const window = await studio.open("/");
+    await (await window.context().newCDPSession(window)).send("Network.clearBrowserCache");
     await wait(2_000);
     if (round > 0) ours.push(opened);
     if (round > 0) bare.push(inShell);
