@@ -5,14 +5,20 @@ import { Unicode11Addon } from "@xterm/addon-unicode11";
 import { WebLinksAddon } from "@xterm/addon-web-links";
 import { type ITheme, Terminal } from "@xterm/xterm";
 import "@xterm/xterm/css/xterm.css";
+import { lastLines, scrollbackLines } from "#bridge/shared/terminal-scrollback.ts";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
 import type { TerminalSize } from "./connection.ts";
 import { readToken, searchDecorations } from "./theme.ts";
 
-/** Of output that comes faster than it can be shown, no more than this waits: the newest. */
+/**
+ * Of output that comes faster than it can be shown, only the newest waits: no more than this, and
+ * no more lines than the scrollback holds. So the prompt is back soon after Ctrl+C.
+ */
 const maxBacklog = 2 * 1024 * 1024;
 const pieceLength = 32 * 1024;
-const floodPauseMs = 10;
+const piecePauseMs = 10;
+/** While output is being skipped, each piece only shows that the flood goes on. */
+const floodPauseMs = 100;
 
 /** The largest that the host accepts. */
 const maxSize: TerminalSize = { cols: 500, rows: 200 };
@@ -34,7 +40,7 @@ export class Emulator {
       fontFamily: readToken("--font-mono") || "monospace",
       cursorBlink: true,
       screenReaderMode: true,
-      scrollback: 10_000,
+      scrollback: scrollbackLines,
       tabStopWidth: 8,
       // White on the light theme, and black on the dark one, would be invisible.
       minimumContrastRatio: 3,
@@ -125,14 +131,16 @@ export class Emulator {
   }
 
   #writeBacklog(): void {
-    const piece = this.#backlog.slice(0, pieceLength);
-    this.#backlog = this.#backlog.slice(piece.length);
+    const newest = lastLines(this.#backlog, scrollbackLines + maxSize.rows);
+    const isFlooded = newest.length < this.#backlog.length || newest.length >= maxBacklog / 2;
+    const piece = newest.slice(0, pieceLength);
+    this.#backlog = newest.slice(piece.length);
     this.#isWriting = piece !== "";
     if (!this.#isWriting) return;
     this.#terminal.write(piece, () => {
-      // Without a pause, a flood would keep the page from reading the host's other messages.
-      if (piece.length === pieceLength) setTimeout(() => this.#writeBacklog(), floodPauseMs);
-      else this.#writeBacklog();
+      // Without a pause, rendering would keep the page from reading the host's other messages.
+      if (piece.length < pieceLength) this.#writeBacklog();
+      else setTimeout(() => this.#writeBacklog(), isFlooded ? floodPauseMs : piecePauseMs);
     });
   }
 }

@@ -1,7 +1,7 @@
+import { lastLines, scrollbackLines } from "#bridge/shared/terminal-scrollback.ts";
 import { isUtf8Continuation } from "#host/base/tail-output-buffer.ts";
 
 const maxBytes = 2 * 1024 * 1024;
-const maxLines = 10_000;
 
 /** The end of a terminal's output, for a window that attaches later. */
 export class Scrollback {
@@ -19,18 +19,9 @@ export class Scrollback {
 }
 
 function trimScrollback(text: string): string {
-  const lines = text.slice(startOfLastLines(text)).slice(-maxBytes - 1);
+  const lines = lastLines(text, scrollbackLines).slice(-maxBytes - 1);
   if (Buffer.byteLength(lines) <= maxBytes) return lines;
   const bytes = Buffer.from(lines).subarray(-maxBytes);
   const firstCharacter = bytes.findIndex((byte) => !isUtf8Continuation(byte));
   return bytes.toString("utf8", firstCharacter);
-}
-
-function startOfLastLines(text: string): number {
-  let lineEnd = text.length;
-  for (let lines = 0; lines < maxLines; lines++) {
-    lineEnd = lineEnd > 0 ? text.lastIndexOf("\n", lineEnd - 1) : -1;
-    if (lineEnd < 0) return 0;
-  }
-  return lineEnd + 1;
 }
