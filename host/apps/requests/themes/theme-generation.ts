@@ -1,6 +1,6 @@
 import { templateContracts } from "#bridge/contracts/template.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { notBuiltYet } from "#host/core/not-built-yet.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 
 /** No model writes themes yet, so that there is none to choose and no image to keep for it. */
 export function registerThemeGeneration(): void {
@@ -11,6 +11,9 @@ export function registerThemeGeneration(): void {
     templateContracts.saveThemeImage,
     templateContracts.cleanupThemeImages,
   ]) {
-    registerContractHandler(contract, () => notBuiltYet("Writing a theme with a model"));
+    registerContractHandler(contract, () => {
+      const message = "Writing a theme with a model is not available.";
+      throw new VelkrinStudioError(message, ErrorKind.Precondition);
+    });
   }
 }
