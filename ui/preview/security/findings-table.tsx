@@ -28,9 +28,9 @@ export function SecurityFindingsTable({
     <div className="@container">
       <Table
         data-testid="security-findings-table"
-        className="@max-lg:block @max-lg:*:block [&_td]:py-2 [&_td]:align-top [&_tr>:first-child]:pl-3 [&_tr>:last-child]:pr-3"
+        className="@max-lg:block @max-lg:[&>tbody]:block [&_td]:py-2 [&_td]:align-top [&_tr>:first-child]:pl-3 [&_tr>:last-child]:pr-3"
       >
-        <thead>
+        <thead className="@max-lg:table @max-lg:w-full">
           <tr>
             <th className="w-0">
               <Checkbox
@@ -40,7 +40,7 @@ export function SecurityFindingsTable({
               />
             </th>
             <th className="w-0 @max-lg:hidden">Level</th>
-            <th className="@max-lg:hidden">Issue</th>
+            <th>Issue</th>
             <th className="w-0 text-right @max-lg:hidden">Action</th>
           </tr>
         </thead>
