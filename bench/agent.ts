@@ -16,6 +16,7 @@ import { grepTool } from "#host/agent/tools/files/grep.ts";
 import { listCatalogTools } from "#host/agent/tools/index.ts";
 import { runTypeCheck } from "#host/agent/type-checks/run-type-check.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
+import { buildSystemPrompt } from "#host/chat/prompts/index.ts";
 import { applicationFolder } from "#host/core/project-files.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { TestChat } from "#testing/chat.ts";
@@ -35,7 +36,9 @@ export async function benchmarkAgent(): Promise<Figure[]> {
     { ...(await compareGrep(app)), aim: 1.3 },
     { ...(await compareTypeCheck(app, host.home)), aim: 1.2 },
     { ...(await compareExplorations()), aim: 0.2 },
-    { ...(await compareToolSteps(host)), aim: 2 },
+    // A placeholder does no work, but passes through everything that surrounds a tool.
+    { ...(await compareToolSteps(host, "enable_nitro", "empty")), aim: 2 },
+    await compareToolSteps(host, "read_file", "file-reading"),
     {
       what: "longest wait of others while 5,000 files are indexed",
       ours: wait,
@@ -107,35 +110,45 @@ async function compareExplorations(): Promise<Figure> {
   return { what: "second exploration of our own host | the first", ours, bare, unit: "ms" };
 }
 
-async function compareToolSteps(host: TestHost): Promise<Figure> {
+async function compareToolSteps(host: TestHost, tool: string, kind: string): Promise<Figure> {
   const server = new Worker(new URL("./turns-server.ts", import.meta.url));
   const [port] = (await once(server, "message")) as [number];
   process.env.OLLAMA_HOST = `http://127.0.0.1:${port}`;
   writeSettings({ selectedModel: { provider: "ollama", name: "fast" }, maxToolCallSteps: 200 });
   const appId = host.addApp().id;
-  const prompt = "Take 100 tool steps";
+  const prompt = `Take 100 steps with ${tool}`;
 
   const turn = async () => {
     const chat = await TestChat.open(host.window, host.addChat(appId, { chatMode: "local-agent" }));
     const { outcome } = await chat.send(prompt);
     if (outcome !== "completed") throw new Error(`The turn ended as ${outcome}.`);
   };
-  // The same definitions, so that both send requests of about one size.
+  // The same definitions and instructions, so that both send requests of about one size.
   const tools = Object.fromEntries(
     listCatalogTools(noServices).map(({ name, description, input }) => [
       name,
       { description, inputSchema: objectToolSchema(input), execute: () => "" },
     ]),
   );
+  const instructions = buildSystemPrompt({
+    chatMode: "local-agent",
+    toolNames: Object.keys(tools),
+  });
   const bareTurn = async () => {
     const model = createOpenAICompatible({ name: "bare", baseURL: `http://127.0.0.1:${port}/v1` })(
       "fast",
     );
-    const { stream } = streamText({ model, prompt, tools, stopWhen: isStepCount(200) });
+    const { stream } = streamText({
+      model,
+      instructions,
+      prompt,
+      tools,
+      stopWhen: isStepCount(200),
+    });
     for await (const part of stream) if (part.type === "error") throw part.error;
   };
   try {
-    return await compare("a turn of 100 tool steps | bare provider client", turn, bareTurn);
+    return await compare(`100 ${kind} tool steps | bare client, empty tools`, turn, bareTurn);
   } finally {
     await server.terminate();
   }

@@ -20,22 +20,22 @@ const notify = (message: unknown) => parentPort?.postMessage(message);
 
 const long = toEvents(file.repeat(Math.ceil(200_000 / file.length)));
 
-/** Reads the lines of a file one by one, until as many tool results are in the request as asked for. */
-function nextToolStep(body: string, steps: number): string {
+/** Calls a tool for one line of a file after another, until as many tool results are in the request as asked for. */
+function nextToolStep(body: string, steps: number, name: string): string {
   const step = body.split('"role":"tool"').length;
   if (step > steps) return toEvents("Done");
   const input = { file_path: "README.md", start_line_one_indexed: step };
   const call = {
     index: 0,
     id: `call-${step}`,
-    function: { name: "read_file", arguments: JSON.stringify(input) },
+    function: { name, arguments: JSON.stringify(input) },
   };
   return event({ delta: { tool_calls: [call] }, finish_reason: "tool_calls" });
 }
 
 function answerTo(body: string): string {
-  const steps = /Take (\d+) tool steps/.exec(body)?.[1];
-  if (steps) return nextToolStep(body, Number(steps));
+  const [, steps, tool] = /Take (\d+) steps with (\w+)/.exec(body) ?? [];
+  if (tool) return nextToolStep(body, Number(steps), tool);
   return body.includes("A long answer") ? long : toEvents("Done");
 }
 

@@ -164,15 +164,17 @@ export function readFileLines({
   ...file
 }: CheckedFile & { startLine?: number; endLineInclusive?: number }): Promise<LineRange> {
   return withOpenedFile(file, async ({ handle, size }) => {
-    const probe = await readBytes(handle, 0, Math.min(size, probeSize));
-    new StrictDecoder(file.displayPath).decode(probe);
+    const readChunk = (offset: number) =>
+      readBytes(handle, offset, Math.min(chunkSize, size - offset));
+    const firstChunk = await readChunk(0);
+    new StrictDecoder(file.displayPath).decode(firstChunk.subarray(0, probeSize));
 
     const decoder = new StrictDecoder(file.displayPath);
     let content = "";
     let room = maxRangeBytes;
     let line = 1;
     for (let offset = 0; offset < size && line <= endLineInclusive; offset += chunkSize) {
-      const chunk = await readBytes(handle, offset, Math.min(chunkSize, size - offset));
+      const chunk = offset === 0 ? firstChunk : await readChunk(offset);
       for (let start = 0; start < chunk.length && line <= endLineInclusive;) {
         const lineEnd = chunk.indexOf(lineFeed, start);
         const next = lineEnd === -1 ? chunk.length : lineEnd + 1;
