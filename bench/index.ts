@@ -4,6 +4,7 @@ import { benchmarkAgent } from "./agent.ts";
 import { benchmarkApplier } from "./applier.ts";
 import { benchmarkApps } from "./apps.ts";
 import { benchmarkBridge } from "./bridge.ts";
+import { benchmarkBrowser } from "./browser.ts";
 import { benchmarkCodeView } from "./code-view.ts";
 import { benchmarkCloud } from "./cloud.ts";
 import { benchmarkComposer } from "./composer.ts";
@@ -34,6 +35,7 @@ const benchmarks = {
   library: benchmarkLibrary,
   planner: benchmarkPlanner,
   spreadsheet: benchmarkSpreadsheet,
+  browser: benchmarkBrowser,
   bridge: benchmarkBridge,
   machines: benchmarkMachines,
   database: benchmarkDatabase,

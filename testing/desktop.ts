@@ -32,6 +32,11 @@ export class TestDesktop {
     },
   };
 
+  /** Adds a real part of the desktop. */
+  provide(parts: Partial<Shell>): void {
+    Object.assign(this.#provided, parts);
+  }
+
   readonly shell = new Proxy(this.#provided, {
     get(provided, name: keyof Shell) {
       if (name in provided) return provided[name];

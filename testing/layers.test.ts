@@ -43,6 +43,7 @@ const orders: Rank[][] = [
       "ui/composer",
       "ui/transcript",
       "ui/preview",
+      "ui/browser",
       "ui/terminal",
       "ui/files",
       "ui/settings",

@@ -1,4 +1,5 @@
 /// <reference lib="dom" />
+import { selectedText } from "./selected-text.ts";
 import type { PageNotice } from "./settings.ts";
 import { type EditableWord, wordAtPoint } from "./word-at.ts";
 
@@ -34,9 +35,3 @@ const fields = "textarea, input:not([type=button], [type=checkbox], [type=radio]
 
 const isEditable = (element: HTMLElement) =>
   element.isContentEditable || element.matches(`:is(${fields}):read-write`);
-
-function selectedText(element: EventTarget | undefined): string {
-  const isField = element instanceof HTMLTextAreaElement || element instanceof HTMLInputElement;
-  if (!isField) return getSelection()?.toString() ?? "";
-  return element.value.slice(element.selectionStart ?? 0, element.selectionEnd ?? 0);
-}

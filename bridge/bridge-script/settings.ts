@@ -7,6 +7,12 @@ export interface BridgeScripts {
   isolated: string;
   /** For the page's own world. */
   main: string;
+  /** For the pages of embedded views. */
+  viewPage: string;
+  /** Declares `bundled`, the `PageActions` of such a page. */
+  viewActions: string;
+  /** For the windows that those pages open. */
+  viewWindow: string;
 }
 
 /** What the host hands to the bridge script of each page. */

@@ -3,6 +3,8 @@ import { buildMode } from "#host/base/build-mode.ts";
 /** Outside services; a build or the environment says where they are. */
 const variables = {
   api: "MORVINT_API_URL",
+  /** The start page of the embedded browser; its path "/search" takes the agent's searches. */
+  browserHome: "MORVINT_BROWSER_HOME_URL",
   documentation: "MORVINT_DOCS_URL",
   gateway: "MORVINT_GATEWAY_URL",
   gitHub: "MORVINT_GITHUB_URL",

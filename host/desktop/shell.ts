@@ -24,6 +24,7 @@ import { createToPackagedUrl } from "./trusted-url.ts";
 import type {
   BrowserCommands,
   Dialogs,
+  EmbeddedView,
   MenuItem,
   MenuRole,
   SecretStore,
@@ -32,8 +33,10 @@ import type {
   ShellProcess,
   ShellWindow,
   Tray,
+  ViewOptions,
   WindowOptions,
 } from "./types.ts";
+import type { EmbeddedViews } from "./views/views.ts";
 import { createBoxes } from "./windows/box.ts";
 import type { Bounds } from "./windows/place.ts";
 import { BrowserWindow, type WindowServices } from "./windows/window.ts";
@@ -100,7 +103,13 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     server.close();
     throw error;
   });
-  return new DesktopShell(options, channels, server, sockets, browser);
+  return new DesktopShell(
+    { ...options, program: program.path },
+    channels,
+    server,
+    sockets,
+    browser,
+  );
 }
 
 // The page asks for these by the web's own means, and the product is trusted with them.
@@ -133,12 +142,14 @@ class DesktopShell implements Shell {
   readonly on: Shell["on"] = (event, listener) => this.#events.on(event, listener);
   readonly #menuRoles = new Set<MenuRole>();
   readonly #windows = new Set<BrowserWindow>();
+  readonly #loadViews: () => Promise<EmbeddedViews>;
+  #views: Promise<EmbeddedViews> | null = null;
   #lastId = 0;
   #relaunchArgs: string[] | null = null;
   #isQuitting = false;
 
   constructor(
-    options: ShellOptions,
+    options: ShellOptions & { program: string },
     channels: ChannelLists,
     server: PageServer,
     sockets: BridgeSockets,
@@ -165,6 +176,17 @@ class DesktopShell implements Shell {
       menuRoles: this.#menuRoles,
       suggestSpelling: createSpellChecker(),
       quit: () => this.quit(),
+    };
+    this.#loadViews = async () => {
+      const { EmbeddedViews } = await import("./views/views.ts");
+      return new EmbeddedViews({
+        program: options.program,
+        folder: join(options.userData, "partitions"),
+        scripts: options.bridge.scripts,
+        dialogs: this.dialogs,
+        server,
+        openWindow: (path) => browser.openWindow(path),
+      });
     };
     browser.on("died", (details) => {
       this.#events.emit("child-process-gone", { type: "browser", ...details });
@@ -200,6 +222,12 @@ class DesktopShell implements Shell {
       if (this.#windows.size === 0 && !this.#isQuitting) this.#events.emit("window-all-closed");
     });
     return window;
+  }
+
+  async createView({ partition, owner }: ViewOptions): Promise<EmbeddedView> {
+    if (this.#isQuitting) throw new Error("Morvint Studio is closing.");
+    const views = await (this.#views ??= this.#loadViews());
+    return await views.create(partition, this.windows().find(({ page }) => page === owner) ?? null);
   }
 
   async createTray(options: Parameters<Shell["createTray"]>[0]): Promise<Tray | null> {
@@ -259,7 +287,7 @@ class DesktopShell implements Shell {
     this.#isQuitting = true;
     for (const window of this.#windows) window.destroy();
     this.#events.emit("will-quit");
-    await this.#browser.stop();
+    await Promise.all([this.#browser.stop(), this.#views?.then((views) => views.stop())]);
     this.#server.close();
     this.#events.emit("quit", exitCode);
     if (this.#relaunchArgs) relaunchAfterExit(this.#relaunchArgs);

@@ -4,6 +4,7 @@
  */
 
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.d.ts";
+import type { PageActions } from "#bridge/shared/embedded-view.ts";
 
 /** Calls `listener` for every `event`; the returned function ends the subscription. */
 export interface EventSource<Events extends Record<string, unknown[]>> {
@@ -33,6 +34,7 @@ export interface Shell extends EventSource<ShellEvents> {
   /** Open windows, in the order in which they were opened. */
   windows(): ShellWindow[];
   createWindow(options: WindowOptions): Promise<ShellWindow>;
+  createView(options: ViewOptions): Promise<EmbeddedView>;
   /** Serves a custom URL scheme to the pages; pages ask for it as a path of their own origin. */
   protocol(scheme: string, handler: (request: Request) => Promise<Response>): void;
   /** The application menu. Windows render no menu bar: it consists of the shortcuts of its roles. */
@@ -133,6 +135,48 @@ export interface PageEndpoint extends Omit<WindowEndpoint, "on">, EventSource<Pa
   popupMenu(items: MenuItem[]): void;
   /** Puts a picture of the page on the clipboard; false when the browser renders none. */
   copyPicture(): Promise<boolean>;
+}
+
+export interface ViewOptions {
+  /** Names a store of cookies and site data on disk; with null they stay in memory. */
+  partition: string | null;
+  /** The view's dialogs appear over the window of this page. */
+  owner: WindowEndpoint;
+}
+
+export type ViewEvents = {
+  /** The address, the title or `isLoading`. */
+  changed: [];
+  "load-failed": [details: { url: string; description: string }];
+  destroyed: [];
+};
+
+/** A web page in a browser apart from that of our windows; `mountViewSurface` shows it in one. */
+export interface EmbeddedView extends EventSource<ViewEvents> {
+  /** Not to be guessed: a window that knows it can see and operate the view. */
+  readonly id: string;
+  /** Empty until the first page has come. */
+  url(): string;
+  title(): string;
+  isLoading(): boolean;
+  /** Waits for the page to load. */
+  load(url: string): Promise<void>;
+  /** Waits for a load that is under way, or that the page is about to start. */
+  settle(): Promise<void>;
+  /** These three start the navigation, if there is one, and do not wait for its end. */
+  back(): Promise<void>;
+  forward(): Promise<void>;
+  reload(): Promise<void>;
+  /** Runs code in the page and returns its value; fails with the message of what it throws. */
+  evaluate(code: string): Promise<unknown>;
+  act<Name extends keyof PageActions>(
+    name: Name,
+    ...args: Parameters<PageActions[Name]>
+  ): Promise<Awaited<ReturnType<PageActions[Name]>>>;
+  setSize(width: number, height: number): void;
+  /** A hidden view sends no pictures, and its page rests like one in a background tab. */
+  setVisible(isVisible: boolean): void;
+  close(): void;
 }
 
 export interface WindowOpenRequest {

@@ -77,6 +77,7 @@ function recordUncaughtErrors(): void {
 
 function startDesktop(userData: string, channels: Promise<ChannelLists>): Promise<Shell> {
   const scripts = join(applicationFolder, "dist", "bridge");
+  const readScript = (name: string) => readFileSync(join(scripts, `${name}.js`), "utf8");
   const { MORVINT_PAGE_SERVER: pageServer, MORVINT_BROWSER: browserPath } = process.env;
   return startShell({
     name: "Morvint Studio",
@@ -87,8 +88,11 @@ function startDesktop(userData: string, channels: Promise<ChannelLists>): Promis
     openToTests: buildMode() === "test",
     bridge: {
       scripts: {
-        isolated: readFileSync(join(scripts, "isolated.js"), "utf8"),
-        main: readFileSync(join(scripts, "main.js"), "utf8"),
+        isolated: readScript("isolated"),
+        main: readScript("main"),
+        viewPage: readScript("viewPage"),
+        viewActions: readScript("viewActions"),
+        viewWindow: readScript("viewWindow"),
       },
       channels,
     },

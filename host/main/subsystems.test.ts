@@ -1,4 +1,3 @@
-import { readFileSync } from "node:fs";
 import { beforeAll, expect, test } from "vitest";
 import { channelLists } from "#bridge/bridge-script/channel-lists.ts";
 import * as contracts from "#bridge/contracts/index.ts";
@@ -19,15 +18,10 @@ test("windows can reach every handler", () => {
   expect(handledChannels().filter((channel) => !invokeChannels.includes(channel))).toEqual([]);
 });
 
-test("every request has a handler, except those listed as not built", () => {
-  const notBuilt = readFileSync(new URL("not-built-channels.txt", import.meta.url), "utf8");
+test("every request has a handler", () => {
   const unhandled = Object.values(requestTables)
     .flatMap((table) => Object.values<{ channel: string }>(table).map(({ channel }) => channel))
     .filter((channel) => !handledChannels().includes(channel));
-  expect(unhandled.toSorted()).toEqual(
-    notBuilt
-      .split("\n")
-      .filter((line) => /^\w/.test(line))
-      .toSorted(),
-  );
+  // This one is reserved, and no window sends it.
+  expect(unhandled).toEqual(["browser:import-session"]);
 });

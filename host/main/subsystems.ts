@@ -1,5 +1,6 @@
 import type { ActivitySnapshot } from "#bridge/shared/performance-snapshot.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
+import { createBrowserSubsystem } from "#host/agent/browser/subsystem.ts";
 import { createMcpSubsystem } from "#host/agent/mcp/subsystem.ts";
 import { createAgentSubsystem } from "#host/agent/subsystem.ts";
 import { createAppsSubsystem } from "#host/apps/subsystem.ts";
@@ -31,7 +32,6 @@ import { createTestsSubsystem } from "#host/tests/subsystem.ts";
 import { createVersionsSubsystem } from "#host/versions/subsystem.ts";
 import { createCoreSubsystem } from "./core-subsystem.ts";
 import { serveMachines } from "./machines.ts";
-import * as notBuilt from "./not-built.ts";
 
 const logger = createLogger("main");
 
@@ -57,9 +57,11 @@ export function createSubsystems(shell: () => Shell) {
 
   const tests = createTestsSubsystem({ shell });
 
+  const browser = createBrowserSubsystem({ shell });
+
   const agent = createAgentSubsystem({
     turnTools: tests.turnTools,
-    tools: [...automation.tools],
+    tools: [browser.tool, ...automation.tools],
     mcp: mcp.clients,
   });
 
@@ -86,13 +88,13 @@ export function createSubsystems(shell: () => Shell) {
     cloud: cloud.apps,
     turns: appTurns,
     typeChecks: agent.typeChecks,
-    workers: [tests.worker, versions.previews, gitHub.operations, office.imageJobs],
+    workers: [browser.worker, tests.worker, versions.previews, gitHub.operations, office.imageJobs],
   });
 
   const core = createCoreSubsystem({
     shell,
     validateProviderApiKey,
-    tessorinBridge: notBuilt.tessorinBridge,
+    tessorinBridge: browser.tessorinBridge,
     debug: {
       pnpmEnv: runner.toolchain.managedPnpmEnv,
       runningApps: getRunningAppProcessPids,
@@ -113,6 +115,7 @@ export function createSubsystems(shell: () => Shell) {
       chat,
       agent,
       mcp,
+      browser,
       tests,
       versions,
       gitHub,

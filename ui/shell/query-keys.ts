@@ -7,6 +7,7 @@ export const queryKeys = {
   system: {
     all: ["system"],
     appVersion: ["system", "appVersion"],
+    installedBrowsers: ["system", "installedBrowsers"],
     nodejsStatus: ["system", "nodejsStatus"],
     platform: ["system", "platform"],
     initialLoadTelemetryContext: ["system", "initialLoadTelemetryContext"],

@@ -40,6 +40,11 @@ export function createCallWrapper(options: LocalAgentToolOptions, cap: number) {
       // Reading a file again after a change is no repetition.
       if (writeLikeAgentTools.has(name))
         callHistory = callHistory.filter((earlier) => writeLikeAgentTools.has(earlier.name));
+      // Nor is reading a web page again after another step in the browser.
+      if (name === "browser_automation")
+        callHistory = callHistory.filter(
+          (earlier) => earlier.name !== name || earlier.args === call.args,
+        );
       return truncateToolOutput(result, cap);
     };
   };

@@ -22,6 +22,8 @@ export interface BrowserOptions {
   headless: boolean;
   /** Opens a port besides the pipe. */
   openToTests: boolean;
+  /** Added to the command line. */
+  flags?: string[];
   /** The first commands to the browser; it is ready when they have succeeded. */
   prepare?(client: ProtocolClient): Promise<unknown>;
 }
@@ -80,6 +82,7 @@ async function tryToStart(options: BrowserOptions): Promise<BrowserProcess | nul
       "--disable-sync",
       "--disable-quic",
       ...sandboxFlags,
+      ...(options.flags ?? []),
       ...(headless ? ["--headless=new"] : []),
       ...(openToTests ? ["--remote-debugging-port=0"] : []),
     ],

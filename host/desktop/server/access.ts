@@ -46,5 +46,8 @@ export function isPageDomain(domain: string): boolean {
  * below ours resolves: a page there could set cookies for us, and would count as our site.
  */
 export function hostRules(port: number): string {
-  return `MAP ${pageHost}:80 127.0.0.1:${port}, MAP ${pageHost} ~NOTFOUND, MAP *.${pageHost} ~NOTFOUND`;
+  return `MAP ${pageHost}:80 127.0.0.1:${port}, ${closedHostRules}`;
 }
+
+/** For a browser whose pages must not reach our origin at all. */
+export const closedHostRules = `MAP ${pageHost} ~NOTFOUND, MAP *.${pageHost} ~NOTFOUND`;

@@ -16,8 +16,10 @@ export interface PageServerOptions {
   entry: string;
   /** In development the page comes from here instead of the folder. */
   pageServer?: URL | undefined;
-  onBridge(request: IncomingMessage, socket: Duplex, head: Buffer): void;
+  onBridge: SocketHandler;
 }
+
+export type SocketHandler = (request: IncomingMessage, socket: Duplex, head: Buffer) => void;
 
 type Handler = (request: Request) => Promise<Response>;
 
@@ -33,6 +35,7 @@ export class PageServer {
   readonly access = new PageAccess();
   readonly #options: PageServerOptions;
   readonly #layerPages = new Map<string, LayerPage>();
+  readonly #sockets = new Map<string, SocketHandler>();
   readonly #held = new Map<string, Promise<void>>();
   readonly #schemes = new Map<string, Handler>();
   readonly #files: ReturnType<typeof servePageFiles>;
@@ -46,6 +49,7 @@ export class PageServer {
 
   constructor(options: PageServerOptions) {
     this.#options = options;
+    this.serveSocket(bridgePath, options.onBridge);
     this.#files = servePageFiles(options.pageDir, options.entry);
     this.#server.on("upgrade", (request, socket, head) => this.#upgrade(request, socket, head));
   }
@@ -79,6 +83,12 @@ export class PageServer {
     return () => void this.#layerPages.delete(path);
   }
 
+  /** Takes the WebSocket requests for a path, until the returned function is called. */
+  serveSocket(path: string, handler: SocketHandler): () => void {
+    this.#sockets.set(path, handler);
+    return () => void this.#sockets.delete(path);
+  }
+
   serveScheme(scheme: string, handler: Handler): void {
     this.#schemes.set(scheme, handler);
   }
@@ -109,10 +119,11 @@ export class PageServer {
 
   #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
     socket.on("error", () => socket.destroy());
+    const handler = this.#sockets.get(URL.parse(request.url ?? "/", pageOrigin)?.pathname ?? "");
     if (!this.access.isAllowed(request) || request.headers.origin !== pageOrigin) {
       socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
-    } else if (new URL(request.url ?? "/", pageOrigin).pathname === bridgePath) {
-      this.#options.onBridge(request, socket, head);
+    } else if (handler) {
+      handler(request, socket, head);
     } else if (this.#options.pageServer) {
       forwardUpgrade(this.#options.pageServer, request, socket, head);
     } else {

@@ -16,23 +16,33 @@ export interface BridgeContext {
 export type NoticeListener = (notice: PageNotice, from: BridgeContext) => void;
 
 /** Runs the bridge script in every document that the session loads from now on. */
-export async function runBridgeScript(
+export function runBridgeScript(
   session: ProtocolSession,
   source: string,
   onNotice: NoticeListener,
 ): Promise<void> {
-  session.on("Runtime.bindingCalled", ({ executionContextId: contextId, payload }) => {
-    const evaluate = async (expression: string) => {
-      const { result } = await session.send("Runtime.evaluate", { expression, contextId });
-      return result;
-    };
+  return runInOwnWorld(session, source, (payload, evaluate) =>
     onNotice(JSON.parse(payload) as PageNotice, {
       evaluate,
       call: async (method, ...args) => {
         await evaluate(`bridgeCalls.${method}(${args.map((arg) => JSON.stringify(arg)).join()})`);
       },
-    });
-  });
+    }),
+  );
+}
+
+/** Runs a script in every document from now on, out of the page's reach. It can call `notifyHost`. */
+export async function runInOwnWorld(
+  session: ProtocolSession,
+  source: string,
+  onNotice: (payload: string, evaluate: BridgeContext["evaluate"]) => void,
+): Promise<void> {
+  session.on("Runtime.bindingCalled", ({ executionContextId: contextId, payload }) =>
+    onNotice(payload, async (expression) => {
+      const { result } = await session.send("Runtime.evaluate", { expression, contextId });
+      return result;
+    }),
+  );
   forgetLoggedValues(session);
   await Promise.all([
     session.send("Runtime.enable"),

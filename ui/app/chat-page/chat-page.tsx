@@ -20,6 +20,16 @@ const VersionHistoryPane = lazy(async () => ({
   default: (await import("#ui/preview/history/version-history-pane.tsx")).VersionHistoryPane,
 }));
 
+const LiveBrowserPanel = lazy(async () => ({
+  default: (await import("#ui/browser/live-browser-panel.tsx")).LiveBrowserPanel,
+}));
+
+const renderBrowser = (props: { onClose: () => void }) => (
+  <Suspense>
+    <LiveBrowserPanel {...props} />
+  </Suspense>
+);
+
 const cardViews = { FileEditor: AppFileEditor, TestAssertionsCard };
 
 /** A chat, and beside it the app that it builds. The features that fill the page meet here. */
@@ -65,6 +75,7 @@ export function ChatPage() {
             )
           }
           preview={<AppPreview />}
+          browser={renderBrowser}
         />
       }
     />

@@ -10,15 +10,14 @@ interface SideAreaProps {
   preview: ReactNode;
   /** Takes the place of the preview in a project without code. */
   projectFiles?: ReactNode;
-  /** Renders the live browser; without it the area has no "Browser" tab. */
-  browser?: (props: { onClose: () => void }) => ReactNode;
+  browser: (props: { onClose: () => void }) => ReactNode;
 }
 
 /** What stands beside the chat: the app or the project's files, or the agent's browser. */
 export function SideArea({ chatId, isChatProject, preview, projectFiles, browser }: SideAreaProps) {
   const [browserTab, setBrowserTab] = useState<"closed" | "behind" | "shown">("closed");
   useOnBrowserUse(chatId, () => setBrowserTab("shown"));
-  const showsBrowser = browser !== undefined && browserTab === "shown";
+  const showsBrowser = browserTab === "shown";
   const workspace = isChatProject ? projectFiles : preview;
   return (
     <section className="flex h-full min-w-0 flex-col">
@@ -31,17 +30,15 @@ export function SideArea({ chatId, isChatProject, preview, projectFiles, browser
         >
           Chats
         </Button>
-        {browser && (
-          <Button
-            variant="ghost"
-            size="sm"
-            aria-pressed={showsBrowser}
-            onClick={() => setBrowserTab("shown")}
-          >
-            Browser
-            {browserTab !== "closed" && <Dot variant="accent" label="Browser active" />}
-          </Button>
-        )}
+        <Button
+          variant="ghost"
+          size="sm"
+          aria-pressed={showsBrowser}
+          onClick={() => setBrowserTab("shown")}
+        >
+          Browser
+          {browserTab !== "closed" && <Dot variant="accent" label="Browser active" />}
+        </Button>
         <span className="ml-auto truncate text-small text-3">
           {showsBrowser ? "Interactive session" : "Workspace files"}
         </span>

@@ -23,6 +23,7 @@ import { RuntimeModeSetting } from "../rows/runtime-mode.tsx";
 import { TelemetryIdRow, TelemetrySwitch } from "../rows/telemetry.tsx";
 import { TessorinBridgeSwitch } from "../rows/tessorin-bridge.tsx";
 import { AutoUpdateSwitch, ReleaseChannelSetting } from "../rows/updates.tsx";
+import { WebAutomationSettings } from "../rows/web-automation.tsx";
 import * as workflow from "../rows/workflow.tsx";
 
 /** A control, and the element id by which the search finds it. */
@@ -119,7 +120,7 @@ export const sectionContents: Readonly<Record<SettingsSectionId, SectionContent>
   [SettingsSectionId.webAutomation]: {
     description:
       "Configure browser sessions, installed-browser imports, and external automation connections.",
-    rows: [[TessorinBridgeSwitch, SettingId.webAutomation]],
+    rows: [[WebAutomationSettings, SettingId.webAutomation], [TessorinBridgeSwitch]],
   },
   [SettingsSectionId.experiments]: {
     description: "Early features that may not be stable yet. Enable at your own risk.",

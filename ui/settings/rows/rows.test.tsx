@@ -1,6 +1,7 @@
 import type { ComponentType } from "react";
 import { expect, test } from "vitest";
-import { page } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
+import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { supabaseContracts } from "#bridge/contracts/supabase.ts";
 import { systemContracts, systemEvents } from "#bridge/contracts/system.ts";
 import { TestModelHost } from "#ui/shared/models/test-support/test-model-host.ts";
@@ -13,6 +14,7 @@ import { ImageModelSetting, VideoModelSetting } from "./media-models.tsx";
 import { RouterCandidateModels } from "./models.tsx";
 import { NodePathSetting } from "./node-path.tsx";
 import { NodeRuntimeSetting } from "./node-runtime.tsx";
+import { WebAutomationSettings } from "./web-automation.tsx";
 import "#ui/styles/base.css";
 
 const button = (name: string) => page.getByRole("button", { name });
@@ -156,4 +158,35 @@ test("disconnecting all of Supabase also turns migration files off", async () =>
   await shows("All Supabase organizations disconnected");
   expect(host.settings.supabase).toBeUndefined();
   expect(host.settings.enableSupabaseWriteSqlMigration).toBe(false);
+});
+
+test("a chosen browser brings the paths that it has, and the executable field loses no letter", async () => {
+  const host = new TestModelHost({ webAutomationExecutablePath: "/old" });
+  const record = {
+    executablePath: null,
+    profilePath: null,
+    sessionImport: "unsupported",
+    note: "",
+  } as const;
+  host.answer(settingsContracts.getInstalledBrowsers, () => [
+    { ...record, id: "opera" as const, name: "Opera", detected: false },
+    { ...record, id: "safari" as const, name: "Safari", detected: true, profilePath: "/profile" },
+  ]);
+  await render(WebAutomationSettings);
+  await shows("/profile");
+  await page.getByRole("combobox", { name: "Preferred browser" }).click();
+  await expect.element(page.getByRole("option", { name: "Opera (not detected)" })).toBeDisabled();
+  await page.getByRole("option", { name: "Safari" }).click();
+  await expect
+    .poll(() => host.settings)
+    .toMatchObject({ webAutomationProfilePath: "/profile", webAutomationExecutablePath: "/old" });
+
+  const writes: unknown[] = [];
+  host.answer(settingsContracts.setUserSettings, ({ webAutomationExecutablePath }) => {
+    writes.push(webAutomationExecutablePath);
+    return new Promise(() => {});
+  });
+  await page.getByLabelText("Browser executable (optional)").click();
+  await userEvent.keyboard("{End}er");
+  await expect.poll(() => writes).toEqual(["/olde", "/older"]);
 });

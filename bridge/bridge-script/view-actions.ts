@@ -1,0 +1,131 @@
+/// <reference lib="dom" />
+// What the host does in the page of an embedded view. It is sent along with each call.
+import type { PageActions } from "../shared/embedded-view.ts";
+import { elementIndexOverlayScript, findMappedElement } from "./element-map.ts";
+
+const longestText = 50_000;
+
+function fail(message: string): never {
+  throw new Error(message);
+}
+
+const requireElement = (index: number) =>
+  findMappedElement(index) ??
+  fail(`No mapped element at index ${index}; call browser_read_page again.`);
+
+function scrollTarget(index: number | null): Element {
+  if (index === null) return document.scrollingElement ?? document.documentElement;
+  return (
+    findMappedElement(index) ??
+    fail("No mapped element at the requested index. Call browser_read_page again.")
+  );
+}
+
+function requireDropdown(index: number): HTMLSelectElement {
+  const element = findMappedElement(index);
+  return element instanceof HTMLSelectElement
+    ? element
+    : fail("Mapped element is not a native dropdown.");
+}
+
+function announceChange(element: Element): void {
+  for (const type of ["input", "change"]) element.dispatchEvent(new Event(type, { bubbles: true }));
+}
+
+function fill(element: HTMLElement, text: string): void {
+  element.focus();
+  // An editor has no value, and announces the change itself.
+  if (element.isContentEditable) {
+    getSelection()?.selectAllChildren(element);
+    document.execCommand("insertText", false, text);
+    return;
+  }
+  // By the setter of its class: frameworks put their own on the element, and would see no change.
+  Reflect.set(Object.getPrototypeOf(element) as object, "value", text, element);
+  announceChange(element);
+}
+
+function click(element: Element | null): void {
+  if (element instanceof HTMLElement) element.click();
+  else element?.dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true }));
+}
+
+const isRendered = (element: Element) =>
+  element.checkVisibility() || getComputedStyle(element).display === "contents";
+
+/** The innermost one: every ancestor holds the text too, up to the wrapper of the whole page. */
+function findText(parent: Element, text: string): Element | null {
+  for (const child of parent.children) {
+    if (!child.textContent.toLowerCase().includes(text) || !isRendered(child)) continue;
+    const shown = child instanceof HTMLElement ? child.innerText : child.textContent;
+    const found = findText(child, text) ?? (shown.toLowerCase().includes(text) ? child : null);
+    if (found) return found;
+  }
+  return null;
+}
+
+const actions: PageActions = {
+  afterQueuedTasks() {
+    // A timer would take a second in a hidden page.
+    const { port1, port2 } = new MessageChannel();
+    return new Promise((resolve) => {
+      port1.addEventListener("message", () => resolve());
+      port1.start();
+      port2.postMessage(null);
+    });
+  },
+  clickSelector: (selector) => click(document.querySelector(selector)),
+  fillSelector: (selector, value) =>
+    fill(document.querySelector<HTMLElement>(selector) ?? fail("Element not found"), value),
+  mapElements: () => ({
+    url: location.href,
+    title: document.title,
+    elements: elementIndexOverlayScript(),
+  }),
+  readText: () => ({
+    url: location.href,
+    title: document.title,
+    text: (document.body?.innerText ?? "").slice(0, longestText).toWellFormed(),
+  }),
+  click(index) {
+    const element = requireElement(index);
+    element.scrollIntoView({ block: "center", behavior: "instant" });
+    click(element);
+  },
+  input: (index, text) => fill(requireElement(index), text),
+  scrollToPercent(index, percent) {
+    const target = scrollTarget(index);
+    target.scrollTo({ top: (target.scrollHeight * percent) / 100, behavior: "instant" });
+  },
+  scrollByPage(index, direction) {
+    const target = scrollTarget(index);
+    target.scrollBy({ top: target.clientHeight * direction, behavior: "instant" });
+  },
+  scrollToText(text) {
+    const element = findText(document.body, text.toLowerCase());
+    element?.scrollIntoView({ block: "center", behavior: "instant" });
+    return element?.localName ?? null;
+  },
+  sendKeys(key) {
+    const target = document.activeElement ?? document.body;
+    for (const type of ["keydown", "keyup"])
+      target.dispatchEvent(new KeyboardEvent(type, { key, bubbles: true }));
+  },
+  dropdownOptions: (index) =>
+    Array.from(requireDropdown(index).options, ({ text, value, selected }) => ({
+      text,
+      value,
+      selected,
+    })),
+  selectOption(index, wanted) {
+    const select = requireDropdown(index);
+    const option =
+      [...select.options].find(({ text, value }) => text === wanted || value === wanted) ??
+      fail("Dropdown option was not found.");
+    select.selectedIndex = option.index;
+    announceChange(select);
+    return { selected: option.text, value: option.value };
+  },
+};
+
+export default actions;

@@ -1,0 +1,100 @@
+/**
+ * An embedded view is a web page in a browser without windows. A surface in one of our windows
+ * shows its pictures and sends it the user's input, over a socket of their own.
+ */
+
+/** Followed by the id of the view. */
+export const viewSocketPath = "/.desktop/view/";
+
+/** The bits of `modifiers`. */
+export const modifierBits = { altKey: 1, ctrlKey: 2, metaKey: 4, shiftKey: 8 } as const;
+
+/** In CSS pixels of the page. */
+export interface ViewPoint {
+  x: number;
+  y: number;
+}
+
+export interface ViewRect extends ViewPoint {
+  width: number;
+  height: number;
+}
+
+export interface ViewMouseInput extends ViewPoint {
+  type: "mousePressed" | "mouseReleased" | "mouseMoved" | "mouseWheel";
+  modifiers: number;
+  button?: "none" | "left" | "middle" | "right" | "back" | "forward";
+  buttons?: number;
+  clickCount?: number;
+  deltaX?: number;
+  deltaY?: number;
+}
+
+export interface ViewKeyInput {
+  type: "keyDown" | "rawKeyDown" | "keyUp";
+  key: string;
+  code: string;
+  windowsVirtualKeyCode: number;
+  modifiers: number;
+  autoRepeat: boolean;
+  text?: string;
+  commands?: string[];
+}
+
+/** From a surface to the host. */
+export type SurfaceMessage =
+  | { type: "display"; isVisible: boolean; pixelRatio: number }
+  /** Only from a surface that fills a window; a panel tells its bounds by a request. */
+  | { type: "resize"; width: number; height: number }
+  | { type: "frame-shown" }
+  | { type: "mouse"; input: ViewMouseInput }
+  | { type: "key"; input: ViewKeyInput }
+  | { type: "text"; text: string }
+  | { type: "composition"; text: string }
+  | { type: "option-chosen"; index: number };
+
+export interface DropdownOption {
+  label: string;
+  disabled: boolean;
+  hidden: boolean;
+}
+
+/** What the pictures do not carry. A page tells the host, which passes it on to the surface. */
+export type ViewNotice =
+  | { type: "title"; title: string }
+  | { type: "cursor"; cursor: string }
+  | { type: "copy"; text: string }
+  | {
+      type: "dropdown";
+      /** In its frame. */
+      rect: ViewRect;
+      /** The last press as that frame saw it, which tells where in the view the frame is. */
+      press?: ViewPoint;
+      options: DropdownOption[];
+      selectedIndex: number;
+    };
+
+/** An interactive element, by the number that the latest reading of its page gave it. */
+export interface MappedElement {
+  index: number;
+  tag: string;
+  text: string;
+}
+
+/** What the host can do in a view's page. An `index` of null stands for the whole document. */
+export interface PageActions {
+  afterQueuedTasks(): Promise<void>;
+  clickSelector(selector: string): void;
+  fillSelector(selector: string, value: string): void;
+  mapElements(): { url: string; title: string; elements: MappedElement[] };
+  readText(): { url: string; title: string; text: string };
+  click(index: number): void;
+  input(index: number, text: string): void;
+  scrollToPercent(index: number | null, percent: number): void;
+  scrollByPage(index: number | null, direction: number): void;
+  /** Returns the tag of the element that holds the text. */
+  scrollToText(text: string): string | null;
+  sendKeys(keys: string): void;
+  dropdownOptions(index: number): { text: string; value: string; selected: boolean }[];
+  selectOption(index: number, wanted: string): { selected: string; value: string };
+}

@@ -1,0 +1,137 @@
+import { isRecord } from "#host/core/settings/key-path.ts";
+import { readSettings } from "#host/core/settings/index.ts";
+import type { WindowEndpoint } from "#host/desktop/types.ts";
+import { stringifyToolOutput } from "../tool-set/output.ts";
+import { executeEmbeddedBrowserOperation, failurePrefix } from "./embedded/execute.ts";
+import type { BrowserSessions } from "./embedded/sessions.ts";
+import { fillRecipeVariables, type RecipeStep } from "./recipes/steps.ts";
+import {
+  getRecipeByFingerprint,
+  listRecipesForDomain,
+  recordRecipeOutcome,
+  saveTaskRecipe,
+} from "./recipes/store.ts";
+import type { Extension } from "./tessorin/extension-link.ts";
+import {
+  asText,
+  type BrowserOperation,
+  findBrowserOperation,
+  type OperationArgs,
+} from "./vocabulary.ts";
+
+export interface BrowserAutomationServices {
+  sessions: BrowserSessions;
+  extension: Extension;
+}
+
+interface Caller {
+  /** The one that sent the chat request, if it is open. */
+  window: WindowEndpoint | undefined;
+  abortSignal: AbortSignal | undefined;
+}
+
+const noWindow = "Embedded browser is unavailable for this window.";
+
+/** Runs the agent's operations in one of the two browsers, and turns finished tasks into recipes. */
+export class BrowserAutomation {
+  readonly #sessions: BrowserSessions;
+  readonly #extension: Extension;
+  /** The steps of each window's task in progress. */
+  readonly #windowRecipeRecordings = new WeakMap<WindowEndpoint, RecipeStep[]>();
+
+  constructor({ sessions, extension }: BrowserAutomationServices) {
+    this.#sessions = sessions;
+    this.#extension = extension;
+  }
+
+  async run(tool: string, args: OperationArgs, caller: Caller): Promise<unknown> {
+    const { window } = caller;
+    if (tool === "find_recipe")
+      return window ? listRecipesForDomain(this.#domain(args, window)) : noWindow;
+    if (tool === "run_recipe") return this.#runRecipe(args, caller);
+
+    const operation = findBrowserOperation(tool);
+    if (!operation)
+      return `Unknown browser operation ${tool}. Call action=discover for the supported operations.`;
+    const isDone = operation.name === "done";
+    if (window && !isDone) this.#recording(window).push({ tool: operation.name, args });
+    const output = await this.#routeBrowserOperation(operation, args, caller);
+    if (window && isDone) this.#finishTask(window, args, output);
+    return output;
+  }
+
+  #recording(window: WindowEndpoint): RecipeStep[] {
+    const steps = this.#windowRecipeRecordings.get(window) ?? [];
+    this.#windowRecipeRecordings.set(window, steps);
+    return steps;
+  }
+
+  #domain({ domain }: OperationArgs, window: WindowEndpoint): string {
+    return asText(domain) || urlHostname(this.#sessions.windowWorkSessionUrl(window));
+  }
+
+  #finishTask(window: WindowEndpoint, args: OperationArgs, output: string): void {
+    const steps = this.#recording(window);
+    this.#windowRecipeRecordings.delete(window);
+    const instruction = asText(args.text).trim();
+    const hasSucceeded = args.success !== false && !output.startsWith(failurePrefix);
+    if (hasSucceeded && instruction && steps.length > 0)
+      saveTaskRecipe({ instruction, domain: this.#domain(args, window), steps });
+  }
+
+  async #runRecipe(args: OperationArgs, caller: Caller): Promise<unknown> {
+    const fingerprint = asText(args.fingerprint);
+    const recipe = getRecipeByFingerprint(fingerprint);
+    if (!recipe) return `No saved browser recipe was found for fingerprint ${fingerprint}.`;
+    const { window, abortSignal } = caller;
+    if (!window) return noWindow;
+
+    const variables = isRecord(args.variables) ? args.variables : {};
+    const outputs: string[] = [];
+    for (const step of fillRecipeVariables(recipe.steps, variables)) {
+      const result = await this.#replayStep(step, { window, abortSignal }).then(
+        (output) => (output.startsWith(failurePrefix) ? { error: output } : { output }),
+        (error: unknown) => ({ error: String(error) }),
+      );
+      // A turn that the user stops says nothing about the recipe.
+      abortSignal?.throwIfAborted();
+      if ("error" in result) {
+        recordRecipeOutcome(fingerprint, false);
+        return { fingerprint, completed: false, outputs, error: result.error };
+      }
+      outputs.push(result.output);
+    }
+    recordRecipeOutcome(fingerprint, true);
+    return { fingerprint, completed: true, outputs };
+  }
+
+  async #replayStep({ tool, args }: RecipeStep, caller: Caller & { window: WindowEndpoint }) {
+    const operation = findBrowserOperation(tool);
+    if (!operation) throw new Error(`Unknown recipe operation ${tool}`);
+    const output = await this.#routeBrowserOperation(operation, args, caller);
+    // While it was recorded, the model's thinking gave each click the time to load its page.
+    await this.#sessions.getWindowWorkSession(caller.window)?.view.settle();
+    return output;
+  }
+
+  async #routeBrowserOperation(
+    { name, embedded, isEmbeddedOnly }: BrowserOperation,
+    args: OperationArgs,
+    { window, abortSignal }: Caller,
+  ): Promise<string> {
+    if (isExternalMode() && !isEmbeddedOnly)
+      return stringifyToolOutput(await this.#extension.callTessorinTool(name, args, abortSignal));
+    if (!window) return noWindow;
+    const session = await this.#sessions.ensureWindowWorkSession(window);
+    return stringifyToolOutput(
+      await executeEmbeddedBrowserOperation(session, embedded, args, abortSignal),
+    );
+  }
+}
+
+function isExternalMode(): boolean {
+  const { enableBrowserTessorinBridge, webAutomationSessionSource } = readSettings();
+  return enableBrowserTessorinBridge === true && webAutomationSessionSource === "external";
+}
+
+const urlHostname = (url: string) => URL.parse(url)?.hostname || "embedded";

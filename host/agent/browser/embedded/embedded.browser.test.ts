@@ -1,0 +1,211 @@
+import { describe, expect, test } from "vitest";
+import { type BrowserAction, browserContracts, browserEvents } from "#bridge/contracts/browser.ts";
+import type { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
+import { startTestHost } from "#testing/host.ts";
+import { serveForTests } from "#testing/services/for-tests.ts";
+import { hang } from "#testing/services/server.ts";
+import { website } from "#testing/services/website.ts";
+import { recipeFingerprint } from "../recipes/store.ts";
+import { createBrowserSubsystem } from "../subsystem.ts";
+import { provideViews } from "../test-support/test-views.ts";
+import { startBrowserTurn } from "../test-support/tool-caller.ts";
+
+const server = serveForTests(website);
+const host = startTestHost();
+provideViews(host);
+
+const site = (path = "") => `${server.url}/site/${path}`;
+
+describe("sessions", () => {
+  async function openSession(profileId: string, window: TestWindow = host.openWindow()) {
+    const created = await window.request(browserContracts.createSession, { profileId });
+    const { sessionId } = created;
+    const act = (action: BrowserAction) =>
+      window.request(browserContracts.runAction, { sessionId, action });
+    const lastChange = () => window.received(browserEvents.changed.channel).at(-1);
+    const shows = (title: string) =>
+      expect
+        .poll(lastChange, { timeout: 20_000 })
+        .toMatchObject({ sessionId, title, loading: false });
+    await shows("Start");
+    return { ...created, window, act, shows };
+  }
+
+  test("a window has one work session, which only it can use and another profile ends", async () => {
+    const window = host.openWindow();
+    const [work, again] = await Promise.all([
+      openSession("work", window),
+      openSession("work", window),
+    ]);
+    expect(again.sessionId).toBe(work.sessionId);
+    expect(await work.act({ type: "back" })).toEqual({ ok: true, url: site() });
+    await expect(
+      host.window.request(browserContracts.closeSession, { sessionId: work.sessionId }),
+    ).rejects.toThrow("Browser session owner mismatch.");
+
+    const refused: [BrowserAction, string][] = [
+      [{ type: "navigate", url: "file:///etc/passwd" }, "only supports HTTP(S) URLs."],
+      [{ type: "navigate", url: "javascript:alert(1)" }, "only supports HTTP(S) URLs."],
+      [{ type: "fill", selector: "#none", value: "" }, "Element not found"],
+      [{ type: "navigate", url: "http://morvint-studio.localhost/" }, "ERR_NAME_NOT_RESOLVED"],
+    ];
+    for (const [action, message] of refused)
+      await expect(work.act(action)).rejects.toThrow(message);
+
+    const other = await openSession("unknown", window);
+    expect(other.profile).toEqual({
+      id: "temporary",
+      name: "Temporary session",
+      persistent: false,
+    });
+    await expect(work.act({ type: "reload" })).rejects.toThrow("is no longer available.");
+    window.destroy();
+  });
+
+  test.each([
+    ["research", "Cookies: user=Ada'%22; visit=1"],
+    ["temporary", "Cookies: none"],
+  ])("after its window has closed, the %s profile sends %s", async (profileId, title) => {
+    const first = await openSession(profileId);
+    await first.act({ type: "fill", selector: "[name='name']", value: `Ada'"` });
+    await first.act({ type: "click", selector: "#none" });
+    await first.act({ type: "click", selector: "form button" });
+    await first.shows(`Welcome Ada'" (free)`);
+    first.window.destroy();
+
+    const second = await openSession(profileId);
+    await second.act({ type: "navigate", url: site("cookies") });
+    await second.shows(title);
+    second.window.destroy();
+  });
+});
+
+describe("the agent's tool", () => {
+  const { tool } = createBrowserSubsystem({ shell: () => host.desktop.shell });
+  const { window, call, run, result, events } = startBrowserTurn(host, tool);
+  const failed = (message: string) => `Browser automation failed: ${message}`;
+  const evaluate = (code: string) => run("execute_js", { code });
+
+  test("explains itself", async () => {
+    const { operations } = JSON.parse(await call({ action: "discover" })) as {
+      operations: object[];
+    };
+    expect(operations).toHaveLength(26);
+    expect(await call({ action: "fly" })).toMatch(/^Use action=discover/);
+    expect(await run("fly")).toMatch(/^Unknown browser operation fly\./);
+    expect(events()).toEqual([]);
+  });
+
+  test("numbers what is visible, and reads neither a password nor an old number", async () => {
+    expect(await result("go_to_url", { url: site() })).toEqual({ url: site() });
+    expect(await run("click", { index: 4 })).toBe(
+      failed("No mapped element at index 4; call browser_read_page again."),
+    );
+    expect(events().slice(-2)).toMatchObject([
+      { phase: "started" },
+      { phase: "failed", tool: "browser_click" },
+    ]);
+
+    await run("read_page");
+    await run("input", { index: 1, text: "secret" });
+    await evaluate("document.querySelector('input').style.display = 'none'");
+    const reading = await run("read_page");
+    expect(reading).not.toMatch(/secret|Hidden|Unseen/);
+    expect(await evaluate("document.querySelectorAll('[data-morvint-overlay]').length")).toBe("6");
+    await run("input", { index: 0, text: "other" });
+    expect(await evaluate("document.forms[0].password.value")).toBe("other");
+
+    await evaluate("document.body.innerHTML = '<a href=x>Link</a>'.repeat(120)");
+    await run("read_page");
+    await run("wait", { seconds: -5 });
+    // The fourth reading in a few steps is no loop.
+    expect(await run("read_page")).toContain(`"index": 119`);
+    expect(events().at(-1)).toHaveProperty("elements.length", 80);
+  });
+
+  test("chooses, scrolls, presses keys and moves through the history", async () => {
+    await run("open_tab", { url: site() });
+    await run("read_page");
+    expect(
+      await result("select_dropdown_option", { index: 2, text: "Professional" }),
+    ).toMatchObject({
+      selected: "Professional",
+      value: "pro",
+    });
+    expect(await result("get_dropdown_options", { index: "2" })).toMatchObject({
+      options: [{ selected: false }, { value: "pro", selected: true }],
+    });
+    expect(await result("cache_content")).toMatchObject({ title: "Plan pro" });
+
+    await run("next_page");
+    expect(await evaluate("scrollY === document.documentElement.clientHeight")).toBe("true");
+    await run("scroll_to_top");
+    expect(await result("scroll_to_text", { text: "onmessage" })).toMatchObject({ found: false });
+    expect(await evaluate("scrollY")).toBe("0");
+    expect(await result("scroll_to_text", { text: "VERY END" })).toMatchObject({ tag: "p" });
+    expect(await evaluate("scrollY > 2000")).toBe("true");
+
+    await evaluate("onkeyup = ({ key }) => (window.pressed = key)");
+    await run("send_keys", { keys: "Escape" });
+    expect(await evaluate("pressed")).toBe("Escape");
+    expect(await evaluate("confirm('Sure?')")).toBe("true");
+
+    expect(await result("search", { query: "a&b" })).toEqual({
+      url: site("search?q=a%26b"),
+      query: "a&b",
+    });
+    await run("back");
+    await expect
+      .poll(() => window.received(browserEvents.changed.channel).at(-1), { timeout: 20_000 })
+      .toMatchObject({ url: site(), title: expect.stringMatching(/\w/), loading: false });
+  });
+
+  test.each([
+    ["go_to_url", { url: "file:///" }, "Browser navigation only supports HTTP(S) URLs."],
+    ["execute_js", { code: " " }, "JavaScript code is required."],
+    ["execute_js", { code: "Promise.reject(new Error('No'))" }, "No"],
+    ["execute_js", { code: "fetch('file:///etc/passwd')" }, "TypeError: Failed to fetch"],
+    ["get_dropdown_options", { index: 3 }, "Mapped element is not a native dropdown."],
+    [
+      "scroll_to_bottom",
+      { index: 99 },
+      "No mapped element at the requested index. Call browser_read_page again.",
+    ],
+  ])("%s with %o fails with a text", async (name, args, message) => {
+    expect(await run(name, args)).toBe(failed(message));
+  });
+
+  test("a stopped turn does not wait for a server", async () => {
+    const stop = new AbortController();
+    server.script(/stuck/, (request) => {
+      stop.abort(new Error("Stopped"));
+      return hang(request);
+    });
+    const input = { action: "run", tool: "go_to_url", args: { url: site("stuck") } };
+    expect(await call(input, stop.signal)).toBe(failed("Stopped"));
+  });
+
+  test("a finished task becomes a recipe, whose replay waits for each page and is counted", async () => {
+    await run("done", { text: "All of the above", success: false });
+    await run("go_to_url", { url: site() });
+    await run("read_page");
+    await run("input", { index: 0, text: "Ada" });
+    await run("click", { index: 3 });
+    await run("cache_content");
+    await run("done", { text: " Sign in " });
+    const fingerprint = recipeFingerprint("Sign in", "127.0.0.1");
+    expect(await result("find_recipe")).toMatchObject([{ fingerprint, variables: ["input_1"] }]);
+
+    const replay = await result("run_recipe", { fingerprint, variables: { input_1: "Grace" } });
+    expect(replay).toMatchObject({ completed: true });
+    expect(replay).toHaveProperty("outputs.4", expect.stringContaining("Welcome Grace"));
+
+    server.script(/GET \/site\/$/, () => new Response("Closed for today"));
+    expect(await result("run_recipe", { fingerprint })).toMatchObject({
+      completed: false,
+      outputs: { length: 2 },
+      error: failed("No mapped element at index 0; call browser_read_page again."),
+    });
+    expect(await result("find_recipe")).toMatchObject([{ successCount: 2, failureCount: 1 }]);
+  });
+});

@@ -1,0 +1,112 @@
+import { setTimeout as wait } from "node:timers/promises";
+import { browserSearchUrl } from "#bridge/shared/browser-addresses.ts";
+import { clamp } from "#bridge/shared/clamp.ts";
+import type { EmbeddedView } from "#host/desktop/types.ts";
+import { asText, type OperationArgs } from "../vocabulary.ts";
+import { homePage, normalizeBrowserUrl } from "./addresses.ts";
+
+type Operation = (view: EmbeddedView, args: OperationArgs) => Promise<unknown>;
+
+const tabId = "embedded-task-tab";
+
+const optionalIndex = ({ index }: OperationArgs) => (index === undefined ? null : Number(index));
+const numberOr = (value: unknown, fallback: number) =>
+  Number.isNaN(Number(value)) ? fallback : Number(value);
+
+/** Adds the page's address, as it is after the operation, to its result. */
+const withUrl =
+  (operation: (view: EmbeddedView, args: OperationArgs) => Promise<object | void>): Operation =>
+  async (view, args) => ({ ...(await operation(view, args)), url: view.url() });
+
+const scrollToEnd = (position: "top" | "bottom") =>
+  withUrl(async (view, args) => {
+    const index = optionalIndex(args);
+    await view.act("scrollToPercent", index, position === "top" ? 0 : 100);
+    return { index, position };
+  });
+
+const scrollByPage = (direction: -1 | 1) =>
+  withUrl(async (view, args) => {
+    const index = optionalIndex(args);
+    await view.act("scrollByPage", index, direction);
+    return { index, direction };
+  });
+
+export const embeddedOperations = {
+  browser_go_to_url: withUrl((view, { url }) => view.load(normalizeBrowserUrl(asText(url)))),
+  browser_search: withUrl(async (view, args) => {
+    const query = asText(args.query);
+    await view.load(browserSearchUrl(query, homePage()));
+    return { query };
+  }),
+  browser_read_page: (view) => view.act("mapElements"),
+  browser_click: withUrl(async (view, args) => {
+    const index = Number(args.index);
+    await view.act("click", index);
+    return { clicked: true, index };
+  }),
+  browser_input: withUrl(async (view, args) => {
+    const index = Number(args.index);
+    await view.act("input", index, asText(args.text));
+    return { input: true, index };
+  }),
+  browser_back: withUrl((view) => view.back()),
+  browser_forward: withUrl((view) => view.forward()),
+  browser_reload: withUrl((view) => view.reload()),
+  browser_wait: withUrl(async (_view, { seconds }) => {
+    const waitedSeconds = clamp(numberOr(seconds, 3), 0, 30);
+    await wait(waitedSeconds * 1000);
+    return { waitedSeconds };
+  }),
+  browser_scroll_to_percent: withUrl(async (view, args) => {
+    const percent = clamp(numberOr(args.percent, 0), 0, 100);
+    const index = optionalIndex(args);
+    await view.act("scrollToPercent", index, percent);
+    return { percent, index };
+  }),
+  browser_scroll_to_top: scrollToEnd("top"),
+  browser_scroll_to_bottom: scrollToEnd("bottom"),
+  browser_previous_page: scrollByPage(-1),
+  browser_next_page: scrollByPage(1),
+  browser_scroll_to_text: withUrl(async (view, args) => {
+    const text = asText(args.text);
+    const tag = await view.act("scrollToText", text);
+    return tag ? { found: true, text, tag } : { found: false, text };
+  }),
+  browser_send_keys: withUrl(async (view, { keys }) => {
+    const sent = asText(keys);
+    await view.act("sendKeys", sent);
+    return { sent };
+  }),
+  browser_get_dropdown_options: withUrl(async (view, args) => {
+    const index = Number(args.index);
+    return { index, options: await view.act("dropdownOptions", index) };
+  }),
+  browser_select_dropdown_option: withUrl(async (view, args) => {
+    const index = Number(args.index);
+    return { index, ...(await view.act("selectOption", index, asText(args.option ?? args.text))) };
+  }),
+  async browser_execute_js(view, args) {
+    const code = asText(args.code);
+    if (!code.trim()) throw new Error("JavaScript code is required.");
+    return view.evaluate(code);
+  },
+  browser_cache_content: (view) => view.act("readText"),
+  browser_open_tab: withUrl(async (view, { url }) => {
+    await view.load(normalizeBrowserUrl(asText(url)));
+    return { tabId, reused: true };
+  }),
+  browser_switch_tab: withUrl(async () => ({
+    tabId,
+    switched: true,
+    note: "Studio uses one isolated automation tab per task.",
+  })),
+  browser_close_tab: async () => ({
+    tabId,
+    closed: false,
+    note: "The task tab stays available until the browser panel is closed.",
+  }),
+  browser_done: withUrl(async () => ({ completed: true })),
+} satisfies Record<string, Operation>;
+
+export type EmbeddedOperationName = keyof typeof embeddedOperations;

@@ -1,0 +1,105 @@
+import { browserEvents, type BrowserProfile } from "#bridge/contracts/browser.ts";
+import { safeSend } from "#bridge/host/broadcast.ts";
+import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/base/logging.ts";
+import type { EmbeddedView, Shell, WindowEndpoint } from "#host/desktop/types.ts";
+import { homePage } from "./addresses.ts";
+
+const logger = createLogger("browser");
+
+const temporaryProfile = { id: "temporary", name: "Temporary session", persistent: false };
+const workProfile = { id: "work", name: "Work", persistent: true };
+const browserProfiles: BrowserProfile[] = [
+  temporaryProfile,
+  workProfile,
+  { id: "research", name: "Research", persistent: true },
+];
+
+export interface BrowserSession {
+  /** That of its view. */
+  id: string;
+  view: EmbeddedView;
+  profile: BrowserProfile;
+  window: WindowEndpoint;
+}
+
+/** The web pages inside our windows. A window has one work session at most: the agent's. */
+export class BrowserSessions {
+  readonly #createView: Shell["createView"];
+  readonly #sessions = new Map<string, BrowserSession>();
+  /** The agent and the panel that opens for it ask at the same moment, and must get the same one. */
+  readonly #startingWorkSessions = new Map<WindowEndpoint, Promise<BrowserSession>>();
+
+  constructor(createView: Shell["createView"]) {
+    this.#createView = createView;
+  }
+
+  /** A session of another profile takes the place of the window's work session. */
+  async open(window: WindowEndpoint, profileId: string): Promise<BrowserSession> {
+    if (profileId === workProfile.id) return this.ensureWindowWorkSession(window);
+    this.getWindowWorkSession(window)?.view.close();
+    const profile = browserProfiles.find(({ id }) => id === profileId) ?? temporaryProfile;
+    return this.#createBrowserSession(window, profile);
+  }
+
+  getWindowWorkSession(window: WindowEndpoint): BrowserSession | undefined {
+    return [...this.#sessions.values()].find(
+      (session) => session.window === window && session.profile === workProfile,
+    );
+  }
+
+  async ensureWindowWorkSession(window: WindowEndpoint): Promise<BrowserSession> {
+    const known = this.getWindowWorkSession(window) ?? this.#startingWorkSessions.get(window);
+    if (known) return known;
+    const starting = this.#createBrowserSession(window, workProfile).finally(() =>
+      this.#startingWorkSessions.delete(window),
+    );
+    this.#startingWorkSessions.set(window, starting);
+    return starting;
+  }
+
+  windowWorkSessionUrl(window: WindowEndpoint): string {
+    return this.getWindowWorkSession(window)?.view.url() ?? "";
+  }
+
+  requireBrowserSession(sessionId: string, sender: WindowEndpoint): BrowserSession {
+    const session = this.#sessions.get(sessionId);
+    if (!session)
+      throw new VelkrinStudioError("Browser session is no longer available.", ErrorKind.NotFound);
+    if (session.window !== sender)
+      throw new VelkrinStudioError("Browser session owner mismatch.", ErrorKind.Auth);
+    return session;
+  }
+
+  async #createBrowserSession(window: WindowEndpoint, profile: BrowserProfile) {
+    const partition = profile.persistent ? `morvint-browser-${profile.id}` : null;
+    const view = await this.#createView({ partition, owner: window });
+    if (window.isDestroyed()) {
+      view.close();
+      throw new VelkrinStudioError("Browser session has no owning window.", ErrorKind.Precondition);
+    }
+    const session: BrowserSession = { id: view.id, view, profile, window };
+    this.#sessions.set(session.id, session);
+    const stopFollowingWindow = window.on("destroyed", () => view.close());
+    view.on("destroyed", () => {
+      this.#sessions.delete(session.id);
+      stopFollowingWindow();
+    });
+    view.on("changed", () => emitBrowserChanged(session));
+    view.on("load-failed", ({ url, description }) =>
+      // The rest of an address may hold a token.
+      logger.warn(`Failed to load ${URL.parse(url)?.origin}: ${description}`),
+    );
+    view.load(homePage()).catch((error: unknown) => {
+      // The agent's first page usually takes its place.
+      if (!errorMessage(error).includes("ERR_ABORTED"))
+        logger.error("Initial navigation failed", error);
+    });
+    return session;
+  }
+}
+
+export function emitBrowserChanged({ id, view, window }: BrowserSession): void {
+  const event = { sessionId: id, url: view.url(), title: view.title(), loading: view.isLoading() };
+  safeSend(window, browserEvents.changed.channel, event);
+}

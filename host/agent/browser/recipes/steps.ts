@@ -1,0 +1,60 @@
+import { z } from "zod";
+import { isRecord } from "#host/core/settings/key-path.ts";
+import { asText, type OperationArgs } from "../vocabulary.ts";
+
+export interface RecipeStep {
+  tool: string;
+  args: OperationArgs;
+}
+
+const placeholder = /\{\{([a-z]\w*)\}\}/gi;
+const onlyPlaceholder = /^\{\{([a-z]\w*)\}\}$/i;
+
+const noStep = { tool: "", args: {} };
+const stepSchema = z
+  .object({ tool: z.string().catch(""), args: z.record(z.string(), z.unknown()).catch({}) })
+  .catch(noStep);
+
+/** A broken step keeps its place, so that a replay stops there. */
+export function readRecipeSteps(steps: unknown[]): RecipeStep[] {
+  return steps.map((step) => stepSchema.parse(step));
+}
+
+/** Turns what was typed and searched for into placeholders, which also keeps passwords out. */
+export function parameterizeRecipeSteps(steps: RecipeStep[]): RecipeStep[] {
+  let inputs = 0;
+  return steps.map(({ tool, args }) => {
+    if (tool === "input_text" && typeof args.text === "string")
+      return { tool, args: { ...args, text: `{{input_${++inputs}}}` } };
+    if (tool === "search_google" && typeof args.query === "string")
+      return { tool, args: { ...args, query: "{{query}}" } };
+    return { tool, args };
+  });
+}
+
+/** The placeholders that make up a whole text, in the order of their first appearance. */
+export function extractRecipeVariables(steps: RecipeStep[]): string[] {
+  const names = steps
+    .flatMap(({ args }) => textsIn(args))
+    .flatMap((text) => onlyPlaceholder.exec(text)?.[1] ?? []);
+  return [...new Set(names)];
+}
+
+/** A placeholder without a value becomes the empty text. */
+export function fillRecipeVariables(steps: RecipeStep[], variables: OperationArgs): RecipeStep[] {
+  const values = new Map(Object.entries(variables));
+  const fill = (value: unknown): unknown => {
+    if (typeof value === "string")
+      return value.replaceAll(placeholder, (_whole, name: string) => asText(values.get(name)));
+    if (Array.isArray(value)) return value.map(fill);
+    return isRecord(value) ? fillRecord(value) : value;
+  };
+  const fillRecord = (record: OperationArgs) =>
+    Object.fromEntries(Object.entries(record).map(([key, value]) => [key, fill(value)]));
+  return steps.map(({ tool, args }) => ({ tool, args: fillRecord(args) }));
+}
+
+function textsIn(value: unknown): string[] {
+  if (typeof value === "string") return [value];
+  return typeof value === "object" && value !== null ? Object.values(value).flatMap(textsIn) : [];
+}

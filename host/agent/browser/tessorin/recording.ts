@@ -1,0 +1,32 @@
+import { isRecord } from "#host/core/settings/key-path.ts";
+import type { RecipeStep } from "../recipes/steps.ts";
+import { saveTaskRecipe } from "../recipes/store.ts";
+import { asText } from "../vocabulary.ts";
+
+const mostSteps = 50;
+
+/** The steps of one MCP session's task in progress. A task with too many makes no recipe. */
+export class TaskRecording {
+  #steps: RecipeStep[] = [];
+  #hasOverflowed = false;
+  #lastHost = "";
+
+  add(step: RecipeStep, result: unknown): void {
+    const url = asText(step.args.url) || (isRecord(result) ? asText(result.url) : "");
+    this.#lastHost = URL.parse(url)?.hostname || this.#lastHost;
+    if (this.#steps.length < mostSteps) this.#steps.push(step);
+    else this.#hasOverflowed = true;
+  }
+
+  /** Returns the fingerprint, if there was something to save. */
+  save(instruction: string, domain = this.#lastHost): string | undefined {
+    if (this.#hasOverflowed || this.#steps.length === 0 || !instruction || !domain)
+      return undefined;
+    return saveTaskRecipe({ instruction, domain, steps: this.#steps });
+  }
+
+  clear(): void {
+    this.#steps = [];
+    this.#hasOverflowed = false;
+  }
+}

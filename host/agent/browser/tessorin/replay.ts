@@ -1,0 +1,66 @@
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { isRecord } from "#host/core/settings/key-path.ts";
+import {
+  extractRecipeVariables,
+  fillRecipeVariables,
+  readRecipeSteps,
+  type RecipeStep,
+} from "../recipes/steps.ts";
+import { getRecipeByFingerprint, recordRecipeOutcome } from "../recipes/store.ts";
+import { asText, type OperationArgs } from "../vocabulary.ts";
+import { isTessorinTool } from "./tools.ts";
+
+type RunStep = (step: RecipeStep) => Promise<unknown>;
+
+interface Replay {
+  completed: boolean;
+  results?: (RecipeStep & { result: unknown })[];
+  failedAtStep?: number;
+  error?: string;
+  variables?: string[];
+}
+
+/** Replays a saved recipe, whose outcome is counted, or else the given steps. */
+export async function runTessorinRecipe(params: OperationArgs, runStep: RunStep): Promise<Replay> {
+  const fingerprint = asText(params.fingerprint);
+  if (!fingerprint) {
+    return Array.isArray(params.steps) && params.steps.length > 0
+      ? replayRecipeSteps(readRecipeSteps(params.steps), runStep)
+      : { completed: false, error: "Provide either `fingerprint` or `steps`" };
+  }
+
+  const recipe = getRecipeByFingerprint(fingerprint);
+  if (!recipe) return { completed: false, error: `No recipe found for fingerprint ${fingerprint}` };
+  const given = isRecord(params.variables) ? params.variables : {};
+  const variables = extractRecipeVariables(recipe.steps);
+  const missing = variables.filter((name) => typeof given[name] !== "string");
+  if (missing.length > 0)
+    return {
+      completed: false,
+      error: `Missing recipe variables: ${missing.join(", ")}`,
+      variables,
+    };
+
+  const replay = await replayRecipeSteps(fillRecipeVariables(recipe.steps, given), runStep);
+  recordRecipeOutcome(fingerprint, replay.completed);
+  return replay;
+}
+
+async function replayRecipeSteps(steps: RecipeStep[], runStep: RunStep): Promise<Replay> {
+  const results: Replay["results"] = [];
+  for (const step of steps) {
+    try {
+      if (!isTessorinTool(step.tool) || step.tool === "run_recipe" || step.tool === "find_recipe")
+        throw new Error(`Invalid step tool: ${step.tool}`);
+      results.push({ ...step, result: await runStep(step) });
+    } catch (error) {
+      return {
+        completed: false,
+        results,
+        failedAtStep: results.length,
+        error: errorMessage(error),
+      };
+    }
+  }
+  return { completed: true, results };
+}

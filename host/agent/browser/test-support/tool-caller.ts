@@ -1,0 +1,34 @@
+import { browserEvents } from "#bridge/contracts/browser.ts";
+import { parseJson } from "#bridge/shared/json.ts";
+import type { TestHost } from "#testing/host.ts";
+import { buildLocalAgentTools } from "../../tool-set/build-tools.ts";
+import type { AgentTool } from "../../tool-set/tool.ts";
+
+/** A new window, and the browser tool of a turn that it has started. */
+export function startBrowserTurn(host: TestHost, browserTool: AgentTool) {
+  const window = host.openWindow();
+  const { browser_automation: tool } = buildLocalAgentTools([browserTool], {
+    appPath: host.home,
+    appId: 1,
+    chatId: 1,
+    chatMode: "local-agent",
+    sender: window,
+    agentToolConsents: {},
+    prompt: "",
+    onFilesChanged() {},
+  });
+  const call = async (input: object, abortSignal?: AbortSignal) =>
+    String(await tool?.execute(input, { abortSignal }));
+  const run = (name: string, args?: object) => call({ action: "run", tool: name, args });
+  return {
+    window,
+    call,
+    run,
+    /** The output as a value; a failure stays a text. */
+    async result(name: string, args?: object): Promise<unknown> {
+      const output = await run(name, args);
+      return parseJson(output) ?? output;
+    },
+    events: () => window.received(browserEvents.automation.channel),
+  };
+}

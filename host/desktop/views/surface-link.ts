@@ -1,0 +1,132 @@
+import type { WebSocket } from "ws";
+import type { SurfaceMessage, ViewNotice } from "#bridge/shared/embedded-view.ts";
+import { createLogger } from "#host/base/logging.ts";
+import type { ProtocolSession } from "../browser/protocol-client.ts";
+import { Screencast } from "./screencast.ts";
+
+const logger = createLogger("desktop");
+
+type ChooseOption = (index: number) => Promise<unknown>;
+
+/** Joins a view's page to the surface that shows it: pictures go one way, input the other. */
+export class SurfaceLink {
+  readonly #page: ProtocolSession;
+  readonly #cast: Screencast;
+  #socket: WebSocket | null = null;
+  #isVisible = true;
+  #isWindowVisible = false;
+  #title = "";
+  #chooseOption: ChooseOption | null = null;
+  // A surface gets one picture at a time, so a slow one skips pictures and never lags behind.
+  #isDrawing = false;
+  #nextPicture: Buffer | null = null;
+
+  constructor(page: ProtocolSession) {
+    this.#page = page;
+    this.#cast = new Screencast(page, (picture) => {
+      this.#nextPicture = picture;
+      this.#sendPicture();
+    });
+  }
+
+  start(): Promise<void> {
+    return this.#cast.update({});
+  }
+
+  /** A new surface takes the place of the old one. */
+  connect(socket: WebSocket): void {
+    this.end();
+    this.#socket = socket;
+    this.#isDrawing = false;
+    socket.on("error", (error) => logger.warn("A view's connection failed:", error));
+    socket.on("message", (data: Buffer) => {
+      if (this.#socket !== socket) return;
+      this.#receive(data).catch((error: unknown) => logger.debug("A view lost input:", error));
+    });
+    socket.on("close", () => {
+      if (this.#socket === socket) this.end();
+    });
+    this.setTitle(this.#title);
+  }
+
+  end(): void {
+    this.#socket?.close();
+    this.#socket = null;
+    this.#nextPicture = null;
+    this.#isWindowVisible = false;
+    this.#updateCast();
+  }
+
+  setSize(width: number, height: number): void {
+    void this.#cast.update({ width, height });
+  }
+
+  setVisible(isVisible: boolean): void {
+    this.#isVisible = isVisible;
+    this.#updateCast();
+  }
+
+  /** A page of another site runs in a new process, which starts with the size of its window. */
+  redraw(): void {
+    void this.#cast.update({}, { force: true });
+  }
+
+  setTitle(title: string): void {
+    this.#title = title;
+    this.#notify({ type: "title", title });
+  }
+
+  pass(notice: ViewNotice, chooseOption: ChooseOption): void {
+    if (notice.type === "dropdown") this.#chooseOption = chooseOption;
+    this.#notify(notice);
+  }
+
+  #notify(notice: ViewNotice): void {
+    this.#socket?.send(JSON.stringify(notice));
+  }
+
+  #updateCast(change: { pixelRatio?: number } = {}): void {
+    void this.#cast.update({ ...change, isWatched: this.#isVisible && this.#isWindowVisible });
+  }
+
+  #sendPicture(): void {
+    if (!this.#socket || !this.#nextPicture || this.#isDrawing) return;
+    this.#socket.send(this.#nextPicture);
+    this.#nextPicture = null;
+    this.#isDrawing = true;
+  }
+
+  async #receive(data: Buffer): Promise<unknown> {
+    const message = JSON.parse(data.toString()) as SurfaceMessage;
+    const page = this.#page;
+    switch (message.type) {
+      case "display":
+        this.#isWindowVisible = message.isVisible;
+        return this.#updateCast({ pixelRatio: message.pixelRatio });
+      case "resize":
+        return this.setSize(message.width, message.height);
+      case "frame-shown":
+        this.#isDrawing = false;
+        return this.#sendPicture();
+      case "mouse": {
+        const { input } = message;
+        const { pixelRatio } = this.#cast;
+        const place = { x: input.x * pixelRatio, y: input.y * pixelRatio };
+        return page.send("Input.dispatchMouseEvent", { ...input, ...place });
+      }
+      case "key":
+        return page.send("Input.dispatchKeyEvent", message.input);
+      case "text":
+        return page.send("Input.insertText", { text: message.text });
+      case "composition": {
+        const { text } = message;
+        const caret = { selectionStart: text.length, selectionEnd: text.length };
+        return page.send("Input.imeSetComposition", { text, ...caret });
+      }
+      case "option-chosen":
+        return this.#chooseOption?.(message.index);
+      default:
+        throw new Error("Unknown message of a surface.");
+    }
+  }
+}

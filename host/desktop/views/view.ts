@@ -1,0 +1,194 @@
+import { randomUUID } from "node:crypto";
+import type { Protocol } from "devtools-protocol/types/protocol.d.ts";
+import type { WebSocket } from "ws";
+import type { BridgeScripts } from "#bridge/bridge-script/settings.ts";
+import { TimeLimitError, untilAborted, withTimeLimit } from "#host/base/time-limit.ts";
+import type { ProtocolSession } from "../browser/protocol-client.ts";
+import { Emitter } from "../emitter.ts";
+import type { Dialogs, EmbeddedView, ShellWindow, ViewEvents } from "../types.ts";
+import { runInOwnWorld } from "../windows/bridge-world.ts";
+import { followFrames } from "../windows/frames.ts";
+import { showFileChoosers, showPageDialogs } from "./page-dialogs.ts";
+import { parseViewNotice } from "./page-notices.ts";
+import type { ViewTarget } from "./partition.ts";
+import { SurfaceLink } from "./surface-link.ts";
+
+const blankPage = "about:blank";
+/** A page whose last picture or advertisement never comes is of use all the same. */
+const longestLoadMs = 30_000;
+/** Ends a script that never returns, which would block its page for good. */
+const longestScriptMs = 30_000;
+
+interface ViewContext {
+  scripts: BridgeScripts;
+  dialogs: Dialogs;
+  window: ShellWindow | null;
+}
+
+export class View implements EmbeddedView {
+  readonly id = randomUUID();
+  readonly #target: ViewTarget;
+  readonly #context: ViewContext;
+  readonly #session: ProtocolSession;
+  readonly #surface: SurfaceLink;
+  readonly #events = new Emitter<ViewEvents>();
+  readonly on: EmbeddedView["on"] = (event, listener) => this.#events.on(event, listener);
+  readonly #end = new AbortController();
+  #state = { url: "", title: "", isLoading: false };
+
+  constructor(target: ViewTarget, context: ViewContext) {
+    this.#target = target;
+    this.#context = context;
+    this.#session = {
+      on: target.session.on,
+      // A page that closes never replies to the commands that it still had.
+      send: (method, ...params) =>
+        untilAborted(target.session.send(method, ...params), this.#end.signal),
+    };
+    this.#surface = new SurfaceLink(this.#session);
+    target.events.on("closed", () => this.close());
+  }
+
+  url = () => this.#state.url;
+  title = () => this.#state.title;
+  isLoading = () => this.#state.isLoading;
+  isDestroyed = () => this.#end.signal.aborted;
+  back = () => this.#moveInHistory(-1);
+  forward = () => this.#moveInHistory(1);
+  setSize = (width: number, height: number) => this.#surface.setSize(width, height);
+  setVisible = (isVisible: boolean) => this.#surface.setVisible(isVisible);
+  connect = (socket: WebSocket) => this.#surface.connect(socket);
+
+  /** Prepares the page and lets it run. */
+  async start(): Promise<void> {
+    const session = this.#session;
+    const { dialogs, window } = this.#context;
+    this.#followNavigation();
+    showPageDialogs(session, dialogs, window);
+    await Promise.all([
+      this.#prepareFrame(session),
+      followFrames(this.#target.browser, session, (frame) => this.#prepareFrame(frame)),
+      session.send("Runtime.runIfWaitingForDebugger"),
+    ]);
+    await this.#surface.start();
+  }
+
+  async load(url: string): Promise<void> {
+    const { errorText } = await this.#session.send("Page.navigate", { url });
+    if (errorText) {
+      this.#events.emit("load-failed", { url, description: errorText });
+      throw new Error(`Failed to load ${url}: ${errorText}`);
+    }
+    await this.settle();
+  }
+
+  async settle(): Promise<void> {
+    // A form is sent in a task of its own. The page may be gone before it replies.
+    const pageIsIdle = this.act("afterQueuedTasks").catch(() => {});
+    const loaded = pageIsIdle.then(() => this.#untilLoaded());
+    await withTimeLimit(untilAborted(loaded, this.#end.signal), longestLoadMs).catch(
+      (error: unknown) => {
+        if (!(error instanceof TimeLimitError)) throw error;
+      },
+    );
+  }
+
+  async reload(): Promise<void> {
+    await this.#session.send("Page.reload");
+  }
+
+  async evaluate(expression: string): Promise<unknown> {
+    const { result, exceptionDetails } = await this.#session.send("Runtime.evaluate", {
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+      timeout: longestScriptMs,
+    });
+    if (exceptionDetails) throw new Error(thrownMessage(exceptionDetails));
+    return result.unserializableValue ?? result.value;
+  }
+
+  readonly act: EmbeddedView["act"] = (name, ...args) => {
+    const call = `bundled.${name}(...${JSON.stringify(args)})`;
+    const result = this.evaluate(
+      `(() => { ${this.#context.scripts.viewActions}; return ${call}; })()`,
+    );
+    return result as Promise<never>;
+  };
+
+  close(): void {
+    if (this.isDestroyed()) return;
+    this.#end.abort(new Error("The browser page was closed."));
+    this.#surface.end();
+    this.#target.close();
+    this.#events.emit("destroyed");
+  }
+
+  #prepareFrame(frame: ProtocolSession): Promise<unknown> {
+    const { scripts, dialogs, window } = this.#context;
+    return Promise.all([
+      frame.send("Page.enable"),
+      showFileChoosers(frame, dialogs, window),
+      runInOwnWorld(frame, scripts.viewPage, (payload, evaluate) => {
+        const notice = parseViewNotice(payload);
+        if (notice?.type === "title") this.#change({ title: notice.title });
+        else if (notice) this.#surface.pass(notice, (index) => evaluate(`chooseOption(${index})`));
+      }),
+    ]);
+  }
+
+  #followNavigation(): void {
+    const session = this.#session;
+    const mainFrameId = this.#target.id;
+    session.on("Page.frameStartedLoading", ({ frameId }) => {
+      if (frameId === mainFrameId) this.#change({ isLoading: true });
+    });
+    session.on("Page.frameStoppedLoading", ({ frameId }) => {
+      if (frameId === mainFrameId) this.#change({ isLoading: false });
+    });
+    session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+      if (frameId === mainFrameId) this.#change({ url });
+    });
+    session.on("Page.frameNavigated", ({ frame }) => {
+      if (frame.id !== mainFrameId || frame.url === blankPage) return;
+      const url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
+      this.#change({ url, title: "" });
+      this.#surface.redraw();
+    });
+    session.on("Inspector.targetCrashed", () => {
+      this.#change({ isLoading: false });
+      this.#events.emit("load-failed", { url: this.url(), description: "The page has crashed" });
+    });
+  }
+
+  #change(change: { url?: string; title?: string; isLoading?: boolean }): void {
+    this.#state = { ...this.#state, ...change };
+    // In a window without an address field, only the title tells whose page this is.
+    const site = URL.parse(this.url())?.host;
+    this.#surface.setTitle([site, this.title()].filter(Boolean).join(" – "));
+    this.#events.emit("changed");
+  }
+
+  #untilLoaded(): Promise<void> | undefined {
+    if (!this.isLoading()) return undefined;
+    return new Promise((resolve) => {
+      const stop = this.on("changed", () => {
+        if (this.isLoading()) return;
+        stop();
+        resolve();
+      });
+    });
+  }
+
+  async #moveInHistory(step: number): Promise<void> {
+    const { entries, currentIndex } = await this.#session.send("Page.getNavigationHistory");
+    const entry = entries[currentIndex + step];
+    if (entry && entry.url !== blankPage)
+      await this.#session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
+  }
+}
+
+function thrownMessage({ exception, text }: Protocol.Runtime.ExceptionDetails): string {
+  const thrown = exception?.description ?? String(exception?.value ?? text);
+  return thrown.replace(/\n\s+at .*/s, "").replace(/^Error: /, "");
+}

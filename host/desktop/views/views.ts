@@ -1,0 +1,83 @@
+import { join } from "node:path";
+import type { BridgeScripts } from "#bridge/bridge-script/settings.ts";
+import { viewSocketPath } from "#bridge/shared/embedded-view.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { WebSocketServer } from "ws";
+import type { PageServer } from "../server/page-server.ts";
+import type { Dialogs, EmbeddedView, ShellWindow } from "../types.ts";
+import type { Target } from "../windows/target.ts";
+import { Partition, type ViewTarget } from "./partition.ts";
+import { showInOwnWindow } from "./popup-window.ts";
+import { View } from "./view.ts";
+
+const logger = createLogger("desktop");
+
+export interface ViewServices {
+  /** The browser. */
+  program: string;
+  /** Holds a folder for each partition. */
+  folder: string;
+  scripts: BridgeScripts;
+  dialogs: Dialogs;
+  server: Pick<PageServer, "serveSocket" | "serveLayerPage">;
+  /** Opens one of our windows on a page of the server. */
+  openWindow(path: string): Promise<Target>;
+}
+
+/** All embedded views, and the browsers in which they run. */
+export class EmbeddedViews {
+  readonly #services: ViewServices;
+  readonly #partitions = new Map<string | null, Partition>();
+  readonly #sockets = new WebSocketServer({ noServer: true });
+
+  constructor(services: ViewServices) {
+    this.#services = services;
+  }
+
+  async create(partition: string | null, window: ShellWindow | null): Promise<EmbeddedView> {
+    const view = this.#adopt(await this.#partition(partition).openPage(), window);
+    try {
+      await view.start();
+      return view;
+    } catch (error) {
+      view.close();
+      throw error;
+    }
+  }
+
+  /** Returns when the browsers have written their cookies and ended. */
+  async stop(): Promise<void> {
+    await Promise.all(Array.from(this.#partitions.values(), (partition) => partition.stop()));
+  }
+
+  #partition(name: string | null): Partition {
+    const { program, folder } = this.#services;
+    const partition =
+      this.#partitions.get(name) ??
+      new Partition({ program, profile: join(folder, name ?? "in-memory"), isKept: name !== null });
+    this.#partitions.set(name, partition);
+    return partition;
+  }
+
+  #adopt(target: ViewTarget, window: ShellWindow | null): View {
+    const { server, scripts, dialogs } = this.#services;
+    const view = new View(target, { scripts, dialogs, window });
+    const stopServing = server.serveSocket(viewSocketPath + view.id, (request, socket, head) =>
+      this.#sockets.handleUpgrade(request, socket, head, (opened) => view.connect(opened)),
+    );
+    view.on("destroyed", stopServing);
+    target.events.on("popup", (popupTarget) => {
+      const popup = this.#adopt(popupTarget, window);
+      popup.on(
+        "destroyed",
+        view.on("destroyed", () => popup.close()),
+      );
+      popup
+        .start()
+        .then(() => showInOwnWindow(popup, this.#services))
+        .catch((error: unknown) => logger.warn("A page's new window was not shown:", error))
+        .finally(() => popup.close());
+    });
+    return view;
+  }
+}

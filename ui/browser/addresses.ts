@@ -1,0 +1,24 @@
+import type { BrowserAutomationEvent } from "#bridge/contracts/browser.ts";
+import { browserSearchUrl } from "#bridge/shared/browser-addresses.ts";
+
+const webScheme = /^https?:\/\//i;
+const hostAndPath = /^[\w.-]+\.[a-z]{2,}(\/.*)?$/i;
+
+/** What is neither an address nor a host name is a search. */
+export function normalizeBrowserAddress(typed: string): string {
+  const text = typed.trim();
+  if (webScheme.test(text)) return text;
+  return hostAndPath.test(text) ? `https://${text}` : browserSearchUrl(text);
+}
+
+export function browserHostLabel(url: string): string {
+  return URL.parse(url)?.hostname.replace(/^www\./, "") ?? "Search or enter address";
+}
+
+/** The page that an operation works on, if its event tells. */
+export function automationEventUrl({ url, tool, args }: BrowserAutomationEvent): string | null {
+  if (url) return url;
+  if (typeof args.url === "string" && webScheme.test(args.url)) return args.url;
+  const isSearch = tool === "search_google" && typeof args.query === "string";
+  return isSearch ? browserSearchUrl(String(args.query)) : null;
+}

@@ -1,0 +1,108 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import {
+  type BrowserAutomationEvent,
+  browserContracts,
+  browserEvents,
+} from "#bridge/contracts/browser.ts";
+import { TestModelHost } from "#ui/shared/models/test-support/test-model-host.ts";
+import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { normalizeBrowserAddress } from "./addresses.ts";
+import { LiveBrowserPanel } from "./live-browser-panel.tsx";
+import "#ui/styles/base.css";
+
+const sessionId = "one";
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+const address = () => page.getByRole("combobox", { name: "Browser address" });
+const shows = (text: string) => expect.element(page.getByText(text, { exact: true })).toBeVisible();
+
+beforeEach(() => localStorage.clear());
+
+async function openPanel() {
+  const host = new TestModelHost();
+  const visited: string[] = [];
+  const arrive = (url: string, title = "") =>
+    host.send(browserEvents.changed, { sessionId, url, title, loading: false });
+  const profile = { id: "work", name: "Work", persistent: true };
+  host.answer(browserContracts.createSession, () => ({ sessionId, profile }));
+  host.accept(
+    browserContracts.setBounds,
+    browserContracts.setVisible,
+    browserContracts.closeSession,
+  );
+  host.answer(browserContracts.runAction, ({ action }) => {
+    if (action.type !== "navigate") throw new Error("No way back");
+    visited.push(action.url);
+    arrive(action.url);
+    return { ok: true as const, url: action.url };
+  });
+  const onClose = vi.fn();
+  await renderWithToasts(() => <LiveBrowserPanel onClose={onClose} />);
+  await shows("Browser automation");
+  const report = (event: Omit<BrowserAutomationEvent, "timestamp">) =>
+    host.send(browserEvents.automation, { ...event, timestamp: 0 });
+  return { host, visited, arrive, report, onClose };
+}
+
+test.each([
+  [" example.com/a b ", "https://example.com/a b"],
+  ["HTTP://Example.com", "HTTP://Example.com"],
+  ["tea & cake", "https://www.google.com/search?q=tea%20%26%20cake"],
+  ["file:///etc/passwd", "https://www.google.com/search?q=file%3A%2F%2F%2Fetc%2Fpasswd"],
+])("the typed text %j leads to %s", (typed, url) => {
+  expect(normalizeBrowserAddress(typed)).toBe(url);
+});
+
+test("Enter takes the highlighted suggestion, and a page that changes leaves the typing alone", async () => {
+  localStorage.setItem(
+    "morvint.browser.history",
+    '[7, {"url": "https://git.test/", "title": "Mine", "visitedAt": 1}]',
+  );
+  const { visited, arrive } = await openPanel();
+  await address().fill("git");
+  arrive("https://news.test/", "News");
+  await shows("News");
+  await expect.element(address()).toHaveValue("git");
+  await userEvent.keyboard("{ArrowDown}{ArrowDown}{Enter}");
+  expect(visited).toEqual(["https://github.com/"]);
+
+  await button("Back").click();
+  await shows("No way back");
+});
+
+test("the history keeps thirty sites, each once, until it is cleared", async () => {
+  const { arrive } = await openPanel();
+  for (let n = 0; n < 35; n++) arrive(`https://site${n}.test/`, `Site ${n}`);
+  arrive("https://site20.test/", "Again");
+  const stored = JSON.parse(localStorage.getItem("morvint.browser.history") ?? "") as {
+    url: string;
+  }[];
+  expect(new Set(stored.map(({ url }) => url)).size).toBe(30);
+  await button("Website history").click();
+  await expect.element(button("Again")).toBeVisible();
+  await button("Clear").click();
+  await shows("Visited sites will appear here.");
+  expect(localStorage.getItem("morvint.browser.history")).toBeNull();
+});
+
+test("it follows the embedded tools without loading, and mirrors the extension's pages once", async () => {
+  const { host, visited, report, onClose } = await openPanel();
+  report({ phase: "started", tool: "browser_go_to_url", args: { url: "https://a.test/" } });
+  await shows("Running browser go to url…");
+  await shows("Automating");
+  await expect.element(address()).toHaveValue("https://a.test/");
+  report({ phase: "failed", tool: "go_to_url", args: { url: "https://b.test/" } });
+  await shows("go_to_url failed");
+
+  const search = "https://www.google.com/search?q=tea";
+  report({ phase: "started", tool: "search_google", args: { query: "tea" } });
+  await shows("Browser");
+  const elements = [{ index: 0, tag: "button", text: "" }];
+  report({ phase: "completed", tool: "read_page", args: {}, url: search, elements });
+  await shows("[0]");
+  expect(visited).toEqual([search]);
+
+  await button("Close browser panel").click();
+  await expect.poll(() => onClose).toHaveBeenCalled();
+  expect(host.requests).toContainEqual(["browser:close-session", { sessionId }]);
+});

@@ -1,0 +1,119 @@
+import {
+  ArrowLeft,
+  ArrowRight,
+  EllipsisVertical,
+  History,
+  House,
+  RotateCw,
+  ShieldCheck,
+  X,
+} from "lucide-react";
+import { useRef, useState } from "react";
+import { browserHomePage } from "#bridge/shared/browser-addresses.ts";
+import { Badge } from "#ui/kit/badge.tsx";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import { Spinner } from "#ui/kit/spinner.tsx";
+import { AddressField } from "./address-field.tsx";
+import { useBrowserHistory } from "./history.ts";
+import { PageArea } from "./page-area.tsx";
+import { ElementMap, RecentSites } from "./strips.tsx";
+import { useBrowserSession } from "./use-browser-session.ts";
+
+const navigationButtons = [
+  { type: "back", label: "Back", Icon: ArrowLeft },
+  { type: "forward", label: "Forward", Icon: ArrowRight },
+  { type: "reload", label: "Reload", Icon: RotateCw },
+] as const;
+
+/** The page in which the agent works, and in which the user can take over at any time. */
+export function LiveBrowserPanel({ onClose }: { onClose: () => void }) {
+  const history = useBrowserHistory();
+  const browser = useBrowserSession(history.record);
+  const { session, isAutomating, elements } = browser;
+  const [showsRecentSites, setShowsRecentSites] = useState(false);
+  const addressRef = useRef<HTMLInputElement>(null);
+  const go = (text: string) => void browser.go(text);
+
+  // Tab stays inside the page, so the keyboard needs a way out.
+  function takesKey({ key, ctrlKey, metaKey }: KeyboardEvent): boolean {
+    const isCommand = (letter: string) => (ctrlKey || metaKey) && key === letter;
+    if (key === "F6" || isCommand("l")) addressRef.current?.focus();
+    else if (key === "F5" || isCommand("r")) void browser.run({ type: "reload" });
+    else return false;
+    return true;
+  }
+
+  return (
+    <div className="flex h-full min-w-0 flex-col">
+      <header className="flex shrink-0 items-center gap-2 border-b py-1 pr-2 pl-3">
+        <div className="min-w-0 flex-1">
+          <h2 className="font-semibold">Live browser</h2>
+          <p className="flex items-center gap-1 text-micro text-3 icon-12">
+            <ShieldCheck />
+            Manual control stays available
+          </p>
+        </div>
+        <Badge variant={isAutomating ? "ask" : "plain"}>
+          {isAutomating && <Spinner />}
+          {isAutomating ? "Automating" : "Ready"}
+        </Badge>
+        <IconButton label="Close browser panel" onClick={() => void browser.close().then(onClose)}>
+          <X />
+        </IconButton>
+      </header>
+
+      <div className="relative flex h-bar shrink-0 items-center gap-1 border-b px-2">
+        {navigationButtons.map(({ type, label, Icon }) => (
+          <IconButton key={type} label={label} onClick={() => void browser.run({ type })}>
+            <Icon />
+          </IconButton>
+        ))}
+        <IconButton label="Home" onClick={() => go(browserHomePage)}>
+          <House />
+        </IconButton>
+        <AddressField
+          ref={addressRef}
+          address={browser.address}
+          history={history.entries}
+          onGo={go}
+        />
+        <IconButton
+          label="Website history"
+          pressed={showsRecentSites}
+          onClick={() => setShowsRecentSites(!showsRecentSites)}
+        >
+          <History />
+        </IconButton>
+        <IconButton label="Browser menu" disabled>
+          <EllipsisVertical />
+        </IconButton>
+      </div>
+
+      {showsRecentSites && (
+        <RecentSites history={history.entries} onGo={go} onClear={history.clear} />
+      )}
+      {elements.length > 0 && <ElementMap elements={elements} />}
+
+      <div className="relative flex min-h-0 flex-1 items-center justify-center bg-sunken">
+        {session ? (
+          <PageArea sessionId={session.sessionId} takesKey={takesKey} onEnd={browser.reopen} />
+        ) : (
+          <p className="text-2">Opening your interactive browser…</p>
+        )}
+        {session?.loading && (
+          <Badge variant="line" className="pointer-events-none absolute top-2 right-2 bg-raised">
+            <Spinner />
+            Loading
+          </Badge>
+        )}
+      </div>
+
+      <footer className="flex h-control shrink-0 items-center justify-between gap-4 border-t px-3 text-small text-3">
+        <span role="status" className="truncate">
+          {browser.status}
+        </span>
+        <span className="max-w-1/2 shrink-0 truncate">{session?.title || "Browser"}</span>
+      </footer>
+    </div>
+  );
+}

@@ -1,0 +1,119 @@
+import { useEffect, useEffectEvent, useRef, useState } from "react";
+import type {
+  BrowserAction,
+  BrowserAutomationEvent,
+  BrowserChangedEvent,
+} from "#bridge/contracts/browser.ts";
+import { browserHomePage } from "#bridge/shared/browser-addresses.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { automationEventUrl, normalizeBrowserAddress } from "./addresses.ts";
+
+/** The window's work session, and what the agent does in it. The session outlives this hook. */
+export function useBrowserSession(recordVisit: (url: string, title?: string) => void) {
+  const [session, setSession] = useState<BrowserChangedEvent | null>(null);
+  const [address, setAddress] = useState(browserHomePage);
+  const [status, setStatus] = useState("Waiting for the browser task…");
+  const [failure, setFailure] = useState<string | null>(null);
+  const [isAutomating, setIsAutomating] = useState(false);
+  const [elements, setElements] = useState<NonNullable<BrowserAutomationEvent["elements"]>>([]);
+  const [reopenings, setReopenings] = useState(0);
+  const isClosing = useRef(false);
+  const loadingUrl = useRef<string | null>(null);
+  const profilePath = useSettings().settings?.webAutomationProfilePath;
+
+  useEffect(() => {
+    let isCurrent = true;
+    ipcClient.browser.createSession({ profileId: "work" }).then(
+      ({ sessionId }) => {
+        if (!isCurrent) return;
+        const fresh = {
+          sessionId,
+          url: browserHomePage,
+          title: "Browser automation",
+          loading: true,
+        };
+        setSession((known) => (known?.sessionId === sessionId ? known : fresh));
+      },
+      (error: unknown) => {
+        if (!isCurrent) return;
+        setSession(null);
+        setStatus(errorMessage(error));
+      },
+    );
+    return () => {
+      isCurrent = false;
+    };
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- each asks for the session anew
+  }, [profilePath, reopenings]);
+
+  async function run(action: BrowserAction): Promise<void> {
+    if (!session) return;
+    try {
+      const { url } = await ipcClient.browser.runAction({ sessionId: session.sessionId, action });
+      setFailure(null);
+      if (!url) return;
+      setAddress(url);
+      recordVisit(url);
+    } catch (error) {
+      setFailure(errorMessage(error));
+    }
+  }
+
+  async function go(text: string): Promise<void> {
+    const url = normalizeBrowserAddress(text);
+    loadingUrl.current = url;
+    setAddress(url);
+    await run({ type: "navigate", url });
+    if (loadingUrl.current === url) loadingUrl.current = null;
+  }
+
+  const onChanged = useEffectEvent((event: BrowserChangedEvent) => {
+    if (event.sessionId === session?.sessionId) setSession(event);
+    // Until the page that was asked for arrives, events still name the one before it.
+    if (!event.url || (loadingUrl.current && event.url === session?.url)) return;
+    setAddress(event.url);
+    recordVisit(event.url, event.title);
+  });
+  useEffect(() => ipcClient.events.browser.onChanged(onChanged), []);
+
+  const onAutomation = useEffectEvent((event: BrowserAutomationEvent) => {
+    setIsAutomating(event.phase === "started");
+    setStatus(automationStatus(event));
+    setFailure(null);
+    if (event.elements) setElements(event.elements);
+    const url = automationEventUrl(event);
+    if (!url || event.phase === "failed") return;
+    setAddress(url);
+    // The embedded tools work in this very page: to load it again would undo what they did.
+    const isMirrored = !event.tool.startsWith("browser_");
+    if (isMirrored && url !== (loadingUrl.current ?? session?.url)) void go(url);
+  });
+  useEffect(() => ipcClient.events.browser.onAutomation(onAutomation), []);
+
+  return {
+    session,
+    address,
+    status: failure ?? status,
+    isAutomating,
+    elements,
+    run,
+    go,
+    /** For a session that has ended by itself: its page closed, or its browser died. */
+    reopen() {
+      if (!isClosing.current) setReopenings((count) => count + 1);
+    },
+    async close(): Promise<void> {
+      isClosing.current = true;
+      if (session)
+        await ipcClient.browser.closeSession({ sessionId: session.sessionId }).catch(() => {});
+    },
+  };
+}
+
+function automationStatus({ phase, tool, message }: BrowserAutomationEvent): string {
+  if (phase === "failed") return message ?? `${tool} failed`;
+  const name = tool.replaceAll("_", " ");
+  return phase === "started" ? `Running ${name}…` : `${name} completed`;
+}
