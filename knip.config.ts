@@ -1,0 +1,22 @@
+import type { KnipConfig } from "knip";
+import { workerEntries } from "./host/core/worker-files.ts";
+
+export default {
+  // What is started or bundled by its path, and so is imported by nothing.
+  entry: [
+    "host/main/index.ts",
+    "ui/app/{main,gallery/main}.tsx",
+    "bridge/bridge-script/{isolated-world,main-world,view-page,view-window}.ts",
+    ...Object.values(workerEntries),
+    "worker/page-scripts/*/index.ts",
+    "worker/page-scripts/network/{register,service-worker}.ts",
+    "{bench,e2e}/{bridge,machines}-page.ts",
+    "scripts/{launch,develop,run-checks}.ts",
+    "migrations/drizzle.config.ts",
+    "**/*.test.{ts,tsx}",
+  ],
+  ignore: ["scaffold/**", "scaffold-packages/**"],
+  // Found by their path at run time.
+  ignoreDependencies: ["dictionary-en", "nspell", "pptx2json", "stacktrace-js"],
+  ignoreBinaries: ["dbus-run-session", "mount", "openbox", "umount", "Xvfb"],
+} satisfies KnipConfig;
