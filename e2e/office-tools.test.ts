@@ -14,7 +14,6 @@ test("a sub-agent writes office files, and their cards show what is in them", as
   await studio.seedSettings({ selectedModel: scriptedModelSelection, enableAppBlueprint: false });
   const app = await studio.seedApp("Harbour");
   const page = await studio.open(`/chat?id=${app.chatId}&appId=${app.id}`);
-  const files = ["memo-001.docx", "fees.xlsx", "deck.pptx"];
   model.reply(
     {
       tools: { spawn_subagent: { role: "executor", description: "Write a document on the fees" } },
@@ -37,7 +36,7 @@ test("a sub-agent writes office files, and their cards show what is in them", as
       },
     },
     "Written.",
-    files.map((path) => `<velkrin-studio-office-file path="${path}" />`).join("\n") + "\nAll done.",
+    "All done.",
   );
   const composer = page
     .getByTestId("chat-input-container")

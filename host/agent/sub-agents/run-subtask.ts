@@ -67,6 +67,7 @@ async function buildTools(
     sender,
     onFilesChanged,
     requestToolConsent,
+    writeTag: turn.writeTag,
     agentToolConsents: turn.settings.agentToolConsents,
     prompt: `${task.description}\n${task.context ?? ""}`,
     agentTaskContext: {

@@ -8,7 +8,7 @@ type Place = Pick<TurnToolContext, "appPath" | "appId" | "chatId" | "chatMode" |
 /** A sub-agent lacks the first two. */
 type Conversation = Pick<
   TurnToolContext,
-  "onTodosUpdate" | "requestQuestionnaire" | "requestToolConsent"
+  "onTodosUpdate" | "requestQuestionnaire" | "requestToolConsent" | "writeTag"
 >;
 
 /** What one tool set is built from: that of a turn, or that of a sub-agent run. */

@@ -10,10 +10,10 @@ import {
 } from "#host/office/documents/batch/records.ts";
 import { officeKinds } from "#host/office/documents/codec/index.ts";
 import { toPlaceholderValues } from "#host/office/documents/templates/placeholders.ts";
-import { defineTool } from "../../tool-set/tool.ts";
+import { defineTool, type ToolCall } from "../../tool-set/tool.ts";
 import { changeFiles } from "../files/change-files.ts";
 import { anyRecord, colorFields, optionalText, recordList } from "./fields.ts";
-import { officeFileTag, readAppFile, writeOfficeFile } from "./office-files.ts";
+import { announceOfficeFile, readAppFile, writeOfficeFile } from "./office-files.ts";
 
 const maxOfficeBatchRecords = 20_000;
 
@@ -80,7 +80,7 @@ export const createOfficeDocumentsBatchTool = defineTool({
       return {
         paths: report.firstPaths,
         needsFullSync: report.written > report.firstPaths.length,
-        result: [summary, ...reportLines(report, folder)].join("\n"),
+        result: [summary, ...reportLines(report, folder, call)].join("\n"),
       };
     }),
 });
@@ -110,13 +110,14 @@ async function readRecords(
 function reportLines(
   { written, failed, firstPaths, firstFailures }: MailMergeReport,
   folder: string,
+  call: ToolCall,
 ) {
   const unnamed = written - firstPaths.length;
   return [
     ...(failed > 0 ? [`${failed} failed:`] : []),
     ...firstFailures.map((failure) => `- ${failure}`),
     ...(failed > firstFailures.length ? ["- ..."] : []),
-    ...firstPaths.map(officeFileTag),
+    ...firstPaths.map((path) => announceOfficeFile(call, path)),
     ...(unnamed > 0 ? [`...and ${unnamed} more in ${folder}.`] : []),
   ];
 }

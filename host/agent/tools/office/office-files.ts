@@ -10,10 +10,17 @@ import {
   officeKindOf,
   officeParsers,
 } from "#host/office/documents/codec/index.ts";
+import type { ToolCall } from "../../tool-set/tool.ts";
 
-/** The chat shows it as a card with a preview. */
-export const officeFileTag = (path: string): string =>
-  `<${RESPONSE_TAG_PREFIX}office-file path="${escapeXmlAttribute(path)}" />`;
+/**
+ * Shows a card with a preview in the chat, and returns its tag for the result. The result alone
+ * would not do: only the sub-agent reads it.
+ */
+export function announceOfficeFile({ writeTag }: ToolCall, path: string): string {
+  const tag = `<${RESPONSE_TAG_PREFIX}office-file path="${escapeXmlAttribute(path)}" />`;
+  writeTag?.(tag);
+  return tag;
+}
 
 /** Any other extension is replaced. */
 export function withOfficeExtension(name: string, kind: OfficeKind): string {

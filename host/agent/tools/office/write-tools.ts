@@ -8,7 +8,7 @@ import type { OfficeTemplate } from "#host/office/documents/templates/template.t
 import { type AgentTool, defineTool, type ToolCall } from "../../tool-set/tool.ts";
 import { changeFiles } from "../files/change-files.ts";
 import {
-  officeFileTag,
+  announceOfficeFile,
   readAppFile,
   readOfficeText,
   withOfficeExtension,
@@ -97,15 +97,15 @@ async function write<Input extends FileInput>(
   format: OfficeFormat<Input>,
   input: Input,
   template: OfficeTemplate | undefined,
-  { appPath }: ToolCall,
+  call: ToolCall,
 ) {
   const bytes = template
     ? await instantiateOfficeTemplate(template, input)(toPlaceholderValues(input.values))
     : await format.generate(input);
   const path = await writeOfficeFile(
-    appPath,
+    call.appPath,
     withOfficeExtension(input.filename, format.kind),
     bytes,
   );
-  return { paths: [path], result: `${verb} ${path}\n${officeFileTag(path)}` };
+  return { paths: [path], result: `${verb} ${path}\n${announceOfficeFile(call, path)}` };
 }
