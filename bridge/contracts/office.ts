@@ -12,6 +12,12 @@ export const officeContracts = {
     input: z.object(fileShape),
     output: z.object({ kind: z.enum(["docx", "pptx", "xlsx"]), data: z.unknown() }).nullable(),
   }),
+  /** A hash of the content of any file, by which an editor sees a change. Null without the file. */
+  getFileVersion: defineContract({
+    channel: "office-get-file-version",
+    input: z.object(fileShape),
+    output: z.string().nullable(),
+  }),
   writeXlsxFile: defineContract({
     channel: "office-write-xlsx-file",
     input: z.object({ ...fileShape, workbook: z.unknown() }),

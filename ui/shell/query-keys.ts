@@ -109,6 +109,8 @@ export const queryKeys = {
       ["app-files", appId, "content", filePath] as const,
     officeTree: ({ appId, filePath }: App & File) =>
       ["app-files", appId, "office-tree", filePath] as const,
+    officeEditor: ({ appId, filePath }: App & File) =>
+      ["app-files", appId, "office-editor", filePath] as const,
     archiveEntries: ({ appId, filePath }: App & File) =>
       ["app-files", appId, "archive-entries", filePath] as const,
     chatProjectFiles: ({ appId }: App) => ["app-files", appId, "chatProjectFiles"] as const,

@@ -1,5 +1,6 @@
 import { atom, useAtomValue } from "jotai";
 import { useMemo } from "react";
+import { withEntry, withoutEntry } from "#ui/shell/state/collections.ts";
 import { encodePath } from "../paths.ts";
 
 export interface AppFile {
@@ -21,6 +22,20 @@ export const editorModelUri = ({ appId, filePath }: AppFile): string =>
 
 /** The files of this window that are edited or being saved, by `editorModelUri`. */
 export const editStatesAtom = atom<ReadonlyMap<string, AppFile & EditState>>(new Map());
+
+/** Called at every keystroke, so it changes the map only when the state differs. */
+export const publishEditStateAtom = atom(null, (get, set, file: AppFile, state: EditState) => {
+  const [states, uri] = [get(editStatesAtom), editorModelUri(file)];
+  const { isDirty, isSaving, hasConflict } = states.get(uri) ?? savedState;
+  if (state.isDirty === isDirty && state.isSaving === isSaving && state.hasConflict === hasConflict)
+    return;
+  set(
+    editStatesAtom,
+    state.isDirty || state.isSaving
+      ? withEntry(states, uri, { ...file, ...state })
+      : withoutEntry(states, uri),
+  );
+});
 
 export function useEditState(file: AppFile): EditState {
   return useAtomValue(editStatesAtom).get(editorModelUri(file)) ?? savedState;

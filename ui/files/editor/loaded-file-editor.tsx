@@ -1,10 +1,9 @@
 import { useQueryClient } from "@tanstack/react-query";
 import { useStore } from "jotai";
 import { useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
-import { Banner } from "#ui/kit/banner.tsx";
-import { Button } from "#ui/kit/button.tsx";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
 import { editorOptions, monaco } from "../monaco/monaco.ts";
+import { ConflictBanner } from "./conflict-banner.tsx";
 import { goToLine, rememberCursor } from "./cursor.ts";
 import { type AppFile, useEditState } from "./edit-states.ts";
 import { FileEditorHeader } from "./file-editor-header.tsx";
@@ -72,21 +71,10 @@ export default function LoadedFileEditor(props: LoadedFileEditorProps) {
         onSave={() => void opened.current?.file.save()}
       />
       {hasConflict && (
-        <Banner variant="warn" className="m-2">
-          {t("preview.changedOnDisk")}
-          <div className="mt-2 flex flex-wrap gap-2">
-            <Button size="sm" onClick={() => void opened.current?.file.discardEdits()}>
-              {t("preview.discardMyEdits")}
-            </Button>
-            <Button
-              size="sm"
-              variant="danger-line"
-              onClick={() => void opened.current?.file.save({ overwrite: true })}
-            >
-              {t("preview.overwriteFile")}
-            </Button>
-          </div>
-        </Banner>
+        <ConflictBanner
+          onDiscard={() => void opened.current?.file.discardEdits()}
+          onOverwrite={() => void opened.current?.file.save({ overwrite: true })}
+        />
       )}
       <div ref={container} className="min-h-0 flex-1" />
     </div>

@@ -4,7 +4,6 @@ import { ErrorKind, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { appFileContentQuery } from "#ui/shell/data/use-app-file-content.ts";
 import { queryKeys } from "#ui/shell/query-keys.ts";
-import { withEntry, withoutEntry } from "#ui/shell/state/collections.ts";
 import { showSuccess, showWarning } from "#ui/shell/toasts/toasts.tsx";
 import { createTextModel, monaco } from "../monaco/monaco.ts";
 import { showFailure } from "../path-actions.ts";
@@ -13,8 +12,8 @@ import { replaceText } from "./replace-text.ts";
 import {
   type AppFile,
   editorModelUri,
-  editStatesAtom,
   type EditState,
+  publishEditStateAtom,
   savedState,
 } from "./edit-states.ts";
 
@@ -138,26 +137,10 @@ export class OpenFile {
     const isDirty =
       this.model.getValueLength() !== editorText.length || this.model.getValue() !== editorText;
     const { isSaving, hasConflict } = { ...this.#state, ...change };
-    this.#publish({ isDirty, isSaving, hasConflict: hasConflict && isDirty });
+    this.#state = { isDirty, isSaving, hasConflict: hasConflict && isDirty };
+    this.#services.store.set(publishEditStateAtom, this.#file, this.#state);
     if (this.#editors > 0 || isDirty || isSaving) return;
     openFiles.delete(editorModelUri(this.#file));
     this.model.dispose();
-  }
-
-  #publish(state: EditState): void {
-    const { isDirty, isSaving, hasConflict } = this.#state;
-    if (
-      state.isDirty === isDirty &&
-      state.isSaving === isSaving &&
-      state.hasConflict === hasConflict
-    )
-      return;
-    this.#state = state;
-    const uri = editorModelUri(this.#file);
-    this.#services.store.set(editStatesAtom, (states) =>
-      state.isDirty || state.isSaving
-        ? withEntry(states, uri, { ...this.#file, ...state })
-        : withoutEntry(states, uri),
-    );
   }
 }

@@ -1,12 +1,12 @@
 import { execFileSync } from "node:child_process";
-import { readFileSync } from "node:fs";
+import { readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { officeContracts } from "#bridge/contracts/office.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import { startTestHost } from "#testing/host.ts";
 
-const { parseFile, writeDocxFile, writeXlsxFile } = officeContracts;
+const { getFileVersion, parseFile, writeDocxFile, writeXlsxFile } = officeContracts;
 const host = startTestHost();
 
 test("a tree is written into a new folder, staged, and can be read and written again", async () => {
@@ -26,6 +26,24 @@ test("a tree is written into a new folder, staged, and can be read and written a
     encoding: "utf8",
   });
   expect(status).toBe("A  reports/2024/Sales.XLSX\n");
+});
+
+test("a document linked from another project is read and saved there, with a new version", async () => {
+  const [source, app] = [host.addApp({}), host.addApp({})];
+  const write = (file: { appId: number; relPath: string }, text: string) => {
+    const document = { sections: [{ children: [{ paragraph: { text } }] }] };
+    return host.window.request(writeDocxFile, { ...file, document });
+  };
+  const original = { appId: source.id, relPath: "plan.docx" };
+  const link = { appId: app.id, relPath: "linked.docx" };
+  await write(original, "old");
+  symlinkSync(join(source.folder, "plan.docx"), join(app.folder, "linked.docx"));
+  const before = await host.window.request(getFileVersion, link);
+  await write(link, "new");
+
+  for (const file of [original, link])
+    expect(collectOfficeText((await host.window.request(parseFile, file))?.data)).toEqual(["new"]);
+  expect([before, null]).not.toContain(await host.window.request(getFileVersion, link));
 });
 
 test("what is no office file of an app gives null, and a damaged or outside one fails", async () => {

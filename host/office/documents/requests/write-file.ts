@@ -2,10 +2,12 @@ import { officeContracts } from "#bridge/contracts/office.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import type { DocumentTree } from "#bridge/shared/office/document-tree.ts";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
+import { followProjectLink } from "#host/apps/files/linked-file.ts";
 import { saveEditedFile } from "#host/apps/files/save-file.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { generateOfficeDocument, generateOfficeWorkbook } from "../codec/index.ts";
+import type { RequestedFile } from "./read-office-file.ts";
 
 /** The contracts leave the trees to the codec, which fails on one that it cannot write. */
 export function registerWriteOfficeFiles(): void {
@@ -17,14 +19,15 @@ export function registerWriteOfficeFiles(): void {
   );
 }
 
-function writeAppFileAndStage(
-  { appId, relPath }: { appId: number; relPath: string },
-  bytes: Uint8Array,
-) {
+async function writeAppFileAndStage(file: RequestedFile, bytes: Uint8Array) {
+  const { appId, filePath } = await followProjectLink({
+    appId: file.appId,
+    filePath: file.relPath,
+  });
   return workInFolder(appId, "office-write-file", async (folder) => {
     await saveEditedFile(
       { appId, folder, sandboxes: { scheduleCloudSandboxSync } },
-      relPath,
+      filePath,
       bytes,
     );
     return {};

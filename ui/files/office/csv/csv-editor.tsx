@@ -1,30 +1,30 @@
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import type { ViewedFile } from "../../viewers/viewed-file.ts";
-import { LoadedFile } from "../office-file.tsx";
+import { EditedFile } from "../edited-file.tsx";
+import type { LoadSession } from "../open-office-file.ts";
+import { SpreadsheetSession } from "../spreadsheet/session.ts";
 import { SpreadsheetEditor } from "../spreadsheet/spreadsheet-editor.tsx";
 import { csvDialect, readCsvSheet, writeCsvSheet } from "./csv-sheet.ts";
 
-async function loadCsv({ appId, filePath }: ViewedFile) {
-  const text = await ipcClient.app.readAppFile({ appId, filePath });
-  const dialect = csvDialect(filePath, text);
-  return { dialect, sheet: readCsvSheet(text, dialect) };
-}
+const loadCsv: LoadSession<SpreadsheetSession> = async (file, writeUnlessChanged) => {
+  const text = await ipcClient.app.readAppFile(file);
+  const dialect = csvDialect(file.filePath, text);
+  const sheet = readCsvSheet(text, dialect);
+  return new SpreadsheetSession({
+    initialSheets: [sheet],
+    allowMultipleSheets: false,
+    allowFormatting: false,
+    onSave: ([edited = sheet]) =>
+      writeUnlessChanged(() =>
+        ipcClient.app.editAppFile({ ...file, content: writeCsvSheet(edited, dialect) }),
+      ),
+  });
+};
 
 export default function CsvEditor(file: ViewedFile) {
-  const { appId, filePath } = file;
   return (
-    <LoadedFile file={file} load={loadCsv}>
-      {({ dialect, sheet }) => (
-        <SpreadsheetEditor
-          fileLabel={filePath}
-          initialSheets={[sheet]}
-          allowMultipleSheets={false}
-          allowFormatting={false}
-          onSave={([edited = sheet]) =>
-            ipcClient.app.editAppFile({ appId, filePath, content: writeCsvSheet(edited, dialect) })
-          }
-        />
-      )}
-    </LoadedFile>
+    <EditedFile file={file} load={loadCsv}>
+      {(session) => <SpreadsheetEditor fileLabel={file.filePath} session={session} />}
+    </EditedFile>
   );
 }

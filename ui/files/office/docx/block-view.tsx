@@ -5,13 +5,12 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { cellId, type DocxBlock, type TableBlock, type TextBlock } from "./blocks.ts";
 import { EditableArea } from "./editable-area.tsx";
 import { paragraphToHtml } from "./runs.ts";
-import { type Areas, cellToHtml } from "./write-document.ts";
+import type { DocumentSession } from "./session.ts";
+import { cellToHtml } from "./write-document.ts";
 
 interface BlockProps<Block = DocxBlock> {
   block: Block;
-  areas: Areas;
-  onEnter: (id: string) => void;
-  onDelete: (id: string) => void;
+  session: DocumentSession;
 }
 
 // Headings stay below the weight of bold, which the browser's command would take for bold text.
@@ -23,18 +22,22 @@ const headingLooks = [
   "mt-2 text-[1.07em] font-medium",
 ];
 
-export const BlockView = memo(function BlockView({ block, ...props }: BlockProps) {
+export const BlockView = memo(function BlockView({ block, session }: BlockProps) {
   if (block.kind === "other") return block.hidden ? null : <ObjectPlaceholder />;
-  if (block.kind === "table") return <TableView block={block} areas={props.areas} />;
+  if (block.kind === "table") return <TableView block={block} session={session} />;
   return (
     <div className="group relative">
-      {block.kind === "divider" ? <hr className="my-3" /> : <TextView block={block} {...props} />}
+      {block.kind === "divider" ? (
+        <hr className="my-3" />
+      ) : (
+        <TextView block={block} session={session} />
+      )}
       <IconButton
         size="sm"
         label={`Delete ${block.kind}`}
         tabIndex={-1}
         className="absolute top-0 left-full opacity-0 group-hover:opacity-100"
-        onClick={() => props.onDelete(block.id)}
+        onClick={() => session.remove(block.id)}
       >
         <Trash2 />
       </IconButton>
@@ -50,7 +53,7 @@ function ObjectPlaceholder() {
   );
 }
 
-function TextView({ block, areas, onEnter }: BlockProps<TextBlock>) {
+function TextView({ block, session }: BlockProps<TextBlock>) {
   const { id, kind, look, paragraph } = block;
   function handleKey(event: KeyboardEvent) {
     if (
@@ -61,13 +64,13 @@ function TextView({ block, areas, onEnter }: BlockProps<TextBlock>) {
     )
       return;
     event.preventDefault();
-    onEnter(id);
+    session.insert("paragraph", id);
   }
   return (
     <>
       <EditableArea
         areaId={id}
-        areas={areas}
+        areas={session.areas}
         initialHtml={paragraphToHtml(paragraph)}
         className={cn(
           headingLooks[look.headingLevel],
@@ -82,7 +85,7 @@ function TextView({ block, areas, onEnter }: BlockProps<TextBlock>) {
   );
 }
 
-function TableView({ block, areas }: Pick<BlockProps<TableBlock>, "block" | "areas">) {
+function TableView({ block, session }: BlockProps<TableBlock>) {
   return (
     <table className="my-2 w-full table-fixed text-ui">
       <tbody>
@@ -92,7 +95,7 @@ function TableView({ block, areas }: Pick<BlockProps<TableBlock>, "block" | "are
               <td key={col} colSpan={cell.columnSpan} className="border p-1 align-top">
                 <EditableArea
                   areaId={cellId(block, row, col)}
-                  areas={areas}
+                  areas={session.areas}
                   initialHtml={cellToHtml(cell)}
                 />
               </td>

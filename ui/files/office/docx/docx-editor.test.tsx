@@ -35,6 +35,7 @@ test("only what was edited is rewritten, and what is typed during a save stays u
     tableOf(untouched, nested, { paragraph: { sourceId: "cell", text: "Price" } }),
     untouched,
   );
+  host.answer(officeContracts.getFileVersion, () => "1");
   host.answer(officeContracts.parseFile, () => ({ kind: "docx" as const, data }));
   host.answer(officeContracts.writeDocxFile, async ({ document }) => {
     written = document;

@@ -1,18 +1,25 @@
 import { ListTree, Plus } from "lucide-react";
-import { useCallback, useMemo, useState } from "react";
-import type { DocumentTree } from "#bridge/shared/office/document-tree.ts";
+import { useMemo, useState, useSyncExternalStore } from "react";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import type { ViewedFile } from "../../viewers/viewed-file.ts";
-import { LoadedFile, parseOfficeFile } from "../office-file.tsx";
+import { EditedFile } from "../edited-file.tsx";
+import { parseOfficeFile } from "../office-file.tsx";
+import type { LoadSession } from "../open-office-file.ts";
 import { SaveControls, Toolbar, ToolbarRule } from "../toolbar.tsx";
 import { BlockView } from "./block-view.tsx";
 import { outlineOf, statisticsOf } from "./blocks.ts";
 import { DocumentControls } from "./document-controls.tsx";
 import { runEditingCommand } from "./editable-area.tsx";
-import { useDocument } from "./use-document.ts";
+import { DocumentSession } from "./session.ts";
 
-const loadDocument = (file: ViewedFile) => parseOfficeFile("docx", file);
+const loadDocument: LoadSession<DocumentSession> = async (file, writeUnlessChanged) =>
+  new DocumentSession(await parseOfficeFile("docx", file), (document) =>
+    writeUnlessChanged(() =>
+      ipcClient.office.writeDocxFile({ appId: file.appId, relPath: file.filePath, document }),
+    ),
+  );
 
 const appended = [
   ["paragraph", "Paragraph"],
@@ -25,28 +32,27 @@ const outlineLooks = ["", "font-semibold text-1", "pl-4", "pl-6 text-micro", "pl
 
 export default function DocxEditor(file: ViewedFile) {
   return (
-    <LoadedFile file={file} load={loadDocument}>
-      {(tree) => <LoadedDocument file={file} tree={tree} />}
-    </LoadedFile>
+    <EditedFile file={file} load={loadDocument}>
+      {(session) => <LoadedDocument fileLabel={file.filePath} session={session} />}
+    </EditedFile>
   );
 }
 
-function LoadedDocument({ file, tree }: { file: ViewedFile; tree: DocumentTree }) {
-  const { blocks, areas, isDirty, isSaving, markChanged, insert, remove, setLook, save } =
-    useDocument(file, tree);
+function LoadedDocument({ fileLabel, session }: { fileLabel: string; session: DocumentSession }) {
+  const { areas } = session;
+  const { blocks, isSaving } = useSyncExternalStore(session.subscribe, () => session.state);
   const [focusedId, setFocusedId] = useState<string>();
   const [isOutlineOpen, setOutlineOpen] = useState(false);
   const outline = useMemo(() => outlineOf(blocks), [blocks]);
   const { words, minutes } = useMemo(() => statisticsOf(blocks), [blocks]);
-  const insertParagraph = useCallback((id: string) => insert("paragraph", id), [insert]);
   const selected = blocks.find(({ id }) => id === focusedId);
 
   function format(command: string) {
     const area = areas.get(focusedId ?? "");
-    if (!area) return;
+    if (!area?.isConnected) return;
     area.focus();
     runEditingCommand(command);
-    markChanged();
+    session.markChanged();
   }
 
   function goTo(id: string) {
@@ -60,8 +66,8 @@ function LoadedDocument({ file, tree }: { file: ViewedFile; tree: DocumentTree }
         <DocumentControls
           look={selected && "look" in selected ? selected.look : undefined}
           onFormat={format}
-          onLook={(change) => focusedId && setLook(focusedId, change)}
-          onInsert={(kind) => insert(kind, focusedId)}
+          onLook={(change) => focusedId && session.setLook(focusedId, change)}
+          onInsert={(kind) => session.insert(kind, focusedId)}
         />
         <ToolbarRule />
         {outline.length > 0 && (
@@ -79,10 +85,10 @@ function LoadedDocument({ file, tree }: { file: ViewedFile; tree: DocumentTree }
           {words} words • ~{minutes}m
         </span>
         <SaveControls
-          fileLabel={file.filePath}
-          isDirty={isDirty}
+          fileLabel={fileLabel}
+          isDirty={session.isDirty}
           isSaving={isSaving}
-          onSave={() => save()}
+          onSave={() => void session.save()}
         />
       </Toolbar>
       <div className="flex min-h-0 flex-1">
@@ -106,22 +112,16 @@ function LoadedDocument({ file, tree }: { file: ViewedFile; tree: DocumentTree }
         <div className="min-w-0 flex-1 overflow-y-auto bg-sunken p-3">
           <article
             className="mx-auto flex max-w-2xl flex-col gap-2 border bg-paper px-6 py-6 text-read"
-            onInput={markChanged}
+            onInput={() => session.markChanged()}
             onFocus={({ target }) => target.dataset.area && setFocusedId(target.dataset.area)}
           >
             {blocks.map((block) => (
-              <BlockView
-                key={block.id}
-                block={block}
-                areas={areas}
-                onEnter={insertParagraph}
-                onDelete={remove}
-              />
+              <BlockView key={block.id} block={block} session={session} />
             ))}
           </article>
           <div className="mt-2 flex flex-wrap justify-center gap-1">
             {appended.map(([kind, label]) => (
-              <Button key={kind} size="sm" variant="ghost" onClick={() => insert(kind)}>
+              <Button key={kind} size="sm" variant="ghost" onClick={() => session.insert(kind)}>
                 <Plus /> {label}
               </Button>
             ))}

@@ -30,10 +30,13 @@ export function EditableArea({
   ...props
 }: EditableAreaProps) {
   const attach = useCallback(
-    (area: HTMLDivElement) => {
-      area.innerHTML = initialHtml;
+    (area: HTMLDivElement | null) => {
+      if (!area) return;
+      // An editor that is opened again takes over what was typed into the closed one.
+      const earlier = areas.get(areaId);
+      if (earlier) area.replaceChildren(...earlier.childNodes);
+      else area.innerHTML = initialHtml;
       areas.set(areaId, area);
-      return () => void areas.delete(areaId);
     },
     [areaId, areas, initialHtml],
   );

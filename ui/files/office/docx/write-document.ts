@@ -7,7 +7,7 @@ import type {
 import { cellId, type DocxBlock, lookOf, type TextBlock } from "./blocks.ts";
 import { paragraphToHtml, readRuns, withRuns } from "./runs.ts";
 
-/** The editable areas in the page, by the ids of their blocks and cells. */
+/** The editable areas, by the ids of their blocks and cells. They hold what the user typed. */
 export type Areas = Map<string, HTMLElement>;
 
 const writtenAlignments = { left: undefined, center: "center", right: "right", justify: "both" };

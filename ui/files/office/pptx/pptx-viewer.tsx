@@ -1,3 +1,4 @@
+import { useQuery } from "@tanstack/react-query";
 import {
   ChevronLeft,
   ChevronRight,
@@ -16,13 +17,12 @@ import { type PresentationTree, slideSizeInEmu } from "#bridge/shared/office/pre
 import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
+import { queryKeys } from "#ui/shell/query-keys.ts";
 import type { ViewedFile } from "../../viewers/viewed-file.ts";
-import { LoadedFile, parseOfficeFile } from "../office-file.tsx";
+import { NotLoaded, parseOfficeFile } from "../office-file.tsx";
 import { Toolbar, ToolbarRule } from "../toolbar.tsx";
 import { SlideStage } from "./slide-stage.tsx";
 import { SlideThumbnail } from "./slide-thumbnail.tsx";
-
-const loadPresentation = (file: ViewedFile) => parseOfficeFile("pptx", file);
 
 /** Fields, menus and trees beside the viewer need the arrow keys themselves. */
 const usesArrowKeys = (target: EventTarget | null) =>
@@ -31,22 +31,27 @@ const usesArrowKeys = (target: EventTarget | null) =>
     target.closest("input,textarea,[role=menu],[role=listbox],[role=tree]"));
 
 export default function PptxViewer(file: ViewedFile) {
-  return (
-    <LoadedFile file={file} load={loadPresentation}>
-      {(tree) => <LoadedPresentation filePath={file.filePath} tree={tree} />}
-    </LoadedFile>
-  );
+  const { data: tree, error } = useQuery({
+    queryKey: queryKeys.appFiles.officeEditor(file),
+    queryFn: () => parseOfficeFile("pptx", file),
+    staleTime: 0,
+    gcTime: 0,
+  });
+  if (!tree || error) return <NotLoaded error={error} />;
+  return <LoadedPresentation filePath={file.filePath} tree={tree} />;
 }
 
 function LoadedPresentation({ filePath, tree }: { filePath: string; tree: PresentationTree }) {
   const { slides } = tree;
   const size = slideSizeInEmu(tree.size);
-  const [index, setIndex] = useState(0);
+  const [wantedIndex, setIndex] = useState(0);
   const [zoom, setZoom] = useState(100);
   const [showNotes, setShowNotes] = useState(false);
   const [showStrip, setShowStrip] = useState(true);
   const [isPresenting, setPresenting] = useState(false);
   const last = slides.length - 1;
+  // The agent may rewrite the file with fewer slides.
+  const index = Math.max(0, Math.min(wantedIndex, last));
 
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
     if (last < 0 || (!isPresenting && usesArrowKeys(event.target))) return;

@@ -1,5 +1,5 @@
 import { clamp } from "#bridge/shared/clamp.ts";
-import { showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { EditSession } from "../edit-session.ts";
 import { type CellPosition, type CellRange, rangeBetween } from "../formula/addresses.ts";
 import {
   recalculateWorkbook,
@@ -16,11 +16,10 @@ import {
   type SheetModel,
   type Workbook,
 } from "../formula/sheet.ts";
-import { showSaveFailure } from "../office-file.tsx";
 import type { CopiedCells } from "./clipboard.ts";
 import { commitWorkbook, type History, startHistory } from "./history.ts";
 
-export interface SpreadsheetOptions {
+interface SpreadsheetOptions {
   initialSheets: Workbook;
   allowMultipleSheets: boolean;
   allowFormatting: boolean;
@@ -54,23 +53,20 @@ interface SpreadsheetState {
 export const defaultColumnWidth = 100;
 
 /**
- * The state of one editor. It lives outside React because one gesture fires several events (a
- * blur that commits, then a press that selects), and each must see what the one before did.
+ * One gesture fires several events (a blur that commits, then a press that selects), and each sees
+ * here what the one before did, without waiting for a render.
  */
-export class SpreadsheetSession {
+export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   readonly options: SpreadsheetOptions;
-  state: SpreadsheetState;
   #gridElement: HTMLElement | null = null;
-  readonly #listeners = new Set<() => void>();
   #computed?: { workbook: Workbook; values: WorkbookValues };
 
   constructor(options: SpreadsheetOptions) {
-    this.options = options;
     const workbook = options.initialSheets.map((sheet) => ({
       ...sheet,
       grid: padGrid(sheet.grid),
     }));
-    this.state = {
+    super({
       history: startHistory(workbook),
       saved: workbook,
       isSaving: false,
@@ -83,13 +79,9 @@ export class SpreadsheetSession {
       columnWidths: {},
       popup: null,
       isFindOpen: false,
-    };
+    });
+    this.options = options;
   }
-
-  subscribe = (listener: () => void) => {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
-  };
 
   attachGrid(element: HTMLElement | null): void {
     this.#gridElement = element;
@@ -99,9 +91,10 @@ export class SpreadsheetSession {
     this.#gridElement?.focus({ preventScroll: true });
   }
 
-  set(change: Partial<SpreadsheetState>): void {
-    this.state = { ...this.state, ...change };
-    for (const listener of this.#listeners) listener();
+  /** What is typed into a cell counts before it is committed. */
+  get isDirty(): boolean {
+    const { saved, edit } = this.state;
+    return this.workbook !== saved || (edit !== null && edit.value !== this.cell.text);
   }
 
   get workbook(): Workbook {
@@ -206,20 +199,12 @@ export class SpreadsheetSession {
     else this.edit();
   }
 
-  async save(): Promise<void> {
-    if (this.state.isSaving) return;
+  protected async write(): Promise<string> {
     this.commitEdit();
     const { workbook } = this;
-    this.set({ isSaving: true });
-    try {
-      await this.options.onSave(workbook);
-      this.set({ saved: workbook });
-      showSuccess("Saved");
-    } catch (error) {
-      showSaveFailure(error);
-    } finally {
-      this.set({ isSaving: false });
-    }
+    await this.options.onSave(workbook);
+    this.set({ saved: workbook });
+    return "Saved";
   }
 }
 

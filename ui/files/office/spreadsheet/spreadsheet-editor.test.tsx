@@ -5,6 +5,7 @@ import "#ui/styles/base.css";
 import { parseCellAddress } from "../formula/addresses.ts";
 import type { Workbook } from "../formula/sheet.ts";
 import { sheetOf, textsOf } from "../test-support/sheets.ts";
+import { SpreadsheetSession } from "./session.ts";
 import { SpreadsheetEditor } from "./spreadsheet-editor.tsx";
 
 const button = (name: string) => page.getByRole("button", { name, exact: true });
@@ -22,15 +23,15 @@ async function open(rows: string[][]) {
     if (disk.failure) throw new Error(disk.failure);
     disk.sheets = sheets;
   }
+  const session = new SpreadsheetSession({
+    initialSheets: [sheetOf(rows)],
+    allowFormatting: true,
+    allowMultipleSheets: true,
+    onSave: save,
+  });
   await renderWithToasts(() => (
     <div style={{ height: 420 }}>
-      <SpreadsheetEditor
-        fileLabel="a.xlsx"
-        initialSheets={[sheetOf(rows)]}
-        allowFormatting
-        allowMultipleSheets
-        onSave={save}
-      />
+      <SpreadsheetEditor fileLabel="a.xlsx" session={session} />
     </div>
   ));
   await expect.poll(() => cell("D8")).not.toBeNull();

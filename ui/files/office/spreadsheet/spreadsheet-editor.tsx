@@ -13,17 +13,13 @@ import { FindBar } from "./find-bar.tsx";
 import { FormatControls } from "./format-controls.tsx";
 import { aggregate } from "./grid-operations.ts";
 import { redo, undo } from "./history.ts";
-import { type SessionProps, type SpreadsheetOptions, SpreadsheetSession } from "./session.ts";
+import type { SessionProps } from "./session.ts";
 import { SheetGrid } from "./sheet-grid.tsx";
 import { SheetTabs } from "./sheet-tabs.tsx";
 
-/** Reads its options once, when it is first shown. */
-export function SpreadsheetEditor({
-  fileLabel,
-  ...options
-}: SpreadsheetOptions & { fileLabel: string }) {
-  const [session] = useState(() => new SpreadsheetSession(options));
-  const { history, saved, isSaving, isFindOpen } = useSyncExternalStore(
+export function SpreadsheetEditor({ session, fileLabel }: SessionProps & { fileLabel: string }) {
+  const { options } = session;
+  const { history, isSaving, isFindOpen } = useSyncExternalStore(
     session.subscribe,
     () => session.state,
   );
@@ -70,7 +66,7 @@ export function SpreadsheetEditor({
         </IconButton>
         <SaveControls
           fileLabel={fileLabel}
-          isDirty={history.present !== saved}
+          isDirty={session.isDirty}
           isSaving={isSaving}
           onSave={() => void session.save()}
         />

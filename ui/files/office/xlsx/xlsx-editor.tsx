@@ -1,33 +1,34 @@
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import type { ViewedFile } from "../../viewers/viewed-file.ts";
-import { LoadedFile, parseOfficeFile } from "../office-file.tsx";
+import { EditedFile } from "../edited-file.tsx";
+import { parseOfficeFile } from "../office-file.tsx";
+import type { LoadSession } from "../open-office-file.ts";
+import { SpreadsheetSession } from "../spreadsheet/session.ts";
 import { SpreadsheetEditor } from "../spreadsheet/spreadsheet-editor.tsx";
 import { readSheets, writeSheets } from "./workbook.ts";
 
-async function loadWorkbook(file: ViewedFile) {
+const loadWorkbook: LoadSession<SpreadsheetSession> = async (file, writeUnlessChanged) => {
   const tree = await parseOfficeFile("xlsx", file);
-  return { tree, sheets: readSheets(tree) };
-}
+  const sheets = readSheets(tree);
+  return new SpreadsheetSession({
+    initialSheets: sheets,
+    allowMultipleSheets: true,
+    allowFormatting: true,
+    onSave: (edited) =>
+      writeUnlessChanged(() =>
+        ipcClient.office.writeXlsxFile({
+          appId: file.appId,
+          relPath: file.filePath,
+          workbook: writeSheets(tree, sheets, edited),
+        }),
+      ),
+  });
+};
 
 export default function XlsxEditor(file: ViewedFile) {
-  const { appId, filePath } = file;
   return (
-    <LoadedFile file={file} load={loadWorkbook}>
-      {({ tree, sheets }) => (
-        <SpreadsheetEditor
-          fileLabel={filePath}
-          initialSheets={sheets}
-          allowMultipleSheets
-          allowFormatting
-          onSave={(edited) =>
-            ipcClient.office.writeXlsxFile({
-              appId,
-              relPath: filePath,
-              workbook: writeSheets(tree, sheets, edited),
-            })
-          }
-        />
-      )}
-    </LoadedFile>
+    <EditedFile file={file} load={loadWorkbook}>
+      {(session) => <SpreadsheetEditor fileLabel={file.filePath} session={session} />}
+    </EditedFile>
   );
 }

@@ -1,0 +1,39 @@
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+
+/** The state of one editor. It lives outside React, so that unsaved edits outlive their view. */
+export abstract class EditSession<State extends { isSaving: boolean } = { isSaving: boolean }> {
+  state: State;
+  readonly #listeners = new Set<() => void>();
+
+  constructor(state: State) {
+    this.state = state;
+  }
+
+  abstract get isDirty(): boolean;
+
+  /** Writes the edits and notes them as saved. Returns the text of the toast. */
+  protected abstract write(): Promise<string>;
+
+  subscribe = (listener: () => void) => {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  };
+
+  set(change: Partial<State> | { isSaving: boolean }): void {
+    this.state = { ...this.state, ...change };
+    for (const listener of this.#listeners) listener();
+  }
+
+  async save(): Promise<void> {
+    if (this.state.isSaving) return;
+    this.set({ isSaving: true });
+    try {
+      showSuccess(await this.write());
+    } catch (error) {
+      showError(`Failed to save: ${errorMessage(error)}`);
+    } finally {
+      this.set({ isSaving: false });
+    }
+  }
+}

@@ -1,0 +1,98 @@
+import { atom, useAtomValue } from "jotai";
+import { expect, test } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { officeContracts } from "#bridge/contracts/office.ts";
+import { collectOfficeText } from "#bridge/shared/office/text.ts";
+import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
+import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import "#ui/styles/base.css";
+import { editStatesAtom } from "../editor/edit-states.ts";
+import CsvEditor from "./csv/csv-editor.tsx";
+import DocxEditor from "./docx/docx-editor.tsx";
+
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+const sees = (text: string) => expect.element(page.getByText(text).last()).toBeVisible();
+let lastAppId = 0;
+
+/** A file on a fake disk that holds one text, as its only cell or paragraph. */
+async function openFile(Editor: typeof CsvEditor) {
+  await page.viewport(900, 600);
+  const appId = ++lastAppId;
+  const host = new TestHost();
+  const disk = { text: "first" };
+  host.answer(officeContracts.getFileVersion, () => disk.text);
+  host.answer(appContracts.readAppFile, () => disk.text);
+  host.answer(officeContracts.parseFile, () => ({
+    kind: "docx" as const,
+    data: { sections: [{ children: [{ paragraph: { text: disk.text } }] }] },
+  }));
+  const write = (text: string) => {
+    disk.text = text;
+    return {};
+  };
+  host.answer(appContracts.editAppFile, ({ content }) => write(content.trim()));
+  host.answer(officeContracts.writeDocxFile, (file) =>
+    write(collectOfficeText(file.document).join("")),
+  );
+  const isShownAtom = atom(true);
+  const { store } = await renderWithToasts(() => (
+    <div style={{ height: 420 }}>
+      {useAtomValue(isShownAtom) ? <Editor appId={appId} filePath="a" /> : "Closed"}
+    </div>
+  ));
+  return {
+    disk,
+    isMarkedUnsaved: () => store.get(editStatesAtom).size > 0,
+    async replace(text: string, replacement: string) {
+      await page.getByText(text).last().click();
+      await userEvent.keyboard(Editor === DocxEditor ? "{Control>}a{/Control}" : "{Delete}");
+      await userEvent.keyboard(replacement);
+    },
+    async reopen() {
+      store.set(isShownAtom, false);
+      await sees("Closed");
+      store.set(isShownAtom, true);
+    },
+    changeOnDisk(text: string) {
+      write(text);
+      host.invalidate([{ family: "versions", appId }]);
+    },
+  };
+}
+
+const editors = [
+  ["spreadsheet", CsvEditor],
+  ["document", DocxEditor],
+] as const;
+
+test.each(editors)("the %s editor follows its file and keeps unsaved edits", async (_, Editor) => {
+  const file = await openFile(Editor);
+  await sees("first");
+  file.changeOnDisk("second");
+  await file.replace("second", "mine");
+  await file.reopen();
+  expect([file.disk.text, file.isMarkedUnsaved()]).toEqual(["second", true]);
+  await button("Save").click();
+  await expect.poll(file.isMarkedUnsaved).toBe(false);
+  // Its own write is no change by somebody else.
+  await file.replace("mine", "again");
+  await button("Save").click();
+  await expect.poll(() => file.disk.text).toBe("again");
+});
+
+test.each(editors)("the %s editor asks before it overwrites a change", async (_, Editor) => {
+  const file = await openFile(Editor);
+  await file.replace("first", "mine");
+  file.changeOnDisk("theirs");
+  await button("Save").click();
+  await button("Discard my edits").click();
+  await file.replace("theirs", "mine");
+  file.changeOnDisk("newer");
+  await button("Save").click();
+  await expect.element(button("Overwrite")).toBeVisible();
+  expect(file.disk.text).toBe("newer");
+  await button("Overwrite").click();
+  await expect.poll(() => file.disk.text).toBe("mine");
+  await expect.element(button("Overwrite")).not.toBeInTheDocument();
+});

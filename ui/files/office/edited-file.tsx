@@ -1,0 +1,47 @@
+import { useQuery, useQueryClient } from "@tanstack/react-query";
+import { useStore } from "jotai";
+import type { ReactNode } from "react";
+import { queryKeys } from "#ui/shell/query-keys.ts";
+import { ConflictBanner } from "../editor/conflict-banner.tsx";
+import { type AppFile, useEditState } from "../editor/edit-states.ts";
+import type { EditSession } from "./edit-session.ts";
+import { NotLoaded } from "./office-file.tsx";
+import { type LoadSession, OpenOfficeFile } from "./open-office-file.ts";
+
+interface EditedFileProps<Session> {
+  file: AppFile;
+  load: LoadSession<Session>;
+  children: (session: Session) => ReactNode;
+}
+
+/** Loads a file for an editor, and again when it changes while it has no unsaved edits. */
+export function EditedFile<Session extends EditSession>(props: EditedFileProps<Session>) {
+  const file = { appId: props.file.appId, filePath: props.file.filePath };
+  const store = useStore();
+  const queryClient = useQueryClient();
+  const queryKey = queryKeys.appFiles.officeEditor(file);
+  const { data: opened, error } = useQuery({
+    queryKey,
+    queryFn: (): Promise<OpenOfficeFile<Session>> =>
+      OpenOfficeFile.open(file, props.load, store, queryClient.getQueryData(queryKey)),
+    staleTime: 0,
+    gcTime: 0,
+  });
+  const { hasConflict } = useEditState(file);
+
+  if (!opened || error) return <NotLoaded error={error} />;
+  return (
+    <div className="flex h-full min-w-0 flex-col bg-paper">
+      {hasConflict && (
+        <ConflictBanner
+          onOverwrite={() => void opened.overwrite()}
+          onDiscard={() => {
+            opened.discardEdits();
+            void queryClient.resetQueries({ queryKey });
+          }}
+        />
+      )}
+      <div className="min-h-0 flex-1">{props.children(opened.session)}</div>
+    </div>
+  );
+}

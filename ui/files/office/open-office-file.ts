@@ -1,0 +1,94 @@
+import type { useStore } from "jotai";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import {
+  type AppFile,
+  editorModelUri,
+  publishEditStateAtom,
+  savedState,
+} from "../editor/edit-states.ts";
+import type { EditSession } from "./edit-session.ts";
+
+type Store = ReturnType<typeof useStore>;
+
+/** Runs a write of the file, or throws when the file has changed since it was read. */
+export type WriteUnlessChanged = (write: () => Promise<unknown>) => Promise<void>;
+
+export type LoadSession<Session> = (
+  file: AppFile,
+  writeUnlessChanged: WriteUnlessChanged,
+) => Promise<Session>;
+
+/** By `editorModelUri`. A file stays here, also without an editor, while it has unsaved edits. */
+const unsavedFiles = new Map<string, OpenOfficeFile>();
+
+const readVersion = ({ appId, filePath }: AppFile) =>
+  ipcClient.office.getFileVersion({ appId, relPath: filePath });
+
+/** A file in the spreadsheet or document editor, which the agent may write at the same time. */
+export class OpenOfficeFile<Session extends EditSession = EditSession> {
+  /** Returns the file with its unsaved edits, else `shown` while it is current, else a new one. */
+  static async open<Session extends EditSession>(
+    file: AppFile,
+    load: LoadSession<Session>,
+    store: Store,
+    shown?: OpenOfficeFile<Session>,
+  ): Promise<OpenOfficeFile<Session>> {
+    const unsaved = () => unsavedFiles.get(editorModelUri(file)) as typeof shown;
+    const read = async () => {
+      const version = await readVersion(file);
+      if (shown && shown.#version === version) return shown;
+      const session = await load(file, (write) => opened.#writeUnlessChanged(write));
+      const opened: OpenOfficeFile<Session> = new OpenOfficeFile(file, session, version, store);
+      return opened;
+    };
+    const result = unsaved() ?? (await read());
+    // The user may have begun to edit during the read.
+    return unsaved() ?? result;
+  }
+
+  readonly session: Session;
+  readonly #file: AppFile;
+  readonly #store: Store;
+  readonly #unsubscribe: () => void;
+  /** Of the content that the edits are based on. */
+  #version: string | null;
+  #hasConflict = false;
+  #mayOverwrite = false;
+
+  private constructor(file: AppFile, session: Session, version: string | null, store: Store) {
+    this.session = session;
+    this.#file = file;
+    this.#version = version;
+    this.#store = store;
+    this.#unsubscribe = session.subscribe(() => this.#publish());
+  }
+
+  async overwrite(): Promise<void> {
+    this.#mayOverwrite = true;
+    await this.session.save();
+    this.#mayOverwrite = false;
+  }
+
+  discardEdits(): void {
+    this.#unsubscribe();
+    unsavedFiles.delete(editorModelUri(this.#file));
+    this.#store.set(publishEditStateAtom, this.#file, savedState);
+  }
+
+  async #writeUnlessChanged(write: () => Promise<unknown>): Promise<void> {
+    this.#hasConflict = !this.#mayOverwrite && (await readVersion(this.#file)) !== this.#version;
+    if (this.#hasConflict) throw new Error(`${this.#file.filePath} has changed on disk.`);
+    await write();
+    this.#version = await readVersion(this.#file);
+  }
+
+  #publish(): void {
+    const { isDirty, state } = this.session;
+    const uri = editorModelUri(this.#file);
+    if (isDirty || state.isSaving) unsavedFiles.set(uri, this);
+    else unsavedFiles.delete(uri);
+    this.#hasConflict &&= isDirty;
+    const edits = { isDirty, isSaving: state.isSaving, hasConflict: this.#hasConflict };
+    this.#store.set(publishEditStateAtom, this.#file, edits);
+  }
+}
