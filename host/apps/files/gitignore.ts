@@ -1,5 +1,5 @@
 import { appendFile, readFile, stat } from "node:fs/promises";
-import { dirname, join, relative, resolve, sep } from "node:path";
+import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import ignore, { type Ignore } from "ignore";
 import { createLogger } from "#host/base/logging.ts";
 import { isMissing, isWithin } from "#host/base/safe-paths.ts";
@@ -44,20 +44,32 @@ async function loadMatcher(path: string): Promise<Ignore | null> {
 
 /** Whether the rules ignore an entry of a folder that is not ignored itself. */
 export function isIgnoredBy(rules: IgnoreRules, path: string, isDirectory: boolean): boolean {
-  let isIgnored = false;
-  for (const { folder, matcher } of rules) {
-    const tested = relative(folder, path).replaceAll(sep, "/") + (isDirectory ? "/" : "");
-    const { ignored, unignored } = matcher.test(tested);
-    if (unignored) isIgnored = false;
-    else if (ignored && !isIgnoredWithParent(matcher, tested)) isIgnored = true;
-  }
-  return isIgnored;
+  return ignoreTestFor(rules, dirname(path))(basename(path), isDirectory);
 }
 
-/** A folder that a deeper file has taken back in says nothing of what it holds. */
-function isIgnoredWithParent(matcher: Ignore, path: string): boolean {
-  const parent = dirname(path);
-  return parent !== "." && matcher.test(`${parent}/`).ignored;
+/** The same for many entries of one folder, by their names: it works the paths out only once. */
+export function ignoreTestFor(
+  rules: IgnoreRules,
+  parent: string,
+): (name: string, isDirectory: boolean) => boolean {
+  const applying = rules
+    .map(({ folder, matcher }) => ({ matcher, start: pathStart(folder, parent) }))
+    // When a deeper file has taken the folder back in, these rules say nothing of what it holds.
+    .filter(({ matcher, start }) => start === "" || !matcher.test(start).ignored);
+  return (name, isDirectory) => {
+    let isIgnored = false;
+    for (const { matcher, start } of applying) {
+      const { ignored, unignored } = matcher.test(start + name + (isDirectory ? "/" : ""));
+      if (ignored || unignored) isIgnored = ignored;
+    }
+    return isIgnored;
+  };
+}
+
+/** What the paths of a folder's entries begin with, seen from `baseFolder`. */
+export function pathStart(baseFolder: string, folder: string): string {
+  const path = relative(baseFolder, folder).replaceAll(sep, "/");
+  return path && `${path}/`;
 }
 
 /** Whether the `.gitignore` files from `basePath` down ignore a path. */

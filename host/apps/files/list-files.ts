@@ -1,29 +1,42 @@
 import { type Dirent, readdirSync } from "node:fs";
 import { readdir } from "node:fs/promises";
-import { join, relative, sep } from "node:path";
-import { addRulesOf, type IgnoreRules, isIgnoredBy, loadRules } from "./gitignore.ts";
+import { join } from "node:path";
+import { addRulesOf, type IgnoreRules, ignoreTestFor, loadRules, pathStart } from "./gitignore.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 
 const neverListed = new Set(["node_modules", ".git", ".next"]);
+const foldersAtOnce = 16;
 const byName = new Intl.Collator().compare;
 
 /** All files below a folder that no `.gitignore` rules out, as paths from `baseFolder`. */
 export async function listAppFiles(folder: string, baseFolder: string): Promise<string[]> {
+  const rules = await loadRules(baseFolder, folder);
+  if (rules === null) return [];
   const files: string[] = [];
-  // One folder after the other: the host has to answer others in between.
-  const collect = async (parent: string, rules: IgnoreRules): Promise<void> => {
-    const entries = await readdir(parent, { withFileTypes: true }).catch(noneWhenMissing);
+  const collect = async (parent: string, entries: Dirent[], own: IgnoreRules): Promise<void> => {
     const start = pathStart(baseFolder, parent);
+    const isIgnored = ignoreTestFor(own, parent);
+    const subfolders: string[] = [];
     for (const entry of entries.filter(isListed)) {
-      const path = join(parent, entry.name);
-      if (entry.name !== ".git" && isIgnoredBy(rules, path, entry.isDirectory())) continue;
-      if (entry.isDirectory()) await collect(path, await addRulesOf(path, rules));
+      if (entry.name !== ".git" && isIgnored(entry.name, entry.isDirectory())) continue;
+      if (entry.isDirectory()) subfolders.push(join(parent, entry.name));
       else files.push(start + entry.name);
     }
+    // A few folders at a time: the host has to answer others in between.
+    for (let first = 0; first < subfolders.length; first += foldersAtOnce) {
+      const group = subfolders.slice(first, first + foldersAtOnce);
+      for (const { path, inner } of await Promise.all(group.map(withEntries))) {
+        const hasRules = inner.some(({ name }) => name === ".gitignore");
+        await collect(path, inner, hasRules ? await addRulesOf(path, own) : own);
+      }
+    }
   };
-  const rules = await loadRules(baseFolder, folder);
-  if (rules !== null) await collect(folder, rules);
+  await collect(folder, (await withEntries(folder)).inner, rules);
   return files.toSorted(byName);
+}
+
+async function withEntries(path: string) {
+  return { path, inner: await readdir(path, { withFileTypes: true }).catch(noneWhenMissing) };
 }
 
 /** All files below a folder, whatever `.gitignore` files say. */
@@ -55,10 +68,4 @@ function noneWhenMissing(error: unknown): [] {
 
 function isListed(entry: Dirent): boolean {
   return !(entry.isDirectory() && neverListed.has(entry.name));
-}
-
-/** What the paths of a folder's entries begin with. */
-function pathStart(baseFolder: string, folder: string): string {
-  const path = relative(baseFolder, folder).replaceAll(sep, "/");
-  return path && `${path}/`;
 }
