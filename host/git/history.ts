@@ -28,26 +28,19 @@ export interface ChangedFile {
 }
 
 /** The text of a file as of a commit; null when it can't be read there. */
-export async function gitFileAtCommit(file: FileOfCommit): Promise<string | null> {
-  try {
-    return await readFileAtCommit(file);
-  } catch (error) {
-    log.error(`Error getting file at commit ${file.commitHash}: ${errorMessage(error)}`);
-    return null;
-  }
-}
-
-/** Null when the commit has no such file; throws when it is larger than `maxBytes`. */
-export async function readFileAtCommit({
+export async function gitFileAtCommit({
   path,
   filePath,
   commitHash,
-  maxBytes,
-}: FileOfCommit & { maxBytes?: number }): Promise<string | null> {
-  const object = `${safeRef(commitHash)}:${filePath}`;
-  const args = ["show", "--end-of-options", object];
-  const { exitCode, stdout } = await runGit(args, path, { maxBuffer: maxBytes });
-  return exitCode === 0 ? stdout : null;
+}: FileOfCommit): Promise<string | null> {
+  try {
+    const args = ["show", "--end-of-options", `${safeRef(commitHash)}:${filePath}`];
+    const { exitCode, stdout } = await runGit(args, path);
+    return exitCode === 0 ? stdout : null;
+  } catch (error) {
+    log.error(`Error getting file at commit ${commitHash}: ${errorMessage(error)}`);
+    return null;
+  }
 }
 
 const changeTypes: Record<string, ChangedFile["type"]> = {

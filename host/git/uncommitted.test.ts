@@ -41,6 +41,24 @@ test("uncommitted files are listed with the lines that they gained and lost", as
   expect(await listUncommittedPaths({ path: app.path })).toContain("old.txt");
 });
 
+test("line ends that git converts are no change", async () => {
+  app.commit({ ".gitattributes": "* text=auto eol=lf\n" });
+  app.write({ "changed.txt": "1\r\n2\r\n3\r\n4\r\n" });
+  expect(await listUncommittedFiles({ path: app.path })).toMatchObject([
+    { additions: 1, deletions: 0 },
+  ]);
+});
+
+test("before the first commit, all lines are new", async () => {
+  app.git("update-ref", "-d", "HEAD");
+  expect(await listUncommittedFiles({ path: app.path })).toContainEqual({
+    path: "changed.txt",
+    status: "added",
+    additions: 3,
+    deletions: 0,
+  });
+});
+
 test("a folder without a repository has no list", async () => {
   await expect(listUncommittedFiles({ path: app.home })).rejects.toMatchObject({
     message: expect.stringMatching(/^Failed to get uncommitted files: fatal: not a git repo/),
