@@ -1,5 +1,12 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll } from "vitest";
@@ -21,6 +28,9 @@ export interface TestApp {
   git(...args: string[]): string;
   write(files: Record<string, string>): void;
 }
+
+/** Starting processes is what takes a test its time; maintenance would add one to every commit. */
+const gitConfig = "[user]\nname = Ada\nemail = ada@example.com\n[maintenance]\nauto = false\n";
 
 export type TestHost = ReturnType<typeof startTestHost>;
 
@@ -83,8 +93,7 @@ export function createTestHost() {
       execFileSync("git", args, { cwd: folder, encoding: "utf8" }).trim();
     writeFiles(folder, files);
     git("init", "--quiet", "-b", "main");
-    git("config", "user.name", "Ada");
-    git("config", "user.email", "ada@example.com");
+    appendFileSync(join(folder, ".git/config"), gitConfig);
     git("add", "--all");
     git("commit", "--quiet", "--allow-empty", "-m", "First");
     const { id } = db

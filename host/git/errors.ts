@@ -37,6 +37,14 @@ export function preconditionGitError(message: string, code: GitErrorCode): GitSt
   return new GitStateError(message, ErrorKind.Precondition, code);
 }
 
+/** Refuses what needs a branch while HEAD is detached. */
+export function viewingVersionError(action: string): VelkrinStudioError {
+  return new VelkrinStudioError(
+    `Cannot ${action} while viewing a historical version. Close the version preview to return to your branch, then try again.`,
+    ErrorKind.Conflict,
+  );
+}
+
 export function mergeConflictError(message: string): GitConflictError {
   return new GitConflictError(message);
 }

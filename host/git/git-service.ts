@@ -1,4 +1,6 @@
 import { createLogger } from "#host/base/logging.ts";
+import { gitConflictMarkers } from "./conflict-markers.ts";
+import { isMergeOrRebaseInProgress } from "./merges.ts";
 import { ensureRepoConfig } from "./repo-config.ts";
 import {
   gitCommit,
@@ -51,8 +53,10 @@ export class GitService {
     return (await gitHasStagedChanges({ path })) ? gitCommit({ path, message }) : null;
   }
 
-  stageFile(file: { path: string; filepath: string }): Promise<void> {
-    return gitStageFile(file);
+  /** Staging a file in conflict marks it as resolved, so one with markers left stays unstaged. */
+  async stageFile(file: { path: string; filepath: string }): Promise<void> {
+    if (isMergeOrRebaseInProgress(file) && (await gitConflictMarkers(file)) === "left") return;
+    await gitStageFile(file);
   }
 
   /** Deletes a tracked file and commits that alone. Never fails. */

@@ -9,6 +9,7 @@ export {
   gitRenameBranch,
 } from "./branches.ts";
 export { commitAuthorArgs, getCommitAuthor } from "./commit-author.ts";
+export { gitConflictMarkers } from "./conflict-markers.ts";
 export { gitAuthEnv } from "./credentials.ts";
 export {
   classifyGitError,
@@ -19,6 +20,7 @@ export {
   isMissingRemoteRefError,
   mergeConflictError,
   preconditionGitError,
+  viewingVersionError,
 } from "./errors.ts";
 export { type FileRemoval, GitService, gitService } from "./git-service.ts";
 export {
@@ -33,7 +35,6 @@ export { readGitLog, showGitCommit } from "./inspection/commits.ts";
 export { readGitDiff } from "./inspection/diff.ts";
 export { restoreGitFile, showGitFile } from "./inspection/historical-files.ts";
 export { readGitStatus } from "./inspection/status.ts";
-export { lineDiffStats } from "./line-stats.ts";
 export {
   assertNoMergeOrRebase,
   gitConflictedFiles,
@@ -45,6 +46,7 @@ export {
   isMergeInProgress,
   isMergeOrRebaseInProgress,
   isRebaseInProgress,
+  requireCurrentBranch,
 } from "./merges.ts";
 export {
   gitCheckout,

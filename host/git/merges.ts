@@ -7,7 +7,9 @@ import {
   GitErrorCode,
   mergeConflictError,
   preconditionGitError,
+  viewingVersionError,
 } from "./errors.ts";
+import { gitCurrentBranch } from "./refs.ts";
 import { readGit, runGitChecked } from "./run.ts";
 
 interface Repository {
@@ -41,6 +43,18 @@ export function assertNoMergeOrRebase(repository: Repository, action: string): v
     );
   if (isMergeInProgress(repository)) throw refusal("merge", GitErrorCode.MergeInProgress);
   if (isRebaseInProgress(repository)) throw refusal("rebase", GitErrorCode.RebaseInProgress);
+}
+
+/** Returns the branch that is checked out. `action` completes the sentence "Cannot ...". */
+export async function requireCurrentBranch(
+  repository: Repository,
+  action: string,
+): Promise<string> {
+  const branch = await gitCurrentBranch(repository);
+  if (branch !== null) return branch;
+  // A rebase detaches HEAD too, and has other ways out than a preview.
+  assertNoMergeOrRebase(repository, action);
+  throw viewingVersionError(action);
 }
 
 /** A merge that stops in conflicts stays in progress. */

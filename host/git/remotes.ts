@@ -25,10 +25,11 @@ export async function gitSetOriginRemote({
   try {
     if (url.startsWith("-"))
       throw new VelkrinStudioError("Invalid remote URL", ErrorKind.Validation);
-    const added = await runGit(["remote", "add", "origin", url], path);
-    if (added.exitCode === 0) return;
-    if (!added.stderr.includes("already exists")) throw gitFailure("Failed to add remote", added);
-    await readGit(["remote", "set-url", "origin", url], path, "Failed to update remote");
+    const updated = await runGit(["remote", "set-url", "origin", url], path);
+    if (updated.exitCode === 0) return;
+    if (!updated.stderr.includes("No such remote"))
+      throw gitFailure("Failed to update remote", updated);
+    await readGit(["remote", "add", "origin", url], path, "Failed to add remote");
   } catch (error) {
     log.error("Error setting up remote:", error);
     throw error;

@@ -1,8 +1,8 @@
 import { execFile, execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { promisify } from "node:util";
 import type { components } from "@octokit/openapi-types";
 import { createEmulator, type Emulator } from "emulate";
@@ -132,17 +132,19 @@ export class RemoteRepo {
     return git(this.folder, ...args);
   }
 
-  /** Pushes a commit to the default branch, as a colleague would. */
+  /** Adds a commit to the default branch, as a colleague's push would. */
   commit(files: Record<string, string>): void {
-    const clone = join(dirname(this.folder), randomUUID());
-    this.git("clone", ".", clone);
-    for (const [path, text] of Object.entries(files)) {
-      mkdirSync(dirname(join(clone, path)), { recursive: true });
-      writeFileSync(join(clone, path), text);
-    }
-    git(clone, "add", "--all");
-    git(clone, "-c", "user.name=Bob", "-c", "user.email=bob@example.com", "commit", "-m", "By Bob");
-    git(clone, "push", "origin", "HEAD");
+    const [, ref = ""] = readFileSync(join(this.folder, "HEAD"), "utf8").trim().split(" ");
+    const data = (text: string) => `data ${Buffer.byteLength(text)}\n${text}`;
+    const commands = [
+      `commit ${ref}`,
+      "committer Bob <bob@example.com> now",
+      data("By Bob"),
+      ...(this.git("for-each-ref", ref) ? [`from ${ref}^0`] : []),
+      ...Object.entries(files).map(([path, text]) => `M 100644 inline ${path}\n${data(text)}`),
+    ];
+    const args = ["fast-import", "--quiet", "--date-format=now"];
+    execFileSync("git", args, { cwd: this.folder, input: `${commands.join("\n")}\n` });
   }
 
   branches(): Schemas["short-branch"][] {

@@ -1,4 +1,5 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { randomUUID } from "node:crypto";
+import { appendFileSync, cpSync, existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeAll, describe, expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -42,11 +43,14 @@ const create = (repo: string, branch?: string): GitHubOp => ({
   thenAutoPush: true,
 });
 
+/** As linking leaves it, without the dozens of git processes that linking takes. */
 async function linkedApp() {
-  const app = host.addApp({ "a.txt": "base\n" });
-  const ops = await openGitHubOps(host.window, app.id);
-  expect(await ops.run(create(`repo-${app.id}`))).toMatchObject(pushed);
-  return { app, ops, remote: gitHub.repo(`repo-${app.id}`) };
+  const link = { githubOrg: gitHubUser.login, githubRepo: randomUUID(), githubBranch: "main" };
+  const app = host.addApp({ "a.txt": "base\n" }, link);
+  const remote = gitHub.repo(link.githubRepo);
+  cpSync(join(app.folder, ".git"), remote.folder, { recursive: true });
+  appendFileSync(join(remote.folder, "config"), "[core]\nbare = true\n[receive]\nautogc = false\n");
+  return { app, remote, ops: await openGitHubOps(host.window, app.id) };
 }
 
 /** Both sides have changed the same line. */
@@ -176,11 +180,14 @@ describe("a conflict", () => {
     expect(remote.git("show", "main:b.txt")).toBe("adapted");
   });
 
-  test("that was staged in a terminal is concluded by the next sync", async () => {
+  test("that was resolved by hand is concluded by the next sync, but not halfway", async () => {
     const { app, ops, remote } = await divergedApp();
+    const save = (content: string) =>
+      host.window.request(appContracts.editAppFile, { appId: app.id, filePath: "a.txt", content });
     await ops.run(sync);
-    app.write({ "a.txt": "by hand\n" });
-    app.git("add", "a.txt");
+    await save("ours\n=======\ntheirs\n");
+    expect(app.git("status", "--porcelain")).toBe("UU a.txt");
+    await save("by hand\n");
     await ops.send({ type: "RECONCILE_REQUESTED" });
     await ops.reaches({ type: "idle" });
     expect(await ops.run(sync)).toMatchObject(pushed);
@@ -230,6 +237,20 @@ describe("a conflict", () => {
     await ops.reaches({ type: "idle", banner: { message: "Merge conflicts resolved." } });
     expect(app.git("log", "-1", "--format=%an: %B")).toMatch(/^Velkrin Studio: Merge branch[^#]*$/);
   });
+});
+
+test("a sync is of the branch that is checked out, and never of a previewed version", async () => {
+  const { app, ops, remote } = await linkedApp();
+  const first = app.git("rev-parse", "HEAD");
+  remote.commit({ "theirs.txt": "theirs" });
+  app.git("checkout", "--quiet", "--detach");
+  for (const op of [sync, { type: "pull" }, { type: "merge", branch: "main" }] as const)
+    expect(await ops.run(op)).toMatchObject(failed("while viewing a historical version"));
+
+  app.git("checkout", "--quiet", "-b", "other");
+  expect(await ops.run(sync)).toMatchObject(pushed);
+  expect([app.git("rev-parse", "HEAD"), remote.git("rev-parse", "other")]).toEqual([first, first]);
+  expect(loadApp(app.id).githubBranch).toBe("other");
 });
 
 test("each failure of a sync is explained, and leaves both repositories as they were", async () => {

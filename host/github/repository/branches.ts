@@ -16,6 +16,7 @@ import {
   gitMerge,
   gitRenameBranch,
   requireCleanWorktree,
+  requireCurrentBranch,
 } from "#host/git/index.ts";
 import { folderOfApp, recordSyncBranch } from "./link.ts";
 
@@ -25,6 +26,7 @@ const isLinked = (app: AppRecord) => Boolean(app.githubOrg && app.githubRepo);
 
 export async function mergeAppBranch(appId: number, branch: string): Promise<void> {
   const path = folderOfApp(appId);
+  await requireCurrentBranch({ path }, "merge a branch");
   const isOnlyRemote =
     !(await gitListLocalBranches({ path })).includes(branch) &&
     (await listRemoteBranches(path))?.includes(branch);

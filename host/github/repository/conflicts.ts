@@ -1,15 +1,12 @@
 // The caller of each of these holds the app's repository in the operation coordinator.
-import { lstat, readFile } from "node:fs/promises";
-import { join } from "node:path";
 import {
   commitAuthorArgs,
   gitConflictedFiles,
+  gitConflictMarkers,
   gitMergeAbort,
-  gitReadIndexEntries,
   gitStagePaths,
   isMergeInProgress,
   isRebaseInProgress,
-  runGit,
   runGitChecked,
 } from "#host/git/index.ts";
 
@@ -20,7 +17,8 @@ import {
 export async function acceptResolvedConflicts(path: string): Promise<void> {
   const conflicted = await gitConflictedFiles({ path });
   const resolved: string[] = [];
-  for (const file of conflicted) if (await isResolvedInPlace(path, file)) resolved.push(file);
+  for (const filepath of conflicted)
+    if ((await gitConflictMarkers({ path, filepath })) === "removed") resolved.push(filepath);
   await gitStagePaths({ path, filepaths: resolved });
   if (resolved.length < conflicted.length) return;
   // A rebase begins with a clean tree, and does not continue while any change is unstaged.
@@ -40,28 +38,4 @@ export async function concludeResolvedMerge(path: string): Promise<void> {
 /** A merge that has been concluded already stays: only the push that would follow is cancelled. */
 export async function cancelMerge(path: string): Promise<void> {
   if (isMergeInProgress({ path })) await gitMergeAbort({ path });
-}
-
-const ourStage = 2;
-const theirStage = 3;
-
-/** Only text that both sides have gets markers; their absence says nothing about other files. */
-async function isResolvedInPlace(path: string, filepath: string): Promise<boolean> {
-  const entries = await gitReadIndexEntries({ path, filepath });
-  const sides = entries.filter(
-    ({ stage, mode }) => (stage === ourStage || stage === theirStage) && mode.startsWith("100"),
-  );
-  const file = join(path, filepath);
-  if (sides.length < 2 || !(await lstat(file).catch(() => null))?.isFile()) return false;
-
-  const blobs = await Promise.all(sides.map(({ oid }) => runGit(["cat-file", "blob", oid], path)));
-  const originals = blobs.map(({ stdout }) => stdout);
-  if (originals.some((text) => text.includes("\0"))) return false;
-  // Such as the "=======" under a heading.
-  const ownLines = new Set(originals.flatMap(markerLinesOf));
-  return markerLinesOf(await readFile(file, "utf8")).every((line) => ownLines.has(line));
-}
-
-function markerLinesOf(text: string): string[] {
-  return text.match(/^(?:={7}|(?:<{7}|>{7}|\|{7})(?: .*)?)$/gm) ?? [];
 }

@@ -1,6 +1,5 @@
 // The caller of each of these holds the app's repository in the operation coordinator.
 import {
-  gitCurrentBranch,
   gitFetch,
   gitPull,
   gitPush,
@@ -8,25 +7,27 @@ import {
   gitSetOriginRemote,
   isMissingRemoteRefError,
   requireCleanWorktree,
+  requireCurrentBranch,
 } from "#host/git/index.ts";
 import { log } from "../log.ts";
 import { concludeResolvedMerge } from "./conflicts.ts";
-import { defaultBranch, remoteUrlOf, requireLink } from "./link.ts";
+import { recordSyncBranch, remoteUrlOf, requireLink } from "./link.ts";
 
 /** A normal push first merges what the remote has; the other modes replace the remote's branch. */
 export async function pushToGitHub(
   appId: number,
   mode: "normal" | "force" | "lease",
 ): Promise<void> {
-  const link = await pointOriginAtLink(appId);
+  // The way out of a paused rebase, during which no branch is checked out.
+  const link = await (mode === "lease"
+    ? pointOriginAtLink(appId)
+    : followCurrentBranch(appId, "sync"));
   if (mode === "normal") await pullIfOnRemote(link);
   await gitPush({ ...link, force: mode === "force", forceWithLease: mode === "lease" });
 }
 
-/** Pulls the branch that is checked out. */
 export async function pullFromGitHub(appId: number): Promise<void> {
-  const link = await pointOriginAtLink(appId);
-  await pullIfOnRemote({ ...link, branch: (await gitCurrentBranch(link)) ?? defaultBranch });
+  await pullIfOnRemote(await followCurrentBranch(appId, "pull"));
 }
 
 export async function fetchFromGitHub(appId: number): Promise<void> {
@@ -34,10 +35,21 @@ export async function fetchFromGitHub(appId: number): Promise<void> {
 }
 
 export async function rebaseOntoRemote(appId: number): Promise<void> {
-  const link = await pointOriginAtLink(appId);
+  const link = await followCurrentBranch(appId, "rebase");
   await gitFetch(link);
   await requireCleanWorktree(link.path, "rebase");
   await gitRebaseOntoRemote(link);
+}
+
+/**
+ * The stored branch is out of date after a switch or a rename outside the GitHub panel. Pulling it
+ * would merge another branch into the one that is checked out, or into a previewed version.
+ */
+async function followCurrentBranch(appId: number, action: string) {
+  const link = await pointOriginAtLink(appId);
+  const branch = await requireCurrentBranch(link, action);
+  if (branch !== link.branch) recordSyncBranch(appId, branch);
+  return { ...link, branch };
 }
 
 async function pointOriginAtLink(appId: number) {

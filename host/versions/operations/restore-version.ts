@@ -1,4 +1,3 @@
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
 import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
@@ -13,6 +12,7 @@ import {
   gitResolveRef,
   gitRevertToCommit,
   gitService,
+  viewingVersionError,
 } from "#host/git/index.ts";
 import { AppDatabase } from "./app-database.ts";
 import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
@@ -30,13 +30,6 @@ interface Restore {
   /** Commits uncommitted work first, instead of refusing because of it. */
   preserveDirtyTree?: boolean;
   report: ReportProgress;
-}
-
-export function viewingVersionError(action: string): VelkrinStudioError {
-  return new VelkrinStudioError(
-    `Cannot ${action} while viewing a historical version. Close the version preview to return to your branch, then try again.`,
-    ErrorKind.Conflict,
-  );
 }
 
 export async function resolveRestoreBranch(path: string, targetBranch: string | null) {

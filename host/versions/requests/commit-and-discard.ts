@@ -11,9 +11,9 @@ import {
   gitCurrentBranch,
   gitDiscardAll,
   gitService,
+  viewingVersionError,
 } from "#host/git/index.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
-import { viewingVersionError } from "../operations/restore-version.ts";
 import type { VersionPreviewCoordinator } from "../preview/coordinator.ts";
 import { appFolder } from "../repository.ts";
 

@@ -1,0 +1,38 @@
+import { lstat, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { runGit } from "./run.ts";
+import { gitReadIndexEntries } from "./working-tree.ts";
+
+const ourStage = 2;
+const theirStage = 3;
+
+/**
+ * Whether a file in conflict still has git's markers. Null for a file that never had any: only
+ * text that both sides have gets them, so their absence says nothing about other conflicts.
+ */
+export async function gitConflictMarkers({
+  path,
+  filepath,
+}: {
+  path: string;
+  filepath: string;
+}): Promise<"left" | "removed" | null> {
+  const entries = await gitReadIndexEntries({ path, filepath });
+  const sides = entries.filter(
+    ({ stage, mode }) => (stage === ourStage || stage === theirStage) && mode.startsWith("100"),
+  );
+  const file = join(path, filepath);
+  if (sides.length < 2 || !(await lstat(file).catch(() => null))?.isFile()) return null;
+
+  const blobs = await Promise.all(sides.map(({ oid }) => runGit(["cat-file", "blob", oid], path)));
+  const originals = blobs.map(({ stdout }) => stdout);
+  if (originals.some((text) => text.includes("\0"))) return null;
+  // Such as the "=======" under a heading.
+  const ownLines = new Set(originals.flatMap(markerLinesOf));
+  const lines = markerLinesOf(await readFile(file, "utf8"));
+  return lines.every((line) => ownLines.has(line)) ? "removed" : "left";
+}
+
+function markerLinesOf(text: string): string[] {
+  return text.match(/^(?:={7}|(?:<{7}|>{7}|\|{7})(?: .*)?)$/gm) ?? [];
+}
