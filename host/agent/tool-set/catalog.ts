@@ -36,8 +36,6 @@ export const agentToolCatalog: readonly AgentToolCatalogEntry[] = [
   restricted("copy_file", "Copy a file to a new path within the project."),
   restricted("add_dependency", "Add an npm package dependency to the project."),
   allowed("run_type_checks", "Run TypeScript type checking on the project and report errors."),
-  restricted("run_tests", "Run an end-to-end test of the app, when testing is enabled for it."),
-  restricted("generate_test_assertions", "Propose checks for a test that you have just recorded."),
   restricted("restart_app", "Restart the running app preview."),
   restricted(
     "rebuild_app",

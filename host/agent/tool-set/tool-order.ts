@@ -14,8 +14,6 @@ export const agentToolOrder: readonly string[] = [
   "copy_file",
   "add_dependency",
   "run_type_checks",
-  "run_tests",
-  "generate_test_assertions",
   "restart_app",
   "rebuild_app",
   "execute_sandbox_script",

@@ -53,7 +53,8 @@ describe("the choice of tools", () => {
   test("the model's order covers the catalog, and the main turn lacks the heavy tools", () => {
     expect(agentToolOrder.toSorted()).toEqual(agentToolCatalog.map(({ name }) => name).toSorted());
     const { names } = build();
-    expect(names).toHaveLength(52);
+    expect(agentToolCatalog).toHaveLength(63);
+    expect(names).toHaveLength(50);
     expect(names).toEqual(agentToolOrder.filter((name) => names.includes(name)));
     expect(names).not.toContain("web_fetch");
     expect(build({ chatMode: "plan" }).names).toEqual(names);
