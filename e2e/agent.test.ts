@@ -75,7 +75,7 @@ test(
         tools: {
           ...todos("in_progress"),
           grep: { query: "blank app" },
-          explore_code: { query: "index page" },
+          explore_code: { query: "app routes" },
         },
       },
       { tools: { spawn_subagent: { role: "explorer", description: "Find the routes" } } },
@@ -105,7 +105,7 @@ test(
       .map(({ content }) => content);
     for (const expected of [
       `"path": "${indexFile}"`,
-      '"indexedFileCount"',
+      '\n    "src/App.tsx",\n',
       "They are in src/App.tsx.",
       "Type 'string' is not assignable to type 'number'.",
       "src/main.tsx",

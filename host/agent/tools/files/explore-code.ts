@@ -11,5 +11,9 @@ export const exploreCodeTool = defineTool({
     intent: z.string().describe("One of: explain, locate, edit, debug.").optional(),
   }),
   failure: () => "Error exploring code",
-  run: ({ query }, { appPath }) => codeExplorer.requestCodeExploration({ appPath, query }),
+  async run({ query }, { appPath }) {
+    const report = await codeExplorer.requestCodeExploration({ appPath, query });
+    // Most reports exceed the output cap, which cuts out the files in the middle.
+    return { paths: report.files.map(({ path }) => path), ...report };
+  },
 });
