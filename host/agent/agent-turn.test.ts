@@ -10,6 +10,7 @@ import {
   type UserInputRequest,
 } from "#bridge/contracts/user-input.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
 import { TestChat } from "#testing/chat.ts";
 import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
@@ -99,6 +100,25 @@ test("ask mode changes no file, whatever the model calls or writes", async () =>
   expect(JSON.stringify(model.requests[1]?.messages)).toContain("export const name");
   expect(toolsOfRequest(0)).not.toContain("write_app_blueprint");
   expect(app.git("status", "--short")).toBe("");
+});
+
+test("a call that failed or was refused is marked in the answer", async () => {
+  writeSettings({ agentToolConsents: { git_log: "never" } });
+  const { chat } = await openChat("local-agent");
+  const tools = {
+    read_file: { file_path: "missing.ts" },
+    search_replace: { ...rename.search_replace, search: "absent" },
+    git_log: {},
+    list_files: {},
+  };
+  model.reply({ tools }, "Done");
+  await chat.send("Try");
+  const marks = (await chat.answer())?.matchAll(/tool="(\w+)"[^>]* is-error="true"/g) ?? [];
+  expect(Array.from(marks, ([, tool = ""]) => tool).toSorted()).toEqual([
+    "git_log",
+    "read_file",
+    "search_replace",
+  ]);
 });
 
 test.each([false, true])(

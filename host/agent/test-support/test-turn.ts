@@ -52,6 +52,7 @@ export function startTestTurn(
     planAcceptInNewChat: false,
     onTodosUpdate: vi.fn(),
     onFilesChanged: vi.fn(),
+    onToolCallFailed: vi.fn(),
     onTokensUsed: vi.fn(),
     writeTag: vi.fn(),
     showImage: vi.fn(),

@@ -25,8 +25,10 @@ export function createCallWrapper(options: LocalAgentToolOptions, cap: number) {
     return async (input, callOptions) => {
       // Recorded before the first wait, so that the calls of one step see each other.
       const call = { name, args: JSON.stringify(input) };
-      if (countEqualCalls(callHistory.slice(-rememberedCalls), call) >= maxEqualCalls)
+      if (countEqualCalls(callHistory.slice(-rememberedCalls), call) >= maxEqualCalls) {
+        if (callOptions.toolCallId) options.onToolCallFailed?.(callOptions.toolCallId);
         return `ERROR: You have repeatedly called ${name} with the exact same arguments and it is failing or not progressing. The system has blocked this call to prevent an infinite loop. You MUST stop repeating this action and try a completely different approach.`;
+      }
       callHistory.push(call);
 
       const gated = { names: [name], input, defaultBot: "Mission worker" };

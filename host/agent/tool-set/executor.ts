@@ -3,24 +3,26 @@ import { checkAllowedFiles, runAgentToolGuard } from "./guard.ts";
 import { parseToolInput, withoutNulls } from "./input.ts";
 import type { LocalAgentToolOptions } from "./options.ts";
 import { stringifyToolOutput } from "./output.ts";
-import type { AgentTool, ToolExecutor } from "./tool.ts";
+import { type AgentTool, type ToolExecutor, ToolFailure } from "./tool.ts";
 
 /** Never throws: the model reads each refusal and failure as a text, and can change course. */
 export function createExecutor(tool: AgentTool, options: LocalAgentToolOptions): ToolExecutor {
-  return async (sent, { abortSignal }) => {
-    const refusal = tool.skipsGuard ? null : runAgentToolGuard(tool.name, options);
-    if (refusal) return refusal;
+  return async (sent, { abortSignal, toolCallId }) => {
     const unchecked = withoutNulls(sent) ?? {};
     try {
+      const refusal = tool.skipsGuard ? null : runAgentToolGuard(tool.name, options);
+      if (refusal) throw new ToolFailure(refusal);
       const input = parseToolInput(tool.input, unchecked);
       for (const path of tool.scopedPaths?.(input) ?? []) {
         const outOfScope = checkAllowedFiles(options, path);
-        if (outOfScope) return outOfScope;
+        if (outOfScope) throw new ToolFailure(outOfScope);
       }
       // The call may have waited for an approval while the turn was cancelled.
       abortSignal?.throwIfAborted();
       return stringifyToolOutput(await tool.run(input, { ...options, abortSignal }));
     } catch (error) {
+      if (toolCallId) options.onToolCallFailed?.(toolCallId);
+      if (error instanceof ToolFailure) return error.message;
       return `${tool.failure(unchecked)}: ${errorMessage(error)}`;
     }
   };

@@ -5,10 +5,10 @@ import type { SubAgentRequest } from "../sub-agents/request.ts";
 import type { TaskGraph } from "../sub-agents/task-graph.ts";
 
 type Place = Pick<TurnToolContext, "appPath" | "appId" | "chatId" | "chatMode" | "sender">;
-/** A sub-agent lacks the first two. */
+/** A sub-agent lacks the first three. */
 type Conversation = Pick<
   TurnToolContext,
-  "onTodosUpdate" | "requestQuestionnaire" | "requestToolConsent" | "writeTag"
+  "onTodosUpdate" | "onToolCallFailed" | "requestQuestionnaire" | "requestToolConsent" | "writeTag"
 >;
 
 /** What one tool set is built from: that of a turn, or that of a sub-agent run. */

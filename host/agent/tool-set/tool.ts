@@ -26,12 +26,15 @@ export interface AgentTool<Input = unknown> {
   skipsGuard?: boolean;
 }
 
+/** For `run` to throw when its message is the whole result, without the tool's `failure` text. */
+export class ToolFailure extends Error {}
+
 /** Infers the type of the input from its schema. */
 export const defineTool = <Input>(tool: AgentTool<Input>): AgentTool => tool;
 
 export type ToolExecutor = (
   input: unknown,
-  callOptions: { abortSignal?: AbortSignal },
+  callOptions: { abortSignal?: AbortSignal; toolCallId?: string },
 ) => Promise<unknown>;
 
 /** A tool as the model client takes it. */

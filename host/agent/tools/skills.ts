@@ -7,10 +7,10 @@ import {
   listSkills,
   updateSkill,
 } from "#host/office/skills/store.ts";
-import { defineTool, type ToolCall } from "../tool-set/tool.ts";
+import { defineTool, type ToolCall, ToolFailure } from "../tool-set/tool.ts";
 
 const noSuchSkill = (name: string) =>
-  `No skill named "${name}" — call list_skills to see what's available.`;
+  new ToolFailure(`No skill named "${name}" — call list_skills to see what's available.`);
 
 const announceChange = ({ sender }: ToolCall) =>
   publishInvalidations([{ family: "skills" }], sender);
@@ -33,7 +33,11 @@ const readSkillTool = defineTool({
     "Load one saved skill's full instructions by name. Call this right before you need to follow it — only load a skill for the step that actually needs it, not preemptively for the whole conversation.",
   input: z.object({ name: z.string().describe("The skill's name.") }),
   failure: () => "Error reading skill",
-  run: ({ name }) => findSkillByName(name)?.instructions ?? noSuchSkill(name),
+  run({ name }) {
+    const skill = findSkillByName(name);
+    if (!skill) throw noSuchSkill(name);
+    return skill.instructions;
+  },
 });
 
 const createSkillTool = defineTool({
@@ -48,7 +52,9 @@ const createSkillTool = defineTool({
   failure: () => "Error creating skill",
   run(fields, call) {
     if (findSkillByName(fields.name))
-      return `A skill named "${fields.name}" already exists — use update_skill instead.`;
+      throw new ToolFailure(
+        `A skill named "${fields.name}" already exists — use update_skill instead.`,
+      );
     const skill = createSkill(fields);
     announceChange(call);
     return `Created skill "${skill.name}".`;
@@ -66,7 +72,7 @@ const updateSkillTool = defineTool({
   }),
   failure: () => "Error updating skill",
   run({ name, newName, ...changes }, call) {
-    if (!findSkillByName(name)) return noSuchSkill(name);
+    if (!findSkillByName(name)) throw noSuchSkill(name);
     const skill = updateSkill(name, { ...changes, name: newName });
     announceChange(call);
     return `Updated skill "${skill.name}".`;
@@ -80,7 +86,7 @@ const deleteSkillTool = defineTool({
   failure: () => "Error deleting skill",
   run({ name }, call) {
     const skill = findSkillByName(name);
-    if (!skill) return noSuchSkill(name);
+    if (!skill) throw noSuchSkill(name);
     deleteSkill(name);
     announceChange(call);
     return `Deleted skill "${skill.name}".`;

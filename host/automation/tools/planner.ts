@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { plannerTaskPrioritySchema, plannerTaskStatusSchema } from "#bridge/contracts/planner.ts";
-import { defineTool } from "#host/agent/tool-set/tool.ts";
+import { defineTool, ToolFailure } from "#host/agent/tool-set/tool.ts";
 import type { PlannerTaskRow } from "#host/core/database/index.ts";
 import { createCard, findCard, listCards, nextCardPosition, updateCard } from "../planner/cards.ts";
 
@@ -45,7 +45,7 @@ const createPlannerTaskTool = defineTool({
   failure: () => "Error creating planner task",
   run({ title, description, status, priority, dueAt = "" }, { appId }) {
     if (!title || title.length > maxTitleLength) return titleRefusal;
-    if (isInvalidDate(dueAt)) return `Invalid dueAt date: ${dueAt}`;
+    if (isInvalidDate(dueAt)) throw new ToolFailure(`Invalid dueAt date: ${dueAt}`);
     const card = createCard({
       appId,
       title,
@@ -73,8 +73,8 @@ const updatePlannerTaskTool = defineTool({
   failure: () => "Error updating planner task",
   run({ taskId, title, description, priority, dueAt, ...input }, { appId }) {
     const card = findCard(taskId);
-    if (card?.appId !== appId) return `Planner card #${taskId} not found.`;
-    if (isInvalidDate(dueAt)) return `Invalid dueAt date: ${dueAt}`;
+    if (card?.appId !== appId) throw new ToolFailure(`Planner card #${taskId} not found.`);
+    if (isInvalidDate(dueAt)) throw new ToolFailure(`Invalid dueAt date: ${dueAt}`);
     const status = statusOf(input.status) ?? card.status;
     const updated = updateCard(taskId, {
       title: title?.trim() || undefined,

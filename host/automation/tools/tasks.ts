@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { botRoleSchema, botTypeSchema } from "#bridge/contracts/task.ts";
-import { defineTool } from "#host/agent/tool-set/tool.ts";
+import { defineTool, ToolFailure } from "#host/agent/tool-set/tool.ts";
 import { findLastAnswer } from "#host/chat/records/last-answer.ts";
 import type { TaskRow } from "#host/core/database/index.ts";
 import { createTask, findTask, listNewestTasks } from "../tasks/records.ts";
@@ -115,7 +115,7 @@ const getCoworkerReportTool = defineTool({
   failure: () => "Error getting coworker report",
   run({ bot_id }) {
     const bot = findTask(bot_id);
-    if (!bot) return `Coworker bot #${bot_id} not found.`;
+    if (!bot) throw new ToolFailure(`Coworker bot #${bot_id} not found.`);
     const answer = findLastAnswer(bot.lastChatId, { amongLast: 3 });
     return [
       `=== Report for Coworker Bot #${bot.id}: ${bot.title} ===`,

@@ -50,6 +50,8 @@ export interface TurnToolContext {
   onTodosUpdate(todos: AgentTodo[]): void;
   /** Files of the app changed, so the preview is reloaded after the turn. */
   onFilesChanged(): void;
+  /** The result of this call reports a failure in words, and its card must not show a success. */
+  onToolCallFailed(toolCallId: string): void;
   /** A tool has called a model of its own; the tokens are added to those of the turn. */
   onTokensUsed(tokens: TokenCounts): void;
   /** Both wait for the user, and end with the turn's abort signal when they are given none. */

@@ -10,6 +10,7 @@ export type ModelStreamPart = TextStreamPart<ToolSet>;
 /** Writes the parts of the model's stream into the answer, as text and response tags. */
 export class ResponseWriter {
   readonly #answer: Pick<StreamedAnswer, "append">;
+  readonly #failedCallIds = new Set<string>();
   #isReasoning = false;
   #openToolCalls = 0;
   #heldTags = "";
@@ -28,7 +29,9 @@ export class ResponseWriter {
       this.#append(formatToolCall(part) + this.#takeHeldTags());
     } else if (part.type === "tool-result" || part.type === "tool-error") {
       this.#openToolCalls -= 1;
-      this.#append(formatToolResult(part));
+      // Forgotten at once: some providers use an id again in the next step.
+      const wasMarked = this.#failedCallIds.delete(part.toolCallId);
+      this.#append(formatToolResult(part, wasMarked || part.type === "tool-error"));
     } else if (!part.type.startsWith("reasoning-")) this.#append("");
   }
 
@@ -36,6 +39,11 @@ export class ResponseWriter {
   writeTag(tag: string): void {
     this.#heldTags += `${tag}\n`;
     if (this.#openToolCalls > 0) this.#append(this.#takeHeldTags());
+  }
+
+  /** For a tool that returns its failure as a result. Call it before the tool returns. */
+  markFailed(toolCallId: string): void {
+    this.#failedCallIds.add(toolCallId);
   }
 
   /** The stream of one model call is over. */
@@ -67,9 +75,9 @@ function formatToolCall(call: PartOf<"tool-call">): string {
   return `<velkrin-studio-mcp-tool-call${attributes}>\n${input}\n</velkrin-studio-mcp-tool-call>\n`;
 }
 
-function formatToolResult(part: PartOf<"tool-result" | "tool-error">): string {
-  const isError = part.type === "tool-error";
-  const { serialized } = sanitizeMcpResult(isError ? errorMessage(part.error) : part.output);
+function formatToolResult(part: PartOf<"tool-result" | "tool-error">, isError: boolean): string {
+  const output = part.type === "tool-error" ? errorMessage(part.error) : part.output;
+  const { serialized } = sanitizeMcpResult(output);
   const attributes = { ...toolAttributes(part), "is-error": isError ? "true" : undefined };
   return `${formatResponseTag("mcp-tool-result", attributes, `\n${serialized}\n`)}\n`;
 }

@@ -4,7 +4,7 @@ import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation
 import { type BufferedProcessResult, spawnBuffered } from "#host/base/spawn-buffered.ts";
 import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
 import { resolveSpawnCommand } from "#host/runner/processes/spawn-command.ts";
-import { defineTool, type ToolCall } from "../../tool-set/tool.ts";
+import { defineTool, type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
 import { announceFileChanges } from "../files/change-files.ts";
 
 const name = "execute_command";
@@ -39,12 +39,14 @@ export const executeCommandTool = defineTool({
     const wanted = { command, args, workingDirectory: call.appPath, timeoutSeconds };
     // Asked before anything is claimed: the user may take minutes.
     const refusal = await askForApproval(wanted, call);
-    if (refusal) return refusal;
+    if (refusal) throw new ToolFailure(refusal);
     const result = await runCommand(wanted, call);
     announceFileChanges(call);
-    return [describeEnd(result), result.stdout.trim(), result.stderr.trim()]
+    const report = [describeEnd(result), result.stdout.trim(), result.stderr.trim()]
       .filter(Boolean)
       .join("\n");
+    if (result.timedOut || result.aborted) throw new ToolFailure(report);
+    return report;
   },
 });
 

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { z } from "zod";
 import { isWithin, safeJoin } from "#host/base/safe-paths.ts";
 import { projectTreeSkippedFolders } from "../../project-folders.ts";
-import { defineTool } from "../../tool-set/tool.ts";
+import { defineTool, ToolFailure } from "../../tool-set/tool.ts";
 
 const levels = 4;
 
@@ -14,7 +14,7 @@ export const listFilesTool = defineTool({
   failure: () => "Error listing files",
   async run({ path = "" }, { appPath }) {
     const folder = await realpath(safeJoin(appPath, path)).catch(() => null);
-    if (!folder) return `No such directory: ${path || "."}`;
+    if (!folder) throw new ToolFailure(`No such directory: ${path || "."}`);
     if (!isWithin(await realpath(appPath), folder))
       throw new Error(`Cannot list files outside the app: ${path}`);
     return (await renderProjectTree(folder, 0)).join("\n") || "(empty directory)";

@@ -3,7 +3,7 @@ import { applySearchReplaceBlock } from "#bridge/shared/response-tags/search-rep
 import { readFileWithinLimit } from "#host/apps/files/bounded-reader.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
-import { defineTool } from "../../tool-set/tool.ts";
+import { defineTool, ToolFailure } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
 
 const maxBytes = 20 * 1024 * 1024;
@@ -29,8 +29,7 @@ export const searchReplaceTool = defineTool({
         search,
         replace,
       );
-      if (!edit.success)
-        return { paths: [], result: `search_replace failed: Block 1: ${edit.error}` };
+      if (!edit.success) throw new ToolFailure(`search_replace failed: Block 1: ${edit.error}`);
       await writeWholeFile(fullPath, edit.content);
       return { paths: [relativePath], result: `Applied edit to ${relativePath}.` };
     }),
