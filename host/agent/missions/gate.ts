@@ -41,7 +41,7 @@ export async function passMissionGate(
   return null;
 }
 
-/** The policy looks for words in a row, such as "git push", which a list of arguments hides. */
+/** The user is asked about one command line, not about a program and a list. */
 function joinCommandLine(input: unknown): unknown {
   const parsed = commandSchema.safeParse(withoutNulls(input)).data;
   if (!parsed) return input;

@@ -9,10 +9,10 @@ export const defaultHitlPolicy: HitlPolicy = {
   blockDestructiveFs: true,
 };
 
-/** Options may stand between the two words: "git -C app push". */
-const gitPush = /\bgit(?:\.exe)?(?:\s+-\S+(?:\s+[^\s-]\S*)?)*\s+push\b/;
-/** "rm" with its options, however they are ordered and split. */
-const removal = /(?<![\w-])rm((?:\s+-[\w-]+)+)/g;
+/** Options may stand between the two words, with blanks in their values: "git -C my app push". */
+const gitPush = /\bgit(?:\.exe)?\s+(?:-[^;&|\n]*\s)?push\b/;
+/** "rm" with the rest of its command: options may come in any order, also after the paths. */
+const removal = /(?<![\w-])rm(\s[^;&|\n]*)/g;
 
 /** A rule matches by the name of the tool or by its arguments. */
 const rules = [
@@ -52,7 +52,11 @@ export type HitlActionCategory = (typeof rules)[number]["category"];
 /** Every category that a call falls under, in the order of the rules. */
 export function classifyHitlAction(toolName: string, args: unknown): HitlActionCategory[] {
   const name = toolName.toLowerCase();
-  const text = wordsOf(args).toLowerCase();
+  // A shell drops quotes and joins continued lines.
+  const text = [wordsOf(args), ...commandLinesOf(args)]
+    .join("\n")
+    .replace(/["']|\\\n/g, "")
+    .toLowerCase();
   return rules
     .filter((rule) => rule.name.test(name) || rule.args(text))
     .map(({ category }) => category);
@@ -76,9 +80,23 @@ function wordsOf(value: unknown): string {
   return typeof value === "string" ? value : "";
 }
 
+/** Each text of a call before each of its lists: tools name a program and its arguments freely. */
+function commandLinesOf(value: unknown): string[] {
+  if (typeof value !== "object" || value === null) return [];
+  const fields: unknown[] = Object.values(value);
+  const lines = fields
+    .filter((field) => Array.isArray(field))
+    .flatMap((list) =>
+      fields
+        .filter((field) => typeof field === "string")
+        .map((program) => `${program} ${wordsOf(list)}`),
+    );
+  return [...lines, ...fields.flatMap(commandLinesOf)];
+}
+
 function removesRecursively(text: string): boolean {
   return [...text.matchAll(removal)].some(([, list = ""]) => {
-    const options = list.trim().split(/\s+/);
+    const options = list.split(/\s+/).filter((word) => word.startsWith("-"));
     const letters = options.filter((option) => !option.startsWith("--")).join("");
     const isForced = letters.includes("f") || options.includes("--force");
     return options.includes("--recursive") || (letters.includes("r") && isForced);

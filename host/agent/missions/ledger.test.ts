@@ -105,6 +105,9 @@ test.each([
   ["web_fetch", "https://example.com/webhook", "external_communication"],
   ["run", "git push origin main", "git_push"],
   ["run", "/usr/bin/git -C app --no-pager push", "git_push"],
+  ["run", 'git -C "my app" "push"', "git_push"],
+  ["run", "git \\\n  push", "git_push"],
+  ["run", "git -C app status; echo push", undefined],
   ["run", "git commit -m push", undefined],
   ["create_payment", "", "financial_spend"],
   ["delete_file", "", "destructive_fs"],
@@ -113,11 +116,19 @@ test.each([
   ["run", "cd app\nrm -fR dist", "destructive_fs"],
   ["run", "cd app;/bin/rm -r -f dist", "destructive_fs"],
   ["run", "rm --recursive dist", "destructive_fs"],
+  ["run", "rm dist -rf", "destructive_fs"],
   ["run", "rm -r dist", undefined],
   ["run", "docker run --rm -rf", undefined],
   ["sql", "DROP\nTABLE users", "destructive_fs"],
 ])("%s with %j is held as %s", (tool, command, category) => {
   expect(evaluateHitlPolicy(tool, { command })).toBe(category);
+});
+
+test.each([
+  { args: ["push", "origin"], cwd: "app", program: "git" },
+  { steps: [{ cmd: "git", argv: ["-C", "my app", "push"] }] },
+])("a push is held however a tool splits it: %j", (input) => {
+  expect(evaluateHitlPolicy("run", input)).toBe("git_push");
 });
 
 test("a policy holds what it names, also beside something that it lets through", () => {
