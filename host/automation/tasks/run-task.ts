@@ -2,11 +2,14 @@ import { eq, inArray } from "drizzle-orm";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { dispatchScheduledTaskTurn } from "#host/chat/turns/dispatch.ts";
 import { chats, db, mcpServers, type TaskRow } from "#host/core/database/index.ts";
 import { createRunChat, waitForAnswer } from "../run-chat.ts";
 import { composeTaskPrompt } from "./prompt.ts";
-import { loadTask, updateTask, updateTaskIfExists } from "./records.ts";
+import { findTask, loadTask, updateTask, updateTaskIfExists } from "./records.ts";
+
+const log = createLogger("task_scheduler");
 
 const maxSummaryLength = 500;
 
@@ -16,7 +19,10 @@ export interface TaskRun {
   summary: string;
 }
 
-/** One agent turn in a new chat. A run that nobody waits for ends when its turn is accepted. */
+/**
+ * One agent turn in a new chat. A run that nobody waits for is completed when its turn is accepted,
+ * and becomes failed if the turn then fails.
+ */
 export async function runTask(
   taskId: number,
   { waitForCompletion = false, signal }: { waitForCompletion?: boolean; signal?: AbortSignal } = {},
@@ -37,11 +43,29 @@ export async function runTask(
       lastRunAt: new Date(),
       lastChatId: chatId,
     });
+    if (!waitForCompletion) {
+      recordLateFailure(taskId, chatId).catch((error: unknown) =>
+        log.error(`Could not record the failure of task ${taskId}:`, error),
+      );
+    }
     return { chatId, appId, summary };
   } catch (error) {
-    updateTaskIfExists(taskId, { lastStatus: "failed", lastResultSummary: errorMessage(error) });
+    recordFailure(taskId, error);
     throw error;
   }
+}
+
+/** `lastRunAt` stays: a turn that fails is not paid for again at every pass of the scheduler. */
+async function recordLateFailure(taskId: number, chatId: number): Promise<void> {
+  try {
+    await waitForAnswer(chatId);
+  } catch (error) {
+    if (findTask(taskId)?.lastChatId === chatId) recordFailure(taskId, error);
+  }
+}
+
+function recordFailure(taskId: number, error: unknown): void {
+  updateTaskIfExists(taskId, { lastStatus: "failed", lastResultSummary: errorMessage(error) });
 }
 
 async function startTurn(task: TaskRow, appId: number, signal?: AbortSignal): Promise<number> {

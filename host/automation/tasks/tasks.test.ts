@@ -76,6 +76,16 @@ test("a waited run whose turn is stopped fails, and keeps what the last good run
   expect(loadTask(id)).toMatchObject({ lastStatus: "failed", lastChatId: good.chatId });
 });
 
+test("a scheduled run whose turn fails after its start reads as failed, and waits for its interval", async () => {
+  const { id } = createTask({ title: "Report", prompt: "Report", scheduleMinutes: 60 });
+  model.fail(401, "Bad key");
+  await createTaskScheduler().run();
+  await expect
+    .poll(() => loadTask(id), { timeout: 20_000 })
+    .toMatchObject({ lastStatus: "failed", lastResultSummary: expect.stringContaining("Bad key") });
+  expect(isTaskDue(loadTask(id), Date.now())).toBe(false);
+});
+
 test("an update changes only what it names", async () => {
   const { id: taskId } = createTask({
     title: "Old",
