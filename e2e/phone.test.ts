@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { SessionBus } from "#host/desktop/session-bus.ts";
 import { hasBusProgram, startTestBus, type TestBus } from "#host/desktop/test-support/test-bus.ts";
 import { TestPhone } from "#testing/phone.ts";
-import { scriptedModelSelection } from "#testing/scripted-model.ts";
+import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { MobileCloud, pairingCode } from "#testing/services/mobile-cloud.ts";
 import { ModelService } from "#testing/services/models.ts";
@@ -14,6 +14,7 @@ import { type Studio, waitUntil } from "./studio.ts";
 const cloud = new MobileCloud();
 const models = new ModelService();
 const server = serveForTests(cloud, models);
+const model = new ScriptedModel(models, server);
 const phone = new TestPhone(cloud);
 
 /** The desktop's panel, and the bus names of the tray icons that it was given. */
@@ -62,7 +63,7 @@ async function clickTrayIcon(): Promise<void> {
   });
 }
 
-test("the user logs in and pairs a phone, whose prompt shows in the window", async () => {
+test("the user logs in and pairs a phone, whose turn shows and stops in the window", async () => {
   const { studio } = journey;
   await studio.seedSettings({ selectedModel: scriptedModelSelection });
   const { chatId } = await studio.seedApp("Pantry");
@@ -77,12 +78,19 @@ test("the user logs in and pairs a phone, whose prompt shows in the window", asy
 
   await studio.open(`/chat?id=${chatId}`);
   const text = "Shelves would be a good start.";
-  models.mock.on({}, { content: text });
+  model.reply(text);
   expect(await phone.prompt({ chatId: `chat_${chatId}`, prompt: "Ideas?" })).toMatchObject({
     text,
     finishReason: "stop",
   });
   await page.getByText(text).waitFor();
+
+  model.stream("Still thinking about jars");
+  const stopped = phone.prompt({ chatId: `chat_${chatId}`, prompt: "More?" });
+  await page.getByText("Still thinking about jars").waitFor();
+  await page.getByRole("button", { name: "Stop generating" }).click();
+  expect(await stopped).toMatchObject({ finishReason: "cancelled" });
+
   phone.send("terminal.exec", { command: "echo $((6 * 7))nd" });
   await waitUntil("the command has run", () => phone.terminalText().includes("42nd"));
 });

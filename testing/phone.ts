@@ -31,9 +31,9 @@ export class TestPhone {
   }
 
   /** A frame that is not sent yet. Its packet id is also the id of the message in it. */
-  frame(messageType: string, payload: object = {}) {
+  frame(messageType: string, payload: object = {}, sentAt = new Date()) {
     const messageId = randomUUID();
-    const message = { protocolVersion: 1, messageId, messageType, sentAt: new Date(), payload };
+    const message = { protocolVersion: 1, messageId, messageType, sentAt, payload };
     return {
       packetId: messageId,
       sessionId: this.sessionId,

@@ -4,7 +4,7 @@ import { planHandoffMachine } from "./plan-handoff/definition.ts";
 import { registerPlanHandlers } from "./plans/handlers.ts";
 import type { ChatServices } from "./records/services.ts";
 import { registerChatHandlers } from "./requests/index.ts";
-import { createChatTurnRunner, type RunChatStreamTurn } from "./stream/run-turn.ts";
+import { createChatTurnRunner } from "./stream/run-turn.ts";
 import { markInterruptedAnswers } from "./stream/unfinished-answers.ts";
 import { createChatStreamMachine } from "./turns/definition.ts";
 import { abortAllChatStreams } from "./turns/running-streams.ts";
@@ -13,12 +13,9 @@ import { registerUserInputHandlers } from "./user-input/handlers.ts";
 import { userInputService } from "./user-input/index.ts";
 
 /** Chats, their messages and their turns. */
-export function createChatSubsystem(
-  services: ChatServices,
-): Subsystem & { runTurn: RunChatStreamTurn } {
+export function createChatSubsystem(services: ChatServices): Subsystem {
   const runTurn = createChatTurnRunner(services);
   return {
-    runTurn,
     registerHandlers() {
       registerChatHandlers();
       registerUserInputHandlers();

@@ -69,7 +69,7 @@ export function createSubsystems(shell: () => Shell) {
     agent: agent.agentTools,
   });
 
-  const relay = createRelaySubsystem({ shell, runTurn: chat.runTurn });
+  const relay = createRelaySubsystem({ shell });
 
   const versions = createVersionsSubsystem();
 

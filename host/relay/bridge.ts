@@ -160,7 +160,7 @@ export class MobileHostBridge extends EventEmitter<{
     if (!findPairing()) await this.pollPendingPairings();
     const encryptionPublicKey = findPairing()?.controllerDevice.encryptionPublicKey ?? undefined;
     const { grant } = await this.#controlPlane.approvePairing(token, pairingId, verificationCode);
-    this.#keyStore.addOrUpdateGrant({ ...grant, encryptionPublicKey });
+    this.#keyStore.addPairedGrant({ ...grant, encryptionPublicKey });
     this.#pendingPairings = this.#pendingPairings.filter((one) => one.pairingId !== pairingId);
     log.info(`Pairing approved! Active grant: ${grant.grantId}`);
     this.#report();

@@ -7,7 +7,6 @@ import { requestMissionApproval } from "#host/agent/missions/approvals.ts";
 import { createMissionLedger } from "#host/agent/missions/ledger.ts";
 import { listCards } from "#host/automation/planner/cards.ts";
 import { waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
-import { abortChatStreams } from "#host/chat/turns/running-streams.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -35,8 +34,7 @@ async function connect({ sockets }: { sockets: boolean }): Promise<void> {
 }
 
 /** Its grant lasts for one test. */
-async function pair() {
-  const phone = new TestPhone(cloud);
+async function pair(phone = new TestPhone(cloud)) {
   const input = { pairingId: phone.requestPairing(), verificationCode: pairingCode };
   const { grant } = await host.window.request(morvint.approvePairing, input);
   const revoke = () => host.window.request(morvint.revokeGrant, { grantId: grant.grantId });
@@ -134,9 +132,34 @@ describe("what a phone asks for", () => {
     const { requested } = model.stream("Wait");
     const cancelled = phone.prompt(prompt);
     await requested;
-    await abortChatStreams(id);
+    await waitForChatActorIdle(id, { cancelActive: true });
     expect(await cancelled).toMatchObject({ finishReason: "cancelled" });
     expect(await phone.prompt({})).toMatchObject({ finishReason: "error" });
+  });
+
+  test("prompts for one chat take turns, also after one that fails", async () => {
+    const chatId = `chat_${host.addChat(host.addApp().id)}`;
+    const first = model.stream("First. ");
+    model.reply("Second.");
+    const ends = Promise.all(["1", "2", "3"].map((prompt) => phone.prompt({ chatId, prompt })));
+    await first.requested;
+    await phone.request("session.hello");
+    expect(model.requests).toHaveLength(1);
+    model.fail(401, "Bad key");
+    first.end();
+    expect(await ends).toMatchObject([
+      { finishReason: "stop", text: "First. " },
+      { finishReason: "error" },
+      { finishReason: "stop", text: "Second." },
+    ]);
+  });
+
+  test("a request that waited in the relay is answered when the host connects", async () => {
+    await host.window.request(morvint.disconnectRelay, undefined);
+    cloud.dropSockets();
+    const reply = phone.request("session.hello");
+    await connect({ sockets: true });
+    expect(await reply).toMatchObject({ status: "ready" });
   });
 
   test("history is paged by size, and gets past a message that is too long", async () => {
@@ -247,6 +270,48 @@ describe("a relay that is not honest", () => {
 
     const restarted = new E2eeSessionManager(new KeyStore());
     expect(() => restarted.decryptInboundFrame(frame)).toThrow("was received before");
+  });
+
+  test("frames that change places each count once", async () => {
+    const phone = await pair();
+    const appId = host.addApp().id;
+    const frames = ["A", "B"].map((title) =>
+      phone.frame(create, { title, workspaceId: `app_${appId}` }),
+    );
+    for (const frame of [...frames.toReversed(), ...frames]) cloud.deliverToHost(frame);
+    await phone.request("session.hello");
+    expect(listCards(appId)).toMatchObject([{ title: "B" }, { title: "A" }]);
+  });
+
+  test("the host's own reply, sent back as a request, is not answered", async () => {
+    const phone = await pair();
+    await phone.request("task.schedule.list");
+    cloud.deliverToHost({ ...cloud.frames.at(-1)!, sourceDeviceId: phone.deviceId });
+    await phone.request("session.hello");
+    expect(phone.payloads({ messageType: "task.schedule.list" })).toHaveLength(1);
+  });
+
+  test("pairing a phone again revives none of its earlier frames", async () => {
+    const phone = await pair();
+    const card = { title: "Old", workspaceId: `app_${host.addApp().id}` };
+    const delivered = phone.frame(create, card);
+    cloud.deliverToHost(delivered);
+    await phone.request("session.hello");
+    await phone.revoke();
+    const sentWhileRevoked = phone.frame(create, card, new Date(Date.now() - 3_600_000));
+    await pair(phone);
+
+    cloud.deliverToHost(sentWhileRevoked);
+    const restarted = new E2eeSessionManager(new KeyStore());
+    expect(() => restarted.decryptInboundFrame(delivered)).toThrow("was received before");
+    await phone.request("session.hello");
+    expect(phone.payloads({ messageType: "planner.task.created" })).toHaveLength(1);
+  });
+
+  test("one revocation shuts out a phone that was paired twice", async () => {
+    const phone = await pair(await pair());
+    await phone.revoke();
+    expect(new KeyStore().isControllerAllowed(phone.deviceId)).toBe(false);
   });
 
   test("a revoked phone receives nothing more of the answer that it waits for", async () => {

@@ -6,7 +6,6 @@ import {
   type MissionApprovalRequest,
 } from "#host/agent/missions/approvals.ts";
 import { buildMode } from "#host/base/build-mode.ts";
-import type { RunChatStreamTurn } from "#host/chat/stream/run-turn.ts";
 import type { DeepLinkLogin } from "#host/core/deep-links.ts";
 import type { Shell } from "#host/desktop/types.ts";
 import type { Subsystem } from "#host/machines/subsystem.ts";
@@ -19,11 +18,11 @@ import { PhoneLink } from "./phone-link.ts";
 import { RelayClient } from "./transport/relay-client.ts";
 
 /** Lets paired phones drive this machine, through a relay that sees only encrypted messages. */
-export function createRelaySubsystem(services: { shell(): Shell; runTurn: RunChatStreamTurn }) {
+export function createRelaySubsystem(services: { shell(): Shell }) {
   const keyStore = new KeyStore();
   const relay = new RelayClient(keyStore);
   const bridge = new MobileHostBridge(keyStore, relay);
-  const engine = new LocalEngine(keyStore, services.runTurn);
+  const engine = new LocalEngine(keyStore);
   const phones = new PhoneLink(keyStore, relay, engine);
   let background: BackgroundHost | undefined;
 

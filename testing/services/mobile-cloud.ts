@@ -34,7 +34,7 @@ export class MobileCloud extends EventEmitter<{ frame: [OutboundFrame] }> implem
   /** Every data frame that has passed, in either direction. */
   readonly frames: (InboundFrame | OutboundFrame)[] = [];
   readonly #pairings = new Map<string, Controller>();
-  /** For the host's next poll. */
+  /** For the host's next poll or connection. */
   readonly #waiting: InboundFrame[] = [];
   #sockets: WebSocketServer | undefined;
   #host: WebSocket | undefined;
@@ -108,6 +108,7 @@ export class MobileCloud extends EventEmitter<{ frame: [OutboundFrame] }> implem
         if (frame.type === "data") send(this.#pass(frame));
       });
       send({ type: "ready", relayProtocolVersion: 1, deviceId: hostDevice.deviceId, role: "host" });
+      for (const frame of this.#waiting.splice(0)) send({ type: "data", ...frame });
     });
     await once(this.#sockets, "listening");
   }
@@ -144,6 +145,7 @@ export class MobileCloud extends EventEmitter<{ frame: [OutboundFrame] }> implem
 
   dropSockets(): void {
     for (const socket of this.#sockets?.clients ?? []) socket.terminate();
+    this.#host = undefined;
   }
 
   #pass(frame: OutboundFrame) {

@@ -14,8 +14,8 @@ export type TurnOutcome = TurnIdentity & TurnResult;
 export interface TurnListeners {
   /** The window that started the turn, or shows it in that one's place. */
   sender?: WindowEndpoint;
-  /** Receives every event of the turn, with or without a window. */
-  onEvent?(channel: string, payload: unknown): void;
+  /** Receives every chunk of the turn, with or without a window. */
+  onChunk?(chunk: ChatResponseChunk): void;
 }
 
 const { chunk, end, error: failure } = chatStreamContract.events;
@@ -40,13 +40,15 @@ export class TurnEvents {
 
   sendChunk(fields: Omit<ChatResponseChunk, keyof TurnIdentity>): void {
     const payload = { ...this.#identity, ...fields };
-    this.#listeners.onEvent?.(chunk.channel, payload);
+    this.#listeners.onChunk?.(payload);
     chatChunkFanout.sendImmediate(this.#interest, payload);
   }
 
   /** For a stream that is paced by one window's acknowledgements. */
   sendChunkToSender(fields: Omit<ChatResponseChunk, keyof TurnIdentity>): void {
-    this.#send(chunk.channel, { ...this.#identity, ...fields });
+    const payload = { ...this.#identity, ...fields };
+    this.#listeners.onChunk?.(payload);
+    this.#send(chunk.channel, payload);
   }
 
   /** Sends exactly one of the end and the error. */
@@ -62,7 +64,6 @@ export class TurnEvents {
   }
 
   #send(channel: string, payload: unknown): void {
-    this.#listeners.onEvent?.(channel, payload);
     safeSend(this.#listeners.sender, channel, payload);
   }
 }

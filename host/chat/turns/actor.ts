@@ -1,3 +1,4 @@
+import type { ChatResponseChunk } from "#bridge/contracts/chat-stream.ts";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
 import type {
@@ -15,6 +16,9 @@ export interface ChatStreamTypes extends ChatStreamWindowTypes {
   command: ChatStreamCommand;
   outcome: never;
 }
+
+/** Host code that follows the answer of a turn, by the turn's intent id. */
+export const turnChunkListeners = new Map<string, (chunk: ChatResponseChunk) => void>();
 
 /** The window that receives a turn's events. Without any, the turn runs all the same. */
 export function resolveChatUserInputEndpoint(

@@ -9,6 +9,7 @@ import {
   type ChatStreamTypes,
   publishChatTurnInvalidations,
   resolveChatUserInputEndpoint,
+  turnChunkListeners,
 } from "./actor.ts";
 import { isChatAvailable, whenChatAvailable } from "./holds.ts";
 import {
@@ -72,6 +73,7 @@ export function chatStreamCommandRunner(
     const turn = { intentId, invocationRef, targetAppId };
     const { error, ...response } = await runTurn(intent, {
       sender: resolveChatUserInputEndpoint(chatId, intent.originWindowSessionId),
+      onChunk: turnChunkListeners.get(intentId),
       onAccepted(acceptedMessageId) {
         send({ type: "ADMISSION_ACCEPTED", ...turn, acceptedMessageId });
         reportQueue();

@@ -1,5 +1,6 @@
 // Turns that the host itself starts. They go through the chat's actor like those of a window.
 import { randomUUID } from "node:crypto";
+import type { ChatResponseChunk } from "#bridge/contracts/chat-stream.ts";
 import {
   chatActorKey,
   type ChatStreamState,
@@ -11,12 +12,14 @@ import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import type { LocalActor } from "#host/machines/local-actor.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
 import type { DueFollowUp } from "../user-input/service.ts";
-import type { ChatStreamTypes } from "./actor.ts";
+import { type ChatStreamTypes, turnChunkListeners } from "./actor.ts";
 import { assertChatAvailable } from "./holds.ts";
 import { getTurnAcceptance, sealChatTurn } from "./ledger.ts";
 import { isCancellable, isChatIdle } from "./transition.ts";
 
 export type TurnAdmission = "accepted" | "rejected";
+
+type HostTurnFields = Omit<ChatTurnIntent, "schemaVersion" | "payloadHash">;
 
 const machineId = chatStreamWindowMachine.id;
 
@@ -67,6 +70,32 @@ export async function dispatchChatIntentAndWait(
   return (await admission) ?? "rejected";
 }
 
+/**
+ * Runs a turn once the chat is idle, and returns how it ended. It waits outside the chat's queue,
+ * which after a failure or a pause stands still until somebody at a window resumes it.
+ */
+export async function runHostTurn(
+  turn: HostTurnFields,
+  onChunk: (chunk: ChatResponseChunk) => void,
+): Promise<Pick<ChatTurnCompletion, "outcome" | "error">> {
+  const { chatId, intentId } = turn;
+  const actor = mainActorHost.ensureById<ChatStreamTypes>(machineId, chatActorKey(chatId));
+  while (!isChatIdle(actor.getSnapshot()) && !actor.isDisposing())
+    await watch(actor, (state) => isChatIdle(state) || undefined);
+  assertChatAvailable(chatId);
+
+  turnChunkListeners.set(intentId, onChunk);
+  try {
+    const ended = watch(actor, ({ lastCompletion }) =>
+      lastCompletion?.intentId === intentId ? lastCompletion : undefined,
+    );
+    actor.send({ type: "SUBMIT", intent: hostTurn(intentId, turn) });
+    return (await ended) ?? { outcome: "cancelled" };
+  } finally {
+    turnChunkListeners.delete(intentId);
+  }
+}
+
 export function dispatchScheduledTaskTurn(turn: {
   chatId: number;
   appId: number;
@@ -113,10 +142,7 @@ export function dispatchUserInputFollowUp(followUp: DueFollowUp): Promise<TurnAd
   );
 }
 
-function hostTurn(
-  operationId: string,
-  fields: Omit<ChatTurnIntent, "schemaVersion" | "payloadHash">,
-): ChatTurnIntent {
+function hostTurn(operationId: string, fields: HostTurnFields): ChatTurnIntent {
   return sealChatTurn({
     ...fields,
     schemaVersion: 1,

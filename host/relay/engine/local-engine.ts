@@ -1,7 +1,6 @@
 import { z } from "zod";
 import { settleMissionApproval } from "#host/agent/missions/approvals.ts";
 import { createLogger } from "#host/base/logging.ts";
-import type { RunChatStreamTurn } from "#host/chat/stream/run-turn.ts";
 import type { KeyStore } from "../identity/key-store.ts";
 import {
   type AppMessage,
@@ -54,7 +53,7 @@ export class LocalEngine {
   readonly #terminals = new RemoteTerminals();
   readonly #operations: Map<string, Operation>;
 
-  constructor(keyStore: Pick<KeyStore, "getDeviceId" | "getCloudUrl">, runTurn: RunChatStreamTurn) {
+  constructor(keyStore: Pick<KeyStore, "getDeviceId" | "getCloudUrl">) {
     const hostDeviceId = () => keyStore.getDeviceId() ?? "desktop_host";
     const greet = () => ({ status: "ready", hostDeviceId: hostDeviceId() });
     const snapshot = () =>
@@ -63,7 +62,7 @@ export class LocalEngine {
       "session.hello": replying("session.ready", greet),
       "desktop.snapshot.request": replying("desktop.snapshot", snapshot),
       "desktop.model.update": replying("chat.model.updated", updateChatModel),
-      "chat.prompt": (request, send) => executePrompt(request, send, runTurn),
+      "chat.prompt": executePrompt,
       "chat.history.request": replying("chat.history", getChatHistory),
       "chat.create.request": replying("chat.created", createChat),
       "chat.model.update": replying("chat.model.updated", updateChatModel),

@@ -2,15 +2,13 @@
 import { randomUUID } from "node:crypto";
 import { and, desc, eq } from "drizzle-orm";
 import { z } from "zod";
-import { type ChatResponseChunk, chatStreamContract } from "#bridge/contracts/chat-stream.ts";
+import type { ChatResponseChunk } from "#bridge/contracts/chat-stream.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { createChatForApp } from "#host/chat/records/create-chat.ts";
 import { loadChat, loadChatWithApp } from "#host/chat/records/load-chat.ts";
-import type { RunChatStreamTurn } from "#host/chat/stream/run-turn.ts";
-import { publishChatTurnInvalidations } from "#host/chat/turns/actor.ts";
-import { sealChatTurn } from "#host/chat/turns/ledger.ts";
+import { runHostTurn } from "#host/chat/turns/dispatch.ts";
 import {
   type AppRecord,
   apps,
@@ -42,13 +40,12 @@ type SendOfTurn = (type: "chunk" | "heartbeat" | "end", fields?: object) => Prom
 export async function executePrompt(
   request: ReceivedMessage,
   sendMessage: SendMessage,
-  runTurn: RunChatStreamTurn,
 ): Promise<void> {
   const turnId = `turn_${Date.now()}`;
   const send: SendOfTurn = (type, fields) =>
     sendMessage(buildMessage("stream", `chat.response.${type}`, { turnId, ...fields }, request));
   try {
-    await send("end", await runDesktopPrompt(request.payload, send, runTurn));
+    await send("end", await runDesktopPrompt(request.payload, send));
   } catch (error) {
     log.error(`Chat prompt failed for turn ${turnId}:`, errorMessage(error));
     await send("end", { finishReason: "error", error: errorMessage(error) });
@@ -56,48 +53,39 @@ export async function executePrompt(
 }
 
 /** Returns the fields of the end message. */
-async function runDesktopPrompt(payload: object, send: SendOfTurn, runTurn: RunChatStreamTurn) {
+async function runDesktopPrompt(payload: object, send: SendOfTurn) {
   const { data: request, error: refusal } = promptSchema.safeParse(payload);
   if (!request) throw invalid(z.prettifyError(refusal));
   const chat = await resolveChat(request.chatId, findWorkspace(request.workspaceId));
   chooseModelForPrompt(chat, request);
-  const [sender] = windowRegistry.liveEndpoints();
-  if (!sender) throw invalid("Vororov Izovod window is not available");
+  if (windowRegistry.liveEndpoints().length === 0)
+    throw invalid("Vororov Izovod window is not available");
 
   const { id: chatId, appId } = chat;
-  const intentId = `mobile_${randomUUID()}`;
   const { prompt, mode, includePlannerTasks } = request;
-  const intent = sealChatTurn({
-    schemaVersion: 1,
-    intentId,
+  const turn = {
+    intentId: `mobile_${randomUUID()}`,
     chatId,
     appId,
-    invocationRef: { kind: "chat-stream", entityKey: chatId, operationId: intentId },
     prompt,
     requestedChatMode: toDesktopMode(mode, loadChatWithApp(chatId).app),
     ...(includePlannerTasks !== undefined && { includePlannerTasks }),
-  });
+  };
 
   const answer = new AnswerStream((chunk) => send("chunk", chunk));
   const stopHeartbeat = startHeartbeat(send);
-  // The turn passes by the chat's actor, which otherwise tells the windows.
-  const refreshWindows = () => publishChatTurnInvalidations(chatId, appId);
-  const outcome = await runTurn(intent, {
-    sender,
-    onAccepted: refreshWindows,
-    onEvent(channel, event) {
-      if (channel === chatStreamContract.events.chunk.channel)
-        answer.update(textAfter(event as ChatResponseChunk, answer.text));
-    },
-  });
-  await stopHeartbeat();
-  refreshWindows();
-  if (outcome.error && answer.text === "") answer.update(`\u26a0\ufe0f ${outcome.error}`);
-  await answer.drain();
-
-  const error = outcome.error ?? answer.error;
-  const reason = outcome.wasCancelled ? "cancelled" : "stop";
-  return { finishReason: error ? "error" : reason, error, ...tokenFigures(chatId) };
+  try {
+    const end = await runHostTurn(turn, (chunk) => answer.update(textAfter(chunk, answer.text)));
+    // Read at once: the chat's next turn may start while the last chunks are on their way.
+    const tokens = tokenFigures(chatId);
+    if (end.error && answer.text === "") answer.update(`\u26a0\ufe0f ${end.error}`);
+    await answer.drain();
+    const error = end.error ?? answer.error;
+    const reason = end.outcome === "cancelled" ? "cancelled" : "stop";
+    return { finishReason: error ? "error" : reason, error, ...tokens };
+  } finally {
+    await stopHeartbeat();
+  }
 }
 
 /** A chat that is gone is replaced by the newest one of the workspace, or by a new one. */

@@ -14,7 +14,7 @@ const ownerOnly = 0o600;
 const storedGrantSchema = deviceGrantSchema.extend({
   /** The only key with which this controller may open a session. */
   encryptionPublicKey: z.string().optional(),
-  /** When the controller sent its newest message, in milliseconds by its own clock. */
+  /** When the controller sent its newest message (its own clock, in milliseconds), or was paired. */
   lastMessageAt: z.number().optional(),
 });
 export type StoredGrant = z.infer<typeof storedGrantSchema>;

@@ -18,6 +18,9 @@ const log = createLogger("morvint-keystore");
 /** Earlier versions gave every machine one of these. */
 const placeholderNames = new Set(["Velkrin Studio Desktop", "My MacBook Pro", "My Laptop"]);
 
+/** How far a phone's clock may be behind this machine's when it is paired. */
+const clockToleranceMs = 2 * 60_000;
+
 /** The control plane begins every device access token with it. */
 export const deviceTokenPrefix = (): string => process.env.MORVINT_DEVICE_TOKEN_PREFIX || "mdt_";
 
@@ -116,6 +119,20 @@ export class KeyStore {
 
   getGrants(): readonly StoredGrant[] {
     return this.#record.grants;
+  }
+
+  /**
+   * Replaces the controller's earlier grants, so that one revocation shuts it out. Its key outlasts
+   * them, and a logout too: what the relay has kept from before this pairing must not count.
+   */
+  addPairedGrant(grant: StoredGrant): void {
+    let lastMessageAt = Date.now() - clockToleranceMs;
+    for (const earlier of this.getGrants()) {
+      if (earlier.controllerDeviceId !== grant.controllerDeviceId) continue;
+      lastMessageAt = Math.max(lastMessageAt, earlier.lastMessageAt ?? 0);
+      if (earlier.status === "active") this.revokeGrant(earlier.grantId);
+    }
+    this.addOrUpdateGrant({ ...grant, lastMessageAt });
   }
 
   addOrUpdateGrant(grant: StoredGrant): void {

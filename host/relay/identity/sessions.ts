@@ -20,20 +20,16 @@ interface E2eeSession {
   outboundSequence: number;
 }
 
-/** What one controller has sent. All its sessions have the same key, so they share this. */
-interface Received {
-  messageIds: Set<string>;
-  /** The ids of earlier runs are gone, but not the time of their newest message. */
-  beforeThisRun: number;
-}
-
 const refusal = (message: string) => new VelkrinStudioError(message, ErrorKind.Auth);
 
 /** Sessions exist in memory only. */
 export class E2eeSessionManager {
   readonly #keyStore: KeyStore;
   readonly #sessions = new Map<string, E2eeSession>();
-  readonly #received = new Map<string, Received>();
+  /** By controller, not by session: all sessions of a controller have the same key. */
+  readonly #seenIds = new Map<string, Set<string>>();
+  /** By grant. The ids of earlier runs are gone, but not the time of their newest message. */
+  readonly #beforeThisRun = new Map<string, number>();
 
   constructor(keyStore: KeyStore) {
     this.#keyStore = keyStore;
@@ -80,6 +76,8 @@ export class E2eeSessionManager {
       throw new VelkrinStudioError(text, ErrorKind.Precondition);
     }
     this.#requireGrant(session.peerDeviceId);
+    // Both directions have the same key, so the relay could send a reply back as a request.
+    if (message.kind === "response") this.#seenIdsOf(session.peerDeviceId).add(message.messageId);
     return {
       type: "data",
       packetId: randomUUID(),
@@ -110,17 +108,21 @@ export class E2eeSessionManager {
 
   /** Refuses a replay, and returns the time of the controller's newest message. */
   #acceptOnce({ messageId, sentAt }: ReceivedMessage, grant: StoredGrant): number {
-    const { controllerDeviceId, lastMessageAt = 0 } = grant;
-    const received = this.#received.get(controllerDeviceId) ?? {
-      messageIds: new Set(),
-      beforeThisRun: lastMessageAt,
-    };
-    this.#received.set(controllerDeviceId, received);
+    const { grantId, controllerDeviceId, lastMessageAt = 0 } = grant;
+    const beforeThisRun = this.#beforeThisRun.get(grantId) ?? lastMessageAt;
+    this.#beforeThisRun.set(grantId, beforeThisRun);
+    const seenIds = this.#seenIdsOf(controllerDeviceId);
     const time = Date.parse(sentAt ?? "");
-    if (received.messageIds.has(messageId) || time <= received.beforeThisRun)
-      throw refusal(`Message ${messageId} was received before.`);
-    received.messageIds.add(messageId);
+    if (seenIds.has(messageId) || time <= beforeThisRun)
+      throw refusal(`Message ${messageId} was received before, or is older than its pairing.`);
+    seenIds.add(messageId);
     return time > lastMessageAt ? time : lastMessageAt;
+  }
+
+  #seenIdsOf(controllerDeviceId: string): Set<string> {
+    const ids = this.#seenIds.get(controllerDeviceId) ?? new Set();
+    this.#seenIds.set(controllerDeviceId, ids);
+    return ids;
   }
 }
 

@@ -26,6 +26,9 @@ export const socketFrameSchema = z.discriminatedUnion("type", [
   inboundFrameSchema.extend({ type: z.literal("data") }),
 ]);
 
+export const notConnected = () =>
+  new Error("Cannot send data frame: Relay WebSocket is not connected");
+
 /** One connection to the relay. It reports nothing once it is closed. */
 export interface Transport {
   readonly kind: "websocket" | "http";

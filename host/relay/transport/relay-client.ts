@@ -3,7 +3,13 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { KeyStore } from "../identity/key-store.ts";
 import { ControlPlaneClient } from "./control-plane.ts";
-import type { InboundFrame, OutboundFrame, Transport, TransportListeners } from "./frames.ts";
+import {
+  type InboundFrame,
+  notConnected,
+  type OutboundFrame,
+  type Transport,
+  type TransportListeners,
+} from "./frames.ts";
 import { HttpTransport } from "./http-transport.ts";
 import { SocketTransport } from "./socket-transport.ts";
 
@@ -93,8 +99,8 @@ export class RelayClient extends EventEmitter<{
   }
 
   async sendDataFrame(frame: OutboundFrame): Promise<void> {
-    if (!this.#transport || !this.#isReady)
-      throw new Error("Cannot send data frame: Relay WebSocket is not connected");
+    // Not `#isReady`: frames that waited in the relay are answered before `connect` has returned.
+    if (!this.#transport) throw notConnected();
     await this.#transport.send(frame);
   }
 

@@ -2,6 +2,7 @@ import type { WebSocket } from "ws";
 import { parseJson } from "#bridge/shared/json.ts";
 import { createLogger } from "#host/base/logging.ts";
 import {
+  notConnected,
   type OutboundFrame,
   socketFrameSchema,
   type Transport,
@@ -45,6 +46,7 @@ export class SocketTransport implements Transport {
   }
 
   async send(frame: OutboundFrame): Promise<void> {
+    if (this.#state !== "ready") throw notConnected();
     const { packetId } = frame;
     const ack = Promise.withResolvers<void>();
     const timer = setTimeout(
