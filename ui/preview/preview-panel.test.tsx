@@ -228,6 +228,12 @@ test("problems are checked only on request, and a changed report selects all of 
   await expect.element(page.getByTestId("problems-pane").getByText("No TypeScript")).toBeVisible();
 });
 
+test("a narrow toolbar leaves the address box room for a path", async () => {
+  await renderPanel(290);
+  const address = page.getByRole("textbox", { name: "Preview path" });
+  await expect.poll(() => address.element().clientWidth).toBeGreaterThan(100);
+});
+
 test("the header offers the modes that it was given, in a menu where they don't fit", async () => {
   const store = await renderPanel(290);
   await page.getByTestId("preview-mode-overflow-button").click();

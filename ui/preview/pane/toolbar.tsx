@@ -41,7 +41,10 @@ export function PreviewToolbar({ appId, loading, recorder, onAnnotate }: Preview
   };
 
   return (
-    <div ref={ref} className="@container flex h-bar shrink-0 items-center gap-1 border-b px-2">
+    <div
+      ref={ref}
+      className="@container flex min-h-bar shrink-0 flex-wrap items-center gap-1 border-b px-2 py-0.75"
+    >
       <EditingTools
         appId={appId}
         disabled={hasNoPage}
@@ -78,21 +81,24 @@ export function PreviewToolbar({ appId, loading, recorder, onAnnotate }: Preview
         <ArrowRight />
       </IconButton>
       <DeviceModeButton />
-      <AddressBox
-        appId={appId}
-        path={previewPathForUrl(state.currentUrl)}
-        disabled={hasNoPage}
-        onNavigate={navigate}
-      />
-      <IconButton
-        label="Refresh preview"
-        data-testid="preview-refresh-button"
-        disabled={hasNoPage}
-        onClick={() => send({ type: "RELOAD_REQUESTED" })}
-      >
-        <RotateCw />
-      </IconButton>
-      <RunActions appId={appId} isNarrow={width > 0 && width < minWidthForOpenInBrowser} />
+      {/* Moves to a second row before the address box gets too narrow to use. */}
+      <div className="flex min-w-0 grow basis-44 items-center gap-1">
+        <AddressBox
+          appId={appId}
+          path={previewPathForUrl(state.currentUrl)}
+          disabled={hasNoPage}
+          onNavigate={navigate}
+        />
+        <IconButton
+          label="Refresh preview"
+          data-testid="preview-refresh-button"
+          disabled={hasNoPage}
+          onClick={() => send({ type: "RELOAD_REQUESTED" })}
+        >
+          <RotateCw />
+        </IconButton>
+        <RunActions appId={appId} isNarrow={width > 0 && width < minWidthForOpenInBrowser} />
+      </div>
     </div>
   );
 }
