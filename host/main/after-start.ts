@@ -10,6 +10,7 @@ import { UpdateCheck } from "#host/core/update-check.ts";
 import { startUpdateFeed } from "#host/core/update-feed.ts";
 import { getManagedNodeVersion } from "#host/runner/node/installation.ts";
 import { searchPathReady } from "#host/runner/node/search-path.ts";
+import { findPnpm } from "#host/runner/pnpm/probes.ts";
 
 const logger = createLogger("main");
 
@@ -21,6 +22,8 @@ export function finishStartUp(
   logger.info("Crash dumps directory:", shell.crashDumps);
   void gitAddSafeDirectory(join(getAppsFolder(), "*"));
   void searchPathReady().then(logStartupExecutablePaths);
+  // Now, so that the first app to be opened does not wait for it.
+  void searchPathReady().then(findPnpm);
   // A page receives nothing before it has loaded.
   const end = shell.windows()[0]?.page.on("loaded", () => {
     end?.();

@@ -31,19 +31,20 @@ export async function probePnpm(run: CommandRunner = runCommandForOutput): Promi
   }
 }
 
-let goodPnpm: PnpmProbe | null = null;
+/** A probe that still runs, or one that has found a good pnpm. */
+let knownPnpm: Promise<PnpmProbe> | null = null;
 
 /** Like `probePnpm`, but a good one is remembered: asking it costs a start half a second. */
 export async function findPnpm(): Promise<PnpmProbe> {
-  if (goodPnpm) return goodPnpm;
-  const probe = await probePnpm();
-  if (probe.minimumReleaseAgeSupported) goodPnpm = probe;
+  const pending = (knownPnpm ??= probePnpm());
+  const probe = await pending;
+  if (!probe.minimumReleaseAgeSupported && knownPnpm === pending) knownPnpm = null;
   return probe;
 }
 
 /** For when another Node.js or pnpm may be on the search path. */
 export function forgetFoundPnpm(): void {
-  goodPnpm = null;
+  knownPnpm = null;
 }
 
 /** Fetches the npm firewall if need be. With a warning, the caller installs without it. */
