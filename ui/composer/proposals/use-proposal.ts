@@ -17,15 +17,14 @@ import { showWarning } from "#ui/shell/toasts/toasts.tsx";
 
 /** What the chat's last answer proposes. */
 export function useProposal(chatId: number) {
-  const {
-    data: proposalResult = null,
-    isLoading,
-    error,
-  } = useQuery({
+  const { isStreaming } = useChatStream();
+  const { data, isLoading, error } = useQuery({
     queryKey: queryKeys.proposals.detail({ chatId }),
     queryFn: () => ipcClient.proposal.getProposal({ chatId }),
     meta: { showErrorToast: true },
   });
+  // A chat that is opened in mid-answer gets the changes that the answer has made so far.
+  const proposalResult = isStreaming && data?.proposal.type === "code-proposal" ? null : data;
   const undecidedAnswerId = useChatMessagesSelector(chatId, undecidedLastAnswerId);
   const awaitsDecision =
     proposalResult?.proposal.type === "code-proposal" &&
@@ -44,7 +43,7 @@ export function useProposalDecision(proposal: { chatId: number; messageId: numbe
   const store = useStore();
   const queryClient = useQueryClient();
   const { settings } = useSettings();
-  const { isStreaming, setError } = useChatStream();
+  const { setError } = useChatStream();
 
   const refresh = async () => {
     const [chat] = await Promise.all([
@@ -91,6 +90,6 @@ export function useProposalDecision(proposal: { chatId: number; messageId: numbe
     rejectProposal: () => rejection.mutate(),
     isApproving: approval.isPending,
     isRejecting: rejection.isPending,
-    isApprovable: !isStreaming && !approval.isPending && !rejection.isPending,
+    isApprovable: !approval.isPending && !rejection.isPending,
   };
 }

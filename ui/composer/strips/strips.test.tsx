@@ -174,6 +174,16 @@ test("a code proposal blocks sending until it is decided, and stays when its app
   await host.machines.turns(1);
 });
 
+test("the changes of an answer that still streams neither show nor keep a prompt from the queue", async () => {
+  const host = hostWithProposal();
+  const { chatId } = await host.openChat();
+  await expect.element(button("Approve")).toBeVisible();
+  host.machines.publishChat(chatId, { phase: "streaming" });
+  await expect.element(button("Approve")).not.toBeInTheDocument();
+  await type("Next{Enter}");
+  await host.machines.turns(1);
+});
+
 test.each(["ask", "local-agent"] as const)(
   "in the mode %s a proposal neither shows nor blocks",
   async (mode) => {
