@@ -11,7 +11,11 @@ import { withEntry } from "#ui/shell/state/collections.ts";
 export function useLoadMessages(chatId: number | null): void {
   const store = useStore();
   const manager = useChatStreamManager();
-  const { data: chat, isFetchedAfterMount } = useQuery({
+  const {
+    data: chat,
+    dataUpdatedAt,
+    isFetchedAfterMount,
+  } = useQuery({
     ...chatQuery(chatId),
     // The host may have added turns while the chat was not shown.
     staleTime: 0,
@@ -22,5 +26,6 @@ export function useLoadMessages(chatId: number | null): void {
     // What a running turn has sent is newer than the database.
     if (manager.getIsStreaming(chat.id)) takeStoredMessages(store, chat.id, chat.messages);
     else store.set(chatMessagesAtom, (all) => withEntry(all, chat.id, chat.messages));
-  }, [store, manager, chat, isFetchedAfterMount]);
+    // Also after a fetch that changed nothing: the window may show what the host never stored.
+  }, [store, manager, chat, dataUpdatedAt, isFetchedAfterMount]);
 }

@@ -1,3 +1,4 @@
+import { memo } from "react";
 import { useAttachments } from "#ui/composer/attachments/use-attachments.ts";
 import { CodeView } from "#ui/files/code-view/code-view.tsx";
 import { ConfigurePanel } from "#ui/integrations/configure/configure-panel.tsx";
@@ -20,9 +21,9 @@ const modes: PreviewModeBodies = {
 };
 
 /** The preview panel with all that other features add to it. */
-export function AppPreview() {
+export const AppPreview = memo(function AppPreview() {
   const { addAttachments } = useAttachments();
   useSupabaseEdgeLogs();
   const recorder = usePreviewRecorder();
   return <PreviewPanel modes={modes} recorder={recorder} onAttachFiles={addAttachments} />;
-}
+});

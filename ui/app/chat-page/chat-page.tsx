@@ -1,6 +1,6 @@
 import { useSearch } from "@tanstack/react-router";
 import { useAtomValue } from "jotai";
-import { lazy, Suspense } from "react";
+import { lazy, memo, Suspense } from "react";
 import { ChatInputContainer } from "#ui/composer/chat/chat-input-container.tsx";
 import { ChatProjectFilesPanel } from "#ui/files/chat-project/chat-project-files-panel.tsx";
 import { AppFileEditor } from "#ui/files/editor/app-file-editor.tsx";
@@ -36,6 +36,17 @@ const cardViews = { FileEditor: AppFileEditor, TestAssertionsCard };
 export function ChatPage() {
   const { id: chatId = null, appId = null } = useSearch({ strict: false });
   const { isChatProject } = useRoutedChat(chatId, appId);
+  return <ChatLayout chatId={chatId} isChatProject={isChatProject} />;
+}
+
+/** Apart from the page, which renders again with every change of the chat and of the chat lists. */
+const ChatLayout = memo(function ChatLayout({
+  chatId,
+  isChatProject,
+}: {
+  chatId: number | null;
+  isChatProject: boolean | undefined;
+}) {
   const selectedAppId = useAtomValue(selectedAppIdAtom);
   const codeAppId = isChatProject === false ? selectedAppId : null;
   const { isPaneVisible } = useVersionPreview(codeAppId);
@@ -80,4 +91,4 @@ export function ChatPage() {
       }
     />
   );
-}
+});

@@ -1,5 +1,6 @@
 import { MutationCache, QueryCache, QueryClient } from "@tanstack/react-query";
 import { showError } from "../toasts/toasts.tsx";
+import { shareUnchanged } from "./share-unchanged.ts";
 
 interface Meta extends Record<string, unknown> {
   /** Shows a failure; without it the caller deals with it. */
@@ -20,7 +21,10 @@ const toHost = { networkMode: "always", retry: false } as const;
 
 /** Everything that this window knows from the host; the host says what has changed. */
 export const queryClient = new QueryClient({
-  defaultOptions: { queries: { ...toHost, staleTime: freshForMs }, mutations: toHost },
+  defaultOptions: {
+    queries: { ...toHost, staleTime: freshForMs, structuralSharing: shareUnchanged },
+    mutations: toHost,
+  },
   queryCache: new QueryCache({
     onError: (error, { meta }) => {
       if (meta?.showErrorToast) showError(error);
