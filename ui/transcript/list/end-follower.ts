@@ -38,7 +38,8 @@ export class EndFollower {
     // A card that the user opens must not slide away from under the pointer.
     list.addEventListener(
       "click",
-      ({ target }) => (target as Element).closest("[aria-expanded]") && this.#holdStill(),
+      ({ target }) =>
+        (target as Element).closest("[aria-expanded], [data-folds]") && this.#holdStill(),
       options,
     );
 

@@ -29,7 +29,11 @@ export function AnswerFooter({ message, text }: { message: ChatMessage; text: st
           </span>
         )}
         {text && (
-          <span data-testid="token-usage-badge" title="Output token usage" className="truncate">
+          <span
+            data-testid="token-usage-badge"
+            title="Output token usage"
+            className="@max-md:hidden"
+          >
             {outputTokensOf(message, text).toLocaleString()} tokens
           </span>
         )}

@@ -1,7 +1,6 @@
 import {
   type ComponentProps,
   createContext,
-  type KeyboardEvent,
   type ReactNode,
   type SyntheticEvent,
   use,
@@ -25,7 +24,7 @@ interface CardLook {
 }
 
 /** The parts of a card take their colour and state from the card around them. */
-const CardContext = createContext<CardLook>({ accentColor: "blue" });
+const CardContext = createContext<CardLook & { isClickable?: boolean }>({ accentColor: "blue" });
 
 interface ToolCardProps extends Partial<CardLook>, Omit<ComponentProps<"div">, "onClick"> {
   /** The stripe at the left; without this it shows while the card is pending or aborted. */
@@ -45,12 +44,6 @@ export function ToolCard({
   children,
   ...props
 }: ToolCardProps) {
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (event.target !== event.currentTarget || (event.key !== "Enter" && event.key !== " "))
-      return;
-    event.preventDefault();
-    onClick?.();
-  };
   const stateStripe = state === "aborted" ? "danger" : state === "pending" ? "accent" : null;
   return (
     <Card
@@ -59,15 +52,11 @@ export function ToolCard({
       className={cn(
         "text-ui",
         onClick && "cursor-pointer transition-colors hover:border-line-2",
+        "outline-offset-1 outline-accent has-[[data-card-button]:focus-visible]:outline-2",
         className,
       )}
-      {...(onClick && {
-        role: "button",
-        tabIndex: 0,
-        "aria-expanded": fold?.isExpanded,
-        onClick,
-        onKeyDown,
-      })}
+      data-folds={fold && ""}
+      onClick={onClick}
       {...props}
     >
       {showAccent && !stateStripe && (
@@ -76,7 +65,9 @@ export function ToolCard({
           style={{ borderColor: hueColor(accentColor) }}
         />
       )}
-      <CardContext value={{ accentColor, state, fold }}>{children}</CardContext>
+      <CardContext value={{ accentColor, state, fold, isClickable: onClick !== undefined }}>
+        {children}
+      </CardContext>
     </Card>
   );
 }
@@ -91,12 +82,28 @@ interface ToolCardHeaderProps {
   children: ReactNode;
 }
 
+/**
+ * In a card that takes clicks the title is the button for keyboards and screen readers, and its click
+ * bubbles to the frame. The frame itself cannot be one, since it holds other controls.
+ */
 export function ToolCardHeader({ icon, end, children }: ToolCardHeaderProps) {
-  const { accentColor, fold } = use(CardContext);
+  const { accentColor, fold, isClickable } = use(CardContext);
+  const title = "flex min-w-0 flex-1 items-center gap-2 overflow-hidden";
   return (
     <div className="flex min-h-tall items-center gap-2 px-2 select-none">
       <Tile hue={accentColor}>{icon}</Tile>
-      <div className="flex min-w-0 flex-1 items-center gap-2 overflow-hidden">{children}</div>
+      {isClickable ? (
+        <button
+          type="button"
+          data-card-button
+          aria-expanded={fold?.isExpanded}
+          className={cn(title, "cursor-pointer text-left outline-none")}
+        >
+          {children}
+        </button>
+      ) : (
+        <div className={title}>{children}</div>
+      )}
       {end}
       {fold && <Chevron open={fold.isExpanded} />}
     </div>
