@@ -29,11 +29,15 @@ export class TokenUsage {
   /** A failure is only logged. */
   store(messageId: number): void {
     if (this.#modelCalls === 0 && this.#inputTokens === 0) return;
+    // Some servers report no usage. Without counts the window estimates them, rather than show 0.
+    const wasReported = this.#inputTokens + this.#outputTokens > 0;
     try {
       updateMessage(messageId, {
         maxTokensUsed: this.maxTokensUsed,
-        inputTokensUsed: this.#inputTokens,
-        outputTokensUsed: this.#outputTokens,
+        ...(wasReported && {
+          inputTokensUsed: this.#inputTokens,
+          outputTokensUsed: this.#outputTokens,
+        }),
         modelCallCount: this.#modelCalls,
       });
       logger.info(
