@@ -100,7 +100,12 @@ export function useFirstPromptPorts(setDialogOpen: (open: boolean) => void): Fir
       store.set(composerAttachmentsAtom, []);
       store.set(homeSelectedAppAtom, null);
     },
-    selectChat: (appId, chatId) => selectChat({ appId, chatId }),
+    selectChat(appId, chatId) {
+      // A chat that was never shown opens the preview, but this flow has decided on that already.
+      const isPreviewOpen = store.get(isPreviewOpenAtom);
+      selectChat({ appId, chatId });
+      store.set(isPreviewOpenAtom, isPreviewOpen);
+    },
     showError: (error, failure) => showError(t(failureTexts[failure], { error })),
     settleDelayMs: settings?.isTestMode ? 0 : SETTLE_DELAY_MS,
   };
