@@ -14,9 +14,14 @@ export default defineConfig({
     chunkSizeWarningLimit: 3_000,
     rolldownOptions: {
       output: {
-        // The browser compiles several files at the same time. That shortens each start by 50 ms.
+        // What every start needs comes in three files, which the browser compiles at the same time.
+        // Left to itself the bundler makes 150 of them, and the browser pays for each.
         codeSplitting: {
-          groups: [{ name: "react", test: /node_modules[\\/](react|react-dom|scheduler)[\\/]/ }],
+          groups: [
+            { name: "react", test: /node_modules[\\/](react|react-dom|scheduler)[\\/]/ },
+            { name: "libraries", test: /node_modules/, tags: ["$initial"] },
+            { name: "window", tags: ["$initial"] },
+          ],
         },
       },
     },
