@@ -13,7 +13,7 @@ export function useLoadMessages(chatId: number | null): void {
   const manager = useChatStreamManager();
   const {
     data: chat,
-    dataUpdatedAt,
+    isFetching,
     isFetchedAfterMount,
   } = useQuery({
     ...chatQuery(chatId),
@@ -21,11 +21,11 @@ export function useLoadMessages(chatId: number | null): void {
     staleTime: 0,
   });
   useEffect(() => {
-    // What was cached before the chat opened may be older than what the window shows.
-    if (!chat || (!isFetchedAfterMount && store.get(chatMessagesAtom).has(chat.id))) return;
+    // What was cached before this fetch may be older than what the window shows.
+    const isFresh = isFetchedAfterMount && !isFetching;
+    if (!chat || (!isFresh && store.get(chatMessagesAtom).has(chat.id))) return;
     // What a running turn has sent is newer than the database.
     if (manager.getIsStreaming(chat.id)) takeStoredMessages(store, chat.id, chat.messages);
     else store.set(chatMessagesAtom, (all) => withEntry(all, chat.id, chat.messages));
-    // Also after a fetch that changed nothing: the window may show what the host never stored.
-  }, [store, manager, chat, dataUpdatedAt, isFetchedAfterMount]);
+  }, [store, manager, chat, isFetching, isFetchedAfterMount]);
 }
