@@ -82,6 +82,8 @@ test("the board moves cards by mouse and keyboard, and follows changes from else
   await button(done, "Strategic Planning & Team Decomposition").press("Enter");
   await button(page, "Reopen task").press("Enter");
   await button(todo, "Strategic Planning & Team Decomposition").waitFor();
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await todo.and(page.locator(":focus")).waitFor();
   const mission = await studio.request(missionContracts.getMission, { slug: "supplier-research" });
   expect(mission).toMatchObject({
     status: "IN PROGRESS",

@@ -42,11 +42,13 @@ export function BoardColumn({ column, cards, renderCard, onAdd, onDropCard }: Bo
   return (
     <section
       aria-label={column.label}
+      data-status={column.value}
+      tabIndex={-1}
       onDragOver={onDragOver}
       onDragLeave={onDragLeave}
       onDrop={onDrop}
       className={cn(
-        "flex min-w-xs flex-1 flex-col rounded-3 border bg-sunken transition-colors",
+        "flex min-w-xs flex-1 flex-col rounded-3 border bg-sunken -outline-offset-2 transition-colors",
         isTarget && "border-accent bg-accent-wash",
       )}
     >

@@ -1,7 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { useNavigate, useSearch } from "@tanstack/react-router";
 import { Plus } from "lucide-react";
-import { useState } from "react";
+import { useDeferredValue, useRef, useState } from "react";
 import type { PlannerTask, PlannerTaskStatus } from "#bridge/contracts/planner.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
@@ -18,16 +18,19 @@ import { CardDetailsDialog } from "./card-details-dialog.tsx";
 import { type CardDraft, CardFormDialog } from "./card-form-dialog.tsx";
 import { PlannerTaskCard } from "./planner-task-card.tsx";
 
+const noCards: PlannerTask[] = [];
+
 export function PlannerPage() {
   const { appId } = useSearch({ from: "/planner" });
   const navigate = useNavigate();
   const [filter, setFilter] = useState(noFilter);
-  const { data: cards = [] } = useQuery({
+  const { data: cards = noCards } = useQuery({
     queryKey: queryKeys.planner.list({ appId }),
     queryFn: () => ipcClient.planner.listTasks({ appId }),
     meta: { showErrorToast: true },
   });
-  const shown = filterCards(cards, filter, useNow());
+  // Deferred, so that a full board renders in slices and input stays responsive.
+  const shown = filterCards(useDeferredValue(cards), filter, useNow());
 
   const form = useDialogSubject<CardDraft>();
   const details = useDialogSubject<number>();
@@ -40,8 +43,12 @@ export function PlannerPage() {
   });
 
   const addCard = (status: PlannerTaskStatus) => form.show({ appId, status });
-  const moveToEnd = (taskId: number, status: PlannerTaskStatus) =>
-    move.mutate({ taskId, status, position: endOfColumn(cards, status) });
+  const moveToEnd = (taskId: number, status: PlannerTaskStatus, onSuccess?: () => void) =>
+    move.mutate({ taskId, status, position: endOfColumn(cards, status) }, { onSuccess });
+  // The dialog would return the focus to the card, which is about to leave its place.
+  const board = useRef<HTMLDivElement>(null);
+  const focusColumn = (status: PlannerTaskStatus) =>
+    board.current?.querySelector<HTMLElement>(`[data-status="${status}"]`)?.focus();
 
   return (
     <Page width="full" className="flex h-full flex-col pt-4">
@@ -65,7 +72,7 @@ export function PlannerPage() {
           onAppIdChange={(next) => void navigate({ to: "/planner", search: { appId: next } })}
         />
       </div>
-      <div className="flex flex-1 gap-2 overflow-x-auto">
+      <div ref={board} className="flex flex-1 gap-2 overflow-x-auto">
         {plannerColumns.map((column) => (
           <BoardColumn
             key={column.value}
@@ -92,7 +99,7 @@ export function PlannerPage() {
           card={detailed}
           onEdit={() => form.show(detailed)}
           onDelete={() => deletion.show(detailed)}
-          onMove={(status) => moveToEnd(detailed.id, status)}
+          onMove={(status) => moveToEnd(detailed.id, status, () => focusColumn(status))}
         />
       )}
       <ConfirmDialog

@@ -1,4 +1,4 @@
-import { useQuery } from "@tanstack/react-query";
+import { QueryObserver, useQueryClient } from "@tanstack/react-query";
 import { useEffect } from "react";
 import type { PlannerTask } from "#bridge/contracts/planner.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
@@ -19,16 +19,20 @@ const pollIntervalMs = 30_000;
 
 /** Reminds of planner tasks that fall due soon. Once in a window. */
 export function usePlannerReminders(): void {
-  const { data: tasks, dataUpdatedAt } = useQuery({
-    queryKey: queryKeys.planner.list({}),
-    queryFn: () => ipcClient.planner.listTasks({}),
-    refetchInterval: pollIntervalMs,
-    // A reminder matters most while the window is out of sight.
-    refetchIntervalInBackground: true,
-  });
+  const queryClient = useQueryClient();
+  // Not `useQuery`: every fetch would render the caller again, which is the window's whole frame.
   useEffect(() => {
-    if (tasks) remindOfDueTasks(tasks, dataUpdatedAt);
-  }, [tasks, dataUpdatedAt]);
+    const observer = new QueryObserver(queryClient, {
+      queryKey: queryKeys.planner.list({}),
+      queryFn: () => ipcClient.planner.listTasks({}),
+      refetchInterval: pollIntervalMs,
+      // A reminder matters most while the window is out of sight.
+      refetchIntervalInBackground: true,
+    });
+    return observer.subscribe(({ data: tasks, dataUpdatedAt }) => {
+      if (tasks) remindOfDueTasks(tasks, dataUpdatedAt);
+    });
+  }, [queryClient]);
 }
 
 export function remindOfDueTasks(
