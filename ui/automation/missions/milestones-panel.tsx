@@ -1,4 +1,4 @@
-import { Circle, CircleCheck } from "lucide-react";
+import { Circle, CircleCheck, CirclePause } from "lucide-react";
 import type { MissionPendingApproval, MissionView } from "#bridge/contracts/mission.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Banner } from "#ui/kit/banner.tsx";
@@ -14,6 +14,7 @@ import { DetailsSection, Rows } from "./details-section.tsx";
 const marks = {
   done: { label: "Done", icon: <CircleCheck className="text-ok" /> },
   in_progress: { label: "In progress", icon: <Spinner /> },
+  halted: { label: "Interrupted", icon: <CirclePause className="text-2" /> },
   todo: { label: "To do", icon: <Circle className="text-3" /> },
 };
 
@@ -38,7 +39,11 @@ export function MilestonesPanel({ mission }: { mission: MissionView }) {
       <DetailsSection title="Milestones & Responsibilities">
         <Rows>
           {mission.milestones.map((milestone) => (
-            <Milestone key={milestone.id} milestone={milestone} />
+            <Milestone
+              key={milestone.id}
+              milestone={milestone}
+              isAtWork={mission.activeBot !== null}
+            />
           ))}
         </Rows>
       </DetailsSection>
@@ -102,17 +107,24 @@ function Approval({
   );
 }
 
-function Milestone({ milestone }: { milestone: MissionView["milestones"][number] }) {
+interface MilestoneProps {
+  milestone: MissionView["milestones"][number];
+  /** After a pause or a failure a milestone stays in progress, but nobody works on it. */
+  isAtWork: boolean;
+}
+
+function Milestone({ milestone, isAtWork }: MilestoneProps) {
   const { status, title, botName, chatId, summary } = milestone;
+  const mark = marks[status === "in_progress" && !isAtWork ? "halted" : status];
   const openChat = useOpenChat();
   return (
     <li className="flex items-start gap-2">
       <span
         role="img"
-        aria-label={marks[status].label}
+        aria-label={mark.label}
         className="flex h-slim w-4 shrink-0 items-center justify-center icon-16"
       >
-        {marks[status].icon}
+        {mark.icon}
       </span>
       <div className="min-w-0 flex-1">
         <div className="flex min-h-slim flex-wrap items-center gap-x-2">

@@ -54,7 +54,7 @@ export function MissionCard({ mission, onOpenDetails }: MissionCardProps) {
       className={cn("flex flex-col gap-2 p-3", status === "BLOCKED" && "border-warn-line")}
     >
       <div className="flex flex-wrap items-center justify-between gap-2">
-        <div className="flex min-w-0 items-center gap-2 icon-16">
+        <div className="flex min-w-0 grow basis-1/2 items-center gap-2 icon-16">
           {icon}
           <h2 className="truncate font-semibold">{title}</h2>
           <MissionStatusBadge status={status} />
