@@ -8,6 +8,8 @@ import type { Figure } from "./measure.ts";
 
 /** Long enough for one pass of the scheduler and two pings. */
 const idleMs = 61_000;
+/** After start-up the engine still compiles and collects garbage for a while. */
+const settleMs = 30_000;
 
 /** What a host costs while it only waits. The relay runs in this process and counts against it. */
 export async function benchmarkRelay(): Promise<Figure[]> {
@@ -20,6 +22,7 @@ export async function benchmarkRelay(): Promise<Figure[]> {
     createTask({ title: `Task ${n}`, prompt: "Tidy", scheduleMinutes: 60, lastRunAt: new Date() }),
   );
 
+  await setTimeout(settleMs);
   const before = process.cpuUsage();
   await setTimeout(idleMs);
   const { user, system } = process.cpuUsage(before);
