@@ -31,7 +31,12 @@ const app = `<!doctype html><html><head></head><body style="margin:0">
   <p ${tag(3)} style="text-transform:uppercase">First</p>
   <p ${tag(3)} style="text-transform:uppercase">Second</p>
   <img ${tag(4)} src="/broken.png" width="20" height="20">
+  <script>function failInline() { throw new Error("Failed"); }</script>
+  <script src="/vendor.js"></script>
 </body></html>`;
+
+const vendorScript = `function failInVendor() { throw new Error("Failed"); }
+//# sourceMappingURL=vendor.js.map`;
 
 const folder = mkdtempSync(join(tmpdir(), "page-scripts-"));
 const servers: Server[] = [];
@@ -49,7 +54,9 @@ async function listen(server: Server): Promise<string> {
 
 const serveHtml = (html: () => string) =>
   createServer(({ url = "" }, response) => {
-    if (url.includes(".")) response.writeHead(404).end();
+    if (url === "/vendor.js") response.end(vendorScript);
+    // Like a development server, it has the page for a map that is missing.
+    else if (url.includes(".") && !url.endsWith(".map")) response.writeHead(404).end();
     else response.setHeader("content-type", "text/html").end(html());
   });
 
@@ -142,6 +149,14 @@ test("reports thrown values that are no errors, and requests that fail", async (
   expect(await page.evaluate(request)).toBe("TypeError: Failed to fetch");
   expect(await next("network-error")).toMatchObject({ url: "http://localhost:1/", status: 0 });
   expect(await panel.evaluate("JSON.stringify(received)")).not.toContain("@vite");
+});
+
+test.each(["failInline", "failInVendor"])("reports %s, which has no source map", async (name) => {
+  await page.evaluate(`void setTimeout(${name})`);
+  expect((await next("iframe-sourcemapped-error")).payload).toMatchObject({
+    message: "Failed",
+    stack: expect.stringContaining(name) as string,
+  });
 });
 
 test("picks the card below a layer, and deselects all instances of a component at once", async () => {

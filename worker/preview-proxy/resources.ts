@@ -20,6 +20,9 @@ const pageScripts = [
   "velkrin-studio-sw-register.js",
 ] as const;
 
+/** Inside a page, a library's comment would be taken for the source map of the whole page. */
+const sourceMapComment = /^\/\/# sourceMappingURL=.*$/m;
+
 export type ResourceName = keyof typeof libraries | (typeof pageScripts)[number];
 
 /** The text of each script that could be read. The proxy works without the others. */
@@ -30,7 +33,7 @@ export function readResources(pageScriptsFolder: string, log: (line: string) => 
   const read = (name: ResourceName, locate: () => string) => {
     try {
       const path = locate();
-      const text = readFileSync(path, "utf8");
+      const text = readFileSync(path, "utf8").replace(sourceMapComment, "");
       if (text) resources.set(name, text);
       log(name === "html-to-image.js" ? `${name} loaded from: ${path}` : `${name} loaded.`);
     } catch (error) {

@@ -3,7 +3,12 @@ import { postToPanel } from "../panel.ts";
 
 /** The stacktrace-js library, which the proxy injects first if it could read it. */
 declare const StackTrace:
-  | { fromError(error: Error): Promise<{ toString(): string }[]> }
+  | {
+      fromError(
+        error: Error,
+        options: { ajax: typeof fetchText },
+      ): Promise<{ toString(): string }[]>;
+    }
   | undefined;
 
 type SourceType = "window-error" | "unhandled-rejection";
@@ -37,7 +42,8 @@ async function report(type: SourceType, thrown: unknown): Promise<void> {
   }
   let stack: string;
   try {
-    stack = (await StackTrace.fromError(thrown)).map((frame) => frame.toString()).join("\n");
+    const frames = await StackTrace.fromError(thrown, { ajax: fetchText });
+    stack = frames.map((frame) => frame.toString()).join("\n");
   } catch (failure) {
     console.error("[vite-dev-plugin] Error during stacktrace sourcemapping:", failure);
     const raw = thrown.stack ? `--- Raw Stack ---\n${thrown.stack}` : "<no raw stack available>";
@@ -47,4 +53,16 @@ async function report(type: SourceType, thrown: unknown): Promise<void> {
     type: "iframe-sourcemapped-error",
     payload: { message, stack, originalSourceType: type },
   });
+}
+
+/**
+ * Loads a script or its source map for the library. A development server answers for a missing map
+ * with the app's page; given that, the library never settles and causes an error of its own.
+ */
+async function fetchText(url: string): Promise<string> {
+  const response = await fetch(url);
+  const text = await response.text();
+  const isPageForMap = /\.map($|\?)/.test(url) && text.trimStart().startsWith("<");
+  if (!response.ok || isPageForMap) throw new Error(`Could not load ${url}`);
+  return text;
 }
