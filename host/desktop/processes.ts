@@ -28,6 +28,8 @@ async function readDetails(pid: number): Promise<Pick<ShellProcess, "workingSetK
       ["status", "stat"].map((name) => readFile(`/proc/${pid}/${name}`, "utf8")),
     );
     const workingSet = /^VmRSS:\s+(\d+) kB$/m.exec(status ?? "")?.[1];
+    // A process that has ended and is not yet collected.
+    if (workingSet === undefined) return {};
     // The program's name stands in brackets and may hold anything.
     const fields = (stat ?? "").slice((stat ?? "").lastIndexOf(")") + 2).split(" ");
     const startedAfterBoot = Number(fields[19]) * tickMs;
