@@ -1,24 +1,20 @@
 import { execFileSync } from "node:child_process";
-import {
-  cpSync,
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { startTestHost, type TestApp } from "#testing/host.ts";
-import { commit, openPreview } from "../test-support/test-preview.ts";
+import {
+  addInterruptedApp,
+  checkpointFile,
+  commit,
+  openPreview,
+} from "../test-support/test-preview.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
 const host = startTestHost();
 
-const checkpointOf = (app: TestApp) =>
-  join(host.userData, "state-machines", `version-preview-${app.id}.json`);
+const checkpointOf = (app: TestApp) => checkpointFile(host.userData, app.id);
 
 /**
  * Copies the app and its checkpoint before and after each git command that changes it: all that a
@@ -38,15 +34,8 @@ copy; ${git} "$@"; status=$?; copy; exit $status`;
   return readdirSync(root).flatMap((name) => (name === "bin" ? [] : join(root, name)));
 }
 
-/** An app that nobody has opened since the start, as the step has left it. */
-function appAt(step: string): TestApp {
-  const app = host.addApp();
-  rmSync(app.folder, { recursive: true });
-  cpSync(join(step, "app"), app.folder, { recursive: true });
-  const checkpoint = readFileSync(join(step, "checkpoint"), "utf8");
-  writeFileSync(checkpointOf(app), checkpoint.replaceAll(/"appId":\d+/g, `"appId":${app.id}`));
-  return app;
-}
+const appAt = (step: string) =>
+  addInterruptedApp(host, join(step, "app"), join(step, "checkpoint"));
 
 async function setUp() {
   const app = host.addApp({ "page.txt": "one", "old.txt": "x" });

@@ -1,4 +1,7 @@
 import { randomUUID } from "node:crypto";
+import { EventEmitter, once } from "node:events";
+import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { expect, vi } from "vitest";
 import {
   distributedMachineContracts,
@@ -16,7 +19,7 @@ import {
   versionPreviewWindowMachine,
 } from "#bridge/shared/machines/version-preview.ts";
 import type { RemoteSnapshotEnvelope } from "#bridge/shared/remote-protocol/records.ts";
-import type { TestApp } from "#testing/host.ts";
+import type { TestApp, TestHost } from "#testing/host.ts";
 
 type Intent<Any = VersionPreviewIntent> = Any extends unknown ? Omit<Any, "operationId"> : never;
 
@@ -30,14 +33,33 @@ export function commit(app: TestApp, files: Record<string, string>, message = "C
   return app.git("rev-parse", "HEAD");
 }
 
+export const checkpointFile = (userData: string, appId: number) =>
+  join(userData, "state-machines", `version-preview-${appId}.json`);
+
+/** An app that nobody has opened since the start, with the folder and checkpoint that a kill left. */
+export function addInterruptedApp(host: TestHost, folder: string, checkpoint: string): TestApp {
+  const app = host.addApp();
+  rmSync(app.folder, { recursive: true });
+  cpSync(folder, app.folder, { recursive: true });
+  if (existsSync(checkpoint)) {
+    const file = checkpointFile(host.userData, app.id);
+    const text = readFileSync(checkpoint, "utf8").replaceAll(/"appId":\d+/g, `"appId":${app.id}`);
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, text);
+  }
+  return app;
+}
+
 /** The version preview of an app as one window of `startTestHost` follows it. */
 export async function openPreview(window: TestWindow, appId: number) {
   const { id: machineId, remote } = versionPreviewWindowMachine;
   const address = { protocolVersion: remote.protocolVersion, machineId, encodedKey: { appId } };
   let snapshot = remote.unavailableSnapshot({ appId });
+  const changes = new EventEmitter();
   const take = (envelope: RemoteSnapshotEnvelope) => {
     const next = envelope.encodedState as VersionPreviewSnapshot;
     if (envelope.machineId === machineId && next.appId === appId) snapshot = next;
+    changes.emit("snapshot");
   };
   window.listen(distributedMachineEvents.snapshot.channel, (sent) =>
     take(sent as RemoteSnapshotEnvelope),
@@ -70,7 +92,8 @@ export async function openPreview(window: TestWindow, appId: number) {
     /** Waits for the end of the operation, and returns what the window was told. */
     async run(intent: Intent) {
       const operationId = await start(intent);
-      await vi.waitUntil(() => snapshot.lastSettlement?.operationId === operationId, patience);
+      // Not `vi.waitUntil`: the host of the kill test runs this outside of a test.
+      while (snapshot.lastSettlement?.operationId !== operationId) await once(changes, "snapshot");
       const result = results().findLast((one) => one.operationId === operationId);
       return { ...result, ...result?.notification };
     },
