@@ -41,7 +41,8 @@ export async function gitFetch({
   remote = "origin",
   token,
 }: Connection & { remote?: string }): Promise<void> {
-  const args = ["fetch", safeRef(remote)];
+  // Else the branches of a repository that the app was linked to before would pass for this one's.
+  const args = ["fetch", "--prune", safeRef(remote)];
   const options = { env: gitAuthEnv(token) };
   await runGitChecked(args, path, "Failed to fetch from remote", ErrorKind.External, options);
 }

@@ -125,8 +125,10 @@ export function gitFailure(message: string, result: GitCommandResult): VelkrinSt
   return new VelkrinStudioError(`${message}: ${detailOf(result)}`, ErrorKind.Conflict);
 }
 
-/** Git's own words on a failure. */
+/** Git's own words on a failure, except for a lock, on which it prints a page. */
 export function detailOf({ stdout, stderr }: GitCommandResult): string {
+  if (stderr.includes("index.lock': File exists"))
+    return "Another git process is using the repository. If none is running, delete .git/index.lock in the app's folder.";
   return stderr.trim() || stdout.trim();
 }
 

@@ -3,7 +3,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { safeRef, toGitPath } from "./arguments.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
 import { GitErrorCode, preconditionGitError } from "./errors.ts";
-import { gitResolveRef } from "./refs.ts";
+import { gitCommitExists, gitResolveRef } from "./refs.ts";
 import { ensureRepoConfig } from "./repo-config.ts";
 import { detailOf, gitFailure, readGit, runGit, runGitChecked } from "./run.ts";
 import { isUserVisiblePath, parseStatusPaths } from "./status-lines.ts";
@@ -160,6 +160,11 @@ const systemFolders = [".morvint", ".velkrinStudio"];
 
 /** Goes back to the last commit. Media and plans are the user's too, and stay. */
 export async function gitDiscardAll({ path }: Repository): Promise<void> {
+  if (!(await gitCommitExists({ path, commitHash: "HEAD" })))
+    throw new VelkrinStudioError(
+      "The app has no version to go back to yet.",
+      ErrorKind.Precondition,
+    );
   const resetMessage = "Failed to reset to HEAD";
   // A new file that is staged would be deleted by the reset: it must be untracked by then.
   await runGitChecked(["reset", "-q", "HEAD", "--", ...systemFolders], path, resetMessage);

@@ -36,10 +36,6 @@ const knownFailures: [pattern: RegExp, text: string][] = [
     /would be overwritten/,
     "Your uncommitted changes would be overwritten. Commit or discard them and try again.",
   ],
-  [
-    /index\.lock/,
-    "Another git process is using the repository. If none is running, delete .git/index.lock in the app's folder.",
-  ],
   [/could not apply/, "The rebase stopped at a conflict."],
   [
     /only exists on the remote/,

@@ -66,6 +66,8 @@ async function divergedApp(ours: Record<string, string> = {}, theirs: Record<str
 describe("linking", () => {
   test("a new repository is private and gets the uncommitted work, and no file holds the token", async () => {
     const app = host.addApp();
+    // Left by a repository that the app was linked to before.
+    app.git("update-ref", "refs/remotes/origin/trunk", "HEAD");
     app.write({ "draft.txt": "draft" });
     const ops = await openGitHubOps(host.window, app.id);
 
