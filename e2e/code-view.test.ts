@@ -100,9 +100,13 @@ test("Monaco loads with the first file; an edit keeps line ends and is committed
   // Only the TypeScript worker finds this.
   await page.locator(".squiggly-error").first().waitFor();
   expect(await row("a").getAttribute("data-marker")).toBe("unsaved");
+  const mayLeave = () =>
+    page.evaluate(() => dispatchEvent(new Event("beforeunload", { cancelable: true })));
+  expect(await mayLeave()).toBe(false);
 
   await page.getByTestId("save-file-button").click();
   await expect.poll(() => row("a/tides.ts").getAttribute("data-marker")).toBe("uncommitted");
+  await expect.poll(mayLeave).toBe(true);
   expect(read("a/tides.ts")).toBe(
     '\uFEFFexport const high = "13:25";\r\nexport const low = "07:10";\r\nexport const = ;\r\n',
   );

@@ -30,7 +30,7 @@ export function ChatHeader({
           onClick={() => void startChat()}
         >
           <Plus />
-          {t("newChat")}
+          <span className="@max-md:sr-only">{t("newChat")}</span>
         </Button>
         {codeAppId !== null && <HistoryToggle appId={codeAppId} />}
         <span className="flex-1" />

@@ -16,6 +16,8 @@ export default function MonacoDiff({ filePath, oldContent, newContent }: FileDif
     const editor = monaco.editor.createDiffEditor(container.current, {
       ...editorOptions,
       readOnly: true,
+      originalAriaLabel: `${filePath} before`,
+      modifiedAriaLabel: `Changes of ${filePath}`,
       renderSideBySide: false,
       renderGutterMenu: false,
       renderOverviewRuler: false,

@@ -1,5 +1,5 @@
 import { atom, useAtomValue } from "jotai";
-import { useMemo } from "react";
+import { useEffect, useMemo } from "react";
 import { withEntry, withoutEntry } from "#ui/shell/state/collections.ts";
 import { encodePath } from "../paths.ts";
 
@@ -47,4 +47,17 @@ export function useUnsavedFilePaths(appId: number | null): ReadonlySet<string> {
     const unsaved = [...states.values()].filter((file) => file.appId === appId && file.isDirty);
     return new Set(unsaved.map(({ filePath }) => filePath));
   }, [states, appId]);
+}
+
+const hasEditsAtom = atom((get) => get(editStatesAtom).size > 0);
+
+/** Has the browser ask before the window closes or reloads with edits that are not on the disk. */
+export function useUnsavedEditsGuard(): void {
+  const hasEdits = useAtomValue(hasEditsAtom);
+  useEffect(() => {
+    if (!hasEdits) return undefined;
+    const ask = (event: Event) => event.preventDefault();
+    addEventListener("beforeunload", ask);
+    return () => removeEventListener("beforeunload", ask);
+  }, [hasEdits]);
 }

@@ -1,6 +1,6 @@
 import { Folder, FolderOpen } from "lucide-react";
-import { type ReactNode, useMemo, useState } from "react";
-import { Virtuoso } from "react-virtuoso";
+import { type KeyboardEvent, type ReactNode, useMemo, useRef, useState } from "react";
+import { Virtuoso, type VirtuosoHandle } from "react-virtuoso";
 import { ContextMenu } from "#ui/kit/context-menu.tsx";
 import { Tree, TreeRow } from "#ui/kit/tree.tsx";
 import { fileIcon } from "../file-categories.tsx";
@@ -35,6 +35,19 @@ export function FileTree({ nodes, renderMenu, onMenuOpen, ...rowProps }: FileTre
     setMenuNode(node);
     onMenuOpen?.(node);
   };
+  const list = useRef<VirtuosoHandle>(null);
+  // The tree's own Home and End know only the rows that exist.
+  const jumpToEnd = (event: KeyboardEvent) => {
+    if (event.key !== "Home" && event.key !== "End") return;
+    event.preventDefault();
+    event.stopPropagation();
+    const index = event.key === "Home" ? 0 : rows.length - 1;
+    const scroller = event.currentTarget;
+    list.current?.scrollIntoView({
+      index,
+      done: () => scroller.querySelector<HTMLElement>(`[data-index="${index}"] > *`)?.focus(),
+    });
+  };
   const renderRow = (_index: number, node: FileTreeNode) => (
     <Row {...rowProps} node={node} onContextMenu={() => openMenu(node)} />
   );
@@ -43,7 +56,10 @@ export function FileTree({ nodes, renderMenu, onMenuOpen, ...rowProps }: FileTre
       <div className="min-h-0 flex-1" onContextMenuCapture={() => setMenuNode(null)}>
         <Tree aria-label="Files" className="h-full">
           <Virtuoso
+            ref={list}
+            role="group"
             tabIndex={-1}
+            onKeyDown={jumpToEnd}
             data={rows}
             fixedItemHeight={rowHeight}
             // The arrow keys can only move to a row that exists.

@@ -89,6 +89,7 @@ export function SearchResults({
       )}
       <Tree aria-label={t("preview.searchFileContents")} className="min-h-0 flex-1">
         <Virtuoso
+          role="group"
           tabIndex={-1}
           data={rows}
           increaseViewportBy={100}

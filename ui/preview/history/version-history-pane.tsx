@@ -58,7 +58,7 @@ export function VersionHistoryPane({ appId }: { appId: number }) {
             placeholder="Search versions..."
             aria-label="Search versions"
             clearLabel="Clear search"
-            className="flex-1"
+            className="min-w-0 flex-1"
           />
           <IconButton
             variant="tool"

@@ -55,7 +55,7 @@ export function VersionHistoryRow({
       )}
       onClick={selectUnlessOnControl}
     >
-      <span className="mt-0.5 flex aspect-8/5 w-[64px] shrink-0 items-center justify-center self-start overflow-hidden rounded-1 border bg-sunken font-mono text-code-micro text-3">
+      <span className="mt-0.5 flex aspect-8/5 w-[64px] shrink-0 items-center justify-center self-start overflow-hidden rounded-1 border bg-sunken font-mono text-code-micro text-3 @max-md:hidden">
         {picture.src ? (
           <img {...picture} alt="" loading="lazy" className="size-full object-cover object-top" />
         ) : (
@@ -83,7 +83,7 @@ export function VersionHistoryRow({
             onClick={select}
           >
             Version <HighlightedMatch text={String(number)} query={query} />{" "}
-            <span className="font-mono text-code-micro font-normal text-2">
+            <span className="font-mono text-code-micro font-normal text-2 @max-md:hidden">
               (<HighlightedMatch text={oid.slice(0, 7)} query={query} />)
             </span>
           </button>
@@ -93,8 +93,8 @@ export function VersionHistoryRow({
             {isLoading ? "Loading..." : <Age of={new Date(version.timestamp * 1000)} />}
           </span>
         </div>
-        <p className="line-clamp-3 text-small wrap-anywhere text-2">
-          <HighlightedMatch text={message} query={query} />
+        <p className="line-clamp-3 text-small wrap-anywhere whitespace-pre-line text-2">
+          <HighlightedMatch text={message.trim().replaceAll(/\n+/g, "\n")} query={query} />
         </p>
         <div className="flex items-end justify-between gap-2">
           <VersionNote version={version} actions={actions} />
