@@ -18,6 +18,7 @@ import { startAppGarbageCollection, stopAppGarbageCollection } from "./servers/i
 import { runningApps } from "./servers/running-apps.ts";
 import { appRuntimeService } from "./servers/runtime-service.ts";
 import { stopRunningApp } from "./servers/stop.ts";
+import { connectTestEnvironment } from "./servers/test-environment.ts";
 import type { RunnerServices } from "./services.ts";
 import { ptySessionManager } from "./terminal/session-manager.ts";
 
@@ -49,6 +50,7 @@ const toolchain: AppToolchain = {
 
 /** Development servers of apps, their package managers and terminals. */
 export function createRunnerSubsystem(services: RunnerServices) {
+  connectTestEnvironment(services);
   const subsystem: Subsystem = {
     machines: [appRunMachine],
     registerHandlers: () => registerRunnerHandlers(services),

@@ -1,6 +1,7 @@
 import { toWireError } from "#bridge/shared/machines/wire-error.ts";
 import type { CommandRunner } from "#host/machines/definition.ts";
 import type { AppRuntimeService } from "../servers/runtime-service.ts";
+import { endRecording } from "../servers/test-environment.ts";
 import { AppRunOutputSink } from "./output-sink.ts";
 import type { AppRunCommand, AppRunEvent, AppRunTypes } from "./state.ts";
 
@@ -39,6 +40,7 @@ async function start(
       await runtime.start({ appId, output });
     } else {
       runtime.cancelStarts(appId);
+      endRecording(appId);
       await runtime.restart({ appId, output, ...command.options });
     }
     // A server that the start has taken over may not be ready yet.
@@ -55,6 +57,7 @@ async function stop(
   { invocationRef, requestId }: Extract<AppRunCommand, { type: "stop" }>,
 ): Promise<AppRunEvent> {
   try {
+    endRecording(invocationRef.entityKey);
     await runtime.stop(invocationRef.entityKey);
     return { type: "PROCESS_STOPPED", invocationRef, requestId };
   } catch (failure) {

@@ -12,7 +12,7 @@ import { registerTerminalHandlers } from "./terminal.ts";
 
 /** Handles the requests on running apps, on the tools that they need and on their terminals. */
 export function registerRunnerHandlers(services: RunnerServices): void {
-  registerRunHandlers(services);
+  registerRunHandlers();
   registerSelectNodeFolder(services.shell);
   registerAppLogHandlers();
   registerCloudSandboxHandlers();

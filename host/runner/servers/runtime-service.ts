@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { loadApp } from "#host/apps/app-records.ts";
+import { findApp, loadApp } from "#host/apps/app-records.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
+import { isRecordingActive } from "#host/apps/recording-holds.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { AppOutput, AppRunOutputSink } from "../app-run/output-sink.ts";
 import type { RestartOptions } from "../app-run/state.ts";
@@ -14,6 +15,7 @@ import { readRuntimeMode, runningApps, waitForAppPreviewReady } from "./running-
 import { removeNodeModules } from "./start-local.ts";
 import { appStartOf, startAppProcess } from "./start.ts";
 import { stopRunningApp } from "./stop.ts";
+import { ensureTestBranchRestored } from "./test-environment.ts";
 
 const log = createLogger("app_runtime_service");
 
@@ -45,16 +47,11 @@ export class AppRuntimeService {
   readonly #claims = new Set<{ appId: number }>();
 
   /** Resolves when the preview is ready. A server that runs already is taken over as it is. */
-  start({ appId, output, timeoutMs }: StartRequest): Promise<void> {
-    return this.#runStart(appId, "start", async (signal) => {
-      const running = runningApps.get(appId);
-      if (running) {
-        log.debug(`App ${appId} is already running.`);
-        // The machine would ignore an exit that came under the former invocation.
-        running.output = output;
-        announcePreviewProxy(running);
-        return;
-      }
+  async start({ appId, output, timeoutMs }: StartRequest): Promise<void> {
+    // A recording holds the lock to its end, and another window may open the app meanwhile.
+    if (isRecordingActive(appId) && takeOverServer(appId, output)) return;
+    await this.#runStart(appId, "start", async (signal) => {
+      if (takeOverServer(appId, output)) return;
       const app = loadApp(appId);
       log.debug(`Starting app ${appId} in path ${app.path}`);
       try {
@@ -168,6 +165,8 @@ export class AppRuntimeService {
     const request = { appId, operation: `app-runtime:${operation}`, resources: startClaims };
     this.#starts.add(start);
     try {
+      const app = findApp(appId);
+      if (app?.neonTestBranchId) await ensureTestBranchRestored(app);
       await appOperationCoordinator.run(request, async () => {
         signal.throwIfAborted();
         try {
@@ -180,6 +179,17 @@ export class AppRuntimeService {
       this.#starts.delete(start);
     }
   }
+}
+
+/** False when no server runs. */
+function takeOverServer(appId: number, output: AppRunOutputSink): boolean {
+  const running = runningApps.get(appId);
+  if (!running) return false;
+  log.debug(`App ${appId} is already running.`);
+  // The machine would ignore an exit that came under the former invocation.
+  running.output = output;
+  announcePreviewProxy(running);
+  return true;
 }
 
 function externalFailure(what: string, cause: unknown): VelkrinStudioError {

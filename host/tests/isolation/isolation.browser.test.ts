@@ -60,9 +60,12 @@ describe("with Neon", () => {
   }
 
   test("a failing run works on a branch of its own, as a user signed up there", async () => {
-    const check = `await expect(page.locator("pre")).toContainText("/auth-of-test");
-      throw new Error("as " + process.env.VELKRIN_STUDIO_TEST_USER_EMAIL);`;
-    const app = await addNeonApp({ "e2e-tests/a.spec.ts": spec({ check }) });
+    // Without a page, so that no browser starts.
+    const check = `${spec({})} test("check", async ({ request }) => {
+      expect(await (await request.get("/")).text()).toContain("/auth-of-test");
+      throw new Error("as " + process.env.VELKRIN_STUDIO_TEST_USER_EMAIL);
+    });`;
+    const app = await addNeonApp({ "e2e-tests/a.spec.ts": check });
     const env = `${app.realEnv}# Mine\nNEON_AUTH_BASE_URL=https://real.test\n`;
     app.write({ ".env.local": env });
     const authService = () => Response.json({ base_url: `${server.url}/auth-of-test` });
@@ -99,15 +102,21 @@ describe("with Neon", () => {
     expect(started.authBootstrapToken).toBe(runningApps.get(app.id)?.proxy?.authBootstrapToken);
     expect(second.infraError?.message).toContain("already in progress");
     expect((await run(app.id)).infraError?.message).toContain("Stop the recording session");
-    expect(await app.runsOnRealDatabase()).toBe(false);
+    // As another window does when it opens the app.
+    await window.request(appContracts.runApp, { appId: app.id });
+    expect([isRecordingActive(app.id), await app.runsOnRealDatabase()]).toEqual([true, false]);
 
     recorder.destroy();
     await expect.poll(() => isRecordingActive(app.id)).toBe(false);
     await app.expectNothingLeft();
   });
 
-  test("stopping the app ends its recording, and a missing .env.local is missing again", async () => {
+  test("a restart or stop ends a recording, and a missing .env.local is missing again", async () => {
     const app = await addNeonApp();
+    await record(app.id);
+    await window.request(appContracts.restartApp, { appId: app.id });
+    await app.expectNothingLeft();
+
     rmSync(app.envFile);
     await record(app.id);
     await window.request(appContracts.stopApp, { appId: app.id });
@@ -128,6 +137,9 @@ describe("with Neon", () => {
       reason: "error",
     });
     expect((await run(app.id)).infraError?.message).toContain("from the previous session");
+    await expect(window.request(appContracts.restartApp, { appId: app.id })).rejects.toThrow(
+      "would run against the temporary test branch",
+    );
 
     rmSync(app.envFile, { recursive: true });
     app.write({ ".env.local": testEnv });
