@@ -1,14 +1,16 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect as expectPage } from "@playwright/test";
-import { expect, test } from "vitest";
+import { expect as expectPage, type Page } from "@playwright/test";
+import { beforeAll, expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { neonContracts } from "#bridge/contracts/neon.ts";
+import { getAppPort } from "#host/runner/servers/ports.ts";
 import { writeFiles } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { NeonService } from "#testing/services/neon.ts";
 import { accountTokens, OAuthRelayService } from "#testing/services/oauth-relay.ts";
 import { startJourney } from "./journey.ts";
+import type { Studio } from "./studio.ts";
 
 const neon = new NeonService();
 const server = serveForTests(neon, new OAuthRelayService());
@@ -31,50 +33,73 @@ require("node:http").createServer(async (request, response) => {
 }).listen(port, () => console.log("Local: http://localhost:" + port + "/"));
 `;
 
-test("a Neon app is recorded signed in on a test branch, which not even a killed host leaves behind", async () => {
+let page: Page;
+let app: Awaited<ReturnType<Studio["seedApp"]>>;
+let real: ReturnType<typeof environment>;
+
+const frame = () => page.getByTestId("preview-iframe-element").contentFrame();
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+
+function environment() {
+  const envFile = readFileSync(join(app.folder, ".env.local"), "utf8");
+  const database = /DATABASE_URL="?([^"\n]*)/.exec(envFile)?.[1] ?? "";
+  return { envFile, database, branches: [...neon.branches.keys()] };
+}
+
+beforeAll(async () => {
   const { studio } = journey;
   await studio.seedSettings({ neon: accountTokens() });
-  const { id: appId, chatId, folder } = await studio.seedApp("Shop");
-  const read = (file: string) => readFileSync(join(folder, file), "utf8");
-  const manifest = read("package.json").replace(/"dev": ".*"/, '"dev": "node server.cjs"');
-  writeFiles(folder, { "server.cjs": appServer, "next.config.ts": "", "package.json": manifest });
+  app = await studio.seedApp("Shop");
+  const appId = app.id;
+  writeFiles(app.folder, { "server.cjs": appServer, "next.config.ts": "" });
+  // Each recording restarts the app twice, which takes seconds through the package manager.
+  const startCommand = `node server.cjs ${getAppPort(appId, studio.env)}`;
+  const commands = { installCommand: "true", startCommand, previewUrl: null };
+  await studio.request(appContracts.updateAppCommands, { appId, ...commands });
   await studio.request(neonContracts.createProject, { appId, name: "shop" });
   await studio.request(appContracts.setTestingEnabled, { appId, enabled: true });
-  const realEnv = read(".env.local");
-  const realBranches = [...neon.branches.keys()];
-  const realDatabase = /DATABASE_URL="?([^"\n]*)/.exec(realEnv)?.[1] ?? "";
-
-  const page = await studio.open(`/chat?id=${chatId}`);
+  real = environment();
+  page = await studio.open(`/chat?id=${app.chatId}`);
   await page.reload();
-  const frame = page.getByTestId("preview-iframe-element").contentFrame();
-  const button = (name: string) => page.getByRole("button", { name, exact: true });
-  async function startRecording(): Promise<void> {
-    await see(frame.getByRole("code")).toHaveText(realDatabase);
-    await see(frame.getByRole("heading")).toHaveText("Nobody");
-    server.script(/\/branches\/[^/]+\/auth$/, () =>
-      Response.json({ base_url: `${server.url}/auth` }),
-    );
-    server.script(/\/auth\/sign-up\/email$/, () => Response.json({ token: "t" }));
-    await button("Record test").click();
-    await button("Clear and start recording").click();
-    await see(page.getByText("Interact with your app")).toBeVisible();
-    await see(frame.getByRole("heading")).toContainText(`velkrin-studio-test+${appId}-`);
-    await see(frame.getByRole("code")).not.toHaveText(realDatabase);
-  }
+});
 
+async function startRecording(): Promise<void> {
+  await see(frame().getByRole("code")).toHaveText(real.database);
+  await see(frame().getByRole("heading")).toHaveText("Nobody");
+  server.script(/\/branches\/[^/]+\/auth$/, () =>
+    Response.json({ base_url: `${server.url}/auth` }),
+  );
+  server.script(/\/auth\/sign-up\/email$/, () => Response.json({ token: "t" }));
+  await button("Record test").click();
+  await button("Clear and start recording").click();
+  await see(page.getByText("Interact with your app")).toBeVisible();
+  await see(frame().getByRole("heading")).toContainText(`velkrin-studio-test+${app.id}-`);
+  await see(frame().getByRole("code")).not.toHaveText(real.database);
+}
+
+test("a Neon app is recorded signed in, on a test branch", async () => {
   await startRecording();
-  await frame.getByRole("button", { name: "Pay" }).click();
+  await frame().getByRole("button", { name: "Pay" }).click();
   await button("Stop").click();
   await see(page.getByRole("list", { name: "Recorded steps" })).toContainText(/signIn.*goto.*Pay/);
-  expect([read(".env.local"), [...neon.branches.keys()]]).toEqual([realEnv, realBranches]);
+  expect(environment()).toEqual(real);
   await button("Discard this recording").click();
   await button("Discard 3 steps?").click();
+});
 
+test("a reload of the window ends its recording", async () => {
+  await startRecording();
+  await page.reload();
+  await see(frame().getByRole("code")).toHaveText(real.database);
+  await expect.poll(environment).toEqual(real);
+});
+
+test("not even a killed host leaves the branch behind", async () => {
+  const { studio } = journey;
   await startRecording();
   await studio.quit("SIGKILL");
   await studio.launch();
-  await expect.poll(() => [...neon.branches.keys()]).toEqual(realBranches);
-  const reopened = await studio.open(`/chat?id=${chatId}`);
-  const reopenedApp = reopened.getByTestId("preview-iframe-element").contentFrame();
-  await see(reopenedApp.getByRole("code")).toHaveText(realDatabase);
+  await expect.poll(() => [...neon.branches.keys()]).toEqual(real.branches);
+  page = await studio.open(`/chat?id=${app.chatId}`);
+  await see(frame().getByRole("code")).toHaveText(real.database);
 });

@@ -109,8 +109,8 @@ export interface WindowEndpoint {
   isCrashed(): boolean;
   send(channel: string, ...args: unknown[]): void;
   readonly mainFrame: Frame;
-  /** "process-gone": the page has crashed; it may load again. */
-  on(event: "destroyed" | "process-gone", listener: () => void): () => void;
+  /** "process-gone": the page has crashed; it may load again. "loaded": also after each reload. */
+  on(event: "destroyed" | "process-gone" | "loaded", listener: () => void): () => void;
 }
 
 export type PageEvents = {

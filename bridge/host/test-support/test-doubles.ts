@@ -23,7 +23,11 @@ export class TestWindow implements WindowEndpoint {
   readonly id = ++TestWindow.#lastId;
   readonly mainFrame: Frame = { url: entryUrl, parent: null };
   crashed = false;
-  readonly #listeners = { destroyed: new Set<() => void>(), "process-gone": new Set<() => void>() };
+  readonly #listeners = {
+    destroyed: new Set<() => void>(),
+    "process-gone": new Set<() => void>(),
+    loaded: new Set<() => void>(),
+  };
   readonly #sent: { channel: string; payload: unknown }[] = [];
   readonly #onSent = new Map<(payload: unknown) => void, string>();
   #destroyed = false;
@@ -82,7 +86,7 @@ export class TestWindow implements WindowEndpoint {
     return this.crashed;
   }
 
-  on(event: "destroyed" | "process-gone", listener: () => void): () => void {
+  on(event: "destroyed" | "process-gone" | "loaded", listener: () => void): () => void {
     this.#listeners[event].add(listener);
     return () => void this.#listeners[event].delete(listener);
   }

@@ -60,8 +60,8 @@ export class HostRecordingSession implements RecordingSession {
     this.#request = request;
     activeRecordingSessions.set(appId, this);
     const timer = setTimeout(() => this.stop("timed-out"), sessionLimitMs);
-    // A crashed page has forgotten its recording, and could never stop it.
-    const listeners = (["destroyed", "process-gone"] as const).map((event) =>
+    // A crashed or reloaded page has forgotten its recording, and could never stop it.
+    const listeners = (["destroyed", "process-gone", "loaded"] as const).map((event) =>
       window.on(event, () => this.stop("app-stopped")),
     );
     this.#unregister = () => {
