@@ -3,6 +3,7 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { redactApiKeys } from "#host/models/clients/common-options.ts";
+import { createImageFallback } from "#host/models/clients/image-fallback.ts";
 import { buildProviderOptions } from "#host/models/clients/provider-options.ts";
 import { getModelTemperature, resolveMaxOutputTokens } from "#host/models/limits.ts";
 import {
@@ -32,6 +33,12 @@ const modelRefusalOutput = formatResponseTag(
   "The model’s safety system rejected this request. Try switching to a different model.",
 );
 
+const imagesOmittedOutput = formatResponseTag(
+  "output",
+  { type: "warning", message: "The model did not accept the images" },
+  "The request was sent again without them. Switch to a model with vision to have it see them.",
+);
+
 export type CallEnd =
   | { kind: "finished" | "refused" }
   | { kind: "step-limit"; steps: number }
@@ -43,6 +50,9 @@ export class ModelCalls {
   readonly #turn: Turn;
   readonly #context: TurnContext;
   readonly #writer: ResponseWriter;
+  /** Written at the start of a step, where it can't land inside the model's own text. */
+  readonly #notices: string[] = [];
+  readonly #imageFallback = createImageFallback(() => this.#notices.push(imagesOmittedOutput));
 
   constructor(turn: Turn, context: TurnContext, writer: ResponseWriter) {
     this.#turn = turn;
@@ -59,6 +69,7 @@ export class ModelCalls {
       const parts = await this.#start(followUp, (steps) => (end = { kind: "step-limit", steps }));
       for await (const part of parts) {
         this.#turn.usage.count(part);
+        if (part.type === "start-step") answer.append(this.#notices.splice(0).join(""));
         if (part.type === "error") end = this.#fail(part.error);
         else if (part.type === "finish") end = this.#finish(part, end);
         else if (includeReasoning || part.type !== "reasoning-delta") this.#writer.write(part);
@@ -93,9 +104,9 @@ export class ModelCalls {
     if (isEngineEnabled) logger.info("sending AI request to engine with request id:", requestId);
     else logger.info("sending AI request");
 
-    const { streamText } = await import("ai");
+    const { streamText, wrapLanguageModel } = await import("ai");
     const result = streamText({
-      model: modelClient.model,
+      model: wrapLanguageModel({ model: modelClient.model, middleware: this.#imageFallback }),
       instructions: systemPrompt,
       messages,
       tools,

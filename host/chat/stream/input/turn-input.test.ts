@@ -97,3 +97,16 @@ test("the planner's tasks are added on request", async () => {
     "- [todo] Ship | priority=medium | to_do_by=none | Soon\n</system-reminder>",
   );
 });
+
+test("a model that refuses images is asked again without them, and the user is told", async () => {
+  const { chat } = await openChat();
+  model.fail(400, "messages[1].content must be a string");
+  model.reply({ tools: { list_files: {} } }, "Fixed");
+  const options = { requestedChatMode: "local-agent" as const, attachments: [logo] };
+  expect(await chat.send("Look", options)).toMatchObject({ outcome: "completed" });
+
+  const sentImages = model.requests.map((request) => JSON.stringify(request).includes(logo.data));
+  expect(sentImages).toEqual([true, false, false]);
+  expect(model.requests[1]?.messages.at(-1)?.content).toMatch(/^Look.*An image was left out/s);
+  expect(await chat.answer()).toMatch(/^<velkrin-studio-output type="warning".*Fixed$/s);
+});
