@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, chromium, type Frame, type Locator, type Page } from "@playwright/test";
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
 import type { PageMessage, RecorderCommand } from "#bridge/shared/preview-page/messages.ts";
 import { collapseActions } from "#bridge/shared/recorder/collapse.ts";
 import { parseRecordedAction, type RecordingAuthSetup } from "#bridge/shared/recorder/records.ts";
@@ -30,9 +30,13 @@ beforeAll(async () => {
     () => {},
   );
   browser = await chromium.launch({ executablePath: findBrowser()?.path });
+  panel = await browser.newPage({ serviceWorkers: "block" });
 });
-beforeEach(async () => void (panel = await browser.newPage({ serviceWorkers: "block" })));
-afterEach(() => panel.close());
+afterEach(async () => {
+  await panel.evaluate("received = []");
+  await panel.unrouteAll();
+  await panel.context().clearCookies();
+});
 afterAll(async () => {
   await browser.close();
   rmSync(folder, { recursive: true });
@@ -132,7 +136,8 @@ test("each gesture becomes one step", async () => {
     <label for="go">Start</label><button id="go"></button>
     <select aria-label="Size" multiple><option>S</option><option>M</option></select>
     <input type="number" aria-label="Count">
-    <button onpointerup="this.remove()">Once</button><button disabled>Never</button>`);
+    <button onpointerup="this.remove()">Once</button><button disabled>Never</button>
+    <button onkeydown="this.hidden = true; return false">Menu</button>`);
   await page.getByLabel("Name").click();
   await page.getByLabel("Name").pressSequentially("Ada");
   await panel.keyboard.press("Enter");
@@ -146,6 +151,8 @@ test("each gesture becomes one step", async () => {
   await page.getByText("Once").click();
   await page.evaluate("new Promise((resolve) => setTimeout(resolve))");
   await panel.keyboard.press("Control+s");
+  await page.getByText("Menu").press("Enter");
+  await page.locator("#go").press("Enter");
 
   const named = (role: string, name: string) =>
     `await page.getByRole("${role}", { name: "${name}", exact: true })`;
@@ -158,7 +165,9 @@ test("each gesture becomes one step", async () => {
     `${named("listbox", "Size")}.selectOption("S");`,
     `${named("spinbutton", "Count")}.fill("1");`,
     `${named("button", "Once")}.click();`,
-    'await page.keyboard.press("Control+S");',
+    'await page.keyboard.press("Control+s");',
+    `${named("button", "Menu")}.press("Enter");`,
+    `${named("button", "Start")}.click();`,
   ]);
 });
 

@@ -9,7 +9,7 @@ import {
   retarget,
 } from "./elements.ts";
 import { removeHoverBox, showHoverBox } from "./hover-box.ts";
-import { keyText, shouldRecordPress } from "./keys.ts";
+import { isClickKey, keyText, shouldRecordPress } from "./keys.ts";
 import { selectorFor } from "./locator.ts";
 import { SecretFields, secretPlaceholder } from "./secrets.ts";
 
@@ -127,15 +127,22 @@ export class Recorder {
 
   #onKeyDown(event: KeyboardEvent, target: Element): void {
     // Filling in a saved form sends key events without a key.
-    if (!event.key || !shouldRecordPress(event, target)) return;
+    if (!event.key) return;
     // Many keyboards type characters with Alt, and these would be part of the password.
-    if (event.altKey && event.key.length === 1 && this.#secrets.has(target)) return;
-    this.#typedField = undefined;
-    if (event.key === "Enter") this.#lastEnter = { target, time: event.timeStamp };
-    const element = retarget(target);
-    const isPage = element === document.body || element === document.documentElement;
-    const locator = isPage ? undefined : selectorFor(element);
-    this.#emit({ kind: "press", ...(locator && { locator }), key: keyText(event) }, event);
+    if (event.altKey && this.#secrets.has(target)) return;
+    if (shouldRecordPress(event, target)) {
+      this.#typedField = undefined;
+      if (event.key === "Enter") this.#lastEnter = { target, time: event.timeStamp };
+      this.#emit(pressAction(event, target), event);
+    } else if (isClickKey(event, target)) this.#recordIfHandled(event, pressAction(event, target));
+  }
+
+  /** Selects and menus open on the key itself and cancel it, so that no click follows. */
+  #recordIfHandled(event: KeyboardEvent, action: RecordedAction): void {
+    const afterApp = (bubbled: Event) => {
+      if (bubbled === event && event.defaultPrevented) this.#emit(action, event);
+    };
+    window.addEventListener("keydown", afterApp, { once: true });
   }
 
   #aimedAt(target: Element): Element {
@@ -159,6 +166,12 @@ export class Recorder {
     this.#lastAction = { text, time };
     postToPanel({ type: "velkrin-studio-recorder-action", action });
   }
+}
+
+function pressAction(event: KeyboardEvent, target: Element): RecordedAction {
+  const element = retarget(target);
+  const isPage = element === document.body || element === document.documentElement;
+  return { kind: "press", ...(!isPage && { locator: selectorFor(element) }), key: keyText(event) };
 }
 
 function typedText(field: Element): string {
