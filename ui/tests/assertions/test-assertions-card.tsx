@@ -119,7 +119,7 @@ function Proposal({
           </Button>
         )}
         {isOpen && (
-          <span className="flex gap-2">
+          <span className="flex flex-wrap justify-end gap-2">
             {isWaiting && (
               <Button size="sm" variant="ghost" disabled={isBusy} onClick={() => close.mutate()}>
                 Close without generating

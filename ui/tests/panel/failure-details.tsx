@@ -8,7 +8,10 @@ export function TestFailureDetails({ appId, failure }: { appId: number; failure:
   return (
     <div className="flex flex-col gap-2 pt-1 pr-2 pb-2 pl-8">
       {error && (
-        <pre className="max-h-md overflow-y-auto rounded-2 border bg-sunken px-2.5 py-2 font-mono text-code wrap-anywhere whitespace-pre-wrap">
+        <pre
+          tabIndex={0}
+          className="max-h-md overflow-y-auto rounded-2 border bg-sunken px-2.5 py-2 font-mono text-code wrap-anywhere whitespace-pre-wrap"
+        >
           {error}
         </pre>
       )}

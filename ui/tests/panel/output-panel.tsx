@@ -36,7 +36,7 @@ export function TestOutputPanel() {
         <pre
           ref={text}
           tabIndex={0}
-          className="max-h-xs overflow-y-auto bg-sunken px-3 py-2 font-mono text-code wrap-anywhere whitespace-pre-wrap -outline-offset-2"
+          className="max-h-[min(18vh,var(--height-xs))] overflow-y-auto bg-sunken px-3 py-2 font-mono text-code wrap-anywhere whitespace-pre-wrap -outline-offset-2"
         >
           {output}
         </pre>

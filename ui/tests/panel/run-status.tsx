@@ -54,7 +54,9 @@ export function RunStatus({ appId, specs, usesNeonBranch }: RunStatusProps) {
       )}
       {runError && (
         <Banner variant="warn" action={retry}>
-          <p className="max-h-xs overflow-y-auto whitespace-pre-wrap">{runError}</p>
+          <p tabIndex={0} className="max-h-xs overflow-y-auto whitespace-pre-wrap">
+            {runError}
+          </p>
         </Banner>
       )}
     </>

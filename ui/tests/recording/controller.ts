@@ -17,6 +17,7 @@ import {
   idleRecorder,
   type RecorderState,
   recorderStatesAtom,
+  type ReviewView,
   updateRecorderStateAtom,
 } from "./state.ts";
 
@@ -179,6 +180,10 @@ export class RecordingController {
   #discard(draftId: string): void {
     this.#update(idleRecorder);
     ipcClient.recording.discardRecordedTestDraft({ appId: this.#appId, draftId }).catch(() => {});
+  }
+
+  setReviewView(changes: ReviewView): void {
+    this.#update({ reviewView: { ...this.#state.reviewView, ...changes } });
   }
 
   /** Changes nothing when another draft is under review by now. */

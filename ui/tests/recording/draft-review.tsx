@@ -1,5 +1,5 @@
 import { Trash2 } from "lucide-react";
-import { useMemo, useState } from "react";
+import { useMemo } from "react";
 import { chatTurnLimits } from "#bridge/shared/chat-turns/request.ts";
 import type { RecordedTestDraft } from "#bridge/shared/recorder/records.ts";
 import { recordedBodyStatements } from "#bridge/shared/recorder/statements.ts";
@@ -13,17 +13,19 @@ import { showError } from "#ui/shell/toasts/toasts.tsx";
 import { useAgentRequest } from "../use-agent-request.tsx";
 import { buildAssertionRequestPrompt } from "./assertion-prompt.ts";
 import type { RecordingController } from "./controller.ts";
+import type { ReviewView } from "./state.ts";
 import { Statement } from "./statement.tsx";
 
 interface DraftReviewProps {
   controller: RecordingController;
   draft: RecordedTestDraft;
+  view: ReviewView;
   /** The chat has been asked for assertions. */
   isAwaiting: boolean;
 }
 
-export function DraftReview({ controller, draft, isAwaiting }: DraftReviewProps) {
-  const [isExpanded, setExpanded] = useState(true);
+export function DraftReview({ controller, draft, view, isAwaiting }: DraftReviewProps) {
+  const isExpanded = !view.isCollapsed;
   const agent = useAgentRequest("assertions");
   const statements = useMemo(() => recordedBodyStatements(draft), [draft]);
   const steps = countOf(statements.length, "step");
@@ -51,7 +53,7 @@ export function DraftReview({ controller, draft, isAwaiting }: DraftReviewProps)
             aria-label={toggleLabel}
             aria-expanded={isExpanded}
             className="mr-auto max-w-full"
-            onClick={() => setExpanded(!isExpanded)}
+            onClick={() => controller.setReviewView({ isCollapsed: isExpanded })}
           >
             <Chevron open={isExpanded} />
             <span className={draft.testName ? "truncate text-1" : "text-3 italic"}>
@@ -73,7 +75,7 @@ export function DraftReview({ controller, draft, isAwaiting }: DraftReviewProps)
         >
           {isAwaiting ? "Ask again" : "Generate test proposal"}
         </Button>
-        <DiscardControl steps={steps} onDiscard={() => controller.discardDraft()} />
+        <DiscardControl controller={controller} view={view} steps={steps} />
       </div>
       {isExpanded && (
         <ol
@@ -96,9 +98,14 @@ export function DraftReview({ controller, draft, isAwaiting }: DraftReviewProps)
   );
 }
 
-function DiscardControl({ steps, onDiscard }: { steps: string; onDiscard(): void }) {
-  const [isAsking, setAsking] = useState(false);
-  if (!isAsking) {
+function DiscardControl({
+  controller,
+  view,
+  steps,
+}: Pick<DraftReviewProps, "controller" | "view"> & { steps: string }) {
+  const setAsking = (isConfirmingDiscard: boolean) =>
+    controller.setReviewView({ isConfirmingDiscard });
+  if (!view.isConfirmingDiscard) {
     return (
       <IconButton label="Discard this recording" onClick={() => setAsking(true)}>
         <Trash2 />
@@ -112,7 +119,7 @@ function DiscardControl({ steps, onDiscard }: { steps: string; onDiscard(): void
         setAsking(currentTarget.contains(relatedTarget))
       }
     >
-      <Button size="sm" variant="danger-line" onClick={onDiscard}>
+      <Button size="sm" variant="danger-line" onClick={() => controller.discardDraft()}>
         Discard {steps}?
       </Button>
       <Button size="sm" variant="ghost" autoFocus onClick={() => setAsking(false)}>

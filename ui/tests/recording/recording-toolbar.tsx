@@ -34,9 +34,9 @@ export function RecordingToolbar({ controller }: Pick<RowProps, "controller">) {
     <section aria-label="Test recording" className="shrink-0 border-b">
       {draft ? (
         <DraftReview
-          key={draft.draftId}
           controller={controller}
           draft={draft}
+          view={state.reviewView ?? {}}
           isAwaiting={state.awaitingAssertions === true}
         />
       ) : (

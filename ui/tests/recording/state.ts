@@ -8,6 +8,11 @@ import type {
 import { withEntry, withoutEntry } from "#ui/shell/state/collections.ts";
 import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
 
+export interface ReviewView {
+  isCollapsed?: boolean;
+  isConfirmingDiscard?: boolean;
+}
+
 export interface RecorderState {
   phase:
     | "idle"
@@ -29,6 +34,8 @@ export interface RecorderState {
   draft?: RecordedTestDraft;
   limitReached?: boolean;
   awaitingAssertions?: boolean;
+  /** Kept here, because the bar is created anew with the preview: after a restart, during a review. */
+  reviewView?: ReviewView;
 }
 
 export const idleRecorder: RecorderState = { phase: "idle", actions: [] };
