@@ -2,6 +2,8 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect as expectPage, type Page } from "@playwright/test";
 import { beforeAll, expect, test } from "vitest";
+import { renderPlaywrightConfig } from "#host/tests/toolchain/config-file.ts";
+import { configFileName } from "#host/tests/toolchain/project-files.ts";
 import { writeFiles } from "#testing/host.ts";
 import { givePlaywright, givePlaywrightBrowser } from "#testing/playwright.ts";
 import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.ts";
@@ -98,7 +100,11 @@ beforeAll(async () => {
     defaultChatMode: "local-agent",
   });
   app = await studio.seedApp("Sauna");
-  writeFiles(app.folder, { "src/pages/Index.tsx": bookingPage(" ") });
+  // A trace of every step makes the replay slow, and a busy machine then exceeds the usual limit.
+  const config = renderPlaywrightConfig(undefined)
+    .replace(/trace: .*/, "")
+    .replace("workers: 1,", "$& timeout: 60_000,");
+  writeFiles(app.folder, { "src/pages/Index.tsx": bookingPage(" "), [configFileName]: config });
   page = await studio.open(`/chat?id=${app.chatId}`);
   await see(frame().getByLabel("Guest")).toBeVisible();
   givePlaywright(app.folder);
@@ -135,7 +141,7 @@ test("a journey through the controls of the kit is recorded, without its passwor
   await frame().getByLabel("Door code").pressSequentially("hunter2");
   await control("combobox").click();
   await control("option", "Steam").click();
-  await control("button", "Extras").click();
+  await control("button", "Extras").press("Enter");
   await control("menuitem", "Towel").click();
   await frame().getByText("I know the rules").click();
   await control("switch").click();

@@ -2,6 +2,7 @@
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { findBrowser } from "#host/desktop/browser-path.ts";
+import { browserMarkerFile, playwrightManifest } from "#host/tests/toolchain/browser-marker.ts";
 
 const packages = join(import.meta.dirname, "..", "node_modules");
 
@@ -16,10 +17,18 @@ function link(target: string, path: string): void {
   symlinkSync(target, path);
 }
 
-/** Gives an app this project's own copy of `@playwright/test`. */
+/**
+ * Gives an app this project's own copy of `@playwright/test`, and the note that its browser was
+ * downloaded: looking for the browser costs a first run two more starts of Playwright.
+ */
 export function givePlaywright(appFolder: string): void {
   link(join(packages, "@playwright/test"), join(appFolder, "node_modules/@playwright/test"));
   link(join(packages, "@playwright/test/cli.js"), join(appFolder, "node_modules/.bin/playwright"));
+  const { version } = JSON.parse(readFileSync(join(appFolder, playwrightManifest), "utf8")) as {
+    version: string;
+  };
+  const marker = { playwrightVersion: version, executablePath: findBrowser()?.path };
+  writeFileSync(join(appFolder, browserMarkerFile), JSON.stringify(marker));
 }
 
 /** Makes Playwright take the installed browser for the one that it downloads into this home. */

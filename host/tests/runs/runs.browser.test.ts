@@ -1,4 +1,4 @@
-import { readFileSync, symlinkSync } from "node:fs";
+import { readFileSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
 import { type TestRunStateEvent, testsContracts, testsEvents } from "#bridge/contracts/tests.ts";
@@ -7,6 +7,7 @@ import { startTestHost } from "#testing/host.ts";
 import { givePlaywrightBrowser } from "#testing/playwright.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
 import { addRunningApp, spec } from "../test-support/running-app.ts";
+import { browserMarkerFile } from "../toolchain/browser-marker.ts";
 import { runAppTests } from "./run-app-tests.ts";
 
 const model = scriptModel();
@@ -28,37 +29,38 @@ beforeAll(async () => {
 });
 
 test("the first run prepares the project, and having no specs is no error", async () => {
+  rmSync(join(app.folder, browserMarkerFile));
   expect(await run()).toEqual({ appId: app.id, results: [], isolation: { mode: "none" } });
   const read = (file: string) => readFileSync(join(app.folder, file), "utf8");
   expect(read(".gitignore")).toContain("\n/test-results/\n");
   expect(read("package.json")).toContain("playwright test --config playwright-velkrinStudio");
-  expect(read("node_modules/.velkrin-studio-playwright-chromium-installed")).toContain(host.home);
+  expect(read(browserMarkerFile)).toContain(host.home);
   expect(JSON.stringify(window.received(testsEvents.output.channel))).not.toContain("npm warn");
 });
 
-test("a wrong page fails, and a test that gets nowhere proves nothing", async () => {
+// Playwright starts another browser after each failure, so a run has at most one, as its last test.
+test("each spec has its own result, and a test that gets nowhere proves nothing", async () => {
   app.write({
-    "e2e-tests/a/shop.spec.ts": spec({ right: heading("Shop") }),
+    "e2e-tests/[a]/shop.spec.ts": spec({ right: heading("Shop") }),
     "e2e-tests/[b]/shop.spec.ts": spec({
-      wrong: heading("Page not found"),
+      opens: "",
       lost: 'await page.getByText("Buy").click({ timeout: 100 });',
     }),
   });
   const { results, infraError } = await run();
   expect(infraError).toBeUndefined();
   expect(results).toMatchObject([
+    { file: "e2e-tests/[a]/shop.spec.ts", status: "passed" },
     {
       file: "e2e-tests/[b]/shop.spec.ts",
-      status: "failed",
+      status: "inconclusive",
       tests: [
-        { title: "wrong", line: 2, status: "failed" },
-        { title: "lost", status: "inconclusive" },
+        { title: "opens", line: 2, status: "passed" },
+        { title: "lost", line: 3, status: "inconclusive" },
       ],
     },
-    { file: "e2e-tests/a/shop.spec.ts", status: "passed" },
   ]);
-  expect(results[0]?.error).toContain('Received: "Shop"');
-  expect(await screenshot(results[0]?.screenshotPath)).toMatch(/^data:image\/png;base64,iVBOR/);
+  expect(await screenshot(results[1]?.screenshotPath)).toMatch(/^data:image\/png;base64,iVBOR/);
 
   app.write({ "logo.png": "", "test-results/big.png": "x".repeat(5 * 1024 * 1024 + 1) });
   symlinkSync(join(app.folder, "logo.png"), join(app.folder, "test-results/link.png"));
@@ -97,6 +99,7 @@ test("a new run begins after the one that it stops has ended, and ends at its ti
 
 test("the agent learns what exists, sees the failure, and is told when nothing has changed", async () => {
   const testFile = "e2e-tests/[b]/shop.spec.ts";
+  app.write({ [testFile]: spec({ wrong: heading("Page not found"), other: "" }) });
   const call = (input: object) => ({ tools: { run_tests: { testFile, ...input } } });
   model.reply(
     call({ testFile: "e2e-tests/guessed.spec.ts" }),
@@ -112,8 +115,10 @@ test("the agent learns what exists, sees the failure, and is told when nothing h
   const results = messages.filter(({ role }) => role === "tool").map(({ content }) => content);
   expect(results).toEqual([
     expect.stringContaining(`- ${testFile}`),
-    expect.stringContaining("- wrong\n- lost"),
-    expect.stringMatching(/test-results\/.*\/error-context\.md[^]*attached\.\n\n4 fix attempt/),
+    expect.stringContaining("- wrong\n- other"),
+    expect.stringMatching(
+      /"wrong" failed:[^]*Received: "Shop"[^]*test-results\/.*\/error-context\.md[^]*attached\.\n\n4 fix attempt/,
+    ),
     expect.stringMatching(/did not alter the failure[^]*3 fix attempt/),
   ]);
   expect(JSON.stringify(messages.at(-1))).toContain('"url":"data:image/png;base64,iVBOR');

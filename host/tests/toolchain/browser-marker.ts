@@ -11,14 +11,17 @@ import { readAppFile } from "./project-files.ts";
 const log = createLogger("playwright_bootstrap");
 
 export const playwrightManifest = "node_modules/@playwright/test/package.json";
-const markerFile = "node_modules/.velkrin-studio-playwright-chromium-installed";
+export const browserMarkerFile = "node_modules/.velkrin-studio-playwright-chromium-installed";
 
 export async function isBrowserDownloaded(appPath: string): Promise<boolean> {
   const version = await readTextField(appPath, playwrightManifest, "version");
-  if (!version || version !== (await readTextField(appPath, markerFile, "playwrightVersion")))
+  if (
+    !version ||
+    version !== (await readTextField(appPath, browserMarkerFile, "playwrightVersion"))
+  )
     return false;
   const executable =
-    (await readTextField(appPath, markerFile, "executablePath")) ??
+    (await readTextField(appPath, browserMarkerFile, "executablePath")) ??
     (await resolvePlaywrightChromiumPath(appPath));
   return executable !== null && existsSync(executable);
 }
@@ -30,7 +33,7 @@ export async function writeBrowserMarker(appPath: string): Promise<void> {
       playwrightVersion: await readTextField(appPath, playwrightManifest, "version"),
       executablePath: await resolvePlaywrightChromiumPath(appPath),
     };
-    await writeFile(join(appPath, markerFile), `${JSON.stringify(marker, null, 2)}\n`);
+    await writeFile(join(appPath, browserMarkerFile), `${JSON.stringify(marker, null, 2)}\n`);
   } catch (error) {
     log.warn(`Failed to write browser marker: ${errorMessage(error)}`);
   }

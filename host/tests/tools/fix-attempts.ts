@@ -23,8 +23,10 @@ export class FixAttempts {
   }
 }
 
-/** Without the quoted source, the stack and the count of retries, which change for no reason. */
+/** The quoted source, the stack, and the retries in the call log, which depend on timing. */
+const incidentalLine = /^\s*(>? *\d* \||at |\d+ × )|^\s+- (?!waiting for \w+\()/;
+
 function signatureOf({ title, error = "" }: TestCaseResult): string {
-  const lines = error.split("\n").filter((line) => !/^\s*(>? *\d* \||at |(- )?\d+ × )/.test(line));
+  const lines = error.split("\n").filter((line) => !incidentalLine.test(line));
   return `${title}: ${[...new Set(lines.map((line) => line.trim()))].join(" ")}`;
 }
