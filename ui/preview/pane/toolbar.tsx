@@ -43,7 +43,7 @@ export function PreviewToolbar({ appId, loading, recorder, onAnnotate }: Preview
   return (
     <div
       ref={ref}
-      className="@container flex min-h-bar shrink-0 flex-wrap items-center gap-1 border-b px-2 py-0.75"
+      className="@container flex min-h-bar shrink-0 flex-wrap items-center gap-1 border-b px-2 py-0.5"
     >
       <EditingTools
         appId={appId}
@@ -82,7 +82,7 @@ export function PreviewToolbar({ appId, loading, recorder, onAnnotate }: Preview
       </IconButton>
       <DeviceModeButton />
       {/* Moves to a second row before the address box gets too narrow to use. */}
-      <div className="flex min-w-0 grow basis-44 items-center gap-1">
+      <div className="flex min-w-0 grow basis-xs items-center gap-1">
         <AddressBox
           appId={appId}
           path={previewPathForUrl(state.currentUrl)}
