@@ -1,11 +1,13 @@
-import { setTimeout } from "node:timers/promises";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import ExcelJS from "exceljs";
 import { officeToolCaller } from "#host/agent/test-support/office-tools.ts";
 import { generateOfficeWorkbook, parseOfficeWorkbook } from "#host/office/documents/codec/index.ts";
+import { waitUntil } from "../e2e/studio.ts";
 import { benchHost } from "./host.ts";
-import { compare, type Figure, longestWait, timed } from "./measure.ts";
+import { compare, type Figure, longestWait } from "./measure.ts";
 
 const mergedRecords = 20_000;
 
@@ -66,16 +68,15 @@ async function measureMailMerge(): Promise<Figure[]> {
     collectGarbage();
     return process.memoryUsage().heapUsed / 2 ** 20;
   };
-  // Apart from the waits, which a forced collection would lengthen.
-  let time = 0;
-  const wait = await longestWait(
-    async () => (time = await timed(() => merge({ dataFile: "clients.csv" }))),
-  );
   const before = heapMegabytes();
-  const merging = merge({ dataFile: "clients.csv", outputDir: "again" });
-  await setTimeout(time * 0.8);
+  const started = performance.now();
+  const merging = merge({ dataFile: "clients.csv" });
+  // The waits are measured first, since a forced collection would lengthen them.
+  const nearEnd = join(app.folder, "out", `document-${mergedRecords * 0.9}.docx`);
+  const wait = await longestWait(() => waitUntil("the merge", () => existsSync(nearEnd), 900_000));
   const growth = heapMegabytes() - before;
   await merging;
+  const time = performance.now() - started;
   return [
     { what: "mail merge of 20,000 records, for each file", ours: time / mergedRecords, unit: "ms" },
     { what: "longest wait of others during it", ours: wait, unit: "ms", aim: 100 },

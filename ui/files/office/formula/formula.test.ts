@@ -2,7 +2,8 @@ import { expect, test } from "vitest";
 import { sheetOf } from "../test-support/sheets.ts";
 import { fillSeriesCell } from "./fill.ts";
 import { formatCellNumber } from "./number-formats.ts";
-import { recalculateWorkbook } from "./recalculate.ts";
+import { recalculateSince, recalculateWorkbook } from "./recalculate.ts";
+import { placeCells, type Workbook } from "./sheet.ts";
 import { shiftFormulaReferences } from "./shift.ts";
 import { valueToText } from "./values.ts";
 
@@ -55,6 +56,8 @@ test.each(
     'CONCAT(UPPER(B1),LOWER(B2),LEN(TRIM(" a  b ")))': "Ab4",
     'TEXT(1234.5,"#,##0.00")&TEXT(0.5," 0%")&TEXT(3.6,"0.0")': "1234.5050%4",
     "ROUND(-2.5)&ROUND(1234,-2)&ROUNDUP(-1.21,1)&ROUNDDOWN(1.9)": "-21200-1.31",
+    'ROUNDDOWN(19.99,2)&" "&ROUNDUP(1.1,2)&" "&ROUND(1.005,2)': "19.99 1.1 1.01",
+    'ROUND(123456,-5)&" "&INT(4.35*100)': "100000 435",
     "MOD(-1,3)&INT(-1.5)&ABS(-4)": "2-24",
     "SQRT(-4)": "#NUM!",
     "POWER(-8,1/3)": "#NUM!",
@@ -73,6 +76,31 @@ test.each(
 test("the reference that closes a loop reads #CIRCULAR!", () => {
   expect(compute([["=B1+1", "=A1"]])[0]?.slice(0, 2)).toEqual(["#VALUE!", "#CIRCULAR!"]);
   expect(compute([["=SUM(A1:A3)"], ["2"], ["3"]])[0]?.[0]).toBe(5);
+});
+
+test("computing only what an edit affects gives the same values as computing everything", () => {
+  let seed = 1;
+  const below = (limit: number) => (seed = (seed * 48_271) % 2_147_483_647) % limit;
+  const reference = () => `${["", "", "One!", "two!"][below(4)]}${"ABC"[below(3)]}${below(4) + 1}`;
+  const texts = [
+    () => String(below(10)),
+    () => "",
+    () => "=1+",
+    () => `=-${reference()}%`,
+    () => `=IF(${reference()}>4,${reference()},1)`,
+    () => `=SUM(${reference()}:C4)`,
+  ];
+  let workbook: Workbook = [sheetOf([], "One"), sheetOf([], "Two")];
+  let values = recalculateWorkbook(workbook);
+  const shown = (all: typeof values) => [...all.values()].map((rows) => rows.slice(0, 4).join());
+  for (let edit = 0; edit < 300; edit++) {
+    const index = below(2);
+    const sheet = workbook[index]!;
+    const cell = { row: below(4), col: below(3), cell: { text: texts[below(6)]!() } };
+    const edited = workbook.with(index, { ...sheet, grid: placeCells(sheet.grid, [cell]) });
+    [workbook, values] = [edited, recalculateSince({ workbook, values }, edited)];
+    expect(shown(values)).toEqual(shown(recalculateWorkbook(workbook)));
+  }
 });
 
 test("a chain of 20,000 references and endless brackets don't overflow the stack", () => {

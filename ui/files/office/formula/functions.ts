@@ -40,11 +40,15 @@ const ofNumbers =
 const extreme = (pick: (a: number, b: number) => number) =>
   ofNumbers((numbers) => numbers.reduce((a, b) => pick(a, b), numbers[0] ?? 0));
 
+/** A double holds 15 digits. Beyond them 19.99 * 100 is 1998.9999999999998, and rounds down wrongly. */
+const toFifteenDigits = (number: number) =>
+  Number.isInteger(number) ? number : Number(number.toPrecision(15));
+
 const rounding =
   (toWhole: (number: number) => number): FormulaFunction =>
   (args) => {
     const [number, scale] = [args.number(0), 10 ** args.number(1, 0)];
-    return toWhole(number * scale) / scale;
+    return toFifteenDigits(toWhole(toFifteenDigits(number * scale)) / scale);
   };
 
 const concatenate: FormulaFunction = (args) => args.flatten().map(valueToText).join("");
@@ -140,7 +144,7 @@ export const formulaFunctions: Partial<Record<string, FormulaFunction>> = {
     const [number, divisor] = [args.number(0), args.number(1)];
     return divisor === 0 ? raise("#DIV/0!") : number - divisor * Math.floor(number / divisor);
   },
-  INT: (args) => Math.floor(args.number(0)),
+  INT: (args) => Math.floor(toFifteenDigits(args.number(0))),
 
   TODAY: () => new Date().toISOString().slice(0, 10),
   NOW: () => new Date().toISOString().slice(0, 16).replace("T", " "),

@@ -1,4 +1,5 @@
 import { type CellPosition, type CellRange, parseCellAddress, rangeBetween } from "./addresses.ts";
+import type { SheetCell } from "./sheet.ts";
 import { type BinaryOperator, type FormulaToken, tokenizeFormula } from "./tokenize.ts";
 import { type FormulaValue, raise } from "./values.ts";
 
@@ -124,6 +125,15 @@ class FormulaParser {
   }
 }
 
-/** Receives a formula without its leading "=". */
-export const parseFormula = (formula: string): FormulaNode =>
-  new FormulaParser(tokenizeFormula(formula)).parse();
+/** Cells are immutable, so only an edited one is parsed again. */
+const parsedFormulas = new WeakMap<SheetCell, FormulaNode>();
+
+/** Throws when the cell's formula is not well-formed. */
+export function parseFormula(cell: SheetCell): FormulaNode {
+  let node = parsedFormulas.get(cell);
+  if (!node) {
+    node = new FormulaParser(tokenizeFormula(cell.text.slice(1))).parse();
+    parsedFormulas.set(cell, node);
+  }
+  return node;
+}

@@ -1,12 +1,13 @@
+import { findAffectedCells, formulasOfRow, type WorkbookPosition } from "./affected-cells.ts";
 import { type EvaluationContext, evaluateFormulaNode } from "./evaluate.ts";
-import { type FormulaNode, parseFormula } from "./parser.ts";
+import { parseFormula } from "./parser.ts";
 import {
   cellAt,
   type Grid,
   gridWidth,
   isFormulaText,
   type SheetCell,
-  type SheetModel,
+  sheetIndexes,
   uneditedOrigin,
   type Workbook,
 } from "./sheet.ts";
@@ -34,44 +35,60 @@ type Task = { sheet: SheetRun; row: number; col: number };
 const maxDepth = 100;
 const unwind = new Error("The chain of references continues from an empty call stack");
 
-/** Cells are immutable, so only an edited one is parsed again. */
-const parsedFormulas = new WeakMap<SheetCell, FormulaNode>();
-
-function formulaOf(cell: SheetCell): FormulaNode {
-  let node = parsedFormulas.get(cell);
-  if (!node) parsedFormulas.set(cell, (node = parseFormula(cell.text.slice(1))));
-  return node;
-}
-
 class Recalculation {
-  readonly #byName = new Map<string, SheetRun>();
+  readonly #workbook: Workbook;
+  readonly #sheets: SheetRun[];
+  readonly #indexes: Map<string, number>;
   /** The formulas under evaluation; each waits for the next. */
   readonly #pending: Task[] = [];
   readonly #recover: Recover | undefined;
   #depth = 0;
 
-  constructor(recover?: Recover) {
+  constructor(workbook: Workbook, recover?: Recover) {
+    this.#workbook = workbook;
+    this.#sheets = workbook.map(({ grid }) => this.#prepare(grid));
+    this.#indexes = sheetIndexes(workbook);
     this.#recover = recover;
   }
 
-  run(workbook: Workbook): WorkbookValues {
-    const runs = workbook.map((model) => ({ model, sheet: this.#prepare(model) }));
-    for (const key of ["loadedName", "name"] as const)
-      for (const { model, sheet } of runs)
-        if (model[key]) this.#byName.set(model[key].toLowerCase(), sheet);
-    for (const { sheet } of runs)
-      for (let row = 0; row < sheet.grid.length; row++)
-        for (let col = 0; col < sheet.width; col++) if (this.#begin(sheet, row, col)) this.#drain();
-    return new Map(runs.map(({ model, sheet }) => [model.id, sheet.values]));
+  computeAll(): WorkbookValues {
+    for (const sheet of this.#sheets)
+      sheet.values = sheet.grid.map((cells) => cells.map(({ text }) => text));
+    return this.#computeRest();
   }
 
-  #prepare({ grid }: SheetModel): SheetRun {
+  /** Takes the values of all other cells from `earlier`, which stays as it is. */
+  computeOnly(cells: WorkbookPosition[], earlier: WorkbookValues): WorkbookValues {
+    for (const [index, sheet] of this.#sheets.entries()) {
+      const values = earlier.get(this.#workbook[index]?.id ?? "") ?? [];
+      sheet.values = [...values] as FormulaValue[][];
+      sheet.started.fill(1);
+      for (const cell of cells.filter((each) => each.sheet === index)) {
+        const { row, col } = cell;
+        sheet.values[row] = sheet.values[row]?.with(col, cellAt(sheet.grid, cell).text) ?? [];
+        sheet.started[row * sheet.width + col] = 0;
+      }
+    }
+    return this.#computeRest();
+  }
+
+  #computeRest(): WorkbookValues {
+    for (const sheet of this.#sheets)
+      sheet.grid.forEach((cells, row) => {
+        for (const { col } of formulasOfRow(cells)) if (this.#begin(sheet, row, col)) this.#drain();
+      });
+    return new Map(this.#workbook.map(({ id }, index) => [id, this.#sheets[index]?.values ?? []]));
+  }
+
+  #prepare(grid: Grid): SheetRun {
     const resolve = (name: string | null) =>
-      name === null ? sheet : (this.#byName.get(name.toLowerCase()) ?? raise("#REF!"));
+      name === null
+        ? sheet
+        : (this.#sheets[this.#indexes.get(name.toLowerCase()) ?? -1] ?? raise("#REF!"));
     const sheet: SheetRun = {
       grid,
       width: gridWidth(grid),
-      values: grid.map((row) => row.map(({ text }) => text)),
+      values: [],
       started: new Uint8Array(grid.length * gridWidth(grid)),
       context: {
         getCell: (name, { row, col }) => this.#valueAt(resolve(name), row, col),
@@ -93,8 +110,8 @@ class Recalculation {
 
   /** Queues a formula that has not been begun. Until it ends, a reference to it closes a loop. */
   #begin(sheet: SheetRun, row: number, col: number): boolean {
-    const cell = sheet.grid[row]?.[col];
-    if (!cell || !isFormulaText(cell.text) || sheet.started[row * sheet.width + col]) return false;
+    if (sheet.started[row * sheet.width + col]) return false;
+    if (!isFormulaText(sheet.grid[row]?.[col]?.text ?? "")) return false;
     sheet.started[row * sheet.width + col] = 1;
     const task = { sheet, row, col };
     this.#pending.push(task);
@@ -133,7 +150,7 @@ class Recalculation {
 
   #evaluate(cell: SheetCell, context: EvaluationContext): FormulaValue {
     try {
-      return uneditedOrigin(cell)?.keptValue ?? evaluateFormulaNode(formulaOf(cell), context);
+      return uneditedOrigin(cell)?.keptValue ?? evaluateFormulaNode(parseFormula(cell), context);
     } catch (error) {
       if (error === unwind) throw error;
       return this.#recover?.(cell) ?? (error instanceof FormulaError ? error.message : "#ERROR!");
@@ -148,4 +165,16 @@ function store({ sheet, row, col }: Task, value: FormulaValue): void {
 
 /** Computes every cell once. Never throws: an error becomes the value of its cell. */
 export const recalculateWorkbook = (workbook: Workbook, recover?: Recover): WorkbookValues =>
-  new Recalculation(recover).run(workbook);
+  new Recalculation(workbook, recover).computeAll();
+
+export interface ComputedWorkbook {
+  workbook: Workbook;
+  values: WorkbookValues;
+}
+
+/** Gives the same as `recalculateWorkbook`, but after a small edit computes only what it affects. */
+export function recalculateSince(earlier: ComputedWorkbook, workbook: Workbook): WorkbookValues {
+  const affected = findAffectedCells(earlier.workbook, workbook);
+  if (!affected) return recalculateWorkbook(workbook);
+  return new Recalculation(workbook).computeOnly(affected, earlier.values);
+}

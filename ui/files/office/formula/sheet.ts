@@ -65,6 +65,15 @@ export const sliceRange = <Item>(rows: readonly (readonly Item[])[], range: Cell
     .slice(range.minRow, range.maxRow + 1)
     .map((row) => row.slice(range.minCol, range.maxCol + 1));
 
+/** The positions of the sheets by their names in lower case. Of two namesakes the later one counts. */
+export function sheetIndexes(workbook: Workbook): Map<string, number> {
+  const indexes = new Map<string, number>();
+  for (const key of ["loadedName", "name"] as const)
+    for (const [index, sheet] of workbook.entries())
+      if (sheet[key]) indexes.set(sheet[key].toLowerCase(), index);
+  return indexes;
+}
+
 export const blankRow = (cols: number): SheetCell[] =>
   Array.from({ length: cols }, () => blankCell);
 

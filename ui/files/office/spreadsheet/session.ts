@@ -2,9 +2,10 @@ import { clamp } from "#bridge/shared/clamp.ts";
 import { EditSession } from "../edit-session.ts";
 import { type CellPosition, type CellRange, rangeBetween } from "../formula/addresses.ts";
 import {
+  type ComputedWorkbook,
+  recalculateSince,
   recalculateWorkbook,
   type ValueGrid,
-  type WorkbookValues,
 } from "../formula/recalculate.ts";
 import {
   cellAt,
@@ -59,7 +60,7 @@ export const defaultColumnWidth = 100;
 export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   readonly options: SpreadsheetOptions;
   #gridElement: HTMLElement | null = null;
-  #computed?: { workbook: Workbook; values: WorkbookValues };
+  #computed: ComputedWorkbook;
 
   constructor(options: SpreadsheetOptions) {
     const workbook = options.initialSheets.map((sheet) => ({
@@ -81,6 +82,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
       isFindOpen: false,
     });
     this.options = options;
+    this.#computed = { workbook, values: recalculateWorkbook(workbook) };
   }
 
   attachGrid(element: HTMLElement | null): void {
@@ -113,8 +115,8 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
 
   get values(): ValueGrid {
     const { workbook } = this;
-    if (this.#computed?.workbook !== workbook)
-      this.#computed = { workbook, values: recalculateWorkbook(workbook) };
+    if (this.#computed.workbook !== workbook)
+      this.#computed = { workbook, values: recalculateSince(this.#computed, workbook) };
     return this.#computed.values.get(this.sheet.id) ?? [];
   }
 

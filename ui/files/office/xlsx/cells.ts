@@ -30,27 +30,18 @@ function textToXlsxValue({ text, style }: SheetCell): CellValue {
   return (style?.numberFormat === "date" ? parseCellDate(text) : undefined) ?? text;
 }
 
-const errorsOfTheFormat = new Set([
-  "#NULL!",
-  "#DIV/0!",
-  "#VALUE!",
-  "#REF!",
-  "#NAME?",
-  "#NUM!",
-  "#N/A",
-]);
-
-function formulaResult(value: FormulaValue): XlsxCell {
+function formulaResult(value: FormulaValue, { style }: SheetCell): XlsxCell {
   const text = valueToText(value);
-  if (!isErrorText(text)) return { value };
-  return { value: null, error: errorsOfTheFormat.has(text) ? text : "#VALUE!" };
+  if (isErrorText(text)) return { value: null, error: text };
+  // To the engine a plain cell is a text, so =A1 or a lookup gives the number 5 as "5".
+  return { value: typeof value === "string" && value ? textToXlsxValue({ text, style }) : value };
 }
 
 function writeContent(cell: SheetCell, value: FormulaValue): XlsxCell {
   const origin = uneditedOrigin(cell);
   if (!isFormulaText(cell.text)) return origin?.record ?? { value: textToXlsxValue(cell) };
   if (origin?.record && Object.is(origin.firstValue, value)) return origin.record;
-  return { formula: origin?.record?.formula ?? cell.text.slice(1), ...formulaResult(value) };
+  return { formula: origin?.record?.formula ?? cell.text.slice(1), ...formulaResult(value, cell) };
 }
 
 /** Returns nothing for a cell that the file need not hold. */

@@ -59,6 +59,7 @@ test.each([
   [{ text: "007" }, { value: "007" }],
   [{ text: "4111111111111111" }, { value: "4111111111111111" }],
   [{ text: "TRUE" }, { value: true }],
+  [{ text: '=IF(TRUE,"5")' }, { formula: 'IF(TRUE,"5")', value: 5 }],
   [{ text: "=1/0" }, { formula: "1/0", value: null, error: "#DIV/0!" }],
   [
     { style: { numberFormat: "number" as const, fill: "#00aa00" } },

@@ -16,6 +16,8 @@ export function writeShape(shape: Shape, id: number): string {
     tag("p:nvPr"),
   ];
   const anchor = anchorCodes.get(textBody?.bodyProperties?.anchor ?? "") ?? "t";
+  // A long title shrinks rather than run into the text below it.
+  const bodyProperties = tag("a:bodyPr", { wrap: "square", anchor }, tag("a:normAutofit"));
   return tag(
     "p:sp",
     {},
@@ -29,8 +31,7 @@ export function writeShape(shape: Shape, id: number): string {
       writeLine("a:ln", outline?.color, outline?.width),
       shadow && tag("a:effectLst", {}, writeShadow(shadow)),
     ),
-    textBody &&
-      writeTextBody("p:txBody", tag("a:bodyPr", { wrap: "square", anchor }), textBody.paragraphs),
+    textBody && writeTextBody("p:txBody", bodyProperties, textBody.paragraphs),
   );
 }
 

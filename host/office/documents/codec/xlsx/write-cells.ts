@@ -13,7 +13,7 @@ export interface WriteContext extends CellContext {
 }
 
 export interface PlacedRow {
-  height?: number;
+  row: SheetRow;
   /** By column, from 1. */
   cells: Map<number, SheetCell>;
 }
@@ -42,12 +42,19 @@ export function placeRows(rows: SheetRow[]): Map<number, PlacedRow> {
       assertInsideSheet(rowNumber, column);
       cells.set(column, cell);
     }
-    placed.set(rowNumber, { height: row.height, cells });
+    placed.set(rowNumber, { row, cells });
   }
   return placed;
 }
 
 const ascending = (numbers: Iterable<number>) => [...numbers].toSorted((a, b) => a - b);
+
+/** Each cell of a shared formula gets its own copy, since the one that holds it may have changed. */
+const hasSharedFormula = (cell: XmlElement | undefined) =>
+  child(cell, "f")?.attributes.t === "shared";
+
+const canBeCopied = ({ element, cellElements }: ParsedRow) =>
+  element.attributes.r && !cellElements.some(hasSharedFormula);
 
 /** Old rows that are left out lose their cells, but keep their height, format and outline level. */
 export function writeRows(
@@ -58,18 +65,21 @@ export function writeRows(
   const oldByNumber = new Map(oldRows.map((old) => [old.row.rowNumber, old]));
   return ascending(new Set([...rows.keys(), ...oldByNumber.keys()])).map((rowNumber) => {
     const old = oldByNumber.get(rowNumber);
+    const { row, cells = [] } = rows.get(rowNumber) ?? {};
+    if (old && canBeCopied(old) && isSameData(row, old.row)) return outerXml(old.element);
+
     const oldCells = new Map<string | undefined, OldCell>();
     old?.row.cells.forEach((cell, index) => {
       const element = old.cellElements[index];
       if (element) oldCells.set(cell.reference, { element, cell });
     });
-    const { height, cells = [] } = rows.get(rowNumber) ?? {};
     const content = [...cells]
       .toSorted(([a], [b]) => a - b)
       .map(([column, cell]) => {
         const reference = columnLettersFromOne(column) + rowNumber;
         return writeCell(cell, reference, oldCells.get(reference), context);
       });
+    const height = row?.height;
     const newHeight = height !== undefined && height !== old?.row.height;
     const attributes = {
       ...old?.element.attributes,
@@ -88,8 +98,7 @@ function writeCell(
   context: WriteContext,
 ): string {
   const oldFormula = child(old?.element, "f");
-  // Each cell of a shared formula gets its own copy, since the one that holds it may have changed.
-  const isShared = oldFormula?.attributes.t === "shared";
+  const isShared = hasSharedFormula(old?.element);
   if (old?.element.attributes.r && !isShared && isSameData(cell, old.cell))
     return outerXml(old.element);
 
