@@ -11,6 +11,7 @@ test.each([
       ['1,"2"\n3', ""],
     ],
   ],
+  ['27" monitor, "a,b"\nnext', {}, [['27" monitor', " a,b"], ["next"]]],
   ["a,b\tc\n\nd", { delimiter: "\t", keepBlankLines: true }, [["a,b", "c"], [""], ["d"]]],
 ])("%j is read with %j", (text, options, rows) => {
   expect(parseCsvRows(text, options)).toEqual(rows);

@@ -21,7 +21,8 @@ export function parseCsvRows(
   // A byte-order mark would become part of the first column's name.
   for (let at = text.startsWith("\uFEFF") ? 1 : 0; at < text.length; at++) {
     const character = text.charAt(at);
-    if (character === '"') {
+    // After text it is an inch mark, as in 27" monitor, and would swallow all rows up to the next.
+    if (character === '"' && (isQuoted || field.trim() === "")) {
       if (isQuoted && text[at + 1] === '"') field += text.charAt(++at);
       else isQuoted = !isQuoted;
     } else if (isQuoted) field += character;

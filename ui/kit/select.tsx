@@ -30,6 +30,8 @@ interface SelectProps<Value> {
   id?: string;
   name?: string;
   className?: string;
+  /** What gets the focus when the list closes, such as the text that a toolbar works on. */
+  finalFocus?: () => HTMLElement | null;
   "aria-label"?: string;
   "aria-describedby"?: string;
   "data-testid"?: string;
@@ -46,6 +48,7 @@ export function Select<Value>({
   id,
   name,
   className,
+  finalFocus,
   ...props
 }: SelectProps<Value>) {
   const all = options.flatMap((entry) => ("options" in entry ? entry.options : [entry]));
@@ -80,7 +83,10 @@ export function Select<Value>({
           collisionPadding={8}
           className="outline-none"
         >
-          <BaseSelect.Popup className={cn(menuPopup, "min-w-(--anchor-width)")}>
+          <BaseSelect.Popup
+            finalFocus={finalFocus}
+            className={cn(menuPopup, "min-w-(--anchor-width)")}
+          >
             <BaseSelect.List>
               {options.map((entry, index) =>
                 "options" in entry ? (

@@ -27,9 +27,13 @@ function contrastRatio(a: string, b: string): number {
   return (Math.max(...luminances) + 0.05) / (Math.min(...luminances) + 0.05);
 }
 
+/** Workbooks are coloured for white paper: their navy text could not be read in the dark theme. */
+const readableInTheme = (color: string) =>
+  `light-dark(oklch(from ${color} min(l, 0.58) c h), oklch(from ${color} max(l, 0.78) c h))`;
+
 /** The colour of a cell's text. A fill always sets one, since the theme's may not show on it. */
 export function contrastTextColor(color?: string, fill?: string): string | undefined {
-  if (!fill) return color;
+  if (!fill) return color && readableInTheme(color);
   return color && isDark(color) !== isDark(fill) ? color : textOn(fill);
 }
 

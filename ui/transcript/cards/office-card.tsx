@@ -7,8 +7,11 @@ import { queryKeys } from "#ui/shell/query-keys.ts";
 import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
 import { asList, asRecord, asText } from "./json.ts";
 import type { CardInput } from "./frame/card-input.ts";
-import { ToolCardFileTitle, ToolCardNote, ToolCardSection } from "./frame/card-texts.tsx";
+import { counted, ToolCardFileTitle, ToolCardNote, ToolCardSection } from "./frame/card-texts.tsx";
 import { ToolCard, ToolCardBody, ToolCardHeader } from "./frame/tool-card.tsx";
+
+/** Of the rows of a sheet, and the cells of a row. A workbook of 100,000 cells would freeze the chat. */
+const maxShown = 100;
 
 /** Shows what stands in a document, a presentation or a workbook of the app. */
 export function OfficeFileCard({ properties: { path } }: CardInput) {
@@ -55,21 +58,27 @@ function OfficePreview({ data }: { data: unknown }) {
 
 function OfficeSheetTable({ sheet, index }: { sheet: unknown; index: number }) {
   const { name, rows } = asRecord(sheet);
+  const hiddenRows = asList(rows).length - maxShown;
   return (
     <ToolCardSection label={asText(name) || `Sheet ${index + 1}`}>
       <table className="w-full bg-paper text-small text-2">
         <tbody>
-          {asList(rows).map((row, rowIndex) => (
-            <tr key={rowIndex}>
-              {asList(asRecord(row).cells).map((cell, cellIndex) => (
-                <td key={cellIndex} className="border px-2 py-1">
-                  {collectOfficeText(cell).join(" ")}
-                </td>
-              ))}
-            </tr>
-          ))}
+          {asList(rows)
+            .slice(0, maxShown)
+            .map((row, rowIndex) => (
+              <tr key={rowIndex}>
+                {asList(asRecord(row).cells)
+                  .slice(0, maxShown)
+                  .map((cell, cellIndex) => (
+                    <td key={cellIndex} className="border px-2 py-1">
+                      {collectOfficeText(cell).join(" ")}
+                    </td>
+                  ))}
+              </tr>
+            ))}
         </tbody>
       </table>
+      {hiddenRows > 0 && <ToolCardNote>…and {counted(hiddenRows, "more row")}</ToolCardNote>}
     </ToolCardSection>
   );
 }

@@ -70,6 +70,7 @@ function TextView({ block, session }: BlockProps<TextBlock>) {
     <>
       <EditableArea
         areaId={id}
+        aria-label={kind === "callout" ? "Callout" : "Paragraph"}
         areas={session.areas}
         initialHtml={paragraphToHtml(paragraph)}
         className={cn(
@@ -95,6 +96,7 @@ function TableView({ block, session }: BlockProps<TableBlock>) {
               <td key={col} colSpan={cell.columnSpan} className="border p-1 align-top">
                 <EditableArea
                   areaId={cellId(block, row, col)}
+                  aria-label={`Row ${row + 1}, column ${col + 1}`}
                   areas={session.areas}
                   initialHtml={cellToHtml(cell)}
                 />

@@ -61,12 +61,14 @@ const button = { size: "sm", onMouseDown: (event: MouseEvent) => event.preventDe
 interface DocumentControlsProps {
   /** Of the focused block; a table cell has none. */
   look?: ParagraphLook;
+  focusedArea?: HTMLElement;
   onFormat: (command: string) => void;
   onLook: (change: Partial<ParagraphLook>) => void;
   onInsert: (kind: InsertedKind) => void;
 }
 
-export function DocumentControls({ look, onFormat, onLook, onInsert }: DocumentControlsProps) {
+export function DocumentControls(props: DocumentControlsProps) {
+  const { look, focusedArea, onFormat, onLook, onInsert } = props;
   const pressed = useSyncExternalStore(watchSelection, pressedCommands);
   return (
     <>
@@ -74,6 +76,7 @@ export function DocumentControls({ look, onFormat, onLook, onInsert }: DocumentC
         aria-label="Paragraph style"
         className="mr-1 h-slim w-auto min-w-thumb-md text-small"
         options={headings}
+        finalFocus={() => focusedArea ?? null}
         value={look?.headingLevel ?? 0}
         onValueChange={(headingLevel) => onLook({ headingLevel })}
       />

@@ -46,11 +46,11 @@ function LoadedDocument({ fileLabel, session }: { fileLabel: string; session: Do
   const outline = useMemo(() => outlineOf(blocks), [blocks]);
   const { words, minutes } = useMemo(() => statisticsOf(blocks), [blocks]);
   const selected = blocks.find(({ id }) => id === focusedId);
+  const focusedArea = areas.get(focusedId ?? "");
 
   function format(command: string) {
-    const area = areas.get(focusedId ?? "");
-    if (!area?.isConnected) return;
-    area.focus();
+    if (!focusedArea?.isConnected) return;
+    focusedArea.focus();
     runEditingCommand(command);
     session.markChanged();
   }
@@ -65,6 +65,7 @@ function LoadedDocument({ fileLabel, session }: { fileLabel: string; session: Do
       <Toolbar>
         <DocumentControls
           look={selected && "look" in selected ? selected.look : undefined}
+          focusedArea={focusedArea}
           onFormat={format}
           onLook={(change) => focusedId && session.setLook(focusedId, change)}
           onInsert={(kind) => session.insert(kind, focusedId)}

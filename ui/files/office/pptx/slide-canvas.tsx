@@ -25,6 +25,12 @@ const alignments: Partial<Record<string, CSSProperties["textAlign"]>> = {
   just: "justify",
 };
 
+const cornerRadii: Partial<Record<string, string>> = {
+  roundRect: "10px",
+  roundRectangle: "10px",
+  ellipse: "50%",
+};
+
 function place({ x, y, width, height }: Frame, size: SlideExtent): CSSProperties {
   const [across, down] = [canvasWidth / size.width, canvasHeight(size) / size.height];
   return {
@@ -60,21 +66,43 @@ const SlideCanvas = memo(function SlideCanvas({ slide, size }: SlideProps) {
       style={{ width: canvasWidth, height: canvasHeight(size), background }}
     >
       {slide.children.map((element, index) => {
+        const on = (frame: Frame) => ({
+          size,
+          background: fillBehind(frame, slide.children.slice(0, index)) ?? background,
+        });
         if ("shape" in element)
-          return (
-            <ShapeView key={index} shape={element.shape} size={size} background={background} />
-          );
+          return <ShapeView key={index} shape={element.shape} {...on(element.shape)} />;
         if ("table" in element)
-          return (
-            <TableView key={index} table={element.table} size={size} background={background} />
-          );
+          return <TableView key={index} table={element.table} {...on(element.table)} />;
         return null;
       })}
     </div>
   );
 });
 
+/** A cover is often a dark rectangle on a white slide, with text boxes that have no fill on it. */
+function fillBehind(frame: Frame, earlier: Slide["children"]): string | undefined {
+  const [x, y] = [frame.x + frame.width / 2, frame.y + frame.height / 2];
+  const holdsCenter = (other: Frame) =>
+    x >= other.x && x <= other.x + other.width && y >= other.y && y <= other.y + other.height;
+  const shapes = earlier.filter((element) => "shape" in element).map(({ shape }) => shape);
+  return colorToHex(
+    shapes.findLast((shape) => shape.fill?.color && holdsCenter(shape))?.fill?.color,
+  );
+}
+
 type OnSlide = { size: SlideExtent; background: string };
+
+/** The window's font is wider than a deck's, and a title that wraps would be cut off. */
+function shrinkToFit(text: HTMLElement | null): void {
+  if (!text?.textContent) return;
+  // Its padding may stand out of the box.
+  const room = (text.parentElement?.clientHeight ?? 0) + 32;
+  for (let percent = 100; percent > 50; percent -= 10) {
+    if ((text.offsetHeight * percent) / 100 <= room) return;
+    text.style.zoom = `${percent - 10}%`;
+  }
+}
 
 function ShapeView({ shape, size, background }: OnSlide & { shape: Shape }) {
   const [fill, outline] = [colorToHex(shape.fill?.color), colorToHex(shape.outline?.color)];
@@ -85,12 +113,11 @@ function ShapeView({ shape, size, background }: OnSlide & { shape: Shape }) {
         ...place(shape, size),
         background: fill,
         border: outline && `1px solid ${outline}`,
-        borderRadius:
-          shape.geometry === "roundRect" || shape.geometry === "roundRectangle" ? 10 : 0,
+        borderRadius: cornerRadii[shape.geometry ?? ""],
       }}
     >
       {/* Padding on the box itself would make a thin rule 24 pixels thick. */}
-      <div className="p-3">
+      <div ref={shrinkToFit} className="p-3">
         {shape.textBody?.paragraphs.map((paragraph, index) => (
           <ParagraphView key={index} paragraph={paragraph} background={fill ?? background} />
         ))}

@@ -32,7 +32,7 @@ export function SlideStage({ slide, size, number, zoom, padding, showNotes }: Sl
       <div ref={measureHeight} className="h-full">
         <div data-testid="slide-stage" className="flex h-full overflow-auto">
           <div className="m-auto flex flex-col items-center gap-3" style={{ padding }}>
-            <ScaledSlide slide={slide} size={size} scale={scale} />
+            <ScaledSlide key={number} slide={slide} size={size} scale={scale} />
             {showNotes && (
               <section
                 className="rounded-2 border bg-paper p-3 text-small"

@@ -36,6 +36,10 @@ export function FindBar({ session }: SessionProps) {
         placeholder="Find"
         className="mr-1 w-xs"
         value={text}
+        onKeyDown={({ key, shiftKey }) => {
+          if (key === "Enter") goTo(index + (shiftKey ? -1 : 1));
+          if (key === "Escape") close();
+        }}
         onValueChange={(value) => {
           setText(value);
           goTo(0, findCells(grid, value));

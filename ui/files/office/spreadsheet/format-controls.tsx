@@ -99,6 +99,7 @@ export function FormatControls({ session }: SessionProps) {
         aria-label="Number format"
         className="mx-1 h-slim w-thumb-md text-small"
         options={numberFormats}
+        finalFocus={() => session.gridElement}
         value={style.numberFormat ?? "general"}
         onValueChange={(numberFormat) => setStyle(session, { numberFormat })}
       />

@@ -4,7 +4,7 @@ import { type Hue, hueColor } from "#ui/kit/hue.ts";
 import { contrastTextColor } from "../color.ts";
 import { formatCellNumber } from "../formula/number-formats.ts";
 import { isFormulaText, type SheetCell } from "../formula/sheet.ts";
-import { type FormulaValue, isErrorText, valueToText } from "../formula/values.ts";
+import { type FormulaValue, isErrorText, numericValue, valueToText } from "../formula/values.ts";
 
 const optionHues: Hue[] = ["sky", "emerald", "amber", "violet", "red"];
 
@@ -46,7 +46,7 @@ export const GridCell = memo(function GridCell(props: GridCellProps) {
       style={{
         left,
         width,
-        textAlign: align,
+        textAlign: align ?? (numericValue(props.value) === undefined || options ? "left" : "right"),
         backgroundColor: fill,
         color: isError ? undefined : contrastTextColor(color, fill),
       }}

@@ -34,6 +34,8 @@ const gridKeys: Keys = {
 export function handleGridKey(session: Session, event: KeyboardEvent): void {
   if (session.state.edit || session.state.popup) return;
   const { key, shiftKey, altKey } = event;
+  // At the grid's edge Tab leaves it; the keyboard has no other way out.
+  if (key === "Tab" && session.position.col === (shiftKey ? 0 : session.lastCell.col)) return;
   // Windows reports AltGr, which types "@" or "€" on many keyboards, as Ctrl and Alt.
   const isAltGraph = event.getModifierState("AltGraph");
   const isShortcut = (event.ctrlKey || event.metaKey) && !isAltGraph;

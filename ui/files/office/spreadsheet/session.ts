@@ -59,7 +59,7 @@ export const defaultColumnWidth = 100;
  */
 export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   readonly options: SpreadsheetOptions;
-  #gridElement: HTMLElement | null = null;
+  gridElement: HTMLElement | null = null;
   #computed: ComputedWorkbook;
 
   constructor(options: SpreadsheetOptions) {
@@ -86,11 +86,11 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   }
 
   attachGrid(element: HTMLElement | null): void {
-    this.#gridElement = element;
+    this.gridElement = element;
   }
 
   focusGrid(): void {
-    this.#gridElement?.focus({ preventScroll: true });
+    this.gridElement?.focus({ preventScroll: true });
   }
 
   /** What is typed into a cell counts before it is committed. */

@@ -72,7 +72,7 @@ export function SheetGrid({ session }: SessionProps) {
         aria-label={session.sheet.name}
         aria-rowcount={grid.length + 1}
         aria-colcount={widths.length}
-        className="isolate min-h-0 flex-1 overflow-auto text-small outline-none select-none"
+        className="isolate min-h-thumb-md flex-1 overflow-auto text-small outline-none select-none"
         onScroll={({ currentTarget }) => setView(viewOf(currentTarget))}
         onKeyDown={(event) => handleGridKey(session, event)}
         onMouseDown={(event) => pressGrid(session, event)}

@@ -24,7 +24,7 @@ export function SpreadsheetEditor({ session, fileLabel }: SessionProps & { fileL
     () => session.state,
   );
   return (
-    <div className="flex h-full min-w-0 flex-col bg-paper">
+    <div className="flex h-full min-w-0 flex-col overflow-y-auto bg-paper">
       <Toolbar>
         <IconButton
           size="sm"
