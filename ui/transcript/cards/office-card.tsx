@@ -78,7 +78,7 @@ function OfficeSheetTable({ sheet, index }: { sheet: unknown; index: number }) {
             ))}
         </tbody>
       </table>
-      {hiddenRows > 0 && <ToolCardNote>…and {counted(hiddenRows, "more row")}</ToolCardNote>}
+      {hiddenRows > 0 && <ToolCardNote>{`…and ${counted(hiddenRows, "more row")}`}</ToolCardNote>}
     </ToolCardSection>
   );
 }

@@ -2,8 +2,8 @@ import { expect, test } from "vitest";
 import { sheetOf } from "../test-support/sheets.ts";
 import { fillSeriesCell } from "./fill.ts";
 import { formatCellNumber } from "./number-formats.ts";
-import { recalculateSince, recalculateWorkbook } from "./recalculate.ts";
-import { placeCells, type Workbook } from "./sheet.ts";
+import { computeWorkbook, recalculateWorkbook, type WorkbookValues } from "./recalculate.ts";
+import { createGrid, placeCells } from "./sheet.ts";
 import { shiftFormulaReferences } from "./shift.ts";
 import { valueToText } from "./values.ts";
 
@@ -82,24 +82,23 @@ test("computing only what an edit affects gives the same values as computing eve
   let seed = 1;
   const below = (limit: number) => (seed = (seed * 48_271) % 2_147_483_647) % limit;
   const reference = () => `${["", "", "One!", "two!"][below(4)]}${"ABC"[below(3)]}${below(4) + 1}`;
-  const texts = [
-    () => String(below(10)),
-    () => "",
+  const formulas = [
     () => "=1+",
     () => `=-${reference()}%`,
     () => `=IF(${reference()}>4,${reference()},1)`,
     () => `=SUM(${reference()}:C4)`,
   ];
-  let workbook: Workbook = [sheetOf([], "One"), sheetOf([], "Two")];
-  let values = recalculateWorkbook(workbook);
-  const shown = (all: typeof values) => [...all.values()].map((rows) => rows.slice(0, 4).join());
-  for (let edit = 0; edit < 300; edit++) {
+  let computed = computeWorkbook(
+    ["One", "Two"].map((name) => ({ id: name, name, grid: createGrid(4, 3) })),
+  );
+  const shown = (values: WorkbookValues) => [...values.values()].join(";");
+  for (let edit = 0; edit < 1000; edit++) {
     const index = below(2);
-    const sheet = workbook[index]!;
-    const cell = { row: below(4), col: below(3), cell: { text: texts[below(6)]!() } };
-    const edited = workbook.with(index, { ...sheet, grid: placeCells(sheet.grid, [cell]) });
-    [workbook, values] = [edited, recalculateSince({ workbook, values }, edited)];
-    expect(shown(values)).toEqual(shown(recalculateWorkbook(workbook)));
+    const sheet = computed.workbook[index]!;
+    const text = formulas[below(8)]?.() ?? String(below(10));
+    const grid = placeCells(sheet.grid, [{ row: below(4), col: below(3), cell: { text } }]);
+    computed = computeWorkbook(computed.workbook.with(index, { ...sheet, grid }), computed);
+    expect(shown(computed.values)).toBe(shown(recalculateWorkbook(computed.workbook)));
   }
 });
 

@@ -17,6 +17,12 @@ export type ValueGrid = readonly (readonly FormulaValue[])[];
 /** By the id of the sheet. */
 export type WorkbookValues = Map<string, ValueGrid>;
 
+export interface ComputedWorkbook {
+  workbook: Workbook;
+  values: WorkbookValues;
+  hasLoop: boolean;
+}
+
 /** May return a value to stand in place of a formula's error. */
 type Recover = (cell: SheetCell) => FormulaValue | undefined;
 
@@ -43,6 +49,7 @@ class Recalculation {
   readonly #pending: Task[] = [];
   readonly #recover: Recover | undefined;
   #depth = 0;
+  hasLoop = false;
 
   constructor(workbook: Workbook, recover?: Recover) {
     this.#workbook = workbook;
@@ -125,7 +132,9 @@ class Recalculation {
       this.#finishLast();
       this.#depth--;
     }
-    return sheet.values[row]?.[col] ?? "";
+    const value = sheet.values[row]?.[col] ?? "";
+    this.hasLoop ||= value === "#CIRCULAR!";
+    return value;
   }
 
   /** Formulas that an unwinding interrupted are evaluated again, the innermost first. */
@@ -167,14 +176,13 @@ function store({ sheet, row, col }: Task, value: FormulaValue): void {
 export const recalculateWorkbook = (workbook: Workbook, recover?: Recover): WorkbookValues =>
   new Recalculation(workbook, recover).computeAll();
 
-export interface ComputedWorkbook {
-  workbook: Workbook;
-  values: WorkbookValues;
-}
-
-/** Gives the same as `recalculateWorkbook`, but after a small edit computes only what it affects. */
-export function recalculateSince(earlier: ComputedWorkbook, workbook: Workbook): WorkbookValues {
-  const affected = findAffectedCells(earlier.workbook, workbook);
-  if (!affected) return recalculateWorkbook(workbook);
-  return new Recalculation(workbook).computeOnly(affected, earlier.values);
+/** As `recalculateWorkbook`, but after a small edit it computes only what the edit affects. */
+export function computeWorkbook(workbook: Workbook, earlier?: ComputedWorkbook): ComputedWorkbook {
+  const recalculation = new Recalculation(workbook);
+  // The values in a loop depend on where it is entered, which any edit can change.
+  const affected = earlier && !earlier.hasLoop && findAffectedCells(earlier.workbook, workbook);
+  const values = affected
+    ? recalculation.computeOnly(affected, earlier.values)
+    : recalculation.computeAll();
+  return { workbook, values, hasLoop: recalculation.hasLoop };
 }

@@ -1,12 +1,7 @@
 import { clamp } from "#bridge/shared/clamp.ts";
 import { EditSession } from "../edit-session.ts";
 import { type CellPosition, type CellRange, rangeBetween } from "../formula/addresses.ts";
-import {
-  type ComputedWorkbook,
-  recalculateSince,
-  recalculateWorkbook,
-  type ValueGrid,
-} from "../formula/recalculate.ts";
+import { type ComputedWorkbook, computeWorkbook, type ValueGrid } from "../formula/recalculate.ts";
 import {
   cellAt,
   type Grid,
@@ -82,7 +77,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
       isFindOpen: false,
     });
     this.options = options;
-    this.#computed = { workbook, values: recalculateWorkbook(workbook) };
+    this.#computed = computeWorkbook(workbook);
   }
 
   attachGrid(element: HTMLElement | null): void {
@@ -116,7 +111,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   get values(): ValueGrid {
     const { workbook } = this;
     if (this.#computed.workbook !== workbook)
-      this.#computed = { workbook, values: recalculateSince(this.#computed, workbook) };
+      this.#computed = computeWorkbook(workbook, this.#computed);
     return this.#computed.values.get(this.sheet.id) ?? [];
   }
 
