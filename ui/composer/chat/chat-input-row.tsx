@@ -1,8 +1,6 @@
 import { useStore } from "jotai";
-import { Square } from "lucide-react";
 import { type ReactNode, useMemo, useState } from "react";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
-import { IconButton } from "#ui/kit/icon-button.tsx";
 import { useDraftText, writeDraftText } from "#ui/shared/drafts.ts";
 import { stripAttachmentTags } from "#ui/shared/messages/attachment-tags.ts";
 import { useChatMessagesSelector } from "#ui/shell/data/use-chat-messages.ts";
@@ -10,7 +8,7 @@ import { useTranslator } from "#ui/shell/translations/translator.ts";
 import type { Attachments } from "../attachments/use-attachments.ts";
 import { ChatInputEditor } from "../editor/chat-input-editor.tsx";
 import { useComposerImages } from "../images/use-composer-images.ts";
-import { SendButton } from "../send-button.tsx";
+import { SendButton, StopButton } from "../send-button.tsx";
 
 interface ChatInputRowProps {
   chatId: number;
@@ -56,14 +54,7 @@ export function ChatInputRow({
     >
       {children}
       {isStreaming ? (
-        <IconButton
-          variant="ink"
-          label={t("cancelGeneration")}
-          tooltipSide="top"
-          onClick={onCancel}
-        >
-          <Square className="fill-current icon-12" />
-        </IconButton>
+        <StopButton onClick={onCancel} />
       ) : (
         <SendButton disabled={!hasContent || isSendBlocked} onClick={onSubmit} />
       )}

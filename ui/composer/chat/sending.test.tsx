@@ -201,6 +201,25 @@ test("an edit that is cut short keeps what was typed, and touches no other chat'
   expect(store.get(chatDraftInputsAtom).get(chatId)).toBe("draft\n\nA1");
 });
 
+test("after a click on Send the user types on", async () => {
+  const host = new ComposerHost();
+  await host.openChat();
+  await type("First");
+  await button("Send message").click();
+  await host.machines.turns(1);
+  await userEvent.keyboard("Second");
+  await expectText("Second");
+});
+
+test("the second half of a double click on Send does not stop the turn", async () => {
+  const { machines } = await openQueue();
+  const secondClick = new MouseEvent("click", { bubbles: true, detail: 2 });
+  button("Stop generating").element().dispatchEvent(secondClick);
+  await type("{Enter}");
+  await machines.turns(1);
+  await machines.intents("PAUSE_QUEUE", 0);
+});
+
 test("Stop pauses the queue before it cancels, and an emptied queue resumes by itself", async () => {
   const { machines, chatId } = await openQueue();
   await button("Stop generating").click();
