@@ -80,7 +80,7 @@ const prose = cn(
   "[&_li]:my-0.5 [&_:is(li,blockquote)>:is(p,div)]:my-1 [&_li:has(>input)]:list-none [&_li>input]:-ml-4",
   "[&_strong]:font-semibold [&_hr]:my-2 [&_blockquote]:border-l-mark [&_blockquote]:pl-3 [&_blockquote]:text-2",
   "[&_table]:block [&_table]:overflow-x-auto [&_table]:text-ui [&_table]:wrap-normal [&_:is(th,td)]:border [&_:is(th,td)]:px-2 [&_:is(th,td)]:py-1 [&_th]:bg-sunken [&_th]:text-left [&_th]:font-medium",
-  "[&_:is(img,video)]:rounded-2",
+  "[&_:is(img,video)]:rounded-2 [&_a]:underline [&_a]:underline-offset-2",
 );
 
 // The renderer's own elements carry the classes of another look.
