@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import { loadMarkdownView } from "#ui/kit/markdown.tsx";
 import { terminalOpenByChatAtom } from "#ui/shell/state/panels.ts";
 import { type CardViews, CardViewsContext } from "./cards/card-views.ts";
+import { HasCodeContext } from "./has-code.ts";
 import { MessagesList } from "./list/messages-list.tsx";
 import { SupabaseLegacyKeyBanner } from "./supabase-legacy-key-banner.tsx";
 import { type RenderTerminal, TerminalDrawer } from "./terminal-drawer.tsx";
@@ -10,6 +11,7 @@ import { useLoadMessages } from "./use-load-messages.ts";
 
 interface ChatPanelProps {
   chatId: number | null;
+  isChatProject?: boolean;
   header: ReactNode;
   /** Stands under the messages: tips and the input. */
   composer: ReactNode;
@@ -28,6 +30,7 @@ void loadMarkdownView();
 /** The column of the chat page that holds the conversation. */
 export function ChatPanel({
   chatId,
+  isChatProject = false,
   header,
   composer,
   terminal,
@@ -46,7 +49,9 @@ export function ChatPanel({
         ) : (
           <div className="flex min-h-0 flex-1 flex-col">
             <CardViewsContext value={cardViews}>
-              <MessagesList key={chatId} chatId={chatId} />
+              <HasCodeContext value={!isChatProject}>
+                <MessagesList key={chatId} chatId={chatId} />
+              </HasCodeContext>
             </CardViewsContext>
             <div className="mx-auto flex w-full max-w-2xl min-h-0 flex-col gap-2 px-3 pb-3">
               <SupabaseLegacyKeyBanner />

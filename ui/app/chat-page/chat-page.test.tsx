@@ -4,6 +4,7 @@ import { renderInWindow } from "#ui/shell/infrastructure/test-support/test-windo
 import { openChatTabsAtom } from "#ui/shell/state/chat-tabs.ts";
 import { isChatPanelHiddenAtom, isPreviewOpenAtom } from "#ui/shell/state/panels.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { ChatPanel } from "#ui/transcript/chat-panel.tsx";
 import { renderChat } from "#ui/transcript/test-support/render-chat.tsx";
 import { TestChat } from "#ui/transcript/test-support/test-chat.ts";
 import { ChatSplit } from "./chat-split.tsx";
@@ -61,6 +62,21 @@ test("a chat project stays on the page without a chat, and shows its side area",
   const { screen, address } = await openAt(chat, "/chat");
   await expect.element(screen.getByText("Chat project: true")).toBeVisible();
   expect([address(), chat.store.get(isPreviewOpenAtom)]).toEqual(["/chat", true]);
+});
+
+test("a chat project offers nothing that needs versions", async () => {
+  const chat = new TestChat();
+  chat.setMessages("Why tides?", "The moon.");
+  const { screen } = await renderChat(
+    chat,
+    <ChatPanel chatId={chat.chatId} isChatProject header={null} composer={null} />,
+  );
+  const button = (name: string) => screen.getByRole("button", { name });
+  await expect.element(button("Retry")).toBeVisible();
+  await expect.element(button("Undo")).not.toBeInTheDocument();
+  await button("Restore to this point").click();
+  await expect.element(button("Fork chat only")).toBeVisible();
+  await expect.element(button("Restore code")).not.toBeInTheDocument();
 });
 
 test("the chat gets its width back after it was hidden, and after it filled the page", async () => {

@@ -55,6 +55,7 @@ const ChatLayout = memo(function ChatLayout({
       chat={
         <ChatPanel
           chatId={chatId}
+          isChatProject={isChatProject}
           header={<ChatHeader codeAppId={codeAppId} />}
           versionPane={
             codeAppId !== null &&

@@ -1,8 +1,10 @@
 import { useAtomValue } from "jotai";
 import { RefreshCw, Undo2 } from "lucide-react";
+import { use } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { useChatMessages } from "#ui/shell/data/use-chat-messages.ts";
 import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { HasCodeContext } from "../has-code.ts";
 import { UndoRetryConfirmDialog } from "./confirm-dialog.tsx";
 import { ModifiedFilesPanel } from "./modified-files.tsx";
 import { useLastTurn } from "./use-last-turn.ts";
@@ -10,6 +12,7 @@ import { useLastTurn } from "./use-last-turn.ts";
 /** Stands under the last message while no turn runs. */
 export function UndoRetryFooter({ chatId }: { chatId: number }) {
   const appId = useAtomValue(selectedAppIdAtom);
+  const hasCode = use(HasCodeContext);
   const messages = useChatMessages(chatId);
   const turn = useLastTurn(chatId, messages);
   const { running, isDisabled, confirmation } = turn;
@@ -19,7 +22,7 @@ export function UndoRetryFooter({ chatId }: { chatId: number }) {
 
   const buttons = (
     <>
-      {answer && (
+      {answer && hasCode && (
         <Button
           size="sm"
           disabled={isDisabled}

@@ -1,6 +1,6 @@
 import { useAtomValue } from "jotai";
 import { History } from "lucide-react";
-import { useState } from "react";
+import { use, useState } from "react";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
@@ -9,6 +9,11 @@ import { Spinner } from "#ui/kit/spinner.tsx";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { HasCodeContext } from "../has-code.ts";
+
+const forkText =
+  "A new chat will be created with the messages up to this point. Your current chat is preserved and won't be changed.";
+const choiceText = `Choose "Restore code & fork chat" to also roll the codebase back to how it was before this message, or "Fork chat only" to leave your files untouched.`;
 
 /** Starts a new chat from the point before a prompt, with or without the code of that time. */
 export function RestoreButton({ messageId, className }: { messageId: number; className?: string }) {
@@ -16,6 +21,7 @@ export function RestoreButton({ messageId, className }: { messageId: number; cla
   const chatId = useAtomValue(selectedChatIdAtom);
   const { state, projection, send } = useVersionPreview(appId);
   const { canRestore } = projection.capabilities;
+  const hasCode = use(HasCodeContext);
   const [isOpen, setOpen] = useState(false);
 
   const requestRestoreToMessage = (restoreCodebase: boolean) => {
@@ -41,7 +47,7 @@ export function RestoreButton({ messageId, className }: { messageId: number; cla
         open={isOpen}
         onOpenChange={setOpen}
         title="Restore to this point?"
-        description={`A new chat will be created with the messages up to this point. Your current chat is preserved and won't be changed. Choose "Restore code & fork chat" to also roll the codebase back to how it was before this message, or "Fork chat only" to leave your files untouched.`}
+        description={hasCode ? `${forkText} ${choiceText}` : forkText}
         footer={
           <>
             <Button onClick={() => setOpen(false)}>Cancel</Button>
@@ -52,18 +58,20 @@ export function RestoreButton({ messageId, className }: { messageId: number; cla
             >
               Fork chat only
             </Button>
-            <Button
-              variant="ink"
-              disabled={!canRestore}
-              data-testid="confirm-restore-to-message-button"
-              onClick={() => requestRestoreToMessage(true)}
-            >
-              Restore code & fork chat
-            </Button>
+            {hasCode && (
+              <Button
+                variant="ink"
+                disabled={!canRestore}
+                data-testid="confirm-restore-to-message-button"
+                onClick={() => requestRestoreToMessage(true)}
+              >
+                Restore code & fork chat
+              </Button>
+            )}
           </>
         }
       >
-        <StreamingWarning />
+        {hasCode && <StreamingWarning />}
       </Dialog>
     </>
   );
