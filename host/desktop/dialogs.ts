@@ -15,9 +15,9 @@ export function createDialogs({
   openWindow: OpenBox;
   system?: System;
 }): Dialogs {
-  const message: Dialogs["message"] = async (over, box) => {
+  const message: Dialogs["message"] = async (over, { signal, ...box }) => {
     const page = messageBoxPage({ ...box, defaultId: box.defaultId ?? 0 });
-    const answer = await openWindow({ title: "Morvint Studio", over, ...page });
+    const answer = await openWindow({ title: "Morvint Studio", over, signal, ...page });
     return answer === null ? box.buttons.length - 1 : Number(answer);
   };
   return {

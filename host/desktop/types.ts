@@ -250,6 +250,8 @@ export interface Dialogs {
       detail?: string;
       buttons: string[];
       defaultId?: number;
+      /** Closes the box. */
+      signal?: AbortSignal;
     },
   ): Promise<number>;
   /** Works before any window exists. */
@@ -303,6 +305,8 @@ export type OpenBox = (options: {
   html: string;
   /** The box appears over this window. */
   over: ShellWindow | null;
+  /** Closes the box, as the user would. */
+  signal?: AbortSignal | undefined;
 }) => Promise<string | null>;
 
 export interface Tray {

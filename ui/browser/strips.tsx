@@ -20,7 +20,11 @@ function Strip({
       className="flex h-bar shrink-0 items-center gap-2 border-b bg-sunken px-3 text-small"
     >
       <span className="shrink-0 font-semibold">{caption}</span>
-      <div className="flex min-w-0 flex-1 items-center gap-1 overflow-x-auto [scrollbar-width:none]">
+      <div
+        // It scrolls, so the keyboard has to reach it.
+        tabIndex={0}
+        className="flex min-w-0 flex-1 items-center gap-1 overflow-x-auto [scrollbar-width:none]"
+      >
         {children}
       </div>
       {end}

@@ -27,6 +27,8 @@ export function useBrowserSession(recordVisit: (url: string, title?: string) => 
     let isCurrent = true;
     ipcClient.browser.createSession({ profileId: "work" }).then(
       ({ sessionId }) => {
+        // The user has closed the panel while the browser was starting.
+        if (isClosing.current) void endSession(sessionId);
         if (!isCurrent) return;
         const fresh = {
           sessionId,
@@ -106,11 +108,13 @@ export function useBrowserSession(recordVisit: (url: string, title?: string) => 
     },
     async close(): Promise<void> {
       isClosing.current = true;
-      if (session)
-        await ipcClient.browser.closeSession({ sessionId: session.sessionId }).catch(() => {});
+      if (session) await endSession(session.sessionId);
     },
   };
 }
+
+const endSession = (sessionId: string) =>
+  ipcClient.browser.closeSession({ sessionId }).catch(() => {});
 
 function automationStatus({ phase, tool, message }: BrowserAutomationEvent): string {
   if (phase === "failed") return message ?? `${tool} failed`;

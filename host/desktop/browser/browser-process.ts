@@ -24,6 +24,8 @@ export interface BrowserOptions {
   openToTests: boolean;
   /** Added to the command line. */
   flags?: string[];
+  /** Added to the preferences of a new profile. */
+  preferences?: object;
   /** The first commands to the browser; it is ready when they have succeeded. */
   prepare?(client: ProtocolClient): Promise<unknown>;
 }
@@ -51,7 +53,7 @@ const sandboxFlags = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
 
 /** Starts the browser without a window; it ends with this process, however that ends. */
 export async function startBrowser(options: BrowserOptions): Promise<BrowserProcess> {
-  seedPreferences(options.profile);
+  seedPreferences(options.profile, options.preferences);
   const deadline = performance.now() + profileTimeout;
   for (;;) {
     const browser = await tryToStart(options);

@@ -9,10 +9,10 @@ const preferences = {
 };
 
 /** The browser reads these before its first start; later it keeps the file itself. */
-export function seedPreferences(profile: string): void {
+export function seedPreferences(profile: string, added: object = {}): void {
   const folder = join(profile, "Default");
   const file = join(folder, "Preferences");
   if (existsSync(file)) return;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  writeFileSync(file, JSON.stringify(preferences));
+  writeFileSync(file, JSON.stringify({ ...preferences, ...added }));
 }

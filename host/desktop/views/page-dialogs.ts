@@ -19,8 +19,13 @@ export function showPageDialogs(
   page: ProtocolSession,
   dialogs: Dialogs,
   window: ShellWindow | null,
+  pageClosed: AbortSignal,
 ): void {
+  let dialogClosed = new AbortController();
+  page.on("Page.javascriptDialogClosed", () => dialogClosed.abort());
   page.on("Page.javascriptDialogOpening", ({ type, url, message }) => {
+    dialogClosed = new AbortController();
+    const signal = AbortSignal.any([dialogClosed.signal, pageClosed]);
     const site = URL.parse(url)?.host || "This page";
     dialogs
       .message(window, {
@@ -30,12 +35,16 @@ export function showPageDialogs(
             ? "Changes you made may not be saved."
             : message.slice(0, longestMessage),
         buttons: buttonsByType[type],
+        signal,
       })
       .then(
         (button) => button === 0 && type !== "prompt",
         () => false,
       )
-      .then((accept) => page.send("Page.handleJavaScriptDialog", { accept }))
+      .then(async (accept) => {
+        // Else the answer would go to the page's next dialog.
+        if (!signal.aborted) await page.send("Page.handleJavaScriptDialog", { accept });
+      })
       .catch((error: unknown) => logger.debug("A page's dialog had already gone:", error));
   });
 }

@@ -15,6 +15,17 @@ const unwantedFeatures = [
   "IgnoreDuplicateNavs",
 ];
 
+/**
+ * The browser's own dialogs open where nobody sees them, and the page receives no input until they
+ * close. So pages get no printing, screen sharing, passkeys, account chooser or payment sheet;
+ * sites then offer their ordinary forms.
+ */
+const withoutDialogs = {
+  preferences: { printing: { enabled: false } },
+  flags: ["--use-fake-ui-for-media-stream=deny", "--disable-blink-features=WebAuth"],
+  features: ["FedCm", "WebPayments"],
+};
+
 /** One page of a partition's browser. It waits to run until it is told to. */
 export interface ViewTarget {
   id: string;
@@ -88,7 +99,11 @@ export class Partition {
       hostRules: closedHostRules,
       headless: true,
       openToTests: false,
-      flags: [`--disable-features=${unwantedFeatures.join()}`],
+      preferences: withoutDialogs.preferences,
+      flags: [
+        ...withoutDialogs.flags,
+        `--disable-features=${[...unwantedFeatures, ...withoutDialogs.features].join()}`,
+      ],
       prepare: async (browser) => {
         this.#follow(browser);
         if (!isKept) Object.assign(context, await browser.send("Target.createBrowserContext", {}));

@@ -11,7 +11,9 @@ import { followFrames } from "../windows/frames.ts";
 import { showFileChoosers, showPageDialogs } from "./page-dialogs.ts";
 import { parseViewNotice } from "./page-notices.ts";
 import type { ViewTarget } from "./partition.ts";
+import { interruptIfStuck } from "./stuck-page.ts";
 import { SurfaceLink } from "./surface-link.ts";
+import { createViewSession } from "./view-session.ts";
 
 const blankPage = "about:blank";
 /** A page whose last picture or advertisement never comes is of use all the same. */
@@ -39,12 +41,7 @@ export class View implements EmbeddedView {
   constructor(target: ViewTarget, context: ViewContext) {
     this.#target = target;
     this.#context = context;
-    this.#session = {
-      on: target.session.on,
-      // A page that closes never replies to the commands that it still had.
-      send: (method, ...params) =>
-        untilAborted(target.session.send(method, ...params), this.#end.signal),
-    };
+    this.#session = createViewSession(target.session, this.#end.signal);
     this.#surface = new SurfaceLink(this.#session);
     target.events.on("closed", () => this.close());
   }
@@ -64,7 +61,7 @@ export class View implements EmbeddedView {
     const session = this.#session;
     const { dialogs, window } = this.#context;
     this.#followNavigation();
-    showPageDialogs(session, dialogs, window);
+    showPageDialogs(session, dialogs, window, this.#end.signal);
     await Promise.all([
       this.#prepareFrame(session),
       followFrames(this.#target.browser, session, (frame) => this.#prepareFrame(frame)),
@@ -74,6 +71,7 @@ export class View implements EmbeddedView {
   }
 
   async load(url: string): Promise<void> {
+    await this.#prepareToLeave();
     const { errorText } = await this.#session.send("Page.navigate", { url });
     if (errorText) {
       this.#events.emit("load-failed", { url, description: errorText });
@@ -94,6 +92,7 @@ export class View implements EmbeddedView {
   }
 
   async reload(): Promise<void> {
+    await this.#prepareToLeave();
     await this.#session.send("Page.reload");
   }
 
@@ -128,6 +127,8 @@ export class View implements EmbeddedView {
     const { scripts, dialogs, window } = this.#context;
     return Promise.all([
       frame.send("Page.enable"),
+      // For a site that asks for a passkey without checking whether it can.
+      frame.send("WebAuthn.enable", { enableUI: false }),
       showFileChoosers(frame, dialogs, window),
       runInOwnWorld(frame, scripts.viewPage, (payload, evaluate) => {
         const notice = parseViewNotice(payload);
@@ -156,8 +157,10 @@ export class View implements EmbeddedView {
       this.#surface.redraw();
     });
     session.on("Inspector.targetCrashed", () => {
-      this.#change({ isLoading: false });
-      this.#events.emit("load-failed", { url: this.url(), description: "The page has crashed" });
+      // Its last picture stays, so the title has to tell.
+      const description = "The page has crashed";
+      this.#change({ isLoading: false, title: description });
+      this.#events.emit("load-failed", { url: this.url(), description });
     });
   }
 
@@ -183,8 +186,15 @@ export class View implements EmbeddedView {
   async #moveInHistory(step: number): Promise<void> {
     const { entries, currentIndex } = await this.#session.send("Page.getNavigationHistory");
     const entry = entries[currentIndex + step];
-    if (entry && entry.url !== blankPage)
-      await this.#session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
+    if (!entry || entry.url === blankPage) return;
+    await this.#prepareToLeave();
+    await this.#session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
+  }
+
+  async #prepareToLeave(): Promise<void> {
+    // While the browser waits for a server it holds back commands, and the page would seem stuck.
+    if (this.isLoading()) await this.#session.send("Page.stopLoading");
+    await interruptIfStuck(this.#session);
   }
 }
 

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { untilAborted } from "#host/base/time-limit.ts";
 import type { BrowserKeeper } from "../browser/browser-keeper.ts";
 import type { PageServer } from "../server/page-server.ts";
 import { boxPath } from "../server/paths.ts";
@@ -13,7 +14,7 @@ const script = (title: string) => `<script>
 
 /** Message boxes are small windows with a page that the layer's own server gives. */
 export function createBoxes(browser: BrowserKeeper, server: PageServer): OpenBox {
-  return async ({ title, width, height, html, over }) => {
+  return async ({ title, width, height, html, over, signal }) => {
     const path = boxPath + randomUUID();
     const { promise, resolve } = Promise.withResolvers<string | null>();
     const remove = server.serveLayerPage(path, {
@@ -35,8 +36,9 @@ export function createBoxes(browser: BrowserKeeper, server: PageServer): OpenBox
       });
       target.begin();
       await session.send("Runtime.runIfWaitingForDebugger");
-      const answer = await promise;
-      if (answer !== null) await browser.send("Target.closeTarget", { targetId: target.id });
+      const answer = await (signal ? untilAborted(promise, signal).catch(() => null) : promise);
+      // The user may have closed it already.
+      await browser.send("Target.closeTarget", { targetId: target.id }).catch(() => {});
       return answer;
     } finally {
       remove();

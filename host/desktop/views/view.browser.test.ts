@@ -1,0 +1,109 @@
+import { EventEmitter } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { WebSocket } from "ws";
+import { buildBridgeScripts } from "#bridge/bridge-script/build.ts";
+import type { SurfaceMessage } from "#bridge/shared/embedded-view.ts";
+import { serveForTests } from "#testing/services/for-tests.ts";
+import { findBrowser } from "../browser-path.ts";
+import { createDialogs } from "../dialogs.ts";
+import { Partition } from "./partition.ts";
+import { View } from "./view.ts";
+
+// The title counts the clicks, and each changes the colour.
+const html = `<!doctype html><title>0</title><script>
+  onclick = () => (document.documentElement.style.background = "hsl(" + ++document.title * 47 + " 90% 50%)");
+</script>`;
+const server = serveForTests({
+  path: "/page",
+  env: () => ({}),
+  respond: () => new Response(html, { headers: { "Content-Type": "text/html" } }),
+});
+
+const profile = mkdtempSync(join(tmpdir(), "morvint-view-"));
+const partition = new Partition({ program: findBrowser()!.path, profile, isKept: true });
+const patiently = { timeout: 20_000 };
+let view: View;
+let pictures = 0;
+/** The signals that close the boxes, which the user never answers. */
+const boxes: (AbortSignal | undefined)[] = [];
+
+const surface = Object.assign(new EventEmitter(), {
+  close() {},
+  send(data: unknown) {
+    if (typeof data === "string") return;
+    pictures++;
+    setImmediate(() => tell({ type: "frame-shown" }));
+  },
+});
+const tell = (message: SurfaceMessage) =>
+  surface.emit("message", Buffer.from(JSON.stringify(message)));
+
+function click(): void {
+  const input = { x: 9, y: 9, button: "left", clickCount: 1, modifiers: 0 } as const;
+  for (const type of ["mousePressed", "mouseReleased"] as const)
+    tell({ type: "mouse", input: { type, ...input } });
+}
+
+beforeAll(async () => {
+  const dialogs = createDialogs({
+    openWindow: ({ signal }) => new Promise(() => boxes.push(signal)),
+  });
+  const scripts = await buildBridgeScripts();
+  view = new View(await partition.openPage(), { scripts, dialogs, window: null });
+  await view.start();
+  view.connect(surface as unknown as WebSocket);
+  tell({ type: "display", isVisible: true, pixelRatio: 1 });
+});
+afterAll(async () => {
+  await partition.stop();
+  rmSync(profile, { recursive: true, force: true, maxRetries: 10 });
+});
+
+const load = (host = "127.0.0.1") => view.load(`${server.url.replace("127.0.0.1", host)}/page/`);
+
+/** Clicks until several clicks have arrived and shown: a dialog takes a moment to open. */
+async function expectToBeUsable(): Promise<void> {
+  const before = pictures;
+  const progress = () => {
+    click();
+    return Math.min(Number(view.title()), pictures - before);
+  };
+  await expect.poll(progress, patiently).toBeGreaterThan(8);
+}
+
+test("pictures go on after every change of site", async () => {
+  for (const host of ["localhost", "127.0.0.1", "localhost", "127.0.0.1"]) {
+    await load(host);
+    await expectToBeUsable();
+  }
+});
+
+test.each([
+  "print()",
+  "navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16) } })",
+  "navigator.mediaDevices.getDisplayMedia()",
+])("no unseen dialog takes the input after %s", async (code) => {
+  await load("localhost");
+  await view.evaluate(`addEventListener("click", () => { ${code}; }, { once: true })`);
+  await expectToBeUsable();
+});
+
+test.each(["for (;;);", "for (;;) alert()"])("a page that runs %s can be left", async (code) => {
+  await load();
+  await view.evaluate(`setTimeout(() => { fetch("stuck"); ${code} })`);
+  await expect.poll(() => server.requests.at(-1)?.path, patiently).toBe("/page/stuck");
+  await load();
+  await expectToBeUsable();
+  expect(boxes.filter((closed) => !closed?.aborted)).toEqual([]);
+});
+
+test("a page is refused the screen", async () => {
+  await load();
+  await expectToBeUsable();
+  await expect(view.evaluate("navigator.mediaDevices.getDisplayMedia()")).rejects.toThrow(
+    "NotAllowedError",
+  );
+});
