@@ -34,6 +34,8 @@ export async function resetAll(services: AppServices): Promise<void> {
       return closedWorker;
     });
     log.info("start: resetting all apps and settings.");
+    // A test run needs the database to give up its temporary branch or user.
+    for (const closedWorker of closed) await closedWorker.settle?.();
     await stopAllServers(servers);
     await runs.seal();
     const disposals = closed.map((closedWorker) => () => closedWorker.dispose?.());

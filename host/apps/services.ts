@@ -11,7 +11,7 @@ export interface AppServices {
   servers: AppServers;
   sandboxes: CloudSandboxSync;
   turns: AppTurns;
-  /** Whoever else works on apps: version previews, operations on GitHub, generated images. */
+  /** Whoever else works on apps: test runs, version previews, operations on GitHub and so on. */
   workers: readonly AppWorker[];
   cloud: AppCloud;
 }

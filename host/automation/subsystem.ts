@@ -1,4 +1,6 @@
 import type { AgentTool } from "#host/agent/tool-set/tool.ts";
+import { endsWithReset } from "#host/apps/ends-with-reset.ts";
+import type { AppWorker } from "#host/apps/services.ts";
 import type { Subsystem } from "#host/machines/subsystem.ts";
 import { registerMissionHandlers } from "./missions/handlers.ts";
 import { recoverInProgressMissions, stopMissionRunners } from "./missions/runners.ts";
@@ -11,11 +13,14 @@ import { plannerTools } from "./tools/planner.ts";
 import { taskTools } from "./tools/tasks.ts";
 
 /** Work that agents do unattended (tasks, missions, squads), and the planner board. */
-export function createAutomationSubsystem(): Subsystem & { tools: AgentTool[] } {
+export function createAutomationSubsystem(): Subsystem & { tools: AgentTool[]; worker: AppWorker } {
   const tasks = createTaskScheduler();
   const planning = createPlanningScheduler();
   return {
     tools: [...taskTools, ...plannerTools],
+    worker: endsWithReset("automation", () =>
+      Promise.all([stopMissionRunners(), tasks.stop(), planning.stop()]),
+    ),
     registerHandlers() {
       registerTaskHandlers();
       registerPlannerHandlers();

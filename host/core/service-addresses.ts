@@ -40,6 +40,13 @@ export function serviceAddress(
   return env[variables[service]]?.trim().replace(/\/+$/, "") || null;
 }
 
+/** The origins of the website and of the documentation, whose pages our windows show in frames. */
+export function makerSiteOrigins(): string[] {
+  return [serviceAddress("website"), serviceAddress("documentation")].flatMap(
+    (address) => URL.parse(address ?? "")?.origin ?? [],
+  );
+}
+
 /** When this is set, custom and local providers go through the gateway too. */
 export function engineUrlOverride(): string | undefined {
   return process.env.VELKRIN_STUDIO_ENGINE_URL?.trim().replace(/\/+$/, "") || undefined;

@@ -7,6 +7,7 @@ import { type AccountLinks, createDeepLinkHandler } from "#host/core/deep-links.
 import { createLifecycleLog, type LifecycleLog } from "#host/core/lifecycle-log.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { CrashDiagnostics } from "#host/core/crash/crash-diagnostics.ts";
+import { makerSiteOrigins } from "#host/core/service-addresses.ts";
 import { promptKeychainUnlockOnce } from "#host/core/settings/index.ts";
 import { applicationMenu } from "#host/core/windows/application-menu.ts";
 import { ProductWindows } from "#host/core/windows/product-windows.ts";
@@ -67,7 +68,7 @@ export function createApplicationWindows(
     deepLinks: new WindowReadinessGate(deepLinks),
     crashNotice,
     development,
-    makerSiteOrigins: [],
+    makerSiteOrigins: makerSiteOrigins(),
     configureTrustedRenderer,
     log,
     onPageLoaded: () => void crash.collectNativeCrashDumps(),

@@ -1,3 +1,4 @@
+import { analyticsScriptUrl } from "#bridge/shared/analytics.ts";
 import { registerOpenFilePath } from "#host/apps/requests/open-file-path.ts";
 import { loadChatMessages } from "#host/chat/records/load-messages.ts";
 import { registerDebugHandlers } from "#host/core/diagnostics/debug/index.ts";
@@ -29,6 +30,8 @@ interface CoreServices extends UserSettingsServices {
 /** Settings, windows, diagnostics, and the links and files that the operating system opens. */
 export function createCoreSubsystem(services: CoreServices): Subsystem {
   const { shell, debug } = services;
+  const analyticsProject = process.env.VITE_MORVINT_ANALYTICS_PROJECT?.trim();
+  const telemetryUrl = analyticsProject ? analyticsScriptUrl(analyticsProject) : "";
   const speech = new SystemSpeech();
   return {
     registerHandlers() {
@@ -47,7 +50,7 @@ export function createCoreSubsystem(services: CoreServices): Subsystem {
       registerSpeechHandlers(speech);
       registerWindowControlHandlers(() => shell().windows());
       registerUploadHandlers();
-      registerDebugHandlers({ ...debug, shell, version: applicationVersion, telemetryUrl: "" });
+      registerDebugHandlers({ ...debug, shell, version: applicationVersion, telemetryUrl });
     },
     dispose: () => speech.dispose(),
   };

@@ -84,8 +84,11 @@ export async function onReady(
   shell.on("quit", closeDatabase);
 
   const settings = await readSettingsWithRemoteDefaults();
+  // What starts after the quit's clean-up is never stopped, and a session lock reads as a crash.
+  if (isQuitting()) return;
   reportDamagedKeyFile(shell);
   await subsystems.start(settings);
+  if (isQuitting()) return;
   crash.startRun();
   monitor.startPerformanceMonitor();
   installProtocolHandlers(shell);

@@ -88,7 +88,15 @@ export function createSubsystems(shell: () => Shell) {
     cloud: cloud.apps,
     turns: appTurns,
     typeChecks: agent.typeChecks,
-    workers: [browser.worker, tests.worker, versions.previews, gitHub.operations, office.imageJobs],
+    workers: [
+      mcp.worker,
+      browser.worker,
+      automation.worker,
+      tests.worker,
+      versions.previews,
+      gitHub.operations,
+      office.imageJobs,
+    ],
   });
 
   const core = createCoreSubsystem({

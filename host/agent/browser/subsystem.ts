@@ -1,4 +1,4 @@
-import type { AppWorker } from "#host/apps/services.ts";
+import { endsWithReset } from "#host/apps/ends-with-reset.ts";
 import type { Shell } from "#host/desktop/types.ts";
 import type { Subsystem } from "#host/machines/subsystem.ts";
 import { registerBrowserSessionHandlers } from "./embedded/requests.ts";
@@ -19,15 +19,7 @@ export function createBrowserSubsystem({ shell }: { shell: () => Shell }) {
     start: (settings) => tessorinBridge.sync(settings.enableBrowserTessorinBridge === true),
     cleanupSteps: [{ name: "tessorin-bridge", run: () => tessorinBridge.stop() }],
   };
-  // A reset takes away the setting that allows the bridge, and the database that it writes to.
-  const worker: AppWorker = {
-    name: "browser",
-    close: (appId) => ({
-      reopen: async (isDeleted) => {
-        if (appId === "all" && isDeleted) await tessorinBridge.stop();
-      },
-    }),
-  };
+  const worker = endsWithReset("browser", () => tessorinBridge.stop());
   const tool = createBrowserAutomationTool({ sessions, extension: tessorinBridge });
   return { ...subsystem, tessorinBridge, worker, tool };
 }

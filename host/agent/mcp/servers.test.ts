@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { eq } from "drizzle-orm";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { mcpContracts as mcp, type McpServerCreateInput } from "#bridge/contracts/mcp.ts";
+import { systemContracts } from "#bridge/contracts/system.ts";
 import { db, mcpServers } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -155,4 +156,13 @@ test("a start encrypts what an older version stored in plain text", async () => 
   expect((await window.request(mcp.listServers, undefined)).at(-1)?.envJson).toEqual({
     KEY: "old",
   });
+});
+
+// Last, since it takes the database.
+test("a reset ends the programs, which hold the deleted secrets", async () => {
+  const server = await addWithChild("reset", `import(${JSON.stringify(everythingScript)})`);
+  await mcpClientManager.listTools(server.id);
+  expect(server.pids().filter(isRunning)).toHaveLength(2);
+  await window.request(systemContracts.resetAll, undefined);
+  await server.expectAllGone();
 });

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { beforeAll, beforeEach, describe, expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { recordingContracts, recordingEvents } from "#bridge/contracts/recording.ts";
+import { systemContracts } from "#bridge/contracts/system.ts";
 import { testsContracts, testsEvents } from "#bridge/contracts/tests.ts";
 import { loadApp } from "#host/apps/app-records.ts";
 import { isRecordingActive } from "#host/apps/recording-holds.ts";
@@ -178,4 +179,21 @@ test("with Supabase a run signs in as a user of its own, and names the unprotect
 
   server.script(/^POST .*admin\/users$/, refuse);
   expect((await run(app.id)).infraError?.message).toContain("isolated test user");
+});
+
+// Last, since it takes the database.
+test("a reset ends a test run while its temporary branch can still be deleted", async () => {
+  const real = await neon.addProject("Shop");
+  const branchCount = neon.branches.size;
+  const app = await addRunningApp(
+    host,
+    { "e2e-tests/a.spec.ts": `${spec({})} test("waits", () => new Promise(() => {}));` },
+    { neonProjectId: real.project_id, neonActiveBranchId: real.id },
+  );
+  const running = run(app.id);
+  await expect.poll(() => loadApp(app.id).neonTestBranchId).not.toBeNull();
+
+  await window.request(systemContracts.resetAll, undefined);
+  expect(neon.branches.size).toBe(branchCount);
+  expect((await running).infraError?.message).toBe("Test run stopped.");
 });

@@ -9,6 +9,7 @@ import {
 } from "react";
 import { getEffectiveDefaultChatMode } from "#bridge/shared/settings-record.ts";
 import { useManagerLifecycle } from "#ui/machines/manager-provider.tsx";
+import { useDisposeOnPageHide } from "#ui/shell/services/store-hooks.ts";
 import { useLanguageModelProviders } from "#ui/shell/services/use-language-model-providers.ts";
 import { useSettings } from "#ui/shell/services/use-settings.ts";
 import { FirstPromptController } from "./controller.ts";
@@ -47,13 +48,7 @@ function useController(setDialogOpen: (open: boolean) => void): FirstPromptContr
   const [controller] = useState(() => new FirstPromptController());
   useLayoutEffect(() => controller.setPorts(ports));
   useManagerLifecycle(controller);
-  useEffect(() => {
-    const onPageHide = ({ persisted }: PageTransitionEvent) => {
-      if (!persisted) controller.dispose();
-    };
-    window.addEventListener("pagehide", onPageHide);
-    return () => window.removeEventListener("pagehide", onPageHide);
-  }, [controller]);
+  useDisposeOnPageHide(controller);
   return controller;
 }
 

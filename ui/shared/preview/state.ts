@@ -16,7 +16,6 @@ export const pendingVisualEditsAtom = atom<ReadonlyMap<string, VisualEditingChan
 
 /** The screenshot that the user is drawing on. */
 export const annotatorScreenshotAtom = atom<string | null>(null);
-export const annotatorModeAtom = atom((get) => get(annotatorScreenshotAtom) !== null);
 
 /** A field that the edit names replaces the earlier one, also with `undefined`. */
 export type VisualEdit = Omit<VisualEditingChange, "styles"> & Partial<VisualEditingChange>;

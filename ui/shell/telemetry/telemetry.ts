@@ -1,4 +1,5 @@
 import type { TelemetryEventMessage } from "#bridge/contracts/system.ts";
+import { analyticsScriptUrl } from "#bridge/shared/analytics.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import { buildSettings } from "../build-settings.ts";
@@ -84,7 +85,7 @@ export const {
   mirrorTelemetryConsent,
   forwardHostTelemetryEvent,
 } = createTelemetry(
-  analyticsProject ? createAnalyticsFrame(`https://www.clarity.ms/tag/${analyticsProject}`) : null,
+  analyticsProject ? createAnalyticsFrame(analyticsScriptUrl(analyticsProject)) : null,
 );
 
 export const readMirroredTelemetryConsent = (): boolean =>

@@ -1,0 +1,2 @@
+export const analyticsScriptUrl = (project: string): string =>
+  `https://www.clarity.ms/tag/${project}`;
