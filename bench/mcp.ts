@@ -12,7 +12,12 @@ const calls = 500;
 export async function benchmarkMcp(): Promise<Figure[]> {
   await benchHost();
   const program = { command: process.execPath, args: [everythingScript] };
-  const { id } = createMcpServer({ name: "Everything", transport: "stdio", ...program });
+  const { id } = createMcpServer({
+    name: "Everything",
+    transport: "stdio",
+    enabled: true,
+    ...program,
+  });
   const { echo } = await mcpClientManager.listTools(id);
   const bare = new Client({ name: "bench", version: "1" });
   await bare.connect(new StdioClientTransport({ ...program, stderr: "ignore" }));

@@ -11,6 +11,9 @@ interface Connection {
   client: Promise<Client>;
   cancellation: AbortController;
   isReady: boolean;
+  /** The plugin pages also list the tools of a disabled server, which must not go on running. */
+  isEnabled: boolean;
+  openRequests: number;
 }
 
 /** Holds at most one client for each server, and forgets one as soon as it is broken. */
@@ -34,8 +37,9 @@ class McpClientManager implements McpClients {
     });
   }
 
-  isConnecting(serverId: number): boolean {
-    return this.#connections.get(serverId)?.isReady === false;
+  isConnectingEnabledServer(serverId: number): boolean {
+    const connection = this.#connections.get(serverId);
+    return connection?.isEnabled === true && !connection.isReady;
   }
 
   /** Closes the client, or ends its start. Never rejects, and does not wait long. */
@@ -74,6 +78,7 @@ class McpClientManager implements McpClients {
     // The old process may still hold files or ports that the new one needs.
     while (this.#disposals.has(serverId)) await this.#disposals.get(serverId);
     const connection = this.#connections.get(serverId) ?? this.#connect(serverId);
+    connection.openRequests++;
     try {
       return await work(await connection.client);
     } catch (error) {
@@ -82,6 +87,10 @@ class McpClientManager implements McpClients {
       const isHealthy = connection.isReady && (signal?.aborted || error instanceof ProtocolError);
       if (!isHealthy) this.#disposeIfCurrent(serverId, connection);
       throw error;
+    } finally {
+      connection.openRequests--;
+      if (!connection.isEnabled && connection.openRequests === 0)
+        this.#disposeIfCurrent(serverId, connection);
     }
   }
 
@@ -95,7 +104,13 @@ class McpClientManager implements McpClients {
       connection.isReady = true;
       return connected;
     });
-    const connection: Connection = { client, cancellation, isReady: false };
+    const connection: Connection = {
+      client,
+      cancellation,
+      isReady: false,
+      isEnabled: row.enabled,
+      openRequests: 0,
+    };
     this.#connections.set(serverId, connection);
     return connection;
   }

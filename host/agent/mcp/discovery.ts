@@ -1,9 +1,10 @@
 import type { McpConnectionStatus, McpToolList } from "#bridge/contracts/mcp.ts";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
-import { ErrorKind, errorMessage, isVelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ErrorKind, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { TimeLimitError, withTimeLimit } from "#host/base/time-limit.ts";
 import { mcpClientManager } from "./client-manager.ts";
+import { describeMcpFailure } from "./describe-failure.ts";
 import { listToolConsents } from "./tool-consents.ts";
 
 const logger = createLogger("mcp_handlers");
@@ -29,15 +30,15 @@ export async function listServerTools(
     }));
     return { tools, status: "ok" };
   } catch (error) {
-    logger.error(`Failed to list tools for server ${serverId}: ${String(error)}`);
+    logger.error(`Failed to list tools for server ${serverId}: ${describeMcpFailure(error)}`);
     if (error instanceof TimeLimitError) afterTimeout(serverId, listing);
-    return { tools: [], status: statusOfFailure(error), error: errorMessage(error) };
+    return { tools: [], status: statusOfFailure(error), error: describeMcpFailure(error) };
   }
 }
 
-/** A start has a longer limit of its own: ending it here would end every slow download by npx. */
+/** An enabled server's start has a longer limit of its own, or no slow download by npx would finish. */
 function afterTimeout(serverId: number, listing: Promise<unknown>): void {
-  if (!mcpClientManager.isConnecting(serverId)) {
+  if (!mcpClientManager.isConnectingEnabledServer(serverId)) {
     void mcpClientManager.dispose(serverId);
     return;
   }
@@ -54,7 +55,7 @@ export async function probeConnection(
     await mcpClientManager.listTools(serverId);
     return { status: "ok", error: null };
   } catch (error) {
-    return { status: statusOfFailure(error), error: errorMessage(error) };
+    return { status: statusOfFailure(error), error: describeMcpFailure(error) };
   }
 }
 

@@ -20,6 +20,7 @@ const add = (input: Partial<McpServerCreateInput>) =>
     name: "Server",
     transport: "stdio",
     command: process.execPath,
+    enabled: true,
     ...input,
   });
 const probe = (id: number) => window.request(mcp.probeConnection, id);
@@ -98,8 +99,9 @@ test("callers share one process, a crashed one is replaced, and deleting the ser
 });
 
 test.each([
-  ["exits", "console.error('No key'); process.exit(3)", "The server exited (3)."],
+  ["exits", "console.error('No key'); process.exit(3)", "The server exited (3).\nNo key"],
   ["floods", "process.stdout.write(Buffer.alloc(12e6, 'x'))", "sent too much"],
+  ["floods with lines", "process.stdout.write('1\\n'.repeat(1e6))", "is no MCP message"],
 ])("a program that %s is reported and ended", async (name, script, message) => {
   const server = await addWithChild(name, script);
   expect(await probe(server.id)).toEqual({
@@ -119,9 +121,28 @@ test("a program that hangs does not hold up the listing, and a change ends its s
   await server.expectAllGone();
 });
 
+test("a disabled program runs only while its tools are listed", async () => {
+  const server = await addWithChild("disabled", `import(${JSON.stringify(everythingScript)})`);
+  await window.request(mcp.updateServer, { id: server.id, enabled: false });
+  const probes = await Promise.all([probe(server.id), probe(server.id)]);
+  expect(probes).toMatchObject([{ status: "ok" }, { status: "ok" }]);
+  await server.expectAllGone();
+});
+
 test("a program that is not installed is named", async () => {
   const { id } = await add({ command: "no-such-server" });
-  expect((await probe(id)).error).toMatch(/^Could not start "no-such-server"/);
+  expect((await probe(id)).error).toBe(
+    'Could not start "no-such-server": no program with this name was found.',
+  );
+});
+
+test("a wrong address is reported with its reason, and without the server's error page", async () => {
+  const server = await startEverythingServer("streamableHttp");
+  const { id } = await add({ transport: "http", url: `${server.url}/wrong` });
+  const refused = await probe(id);
+  await server.stop();
+  expect(refused.error).toMatch(/^[^<]+\(HTTP 404\)$/);
+  expect((await probe(id)).error).toMatch(/^Could not reach the server \(.+\)\.$/);
 });
 
 test.each([

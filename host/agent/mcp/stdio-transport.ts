@@ -7,7 +7,7 @@ import {
   type Transport,
 } from "@modelcontextprotocol/client";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { killProcessTree, startProcess } from "#host/base/processes.ts";
+import { endWithKilledHost, killProcessTree, startProcess } from "#host/base/processes.ts";
 import { withTimeLimit } from "#host/base/time-limit.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { searchPathReady } from "#host/runner/node/search-path.ts";
@@ -15,6 +15,8 @@ import { resolveSpawnCommand } from "#host/runner/processes/spawn-command.ts";
 
 const exitWaitMs = 700;
 const keptErrorOutput = 500;
+/** Servers print other lines among their messages, but parsing an endless stream of them stalls the host. */
+const maxLinesWithoutMessage = 5000;
 
 interface ServerProgram {
   command: string;
@@ -27,16 +29,22 @@ export class StdioTransport implements Transport {
   onclose?: Transport["onclose"];
   onerror?: Transport["onerror"];
   onmessage?: Transport["onmessage"];
-  /** Why the server went away by itself. */
-  failure: string | undefined;
 
   readonly #program: ServerProgram;
   readonly #buffer = new ReadBuffer();
   #child: ChildProcessWithoutNullStreams | undefined;
   #closing: Promise<void> | undefined;
+  #failure: string | undefined;
+  #errorOutput = "";
+  #linesWithoutMessage = 0;
 
   constructor(program: ServerProgram) {
     this.#program = program;
+  }
+
+  /** Why the server went away by itself. Its last error output is complete once it is closed. */
+  get failure(): string | undefined {
+    return this.#failure && `${this.#failure}\n${this.#errorOutput}`.trim();
   }
 
   async start(): Promise<void> {
@@ -47,20 +55,21 @@ export class StdioTransport implements Transport {
       env: { ...userEnvironment(), ...this.#program.env },
     });
     this.#child = child;
-    let errorOutput = "";
-    child.stdout.on("data", (chunk: Buffer) => this.#receive(chunk));
+    endWithKilledHost(child);
+    child.stdout.on("data", (chunk: Buffer) => {
+      this.#receive(chunk);
+      // One chunk for each turn of the event loop, however fast the server writes.
+      child.stdout.pause();
+      setImmediate(() => child.stdout.resume());
+    });
     child.stderr.setEncoding("utf8").on("data", (text: string) => {
-      errorOutput = (errorOutput + text).slice(-keptErrorOutput);
+      this.#errorOutput = (this.#errorOutput + text).slice(-keptErrorOutput);
     });
-    child.on(
-      "error",
-      (error) => (this.failure ??= `Could not start "${command}": ${error.message}`),
-    );
-    child.once("exit", (code, signal) => {
-      if (!this.#closing)
-        this.failure ??= `The server exited (${code ?? signal}). ${errorOutput}`.trim();
-      void this.close();
+    child.on("error", ({ code, message }: NodeJS.ErrnoException) => {
+      const reason = code === "ENOENT" ? "no program with this name was found." : message;
+      this.#fail(`Could not start "${this.#program.command}": ${reason}`);
     });
+    child.once("exit", (code, signal) => this.#fail(`The server exited (${code ?? signal}).`));
     await once(child, "spawn");
   }
 
@@ -85,21 +94,28 @@ export class StdioTransport implements Transport {
     this.onclose?.();
   }
 
+  #fail(reason: string): void {
+    if (!this.#closing) this.#failure = reason;
+    void this.close();
+  }
+
   #receive(chunk: Buffer): void {
     if (this.#closing) return;
+    this.#linesWithoutMessage += chunk.toString("latin1").split("\n").length - 1;
+    if (this.#linesWithoutMessage > maxLinesWithoutMessage)
+      return this.#fail("The server sent too much output that is no MCP message.");
     try {
       this.#buffer.append(chunk);
     } catch (error) {
-      this.failure ??= `The server sent too much: ${errorMessage(error)}`;
-      return void this.close();
+      return this.#fail(`The server sent too much: ${errorMessage(error)}`);
     }
     for (;;) {
       try {
         const message = this.#buffer.readMessage();
         if (!message) return;
+        this.#linesWithoutMessage = 0;
         this.onmessage?.(message);
       } catch (error) {
-        // Servers print other lines too.
         this.onerror?.(new Error(errorMessage(error)));
       }
     }

@@ -1,5 +1,4 @@
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
-import { errorMessage } from "#bridge/shared/errors.ts";
 import { DEFAULT_MCP_OAUTH_CALLBACK_PORT } from "#bridge/shared/mcp-oauth.ts";
 import { defaultClock } from "#bridge/shared/state/clock.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -7,6 +6,7 @@ import { connectGoogleDrive } from "#host/cloud/drive/sign-in.ts";
 import { PendingReceiptLedger } from "#host/machines/receipt-ledger.ts";
 import { isGoogleWorkspaceServer } from "../catalog/google-workspace-entries.ts";
 import { mcpClientManager } from "../client-manager.ts";
+import { describeMcpFailure } from "../describe-failure.ts";
 import { provisionGoogleWorkspaceMcpServers } from "../google-workspace.ts";
 import { requireMcpServer } from "../server-rows.ts";
 import type { Interaction } from "./provider.ts";
@@ -61,8 +61,9 @@ export async function startMcpOAuth(
         await runMcpOAuthFlow(request, openInBrowser);
         return { success: true, error: null };
       } catch (error) {
-        logger.warn(`OAuth flow failed for server ${serverId}: ${errorMessage(error)}`);
-        return failure(errorMessage(error));
+        const reason = describeMcpFailure(error);
+        logger.warn(`OAuth flow failed for server ${serverId}: ${reason}`);
+        return failure(reason);
       } finally {
         // Its provider may no longer store the tokens that it refreshes.
         await mcpClientManager.dispose(serverId);

@@ -23,9 +23,8 @@ afterAll(() => Promise.all([guarded.stop(), open.stop()]));
 beforeEach(() => void desktop.opened.splice(0));
 
 async function add(url = guarded.url, oauthEnabled = true): Promise<number> {
-  return (
-    await window.request(mcp.createServer, { name: "Docs", transport: "http", url, oauthEnabled })
-  ).id;
+  const server = { name: "Docs", transport: "http", url, enabled: true, oauthEnabled } as const;
+  return (await window.request(mcp.createServer, server)).id;
 }
 const connect = (
   serverId: number,

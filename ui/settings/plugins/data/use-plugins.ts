@@ -1,5 +1,6 @@
-import { useQueries, useQuery } from "@tanstack/react-query";
+import { type Query, useQueries, useQuery } from "@tanstack/react-query";
 import { useAtomValue } from "jotai";
+import type { McpToolList } from "#bridge/contracts/mcp.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useMcpServers } from "#ui/shell/data/use-mcp-servers.ts";
 import { queryKeys } from "#ui/shell/query-keys.ts";
@@ -26,6 +27,8 @@ export function usePlugins(): { plugins: Plugin[]; isLoading: boolean; error: Er
       queryKey: queryKeys.mcp.toolsByServer.one(id),
       queryFn: () => ipcClient.mcp.listTools(id),
       refetchOnWindowFocus: false,
+      // A server that has failed is tried again when a page shows it.
+      refetchOnMount: ({ state }: Query<McpToolList>) => state.data?.status !== "error" || "always",
       meta,
     })),
   });

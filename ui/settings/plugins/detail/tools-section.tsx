@@ -1,3 +1,4 @@
+import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { PageSection } from "#ui/kit/page.tsx";
@@ -61,11 +62,18 @@ export function ToolsSection({ plugin: { server, listing } }: { plugin: Plugin }
           />
         </div>
       ))}
-      {tools.length === 0 && (
-        <EmptyState title={listing ? withoutTools[listing.status] : "Discovering tools…"}>
-          {listing?.status === "error" && listing.error}
-        </EmptyState>
-      )}
+      {tools.length === 0 && <NoTools listing={listing} />}
     </PageSection>
+  );
+}
+
+function NoTools({ listing }: Pick<Plugin, "listing">) {
+  if (!listing) return <EmptyState title="Discovering tools…" />;
+  const title = withoutTools[listing.status];
+  if (listing.status !== "error") return <EmptyState title={title} />;
+  return (
+    <Banner variant="danger" className="mt-3" title={title}>
+      <p className="wrap-anywhere whitespace-pre-wrap">{listing.error}</p>
+    </Banner>
   );
 }
