@@ -4,8 +4,13 @@ import { subAgentResultCache } from "./sub-agents/result-cache.ts";
 import { createSubAgentRuntime } from "./sub-agents/runtime.ts";
 import { buildLocalAgentTools } from "./tool-set/build-tools.ts";
 import type { AgentToolSet } from "./tool-set/tool.ts";
-import { executeSandboxScriptTool } from "./tools/app/execute-sandbox-script.ts";
 import { listCatalogTools, listTurnOnlyTools } from "./tools/index.ts";
+
+/** The tools that are offered only while a setting is on. */
+const toolSwitches: Record<string, "enableSandboxScriptExecution" | "enableCodeExplorer"> = {
+  execute_sandbox_script: "enableSandboxScriptExecution",
+  explore_code: "enableCodeExplorer",
+};
 
 /** The tools of a chat turn's main agent, with the sub-agents that it may spawn. */
 export function buildTurnTools(services: AgentServices, context: TurnToolContext): AgentToolSet {
@@ -20,9 +25,10 @@ export function buildTurnTools(services: AgentServices, context: TurnToolContext
     },
   };
 
-  const toolbox = listCatalogTools(services).filter(
-    (tool) => tool !== executeSandboxScriptTool || turn.settings.enableSandboxScriptExecution,
-  );
+  const toolbox = listCatalogTools(services).filter(({ name }) => {
+    const toolSwitch = toolSwitches[name];
+    return !toolSwitch || turn.settings[toolSwitch];
+  });
   const turnOnly = [...listTurnOnlyTools(turn), ...services.turnTools(turn)];
   return buildLocalAgentTools([...toolbox, ...turnOnly], {
     ...turn,

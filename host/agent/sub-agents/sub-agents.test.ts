@@ -160,10 +160,13 @@ test("an answer that breaks off is partial, and is not reused", async () => {
   expect(await spawn(request)).toMatchObject({ status: "complete" });
 });
 
-test("with sandbox scripts switched off, neither the turn nor a sub-agent has the tool", async () => {
-  const { spawn, tools } = open({ settings: { enableSandboxScriptExecution: false } });
+test.each([
+  ["enableSandboxScriptExecution", "execute_sandbox_script"],
+  ["enableCodeExplorer", "explore_code"],
+])("with %s off, neither the turn nor a sub-agent has %s", async (setting, tool) => {
+  const { spawn, tools } = open({ settings: { [setting]: false } });
   await spawn({ description: "Check", role: "tester" });
-  expect([...Object.keys(tools), ...offeredTools()!]).not.toContain("execute_sandbox_script");
+  expect([...Object.keys(tools), ...offeredTools()!]).not.toContain(tool);
 });
 
 test("a graph runs three subtasks at a time, and a cancel ends all of them", async () => {
