@@ -55,7 +55,7 @@ export const userSettingsSchema = openRecord({
     })
     .optional(),
   compactionConfig: z.object({ tokenThreshold: limit }).optional(),
-  /** Returns the turns that are routed as fast. */
+  /** Runs the fast roles of sub-agents, and judges MCP calls. */
   routerModel: modelSelectionSchema.optional(),
   /** What the automatic choice may pick. */
   autoModelCandidates: z.array(modelSelectionSchema).optional(),

@@ -2,8 +2,10 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
+import { languageModelContracts } from "#bridge/contracts/language-model.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
+import { getOllamaBaseUrl } from "#host/models/addresses.ts";
 import { TestChat } from "#testing/chat.ts";
 import { loadChatWithApp } from "../records/load-chat.ts";
 import { startTurnHost, writeTag } from "../test-support/turn-host.ts";
@@ -33,6 +35,27 @@ test.each([
   const { chat } = await openChat();
   for (const prompt of ["1", "2", "3", "4", "5"]) await chat.send(prompt);
   expect([sentHistory()[0], model.requests.at(-1)?.max_tokens]).toEqual([first, maxTokens]);
+});
+
+test("the automatic model is the first candidate that can be called, with its own limits", async () => {
+  const providerId = "custom::lab";
+  const { createCustomProvider, createCustomModel } = languageModelContracts;
+  const apiBaseUrl = `${getOllamaBaseUrl()}/v1`;
+  await host.window.request(createCustomProvider, { id: "lab", name: "Lab", apiBaseUrl });
+  const small = { providerId, apiName: "small", displayName: "Small", maxOutputTokens: 900 };
+  await host.window.request(createCustomModel, small);
+  useSettings({
+    selectedModel: { provider: "auto", name: "auto" },
+    autoModelCandidates: [
+      { provider: "openai", name: "gpt-5.5" },
+      { provider: providerId, name: "deleted" },
+      { provider: providerId, name: "small" },
+    ],
+  });
+  const { chat } = await openChat();
+  await chat.send("Hello");
+  expect(model.requests.at(-1)).toMatchObject({ model: "small", max_tokens: 900 });
+  expect(loadChatWithApp(chat.id).modelSelection).toMatchObject({ name: "auto" });
 });
 
 test("earlier answers lose their reasoning, and in ask mode their tags", async () => {

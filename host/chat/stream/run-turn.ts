@@ -10,6 +10,7 @@ import { setCrashSentinelActiveChat } from "#host/core/crash/session-files.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { gitResolveRef } from "#host/git/index.ts";
+import { chooseAutoCandidate } from "#host/models/auto-candidates.ts";
 import { loadChat, loadChatWithApp } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
 import type { ChatServices } from "../records/services.ts";
@@ -100,7 +101,8 @@ async function admitTurn(
   if (intent.userInputRequestId !== undefined)
     events.sendChunk({ acceptedUserInputRequestId: intent.userInputRequestId });
   if (!accepted) return undefined;
-  const { mode, model } = accepted;
+  const { mode } = accepted;
+  const model = await chooseAutoCandidate(accepted.model, settings);
   events.sendChunk({ effectiveChatMode: mode });
 
   const requestId = randomUUID();
@@ -120,6 +122,7 @@ async function admitTurn(
   stream.editAnswer = (messageId, edit) => messageId === id && answer.edit(edit);
   return {
     ...accepted,
+    model,
     request: intent,
     input,
     chatId,

@@ -61,6 +61,10 @@ export function RouterCandidateModels() {
     );
   return (
     <div className="border-b pb-3">
+      <p className="mb-2 text-small text-2">
+        The model "Auto" uses the candidate that you ticked first, of those whose provider is set
+        up.
+      </p>
       <div
         role="group"
         aria-label="Candidate models"

@@ -44,7 +44,9 @@ export function useLanguageModelProviders() {
     const provider = settings?.selectedModel.provider;
     if (provider === undefined) return false;
     if (localProviders.includes(provider) || isProviderSetup("auto")) return true;
-    return (provider === "auto" ? automaticProviders : [provider]).some(isProviderSetup);
+    if (provider !== "auto") return isProviderSetup(provider);
+    const candidates = settings?.autoModelCandidates?.map((model) => model.provider) ?? [];
+    return [...candidates, ...automaticProviders].some(isProviderSetup);
   };
 
   return { ...query, isProviderSetup, isAnyProviderSetup, isSelectedModelSetup };
