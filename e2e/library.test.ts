@@ -42,8 +42,7 @@ const skillRow = (name: string) =>
 const dialog = () => page.getByRole("dialog").or(page.getByRole("alertdialog"));
 const goTo = (name: string) => page.getByRole("link", { name, exact: true }).click();
 
-/** By keyboard, since a toast may cover the buttons of a tall dialog. */
-const press = (name: string) => button(name, dialog()).press("Enter");
+const press = (name: string) => button(name, dialog()).click();
 
 async function submit(name: string): Promise<void> {
   await press(name);

@@ -5,7 +5,7 @@ import type { ReactElement, ReactNode, RefObject } from "react";
 import { cn } from "./cn.ts";
 import { IconButton } from "./icon-button.tsx";
 import { useKitTexts } from "./texts.ts";
-import { isInToast } from "./toast.tsx";
+import { isInToast, keepToastsAbove } from "./toast.tsx";
 
 const fade = "transition-opacity data-ending-style:opacity-0 data-starting-style:opacity-0";
 export const dialogBackdrop = `fixed inset-0 bg-scrim ${fade}`;
@@ -82,7 +82,10 @@ export function Dialog({
               {children}
             </div>
             {footer && (
-              <footer className="flex flex-wrap justify-end gap-2 border-t px-4 py-3">
+              <footer
+                ref={keepToastsAbove}
+                className="flex flex-wrap justify-end gap-2 border-t px-4 py-3"
+              >
                 {footer}
               </footer>
             )}

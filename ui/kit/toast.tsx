@@ -66,6 +66,35 @@ export function Toast({
 
 const line = cn(frame, "w-full");
 
+const edgeGap = 16;
+const bottomVariable = "--toasts-bottom";
+/** The corner of the window that two toasts take. */
+const corner = { width: 372, height: 160 };
+const dialogFooters = new Set<HTMLElement>();
+
+/** A ref for the footer of a dialog: toasts stand above it where they would cover its buttons. */
+export function keepToastsAbove(footer: HTMLElement): () => void {
+  const observer = new ResizeObserver(placeToasts);
+  // The footer moves when its dialog or the window changes size.
+  for (const element of [footer.parentElement ?? footer, document.body]) observer.observe(element);
+  dialogFooters.add(footer);
+  return () => {
+    observer.disconnect();
+    dialogFooters.delete(footer);
+    placeToasts();
+  };
+}
+
+function placeToasts(): void {
+  const offsets = Array.from(dialogFooters, (footer) => footer.getBoundingClientRect())
+    .filter(
+      ({ right, bottom }) =>
+        right > innerWidth - corner.width && bottom > innerHeight - corner.height,
+    )
+    .map(({ top }) => innerHeight - top + edgeGap / 2);
+  document.body.style.setProperty(bottomVariable, `${Math.max(edgeGap, ...offsets)}px`);
+}
+
 /** Where toasts appear: once in a window, at the lower right. A `toast.custom` holds a `Toast`. */
 export function Toaster(props: ComponentProps<typeof Sonner>) {
   // At the end of the body, so that an open dialog does not cover what went wrong in it.
@@ -73,7 +102,7 @@ export function Toaster(props: ComponentProps<typeof Sonner>) {
     <Sonner
       expand
       gap={8}
-      offset={16}
+      offset={{ right: edgeGap, bottom: `var(${bottomVariable}, ${edgeGap}px)` }}
       position="bottom-right"
       icons={{ success: icons.ok, info: icons.info, warning: icons.warn, error: icons.danger }}
       toastOptions={{
