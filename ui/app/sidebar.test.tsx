@@ -44,6 +44,8 @@ test.for([
   ["dark", "Theme"],
   ["socket", "Block unsafe npm packages"],
   ["api key", "Model Providers"],
+  ["language", "Language"],
+  ["phone", "Morvint Cloud Relay Host"],
 ])('a search for "%s" finds "%s" first', ([words, label]) => {
   expect(settingsSearch.search(words!)[0]?.item.label).toBe(label);
 });

@@ -41,7 +41,7 @@ export const sectionContents: Readonly<Record<SettingsSectionId, SectionContent>
     description: "Appearance, language, and how Morvint Studio runs on your machine.",
     rows: [
       [general.ThemeSetting, SettingId.theme],
-      [general.LanguageSetting],
+      [general.LanguageSetting, SettingId.language],
       [general.ZoomLevelSetting, SettingId.zoom],
       [AutoUpdateSwitch, SettingId.autoUpdate],
       [ReleaseChannelSetting, SettingId.releaseChannel],
@@ -120,7 +120,10 @@ export const sectionContents: Readonly<Record<SettingsSectionId, SectionContent>
   [SettingsSectionId.webAutomation]: {
     description:
       "Configure browser sessions, installed-browser imports, and external automation connections.",
-    rows: [[WebAutomationSettings, SettingId.webAutomation], [TessorinBridgeSwitch]],
+    rows: [
+      [WebAutomationSettings, SettingId.webAutomation],
+      [TessorinBridgeSwitch, SettingId.tessorinBridge],
+    ],
   },
   [SettingsSectionId.experiments]: {
     description: "Early features that may not be stable yet. Enable at your own risk.",

@@ -5,8 +5,10 @@ import { languageModelContracts } from "#bridge/contracts/language-model.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { TestModelHost } from "#ui/shared/models/test-support/test-model-host.ts";
 import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { settingsSearchIndex } from "#ui/shell/sidebar/settings/search-index.ts";
 import { SettingsSectionId } from "#ui/shell/sidebar/settings/setting-ids.ts";
 import { activeSettingsSectionAtom } from "#ui/shell/state/settings-page.ts";
+import { sectionContents } from "./sections.ts";
 import { SettingsPage } from "./settings-page.tsx";
 import "#ui/styles/base.css";
 
@@ -18,6 +20,13 @@ function open(section: SettingsSectionId) {
   store.set(activeSettingsSectionAtom, section);
   return renderWithToasts(SettingsPage, { store });
 }
+
+test("the search leads to every row that has an anchor", () => {
+  const anchors = Object.entries(sectionContents).flatMap(([sectionId, { rows }]) =>
+    rows.flatMap(([, id]) => (id ? [expect.objectContaining({ id, sectionId })] : [])),
+  );
+  expect(settingsSearchIndex).toEqual(expect.arrayContaining(anchors));
+});
 
 test("a custom provider is added, edited and deleted among those that can be set up", async () => {
   const host = new TestModelHost();

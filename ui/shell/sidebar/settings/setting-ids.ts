@@ -19,6 +19,7 @@ export type SettingsSectionId = (typeof SettingsSectionId)[keyof typeof Settings
 /** The element id of each single setting. */
 export const SettingId = {
   theme: "setting-theme",
+  language: "setting-language",
   zoom: "setting-zoom",
   autoUpdate: "setting-auto-update",
   releaseChannel: "setting-release-channel",
@@ -71,5 +72,6 @@ export const SettingId = {
   reset: "setting-reset",
 
   webAutomation: "setting-web-automation",
+  tessorinBridge: "setting-tessorin-bridge",
 } as const;
 export type SettingId = (typeof SettingId)[keyof typeof SettingId];

@@ -145,7 +145,8 @@ export const settings = {
     alwaysAllow: "Always allow",
     ask: "Ask",
     defaultAllowedTools: "Tools allowed by default ({{count}})",
-    description: "Choose which tools the agent may use.",
+    description:
+      "Choose which tools the agent may use. With “Ask”, execute_command asks before each command; the other tools run without asking.",
     neverAllow: "Never allow",
   },
   toolsMcp: {

@@ -148,7 +148,8 @@ export const settings: Translation<typeof english> = {
     alwaysAllow: "Permitir siempre",
     ask: "Preguntar",
     defaultAllowedTools: "Herramientas permitidas de forma predeterminada ({{count}})",
-    description: "Elige qué herramientas puede usar el agente.",
+    description:
+      "Elige qué herramientas puede usar el agente. Con “Preguntar”, execute_command pregunta antes de cada comando; las demás herramientas se ejecutan sin preguntar.",
     neverAllow: "No permitir nunca",
   },
   toolsMcp: {

@@ -143,7 +143,8 @@ export const settings: Translation<typeof english> = {
     alwaysAllow: "Sempre permitir",
     ask: "Perguntar",
     defaultAllowedTools: "Ferramentas permitidas por padrão ({{count}})",
-    description: "Escolha quais ferramentas o agente pode usar.",
+    description:
+      "Escolha quais ferramentas o agente pode usar. Com “Perguntar”, execute_command pergunta antes de cada comando; as outras ferramentas são executadas sem perguntar.",
     neverAllow: "Nunca permitir",
   },
   toolsMcp: {

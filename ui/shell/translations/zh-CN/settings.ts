@@ -144,7 +144,8 @@ export const settings: Translation<typeof english> = {
     alwaysAllow: "始终允许",
     ask: "询问",
     defaultAllowedTools: "默认允许的工具（{{count}}）",
-    description: "选择智能体可以使用哪些工具。",
+    description:
+      "选择智能体可以使用哪些工具。选择“询问”时，只有 execute_command 会在每条命令前询问，其他工具会直接运行。",
     neverAllow: "从不允许",
   },
   toolsMcp: {
