@@ -1,18 +1,22 @@
 import type { AppLogEntry } from "#bridge/contracts/misc.ts";
 
-const maxEntriesPerApp = 1_000;
+const maxEntries = 1_000;
+const maxCharacters = 2 * 1024 * 1024;
 
-/** What windows have reported of each app's console, oldest first. */
-const logs = new Map<number, AppLogEntry[]>();
+/** What each app's server has printed and its page has logged, oldest first. The agent reads it. */
+const logs = new Map<number, { entries: AppLogEntry[]; characters: number }>();
 
 export function appendAppLog(entry: AppLogEntry): void {
-  const entries = logs.get(entry.appId) ?? [];
-  logs.set(entry.appId, entries);
-  if (entries.push(entry) > maxEntriesPerApp) entries.shift();
+  const log = logs.get(entry.appId) ?? { entries: [], characters: 0 };
+  logs.set(entry.appId, log);
+  log.entries.push(entry);
+  log.characters += entry.message.length;
+  while (log.entries.length > maxEntries || log.characters > maxCharacters)
+    log.characters -= log.entries.shift()?.message.length ?? 0;
 }
 
 export function getAppLogs(appId: number): readonly AppLogEntry[] {
-  return logs.get(appId) ?? [];
+  return logs.get(appId)?.entries ?? [];
 }
 
 export function clearAppLogs(appId: number | "all"): void {

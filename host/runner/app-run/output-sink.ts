@@ -1,12 +1,13 @@
 import { type AppOutputEvent, miscEvents } from "#bridge/contracts/misc.ts";
 import { appOutputFanout } from "#bridge/host/payload-fanout.ts";
 import type { AppRunInvocationRef, AppRunUrl } from "#bridge/shared/machines/app-run.ts";
+import { appendAppLog } from "#host/apps/app-logs.ts";
 import type { AppRunHostEvent } from "./state.ts";
 
 /** The sink adds the app and the invocation, so that no writer can speak for another run. */
 export type AppOutput = Omit<AppOutputEvent, "appId" | "invocationRef">;
 
-/** Takes all output of one invocation to the windows, and tells the machine what it means. */
+/** Takes all output of one invocation to the windows and the app's log, and tells the machine of it. */
 export class AppRunOutputSink {
   readonly invocationRef: AppRunInvocationRef;
   readonly #sendToMachine: (event: AppRunHostEvent) => void;
@@ -48,7 +49,11 @@ export class AppRunOutputSink {
     const { invocationRef } = this;
     const event = machineEventOf(output, invocationRef);
     if (event) this.#sendToMachine(event);
-    return { ...output, appId: invocationRef.entityKey, invocationRef };
+    const appId = invocationRef.entityKey;
+    const { type, message, timestamp = Date.now() } = output;
+    const level = type === "stderr" ? "error" : "info";
+    appendAppLog({ appId, type: "server", level, message, timestamp });
+    return { ...output, appId, invocationRef };
   }
 }
 

@@ -2,9 +2,10 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { agentContracts } from "#bridge/contracts/agent.ts";
-import { appendAppLog } from "#host/apps/app-logs.ts";
+import { miscContracts } from "#bridge/contracts/misc.ts";
 import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
+import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
 import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { NpmRegistry } from "#testing/services/npm-registry.ts";
@@ -126,18 +127,22 @@ test("add_dependency installs a package, and passes on why it could not", async 
   expect(onFilesChanged).toHaveBeenCalledOnce();
 });
 
-test("read_logs prefers what the app has printed to its log files", async () => {
-  const app = host.addApp({
+test("read_logs prefers what the app's server and page have printed to its log files", async () => {
+  const app = addRunnableApp(host, {
     "logs/main.log": Array.from({ length: 30 }, (_, line) => `${line}\n`).join(""),
   });
   const { call } = startTestTurn(host, app);
   expect(await call("read_logs", { lines: 5 })).toBe("20\n21\n22\n23\n24\n25\n26\n27\n28\n29");
-  appendAppLog({
+
+  await app.start();
+  await host.window.request(miscContracts.addLog, {
     appId: app.id,
     type: "client",
     level: "error",
     message: "x is not defined",
     timestamp: 1,
   });
-  expect(await call("read_logs")).toBe("[client] [error] x is not defined");
+  const log = await call("read_logs");
+  expect(log).toContain(`[server] [info] Local: http://localhost:${app.port}/`);
+  expect(log).toContain("[client] [error] x is not defined");
 });
