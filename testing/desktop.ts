@@ -14,6 +14,7 @@ export class TestDesktop {
   readonly #provided: Partial<Shell> = {
     windows: () => [],
     processes: async () => [],
+    browserVersion: async () => "Browser/140",
     on: () => () => {},
     openExternal: async (url) => void this.opened.push(url),
     showInFolder: async (path) => void this.opened.push(path),

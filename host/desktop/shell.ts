@@ -244,9 +244,8 @@ class DesktopShell implements Shell {
     return listProcesses(this.#browser);
   }
 
-  async gpuFeatureStatus(): Promise<Record<string, string>> {
-    const { gpu } = await this.#browser.send("SystemInfo.getInfo");
-    return gpu.featureStatus as Record<string, string>;
+  async browserVersion(): Promise<string> {
+    return (await this.#browser.send("Browser.getVersion")).product;
   }
 
   setMenu(items: MenuItem[]): void {

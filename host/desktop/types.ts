@@ -48,7 +48,8 @@ export interface Shell extends EventSource<ShellEvents> {
   openPath(path: string): Promise<string>;
   showInFolder(path: string): Promise<void>;
   processes(): Promise<ShellProcess[]>;
-  gpuFeatureStatus(): Promise<Record<string, string>>;
+  /** The name and version of the browser that renders the windows. */
+  browserVersion(): Promise<string>;
   /** Minidumps of crashed browser processes are in this folder. */
   readonly crashDumps: string;
 }

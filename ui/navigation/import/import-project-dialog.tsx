@@ -69,7 +69,7 @@ function Content({ open, onOpenChange, isChatPreset, onImportApp }: ContentProps
       >
         <div className="flex flex-col gap-2">
           <OptionButton icon={<Code />} title="Programming project" onClick={onImportApp}>
-            Import a local folder.
+            Import a local folder or a GitHub repository.
           </OptionButton>
           <OptionButton
             icon={<MessagesSquare />}

@@ -29,7 +29,11 @@ const focusedWindow = (hasPicture: boolean): Partial<ShellWindow> => ({
   page: { copyPicture: async () => hasPicture } as ShellWindow["page"],
 });
 registerDebugHandlers({
-  shell: () => ({ processes: async () => [], windows: () => focused as ShellWindow[] }),
+  shell: () => ({
+    browserVersion: async () => "Browser/140",
+    processes: async () => [],
+    windows: () => focused as ShellWindow[],
+  }),
   version: "1.2.3",
   telemetryUrl: "",
   pnpmEnv: () => process.env,
@@ -84,7 +88,7 @@ test("a chat's bundle holds what happened and none of the secrets", async () => 
   expect(miscContracts.getSessionDebugBundle.output.parse(bundle)).toEqual(bundle);
   expect(JSON.stringify(bundle)).not.toContain("secret-");
   expect(bundle).toMatchObject({
-    system: { telemetryId: null },
+    system: { telemetryId: null, shellVersion: "Browser/140" },
     settings: { effortLevel: "low", providerSetupStatus: { openai: true, google: false } },
     chat: { messages: [{ role: "user", content: "Build it" }] },
     codebase: "/apps/shop 0",

@@ -51,7 +51,7 @@ export async function getSessionDebugBundle(
       platform: process.platform,
       architecture: process.arch,
       ...toolchain,
-      shellVersion: sources.shellVersion ?? "unknown",
+      shellVersion: await sources.shell().browserVersion(),
       telemetryId:
         settings.telemetryConsent === "opted_out" ? null : settings.telemetryUserId || "unknown",
     },

@@ -5,11 +5,9 @@ import type { RunningApp } from "./memory/process-trees.ts";
 
 /** What the rest of the host tells for a problem report. */
 export interface DebugSources {
-  shell(): Pick<Shell, "processes" | "windows">;
+  shell(): Pick<Shell, "browserVersion" | "processes" | "windows">;
   /** Of this application. */
   version: string;
-  /** Of the browser that renders the windows, where it is known. */
-  shellVersion?: string;
   /** Where the script of the usage analytics comes from; empty when there is none. */
   telemetryUrl: string;
   /** The environment in which the system's own pnpm comes first. */
