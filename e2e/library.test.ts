@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect as baseExpect, type Locator, type Page } from "@playwright/test";
 import sharp from "sharp";
 import { beforeAll, expect, test } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
 import { skillContracts } from "#bridge/contracts/skill.ts";
 import { templateContracts } from "#bridge/contracts/template.ts";
 import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.ts";
@@ -192,6 +193,11 @@ test("a generated image is announced, renamed and sent to the model", slow, asyn
   await submit("Save");
   const thumbnail = button("Preview red fox.png").locator("img");
   await expectPage(thumbnail).toHaveJSProperty("naturalWidth", 240);
+
+  // The addresses of the thumbnails hold the app's folder.
+  const renamed = { appId: app.id, appName: "Store", appPath: "store" };
+  await journey.studio.request(appContracts.renameApp, renamed);
+  await expectPage(thumbnail).toHaveAttribute("src", /store/);
 
   await choose("Start New Chat With Image");
   await expectPage(field("Message")).toContainText("red fox.png");

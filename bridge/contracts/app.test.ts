@@ -10,5 +10,5 @@ test("windows refresh after a bulk deletion only when an app went away", () => {
       )
       .map(({ family }) => family);
   expect(invalidated(false, false)).toEqual([]);
-  expect(invalidated(false, true)).toEqual(["apps", "chats", "app-collections"]);
+  expect(invalidated(false, true)).toEqual(["apps", "chats", "app-collections", "media"]);
 });

@@ -144,6 +144,8 @@ const fileOfApp = z.object({ appId: z.number(), filePath: z.string() });
 const apps: QueryInvalidationScope = { family: "apps" };
 const chats: QueryInvalidationScope = { family: "chats" };
 const collections: QueryInvalidationScope = { family: "app-collections" };
+/** The list of media holds the name and the folder of each app. */
+const media: QueryInvalidationScope = { family: "media" };
 const oneApp = (appId: number): QueryInvalidationScope => ({ family: "app", appId });
 
 export const appContracts = {
@@ -177,7 +179,7 @@ export const appContracts = {
     channel: "delete-app",
     input: z.object({ appId: z.number(), keepProjectFiles: z.boolean().optional() }),
     output: z.void(),
-    invalidates: () => [apps, chats, collections],
+    invalidates: () => [apps, chats, collections, media],
     originHandles: () => [apps, collections],
   }),
   deleteApps: defineContract({
@@ -188,7 +190,7 @@ export const appContracts = {
     }),
     output: z.object({ results: z.array(appDeletionResultSchema) }),
     invalidates: (_, { results }) =>
-      results.some(({ success }) => success) ? [apps, chats, collections] : [],
+      results.some(({ success }) => success) ? [apps, chats, collections, media] : [],
     originHandles: () => [apps, collections],
   }),
   copyApp: defineContract({
@@ -208,7 +210,7 @@ export const appContracts = {
       autoResolveConflicts: z.boolean().optional(),
     }),
     output: z.object({ name: z.string(), path: z.string() }),
-    invalidates: ({ appId }) => [apps, oneApp(appId)],
+    invalidates: ({ appId }) => [apps, oneApp(appId), media],
     originHandles: () => [apps],
   }),
   previewAppFolderName: defineContract({
@@ -277,7 +279,7 @@ export const appContracts = {
     channel: "change-app-location",
     input: z.object({ appId: z.number(), parentDirectory: z.string() }),
     output: z.object({ resolvedPath: z.string() }),
-    invalidates: ({ appId }) => [apps, oneApp(appId)],
+    invalidates: ({ appId }) => [apps, oneApp(appId), media],
   }),
   renameBranch: defineContract({
     channel: "rename-branch",
