@@ -22,6 +22,7 @@ test.each([
   ["word ".repeat(13), `${"word ".repeat(11).trim()}…`],
   ["x".repeat(61), `${"x".repeat(57)}…`],
   [" ", ""],
+  ["@media:red%20fox.png Use this as the logo", "Use this as the logo"],
 ])("the title of %j", (prompt, title) => expect(titleFromPrompt(prompt)).toBe(title));
 
 test.each([

@@ -1,3 +1,4 @@
+import { removeAllMediaMentions } from "../mentions/media.ts";
 import { removeElements } from "../response-tags/closed-part.ts";
 
 const maxTitleLength = 60;
@@ -20,9 +21,9 @@ export function hasUnclosedWriteTag(text: string): boolean {
   return /<velkrin-studio-write(?:[\s>]|$)/.test(afterLastFile);
 }
 
-/** The first sentence of the prompt, cut at a word. */
+/** The first sentence of the prompt, cut at a word. Encoded file names make no title. */
 export function titleFromPrompt(prompt: string): string {
-  const line = prompt.replace(/\s+/g, " ").trim();
+  const line = removeAllMediaMentions(prompt).replace(/\s+/g, " ").trim();
   const sentence = line.split(/[.!?]/, 1)[0]!.trim() || line;
   if (sentence.length <= maxTitleLength) return sentence;
   const start = sentence.slice(0, maxTitleLength - 3);

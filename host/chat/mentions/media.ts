@@ -37,6 +37,8 @@ async function findMedia(token: string, appPath: string): Promise<MentionedMedia
   return undefined;
 }
 
+export const removeAllMediaMentions = (text: string): string => text.replace(mentions, " ");
+
 export function removeMediaMentions(text: string, media: readonly MentionedMedia[]): string {
   if (media.length === 0) return text;
   const isResolved = (name: string) => media.some(({ token }) => token === name);
