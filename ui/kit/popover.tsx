@@ -6,6 +6,8 @@ interface PopoverProps {
   /** The button that opens it. */
   trigger: ReactElement;
   title?: ReactNode;
+  /** Its accessible name, when it has no title. */
+  label?: string;
   side?: "top" | "right" | "bottom" | "left";
   align?: "start" | "center" | "end";
   /** For facts that need no click. */
@@ -20,6 +22,7 @@ interface PopoverProps {
 export function Popover({
   trigger,
   title,
+  label,
   side = "bottom",
   align = "start",
   openOnHover,
@@ -40,6 +43,7 @@ export function Popover({
           className="outline-none"
         >
           <BasePopover.Popup
+            aria-label={label}
             className={cn(
               "flex max-h-(--available-height) max-w-(--available-width) min-w-menu flex-col gap-3 overflow-y-auto rounded-3 border border-line-2 bg-raised p-3 shadow-menu outline-none",
               "transition-opacity data-ending-style:opacity-0 data-starting-style:opacity-0",

@@ -85,6 +85,13 @@ test("a refused name keeps the dialog open", async () => {
   expect(host.take(mediaContracts.renameMediaFile)).toMatchObject([{ newBaseName: "fox.2" }]);
 });
 
+test("the preview of a file that does not load says so", async () => {
+  await openFolder(2);
+  await button("Preview fox.1.png").click();
+  await text("This file can't be shown").toBeVisible();
+  await expect.element(button("Open file")).toBeVisible();
+});
+
 test("an image moves to another app, never to its own", async () => {
   const { host, blog } = await openFolder(2);
   await choose("fox.2.png", "Move To");

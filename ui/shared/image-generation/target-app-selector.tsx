@@ -26,6 +26,7 @@ export function TargetAppSelector({
   const selected = apps.find(({ id }) => id === selectedAppId);
   return (
     <Popover
+      label="Target app"
       open={isOpen}
       onOpenChange={setOpen}
       className="w-(--anchor-width) p-0"

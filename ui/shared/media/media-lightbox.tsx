@@ -1,7 +1,8 @@
 import { Dialog } from "@base-ui/react/dialog";
-import { ExternalLink, X } from "lucide-react";
-import { useRef } from "react";
+import { ExternalLink, FileX, X } from "lucide-react";
+import { useRef, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
+import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { openAppMediaFile, openLocalFile } from "#ui/shell/media-addresses.ts";
 import { mediaKindOf } from "./media-kind.ts";
 
@@ -60,7 +61,21 @@ function MediaContent({
   alt,
   onError,
 }: Pick<MediaLightboxProps, "imageUrl" | "alt" | "onError">) {
-  const props = { src: imageUrl, onError, className: "max-h-9/10 max-w-9/10 rounded-2" };
+  const [failedUrl, setFailedUrl] = useState<string>();
+  if (failedUrl === imageUrl) {
+    return (
+      <div role="alert" className="rounded-3 bg-raised">
+        <EmptyState icon={<FileX />} title="This file can't be shown">
+          It may be damaged, too large, moved or deleted.
+        </EmptyState>
+      </div>
+    );
+  }
+  const fail = () => {
+    setFailedUrl(imageUrl);
+    onError?.();
+  };
+  const props = { src: imageUrl, onError: fail, className: "max-h-9/10 max-w-9/10 rounded-2" };
   switch (mediaKindOf(imageUrl)) {
     case "video":
       return <video {...props} title={alt} controls autoPlay />;
