@@ -16,6 +16,8 @@ const inEveryRun = {
   GIT_EDITOR: ":",
   // Failures are recognised by git's English words.
   LANGUAGE: "C",
+  // Into a pipe, git would write each commit of a log by itself; we read the output as a whole.
+  GIT_FLUSH: "0",
 };
 
 /** A git hook that starts the application says by these where its own repository is. */
