@@ -9,6 +9,7 @@ import {
   preconditionGitError,
   viewingVersionError,
 } from "./errors.ts";
+import { despiteHiddenChanges } from "./hidden-changes.ts";
 import { gitCurrentBranch } from "./refs.ts";
 import { readGit, runGitChecked } from "./run.ts";
 
@@ -61,7 +62,9 @@ export async function requireCurrentBranch(
 export async function gitMerge({ path, branch }: BranchOfRepository): Promise<void> {
   const args = await commitAuthorArgs(["merge", safeRef(branch)]);
   try {
-    await runGitChecked(args, path, `Failed to merge branch ${branch}`);
+    await despiteHiddenChanges(path, () =>
+      runGitChecked(args, path, `Failed to merge branch ${branch}`),
+    );
   } catch (error) {
     throw mergeFailure(path, "merge", classifyGitError(error, [GitErrorCode.UncommittedChanges]));
   }
@@ -81,11 +84,9 @@ export async function gitMergeAbort({ path }: Repository): Promise<void> {
 
 export async function gitRebaseOntoRemote({ path, branch }: BranchOfRepository): Promise<void> {
   const upstream = `origin/${safeRef(branch)}`;
-  await runGitChecked(
-    await commitAuthorArgs(["rebase", upstream]),
-    path,
-    `Failed to rebase onto ${upstream}. Make sure you have a clean working directory and the remote branch exists`,
-  );
+  const args = await commitAuthorArgs(["rebase", upstream]);
+  const message = `Failed to rebase onto ${upstream}. Make sure you have a clean working directory and the remote branch exists`;
+  await despiteHiddenChanges(path, () => runGitChecked(args, path, message));
 }
 
 export async function gitRebaseContinue({ path }: Repository): Promise<void> {

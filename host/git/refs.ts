@@ -1,5 +1,6 @@
 import { safeRef } from "./arguments.ts";
 import { classifyGitError, GitErrorCode } from "./errors.ts";
+import { despiteHiddenChanges } from "./hidden-changes.ts";
 import { readGit, runGit, runGitChecked } from "./run.ts";
 
 /** The hash of the commit that a branch, a tag or "HEAD" names. */
@@ -64,7 +65,10 @@ export async function gitUnreferencedHead({ path }: { path: string }): Promise<s
 export async function gitCheckout({ path, ref }: { path: string; ref: string }): Promise<void> {
   try {
     // Without the dashes, the name of a file would throw away the changes in that file.
-    await runGitChecked(["checkout", safeRef(ref), "--"], path, `Failed to checkout ref '${ref}'`);
+    const args = ["checkout", safeRef(ref), "--"];
+    await despiteHiddenChanges(path, () =>
+      runGitChecked(args, path, `Failed to checkout ref '${ref}'`),
+    );
   } catch (error) {
     throw classifyGitError(error, [GitErrorCode.UncommittedChanges]);
   }

@@ -4,6 +4,7 @@ import { safeRef } from "./arguments.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
 import { gitAuthEnv } from "./credentials.ts";
 import { classifyGitError, GitErrorCode } from "./errors.ts";
+import { despiteHiddenChanges } from "./hidden-changes.ts";
 import { mergeFailure } from "./merges.ts";
 import { gitFailure, readGit, readGitPlain, runGit, runGitChecked } from "./run.ts";
 
@@ -77,7 +78,9 @@ export async function gitPull({
   const args = await commitAuthorArgs(["pull", "--rebase=false", safeRef(remote), safeRef(branch)]);
   const options = { env: gitAuthEnv(token) };
   try {
-    await runGitChecked(args, path, "Failed to pull from remote", ErrorKind.External, options);
+    await despiteHiddenChanges(path, () =>
+      runGitChecked(args, path, "Failed to pull from remote", ErrorKind.External, options),
+    );
   } catch (error) {
     throw mergeFailure(path, "pull", classifyGitError(error, [GitErrorCode.DivergentBranches]));
   }

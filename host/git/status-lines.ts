@@ -2,9 +2,11 @@ import type { UncommittedFile } from "#bridge/contracts/git.ts";
 
 export type StatusEntry = Omit<UncommittedFile, "additions" | "deletions">;
 
+export const buildPolicyFile = "pnpm-workspace.yaml";
+
 /** False for what the system keeps in an app for itself. */
 export function isUserVisiblePath(path: string): boolean {
-  return !path.startsWith(".velkrinStudio/") && path !== "pnpm-workspace.yaml";
+  return !path.startsWith(".velkrinStudio/") && path !== buildPolicyFile;
 }
 
 /** Reads one line of `git status --porcelain`. */

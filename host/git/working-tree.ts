@@ -137,9 +137,14 @@ export async function gitIsClean({ path }: Repository): Promise<boolean> {
   return (await readStatus(path, "Failed to get status")).trim() === "";
 }
 
+async function hasVisibleChanges(path: string): Promise<boolean> {
+  const changed = (await readStatus(path, "Failed to get status")).split("\n").filter(Boolean);
+  return changed.flatMap(parseStatusPaths).some(isUserVisiblePath);
+}
+
 /** `action` completes the sentence "Workspace is not clean before ...". */
 export async function requireCleanWorktree(path: string, action: string): Promise<void> {
-  if (await gitIsClean({ path })) return;
+  if (!(await hasVisibleChanges(path))) return;
   throw preconditionGitError(
     `Workspace is not clean before ${action}. Please commit or stash your changes manually and try again.`,
     GitErrorCode.UncommittedChanges,
@@ -175,8 +180,7 @@ export async function gitDiscardAll({ path }: Repository): Promise<void> {
 
 /** A revert would overwrite uncommitted work. */
 export async function assertRevertible({ path }: Repository): Promise<void> {
-  const changed = (await readStatus(path, "Failed to get status")).split("\n").filter(Boolean);
-  if (!changed.flatMap(parseStatusPaths).some(isUserVisiblePath)) return;
+  if (!(await hasVisibleChanges(path))) return;
   throw new VelkrinStudioError(
     "Cannot revert: working tree has uncommitted changes. Commit or discard them first.",
     ErrorKind.Conflict,
