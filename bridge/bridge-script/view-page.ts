@@ -93,7 +93,15 @@ function reportDropdowns(): void {
   });
 }
 
+/** The browser blocks links to other programs with an error page; this keeps the site on show. */
+function ignoreLinksToPrograms(): void {
+  navigation.addEventListener("navigate", (event) => {
+    if (!/^(https?|about|blob|data):/.test(event.destination.url)) event.preventDefault();
+  });
+}
+
 if (window === top) reportTitle();
+ignoreLinksToPrograms();
 reportCursor();
 reportCopies();
 reportDropdowns();

@@ -13,15 +13,27 @@ const unwantedFeatures = [
   "BackForwardCache",
   // It fails a load of the address that is already on its way.
   "IgnoreDuplicateNavs",
+  // Parts of a toolbar that nobody sees, in a process of their own that never quite rests.
+  "PreloadTopChromeWebUI",
+  "WebUIOmniboxPopup",
+  "WebUIOmniboxAimPopup",
 ];
 
 /**
  * The browser's own dialogs open where nobody sees them, and the page receives no input until they
- * close. So pages get no printing, screen sharing, passkeys, account chooser or payment sheet;
- * sites then offer their ordinary forms.
+ * close. So pages get no links to other programs, screen sharing, passkeys, account chooser or
+ * payment sheet; sites then offer their ordinary forms.
  */
 const withoutDialogs = {
-  preferences: { printing: { enabled: false } },
+  preferences: {
+    policy: {
+      url_blocklist: ["*"],
+      // The last one is for the PDF reader.
+      url_allowlist: ["http", "https", "about", "blob", "data", "chrome-extension"].map(
+        (scheme) => `${scheme}://*`,
+      ),
+    },
+  },
   flags: ["--use-fake-ui-for-media-stream=deny", "--disable-blink-features=WebAuth"],
   features: ["FedCm", "WebPayments"],
 };

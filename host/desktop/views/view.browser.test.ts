@@ -82,7 +82,8 @@ test("pictures go on after every change of site", async () => {
 });
 
 test.each([
-  "print()",
+  "location = 'meeting://join'",
+  "document.body.append(Object.assign(document.createElement('iframe'), { src: 'meeting://join' }))",
   "navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16) } })",
   "navigator.mediaDevices.getDisplayMedia()",
 ])("no unseen dialog takes the input after %s", async (code) => {
