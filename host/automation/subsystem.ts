@@ -1,4 +1,5 @@
 import type { AgentTool } from "#host/agent/tool-set/tool.ts";
+import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import { endsWithReset } from "#host/apps/ends-with-reset.ts";
 import type { AppWorker } from "#host/apps/services.ts";
 import type { Subsystem } from "#host/machines/subsystem.ts";
@@ -28,10 +29,12 @@ export function createAutomationSubsystem(): Subsystem & { tools: AgentTool[]; w
       registerSquadHandlers();
     },
     start() {
+      recoverInProgressMissions();
+      // When this throws, no scheduler starts: each pass would fail in the same way.
+      ensureDefaultChatProject();
       tasks.start(schedulerIntervalMs);
       planning.start(planningIntervalMs);
       void tasks.run();
-      recoverInProgressMissions();
     },
     cleanupSteps: [
       { name: "mission-runners", run: stopMissionRunners },
