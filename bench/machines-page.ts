@@ -1,7 +1,7 @@
 // Runs in the windows that the benchmark of machines opens.
 import { z } from "zod";
 import { defaultIdSource } from "../bridge/shared/invocation-ref.ts";
-import { counterWindowMachine } from "../bridge/shared/machines/counter.ts";
+import { counterWindowMachine } from "../bridge/shared/test-support/counter-machine.ts";
 import { createContractClient } from "../bridge/window/clients.ts";
 import { IpcRemoteMachineConnection } from "../ui/machines/connection.ts";
 import { createDispatchEnvelope } from "../ui/machines/dispatch-envelope.ts";

@@ -4,8 +4,8 @@ import {
   counterWindowMachine,
   type CounterWindowTypes,
   trackedCounterWindowMachine,
-} from "#bridge/shared/machines/counter.ts";
-import { SeededRandom } from "#bridge/shared/machines/seeded-random.ts";
+} from "#bridge/shared/test-support/counter-machine.ts";
+import { SeededRandom } from "#bridge/shared/test-support/seeded-random.ts";
 import type { RemoteDispatchReceipt } from "#bridge/shared/remote-protocol/records.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import {

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Page } from "@playwright/test";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { SeededRandom } from "#bridge/shared/machines/seeded-random.ts";
+import { SeededRandom } from "#bridge/shared/test-support/seeded-random.ts";
 import type { KeyFence } from "#host/machines/admission-gate.ts";
 import {
   type CounterTypes,

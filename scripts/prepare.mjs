@@ -8,7 +8,7 @@ import { homedir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
-export const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const oldestNode = 24;
 
 const programs = {
@@ -88,7 +88,7 @@ function canRunPackagedNode() {
 }
 
 /** The Node that runs the application: the one among the packages, else an installed one. */
-export function nodeProgram() {
+function nodeProgram() {
   if (existsSync(packagedNode)) return packagedNode;
   if (Number(process.versions.node.split(".")[0]) >= oldestNode) return process.execPath;
   return stop(
@@ -137,7 +137,7 @@ export async function runScript(script, args = [], env = {}) {
   return code ?? 1;
 }
 
-export function say(text) {
+function say(text) {
   console.log(text);
 }
 

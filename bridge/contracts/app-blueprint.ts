@@ -12,7 +12,7 @@ export const blueprintVisualTypeSchema = z.enum([
 export type BlueprintVisualType = z.infer<typeof blueprintVisualTypeSchema>;
 
 /** An image to generate for the new app. */
-export const blueprintVisualSchema = z.object({
+const blueprintVisualSchema = z.object({
   id: z.string(),
   type: blueprintVisualTypeSchema,
   description: z.string(),
@@ -22,7 +22,7 @@ export const blueprintVisualSchema = z.object({
 export type BlueprintVisual = z.infer<typeof blueprintVisualSchema>;
 
 /** What the model wants to build, for the user to change and approve first. */
-export const appBlueprintSchema = z.object({
+const appBlueprintSchema = z.object({
   appName: z.string(),
   /** The request that started the blueprint. */
   userPrompt: z.string(),
@@ -35,7 +35,7 @@ export const appBlueprintSchema = z.object({
 });
 export type AppBlueprint = z.infer<typeof appBlueprintSchema>;
 
-export const editableBlueprintFieldSchema = z.enum([
+const editableBlueprintFieldSchema = z.enum([
   "appName",
   "templateId",
   "themeId",
@@ -44,7 +44,7 @@ export const editableBlueprintFieldSchema = z.enum([
 ]);
 export type EditableBlueprintField = z.infer<typeof editableBlueprintFieldSchema>;
 
-export const editableVisualFieldSchema = z.enum(["prompt", "description"]);
+const editableVisualFieldSchema = z.enum(["prompt", "description"]);
 export type EditableVisualField = z.infer<typeof editableVisualFieldSchema>;
 
 const chatRef = z.object({ chatId: z.number() });

@@ -5,7 +5,7 @@ const name = z.string().min(1);
 const appIds = z.array(z.number());
 
 /** A named group of apps. */
-export const appCollectionSchema = z.object({
+const appCollectionSchema = z.object({
   id: z.number(),
   name: z.string(),
   appIds,

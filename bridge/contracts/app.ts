@@ -73,7 +73,6 @@ export const appRunInvocationRefSchema = z.object({
   entityKey: z.number(),
   operationId: z.string().min(1),
 });
-export type AppRunInvocationRef = z.infer<typeof appRunInvocationRefSchema>;
 
 /** What the cloud sandbox service reports of an app's sandbox. */
 export const cloudSandboxStatusSchema = z.object({
@@ -96,7 +95,6 @@ export const cloudSandboxStatusSchema = z.object({
   /** The last upload that failed on this machine. */
   localSyncErrorMessage: textOrNull.optional(),
 });
-export type CloudSandboxStatus = z.infer<typeof cloudSandboxStatusSchema>;
 
 export const cloudSandboxShareLinkSchema = z.object({
   sandboxId: z.string(),
@@ -104,7 +102,6 @@ export const cloudSandboxShareLinkSchema = z.object({
   url: z.string(),
   expiresAt: z.string(),
 });
-export type CloudSandboxShareLink = z.infer<typeof cloudSandboxShareLinkSchema>;
 
 const appSearchHitSchema = z.object({
   id: z.number(),

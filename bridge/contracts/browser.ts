@@ -8,7 +8,7 @@ const selector = z.string().min(1).max(500);
 const count = z.int().nonnegative();
 
 /** Which cookies and storage an embedded browser session uses. */
-export const browserProfileSchema = z.object({
+const browserProfileSchema = z.object({
   id: profileId,
   name: z.string().min(1).max(80),
   /** Kept across restarts. */
@@ -16,7 +16,7 @@ export const browserProfileSchema = z.object({
 });
 export type BrowserProfile = z.infer<typeof browserProfileSchema>;
 
-export const browserActionSchema = z.discriminatedUnion("type", [
+const browserActionSchema = z.discriminatedUnion("type", [
   z.object({ type: z.literal("navigate"), url: z.url() }),
   z.object({ type: z.literal("back") }),
   z.object({ type: z.literal("forward") }),
@@ -26,7 +26,7 @@ export const browserActionSchema = z.discriminatedUnion("type", [
 ]);
 export type BrowserAction = z.infer<typeof browserActionSchema>;
 
-export const browserChangedEventSchema = z.object({
+const browserChangedEventSchema = z.object({
   sessionId,
   url: z.string(),
   title: z.string(),
@@ -35,7 +35,7 @@ export const browserChangedEventSchema = z.object({
 export type BrowserChangedEvent = z.infer<typeof browserChangedEventSchema>;
 
 /** How far an operation of the agent on a page has come. */
-export const browserAutomationEventSchema = z.object({
+const browserAutomationEventSchema = z.object({
   phase: z.enum(["started", "completed", "failed"]),
   tool: z.string(),
   args: z.record(z.string(), z.unknown()).default({}),

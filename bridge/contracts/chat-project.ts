@@ -3,7 +3,7 @@ import { defineContract } from "#bridge/shared/contract.ts";
 
 const fileRef = { projectId: z.number(), path: z.string().min(1) };
 
-export const chatProjectEntrySchema = z.object({
+const chatProjectEntrySchema = z.object({
   name: z.string(),
   /** Relative to the project's folder. */
   path: z.string(),
@@ -13,7 +13,7 @@ export const chatProjectEntrySchema = z.object({
 });
 export type ChatProjectEntry = z.infer<typeof chatProjectEntrySchema>;
 
-export const chatProjectFileContentSchema = z.object({
+const chatProjectFileContentSchema = z.object({
   content: z.string(),
   isMarkdown: z.boolean(),
 });

@@ -29,7 +29,6 @@ const chatResponseErrorSchema = z.object({
   error: z.string(),
   warningMessages: z.array(z.string()).optional(),
 });
-export type ChatResponseError = z.infer<typeof chatResponseErrorSchema>;
 
 /** The events of every chat turn; windows submit turns through the chat's actor, not here. */
 export const chatStreamContract = defineStream({

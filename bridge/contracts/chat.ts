@@ -24,7 +24,7 @@ export const chatMessageSchema = z.object({
 export type ChatMessage = z.infer<typeof chatMessageSchema>;
 
 /** A chat with its messages, oldest first. */
-export const chatSchema = z.object({
+const chatSchema = z.object({
   id: z.number(),
   appId: z.number(),
   appType: z.enum(["app", "chat"]).optional(),
@@ -70,7 +70,6 @@ const tokenCountSchema = z.object({
   systemPromptTokens: z.number(),
   contextWindow: z.number(),
 });
-export type TokenCount = z.infer<typeof tokenCountSchema>;
 
 const chats: QueryInvalidationScope = { family: "chats" };
 const oneChat = (chatId: number): QueryInvalidationScope => ({ family: "chat", chatId });

@@ -5,7 +5,7 @@ export const connectionFlowProviderSchema = z.enum(["github", "supabase", "neon"
 export type ConnectionFlowProvider = z.infer<typeof connectionFlowProviderSchema>;
 
 /** Names one attempt to connect an account. */
-export const connectionFlowInvocationRefSchema = z.strictObject({
+const connectionFlowInvocationRefSchema = z.strictObject({
   kind: z.literal("connection-flow"),
   entityKey: connectionFlowProviderSchema,
   operationId: z.string().min(1),
@@ -31,7 +31,7 @@ const flow = <const S extends string>(status: S) =>
   });
 
 /** How far the attempt to connect one provider's account has come. */
-export const connectionFlowStateSchema = z.discriminatedUnion("status", [
+const connectionFlowStateSchema = z.discriminatedUnion("status", [
   z.object({ status: z.literal("disconnected"), revision }),
   flow("starting"),
   flow("awaiting-return").extend({

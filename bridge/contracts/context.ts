@@ -2,16 +2,15 @@ import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
 import { appRefSchema } from "./common.ts";
 
-export const contextPathEntrySchema = z.object({ globPath: z.string() });
+const contextPathEntrySchema = z.object({ globPath: z.string() });
 export type ContextPathEntry = z.infer<typeof contextPathEntrySchema>;
 
 /** A glob with what it matches now. */
-export const contextPathStatsSchema = z.object({
+const contextPathStatsSchema = z.object({
   ...contextPathEntrySchema.shape,
   files: z.number(),
   tokens: z.number(),
 });
-export type ContextPathStats = z.infer<typeof contextPathStatsSchema>;
 
 /** Which files of an app the model is shown. */
 export const appChatContextSchema = z.object({

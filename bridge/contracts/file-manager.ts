@@ -10,14 +10,12 @@ const fileImportEntrySchema = z.object({
   destPath: path,
   overwrite: z.boolean().optional(),
 });
-export type FileImportEntry = z.infer<typeof fileImportEntrySchema>;
 
 const pathTransferEntrySchema = z.object({
   from: path,
   to: path,
   overwrite: z.boolean().optional(),
 });
-export type PathTransferEntry = z.infer<typeof pathTransferEntrySchema>;
 
 /** `error` is present exactly when `ok` is false. */
 const fileOperationResultSchema = z.object({
@@ -33,7 +31,6 @@ const fileImportResultSchema = z.object({
   ok: z.boolean(),
   error: z.string().optional(),
 });
-export type FileImportResult = z.infer<typeof fileImportResultSchema>;
 
 const onePath = z.object({ appId: z.number(), path });
 const transfers = z.object({

@@ -9,13 +9,11 @@ const gitHubRepoSummarySchema = z.object({
   full_name: z.string(),
   private: z.boolean(),
 });
-export type GitHubRepoSummary = z.infer<typeof gitHubRepoSummarySchema>;
 
 const gitHubBranchSummarySchema = z.object({
   name: z.string(),
   commit: z.object({ sha: z.string() }),
 });
-export type GitHubBranchSummary = z.infer<typeof gitHubBranchSummarySchema>;
 
 const gitHubRepoAvailabilitySchema = z.object({
   available: z.boolean(),

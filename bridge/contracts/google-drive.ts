@@ -5,16 +5,15 @@ import type { QueryInvalidationScope } from "#bridge/shared/invalidation-scopes.
 const appRef = z.object({ appId: z.int() });
 const count = z.int().nonnegative();
 
-export const googleDriveProjectSyncStatusSchema = z.object({
+const googleDriveProjectSyncStatusSchema = z.object({
   enabled: z.boolean(),
   folderId: z.string().nullable(),
   folderName: z.string().nullable(),
   lastSyncedAt: z.date().nullable(),
 });
-export type GoogleDriveProjectSyncStatus = z.infer<typeof googleDriveProjectSyncStatusSchema>;
 
 /** How many files one sync moved or removed. */
-export const driveSyncResultSchema = z.object({
+const driveSyncResultSchema = z.object({
   uploaded: count,
   downloaded: count,
   deletedLocal: count,

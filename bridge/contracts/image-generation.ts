@@ -53,7 +53,7 @@ export type ImageGenerationOutcome = z.infer<typeof imageGenerationOutcomeSchema
 const pendingCount = z.int().nonnegative();
 
 /** What the window that started a job tells its user. */
-export const imageGenerationPresentationSchema = z.discriminatedUnion("type", [
+const imageGenerationPresentationSchema = z.discriminatedUnion("type", [
   z.strictObject({ type: z.literal("progress"), pendingCount }),
   z.strictObject({
     type: z.literal("succeeded"),

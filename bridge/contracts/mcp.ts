@@ -7,14 +7,14 @@ const textMap = z.record(z.string(), z.string());
 const port = z.int().min(1024).max(65_535);
 const serverId = z.number();
 
-export const mcpTransportSchema = z.enum(["stdio", "sse", "http"]);
+const mcpTransportSchema = z.enum(["stdio", "sse", "http"]);
 export type McpTransport = z.infer<typeof mcpTransportSchema>;
 
-export const mcpToolConsentSchema = z.enum(["ask", "always", "denied"]);
+const mcpToolConsentSchema = z.enum(["ask", "always", "denied"]);
 export type McpToolConsent = z.infer<typeof mcpToolConsentSchema>;
 
 /** A configured server; its sign-in stays in the host. */
-export const mcpServerSchema = z.object({
+const mcpServerSchema = z.object({
   id: serverId,
   name: z.string(),
   transport: mcpTransportSchema,
@@ -38,7 +38,7 @@ export const mcpServerSchema = z.object({
 export type McpServer = z.infer<typeof mcpServerSchema>;
 
 /** What the user still has to supply before a server of the catalog works. */
-export const mcpCatalogInputSchema = z.discriminatedUnion("kind", [
+const mcpCatalogInputSchema = z.discriminatedUnion("kind", [
   z.object({ kind: z.literal("oauthClientId") }),
   z.object({ kind: z.literal("oauthClientSecret") }),
   z.object({
@@ -81,17 +81,16 @@ export const mcpCatalogEntrySchema = z.discriminatedUnion("transport", [
 ]);
 export type McpCatalogEntry = z.infer<typeof mcpCatalogEntrySchema>;
 
-export const mcpToolInfoSchema = z.object({
+const mcpToolInfoSchema = z.object({
   name: z.string(),
   description: z.string().nullish(),
   consent: mcpToolConsentSchema.optional(),
 });
-export type McpToolInfo = z.infer<typeof mcpToolInfoSchema>;
 
-export const mcpConnectionStatusSchema = z.enum(["ok", "unauthorized", "error"]);
+const mcpConnectionStatusSchema = z.enum(["ok", "unauthorized", "error"]);
 export type McpConnectionStatus = z.infer<typeof mcpConnectionStatusSchema>;
 
-export const mcpToolListSchema = z.object({
+const mcpToolListSchema = z.object({
   tools: z.array(mcpToolInfoSchema),
   status: mcpConnectionStatusSchema,
   /** Why there are no tools. */
@@ -99,7 +98,7 @@ export const mcpToolListSchema = z.object({
 });
 export type McpToolList = z.infer<typeof mcpToolListSchema>;
 
-export const mcpToolConsentRecordSchema = z.object({
+const mcpToolConsentRecordSchema = z.object({
   id: z.number(),
   serverId,
   toolName: z.string(),
@@ -117,7 +116,7 @@ const oauthScope = z
 // Forms send lists and maps as the JSON text that the user typed.
 const mapOrJson = z.union([textMap, z.string()]);
 
-export const mcpServerCreateInputSchema = z.object({
+const mcpServerCreateInputSchema = z.object({
   name: z.string(),
   transport: mcpTransportSchema.default("stdio"),
   command: z.string().nullish(),
@@ -135,7 +134,7 @@ export const mcpServerCreateInputSchema = z.object({
 export type McpServerCreateInput = z.infer<typeof mcpServerCreateInputSchema>;
 
 /** What is absent stays as it is; only connecting changes the callback port. */
-export const mcpServerUpdateInputSchema = z.object({
+const mcpServerUpdateInputSchema = z.object({
   id: serverId,
   name: z.string().optional(),
   transport: mcpTransportSchema.optional(),
@@ -162,7 +161,7 @@ export const mcpServerOfferSchema = z.object({
 /** A server that a link offers. */
 export type McpServerOffer = z.infer<typeof mcpServerOfferSchema>;
 
-export const mcpOAuthErrorKindSchema = z.enum(["discovery_failed", "other"]);
+const mcpOAuthErrorKindSchema = z.enum(["discovery_failed", "other"]);
 export type McpOAuthErrorKind = z.infer<typeof mcpOAuthErrorKindSchema>;
 
 /** Every window fetches these again; the calling one does so by itself. */

@@ -3,7 +3,7 @@ import { defineContract } from "#bridge/shared/contract.ts";
 
 const fileRef = z.object({ appId: z.number(), fileName: z.string() });
 
-export const mediaFileSchema = z.object({
+const mediaFileSchema = z.object({
   /** Without the folder. */
   fileName: z.string(),
   /** Absolute. */
@@ -17,7 +17,7 @@ export const mediaFileSchema = z.object({
 export type MediaFile = z.infer<typeof mediaFileSchema>;
 
 /** An app that holds at least one media file. */
-export const appMediaSchema = z.object({
+const appMediaSchema = z.object({
   appId: z.number(),
   appName: z.string(),
   appPath: z.string(),

@@ -3,7 +3,7 @@ import { defineContract } from "#bridge/shared/contract.ts";
 import { appRefSchema } from "./common.ts";
 
 /** Why a statement may lose data. */
-export const migrationWarningReasonSchema = z.enum([
+const migrationWarningReasonSchema = z.enum([
   "drop_table",
   "drop_column",
   "alter_column_type",
@@ -13,7 +13,7 @@ export const migrationWarningReasonSchema = z.enum([
 ]);
 export type MigrationWarningReason = z.infer<typeof migrationWarningReasonSchema>;
 
-export const destructiveStatementSchema = z.object({
+const destructiveStatementSchema = z.object({
   /** Position in the preview's statements, from 0. */
   index: z.number(),
   reason: migrationWarningReasonSchema,
@@ -21,7 +21,7 @@ export const destructiveStatementSchema = z.object({
 export type DestructiveStatement = z.infer<typeof destructiveStatementSchema>;
 
 /** What would make the production database match the development one. */
-export const migrationPreviewSchema = z.object({
+const migrationPreviewSchema = z.object({
   /** Names the plan when it is applied. */
   migrationId: z.uuid(),
   statements: z.array(z.string()),

@@ -37,7 +37,7 @@ export const problemReportSchema = z.object({
 export type ProblemReport = z.infer<typeof problemReportSchema>;
 
 /** One line or event of a running app. */
-export const appOutputEventSchema = z.object({
+const appOutputEventSchema = z.object({
   type: z.enum([
     "stdout",
     "stderr",

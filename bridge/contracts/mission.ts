@@ -22,7 +22,7 @@ export const missionStatusSchema = z.enum([
 export type MissionStatus = z.infer<typeof missionStatusSchema>;
 
 /** Which kinds of action wait for the user's approval. */
-export const hitlPolicySchema = z.object({
+const hitlPolicySchema = z.object({
   enabled: z.boolean(),
   blockExternalCommunication: z.boolean(),
   blockGitPush: z.boolean(),
@@ -31,7 +31,7 @@ export const hitlPolicySchema = z.object({
 });
 export type HitlPolicy = z.infer<typeof hitlPolicySchema>;
 
-export const missionMilestoneSchema = z.object({
+const missionMilestoneSchema = z.object({
   /** "milestone-" and the position in the ledger, from 1. */
   id: z.string(),
   title: z.string(),
@@ -40,7 +40,7 @@ export const missionMilestoneSchema = z.object({
 });
 export type MissionMilestone = z.infer<typeof missionMilestoneSchema>;
 
-export const missionTeamMemberSchema = z.object({
+const missionTeamMemberSchema = z.object({
   name: z.string(),
   role: z.string(),
   responsibilities: z.string(),
@@ -48,7 +48,7 @@ export const missionTeamMemberSchema = z.object({
 });
 export type MissionTeamMember = z.infer<typeof missionTeamMemberSchema>;
 
-export const missionPendingApprovalSchema = z.object({
+const missionPendingApprovalSchema = z.object({
   id: z.string(),
   requestingBot: z.string(),
   tool: z.string(),
@@ -61,7 +61,7 @@ export const missionPendingApprovalSchema = z.object({
 export type MissionPendingApproval = z.infer<typeof missionPendingApprovalSchema>;
 
 /** A mission as its ledger file tells it. */
-export const missionSchema = z.object({
+const missionSchema = z.object({
   title: z.string(),
   slug: z.string(),
   status: missionStatusSchema,
@@ -88,7 +88,7 @@ export const missionSchema = z.object({
 export type Mission = z.infer<typeof missionSchema>;
 
 /** A file that a worker left in the mission's artifacts folder. */
-export const missionArtifactSchema = z.object({
+const missionArtifactSchema = z.object({
   name: z.string(),
   relativePath: z.string(),
   fullPath: z.string(),
@@ -101,7 +101,7 @@ export const missionArtifactSchema = z.object({
 export type MissionArtifact = z.infer<typeof missionArtifactSchema>;
 
 /** The chat in which a worker did its part. */
-export const missionChatRunSchema = z.object({
+const missionChatRunSchema = z.object({
   milestoneId: z.string(),
   milestoneTitle: z.string(),
   botName: z.string(),
@@ -115,7 +115,7 @@ export type MissionChatRun = z.infer<typeof missionChatRunSchema>;
 const location = { projectName: z.string(), projectPath: z.string(), missionDirPath: z.string() };
 
 /** A mission as windows see it; only the request for a single one tells of its runs and files. */
-export const missionViewSchema = z.object({
+const missionViewSchema = z.object({
   ...missionSchema.shape,
   ...location,
   milestones: z.array(
@@ -131,7 +131,7 @@ export const missionViewSchema = z.object({
 });
 export type MissionView = z.infer<typeof missionViewSchema>;
 
-export const missionSummarySchema = z.object({
+const missionSummarySchema = z.object({
   slug: z.string(),
   title: z.string(),
   status: missionStatusSchema,
@@ -143,10 +143,9 @@ export const missionSummarySchema = z.object({
   completedMilestones: z.number(),
   pendingApprovalsCount: z.number(),
 });
-export type MissionSummary = z.infer<typeof missionSummarySchema>;
 
 /** A summary with where the mission lives and what it has brought. */
-export const missionSummaryViewSchema = z.object({
+const missionSummaryViewSchema = z.object({
   ...missionSummarySchema.shape,
   ...location,
   projectId: z.number().nullable(),

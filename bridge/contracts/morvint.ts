@@ -3,7 +3,7 @@ import { defineContract, defineEvent } from "#bridge/shared/contract.ts";
 import { okSchema } from "./common.ts";
 
 /** This machine as a host that paired phones can reach; times are ISO 8601 texts. */
-export const mobileHostStatusSchema = z.object({
+const mobileHostStatusSchema = z.object({
   /** The machine has a device identity that the control plane knows. */
   enrolled: z.boolean(),
   deviceId: z.string().nullable(),

@@ -9,7 +9,7 @@ const warning = z.string().optional();
 const done = z.object({ success: z.boolean() });
 const doneWithWarning = z.object({ success: z.boolean(), warning });
 
-export const neonCreateProjectResultSchema = z.object({
+const neonCreateProjectResultSchema = z.object({
   id: z.string(),
   name: z.string(),
   /** Of the development branch, like `branchId`. */
@@ -19,7 +19,7 @@ export const neonCreateProjectResultSchema = z.object({
 });
 export type NeonCreateProjectResult = z.infer<typeof neonCreateProjectResultSchema>;
 
-export const neonProjectSummarySchema = z.object({
+const neonProjectSummarySchema = z.object({
   id: z.string(),
   name: z.string(),
   regionId: z.string(),
@@ -27,7 +27,7 @@ export const neonProjectSummarySchema = z.object({
 });
 export type NeonProjectSummary = z.infer<typeof neonProjectSummarySchema>;
 
-export const neonBranchInfoSchema = z.object({
+const neonBranchInfoSchema = z.object({
   type: z.enum(["production", "development", "snapshot", "preview"]),
   branchId: z.string(),
   branchName: z.string(),
@@ -37,7 +37,7 @@ export const neonBranchInfoSchema = z.object({
 });
 export type NeonBranchInfo = z.infer<typeof neonBranchInfoSchema>;
 
-export const neonProjectDetailsSchema = z.object({
+const neonProjectDetailsSchema = z.object({
   projectId: z.string(),
   projectName: z.string(),
   orgId: z.string(),
@@ -46,7 +46,7 @@ export const neonProjectDetailsSchema = z.object({
 export type NeonProjectDetails = z.infer<typeof neonProjectDetailsSchema>;
 
 /** What an app needs to reach one branch. */
-export const neonBranchEnvVarsSchema = z.object({
+const neonBranchEnvVarsSchema = z.object({
   databaseUrl: z.string(),
   neonAuthBaseUrl: z.string().optional(),
   neonAuthCookieSecret: z.string().optional(),
@@ -54,7 +54,7 @@ export const neonBranchEnvVarsSchema = z.object({
 export type NeonBranchEnvVars = z.infer<typeof neonBranchEnvVarsSchema>;
 
 /** How a branch signs users in; the field names are the service's own. */
-export const neonAuthEmailPasswordConfigSchema = z.object({
+const neonAuthEmailPasswordConfigSchema = z.object({
   enabled: z.boolean(),
   email_verification_method: z.enum(["link", "otp"]),
   require_email_verification: z.boolean(),

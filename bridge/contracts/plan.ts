@@ -4,7 +4,7 @@ import { defineContract, defineEvent } from "#bridge/shared/contract.ts";
 const id = z.int().positive();
 const planRef = z.object({ appId: z.number(), planId: z.string() });
 
-export const planRecordSchema = z.object({
+const planRecordSchema = z.object({
   /** The name of the plan's file without its ending. */
   id: z.string(),
   appId: z.number(),
@@ -20,7 +20,7 @@ export const planRecordSchema = z.object({
 export type PlanRecord = z.infer<typeof planRecordSchema>;
 
 /** An accepted plan goes on in the target chat. */
-export const planHandoffPresentationSchema = z.strictObject({
+const planHandoffPresentationSchema = z.strictObject({
   handoffId: z.string().min(1),
   sourceChatId: id,
   targetChatId: id,

@@ -12,7 +12,7 @@ export const plannerTaskPrioritySchema = z.enum(["low", "medium", "high"]);
 export type PlannerTaskPriority = z.infer<typeof plannerTaskPrioritySchema>;
 
 /** A card of the board. */
-export const plannerTaskSchema = z.object({
+const plannerTaskSchema = z.object({
   id: z.number(),
   appId: z.number().nullable(),
   title: z.string(),

@@ -10,7 +10,7 @@ const slug = z
   .transform((text) => (text === "" ? undefined : text))
   .nullish();
 
-export const promptRecordSchema = z.object({
+const promptRecordSchema = z.object({
   id: z.number(),
   title: z.string(),
   description: z.string().nullable(),

@@ -4,7 +4,7 @@ import { defineContract } from "#bridge/shared/contract.ts";
 const proposalRef = z.object({ chatId: z.number(), messageId: z.number() });
 
 /** Changes of an answer that wait for the user's approval. */
-export const codeProposalSchema = z.object({
+const codeProposalSchema = z.object({
   type: z.literal("code-proposal"),
   title: z.string(),
   securityRisks: z.array(
@@ -29,7 +29,7 @@ export const codeProposalSchema = z.object({
 export type CodeProposal = z.infer<typeof codeProposalSchema>;
 
 /** A next step that the user can take with one click. */
-export const suggestedActionSchema = z.discriminatedUnion("id", [
+const suggestedActionSchema = z.discriminatedUnion("id", [
   z.object({ id: z.literal("restart-app") }),
   z.object({ id: z.literal("summarize-in-new-chat") }),
   z.object({ id: z.literal("refactor-file"), path: z.string() }),
@@ -41,27 +41,25 @@ export const suggestedActionSchema = z.discriminatedUnion("id", [
 ]);
 export type SuggestedAction = z.infer<typeof suggestedActionSchema>;
 
-export const actionProposalSchema = z.object({
+const actionProposalSchema = z.object({
   type: z.literal("action-proposal"),
   actions: z.array(suggestedActionSchema),
 });
-export type ActionProposal = z.infer<typeof actionProposalSchema>;
 
-export const tipProposalSchema = z.object({
+const tipProposalSchema = z.object({
   type: z.literal("tip-proposal"),
   title: z.string(),
   description: z.string(),
 });
-export type TipProposal = z.infer<typeof tipProposalSchema>;
 
-export const chatProposalSchema = z.discriminatedUnion("type", [
+const chatProposalSchema = z.discriminatedUnion("type", [
   codeProposalSchema,
   actionProposalSchema,
   tipProposalSchema,
 ]);
 export type ChatProposal = z.infer<typeof chatProposalSchema>;
 
-export const approveProposalResultSchema = z.object({
+const approveProposalResultSchema = z.object({
   success: z.boolean(),
   commitHash: z.string().optional(),
   error: z.string().optional(),
@@ -70,7 +68,6 @@ export const approveProposalResultSchema = z.object({
   extraFilesError: z.string().optional(),
   warningMessages: z.array(z.string()).optional(),
 });
-export type ApproveProposalResult = z.infer<typeof approveProposalResultSchema>;
 
 export const proposalContracts = {
   /** Null when nothing of the chat waits for approval. */

@@ -7,7 +7,7 @@ import {
 } from "#bridge/shared/recorder/records.ts";
 import { testInfraErrorSchema, testIsolationSchema } from "./tests.ts";
 
-export const recordingStartResultSchema = z.object({
+const recordingStartResultSchema = z.object({
   appId: z.number(),
   isolation: testIsolationSchema,
   auth: recordingAuthSetupSchema,
@@ -21,7 +21,7 @@ export const recordingStartResultSchema = z.object({
 });
 export type RecordingStartResult = z.infer<typeof recordingStartResultSchema>;
 
-export const recordingEndedEventSchema = z.object({
+const recordingEndedEventSchema = z.object({
   appId: z.number(),
   sessionId: z.string().optional(),
   reason: z.enum(["stopped", "app-stopped", "error", "timed-out"]),

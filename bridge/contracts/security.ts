@@ -9,7 +9,7 @@ export const securityFindingSchema = z.object({
 export type SecurityFinding = z.infer<typeof securityFindingSchema>;
 
 /** The latest answer that reviewed an app's security. */
-export const securityReviewSchema = z.object({
+const securityReviewSchema = z.object({
   findings: z.array(
     z.object({
       ...securityFindingSchema.shape,

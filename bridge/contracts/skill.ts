@@ -5,7 +5,7 @@ import type { QueryInvalidationScope } from "#bridge/shared/invalidation-scopes.
 const text = z.string().min(1);
 
 /** Instructions that the agent can load by their name. */
-export const skillSchema = z.object({
+const skillSchema = z.object({
   name: z.string(),
   description: z.string(),
   /** Markdown. */

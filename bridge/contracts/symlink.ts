@@ -9,7 +9,6 @@ const symlinkEntryInfoSchema = z.object({
   /** The real path; null when the link leads nowhere. */
   linkTarget: z.string().nullable(),
 });
-export type SymlinkEntryInfo = z.infer<typeof symlinkEntryInfoSchema>;
 
 /** Links that show a file or folder of one project in another; paths are relative to theirs. */
 export const symlinkContracts = {

@@ -5,7 +5,7 @@ import { performanceSnapshotSchema } from "#bridge/shared/performance-snapshot.t
 const textOrNull = z.string().nullable();
 
 /** The JavaScript toolchain that runs the user's apps. */
-export const nodejsStatusSchema = z.object({
+const nodejsStatusSchema = z.object({
   nodeVersion: textOrNull,
   pnpmVersion: textOrNull,
   /** Where the user finds an installer. */
@@ -51,7 +51,6 @@ const customAppsFolderInfoSchema = z.object({
   /** The user chose no other. */
   isPathDefault: z.boolean(),
 });
-export type CustomAppsFolderInfo = z.infer<typeof customAppsFolderInfoSchema>;
 
 const telemetryEventMessageSchema = z.object({
   eventName: z.string(),

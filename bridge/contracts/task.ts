@@ -32,10 +32,9 @@ export const taskRunStatusSchema = z.enum([
   "failed",
   "needs_approval",
 ]);
-export type TaskRunStatus = z.infer<typeof taskRunStatusSchema>;
 
 /** Work that an agent does unattended, on a schedule or on demand. */
-export const scheduledTaskSchema = z.object({
+const scheduledTaskSchema = z.object({
   id: z.number(),
   title: z.string(),
   prompt: z.string(),
@@ -62,16 +61,15 @@ export const scheduledTaskSchema = z.object({
 });
 export type ScheduledTask = z.infer<typeof scheduledTaskSchema>;
 
-export const taskPageSchema = z.object({
+const taskPageSchema = z.object({
   items: z.array(scheduledTaskSchema),
   totalCount: z.number(),
   page: z.number(),
   pageSize: z.number(),
 });
-export type TaskPage = z.infer<typeof taskPageSchema>;
 
 /** What a task's last run brought. */
-export const taskReportSchema = z.object({
+const taskReportSchema = z.object({
   taskId: z.number(),
   title: z.string(),
   botType: botTypeSchema,

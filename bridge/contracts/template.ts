@@ -3,7 +3,7 @@ import { defineContract } from "#bridge/shared/contract.ts";
 import { appRefSchema } from "./common.ts";
 
 /** What a new app can start from. */
-export const appTemplateSchema = z.object({
+const appTemplateSchema = z.object({
   id: z.string(),
   title: z.string(),
   description: z.string(),
@@ -38,8 +38,7 @@ const customThemeRecordSchema = z.object({
 export type CustomThemeRecord = z.infer<typeof customThemeRecordSchema>;
 
 /** A model that can write theme prompts. */
-export const themeGenerationOptionSchema = z.object({ id: z.string(), label: z.string() });
-export type ThemeGenerationOption = z.infer<typeof themeGenerationOptionSchema>;
+const themeGenerationOptionSchema = z.object({ id: z.string(), label: z.string() });
 
 const themeGenerationShape = {
   keywords: z.string(),

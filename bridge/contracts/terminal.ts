@@ -10,7 +10,7 @@ const offset = z.int().nonnegative();
 /** How a shell ended; both are null when it was killed or removed. */
 const exit = { exitCode: z.number().nullable(), signal: z.number().nullish() };
 
-export const terminalOpenResultSchema = z.object({
+const terminalOpenResultSchema = z.object({
   sessionId: z.string(),
   shell: z.string(),
   cwd: z.string(),
@@ -34,7 +34,6 @@ export const terminalDataEventSchema = z.object({
 export type TerminalDataEvent = z.infer<typeof terminalDataEventSchema>;
 
 export const terminalExitEventSchema = z.object({ sessionId: z.string(), ...exit });
-export type TerminalExitEvent = z.infer<typeof terminalExitEventSchema>;
 
 /** Each session has two event channels of its own, named when it starts. */
 export const terminalDataChannelPrefix = "terminal:data:";

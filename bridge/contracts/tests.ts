@@ -13,10 +13,10 @@ const proposalRef = {
   proposalId: assertionProposalIdSchema,
 };
 
-export const testCaseListingSchema = z.object({ title: z.string(), line: z.number() });
+const testCaseListingSchema = z.object({ title: z.string(), line: z.number() });
 export type TestCaseListing = z.infer<typeof testCaseListingSchema>;
 
-export const testSpecListingSchema = z.object({
+const testSpecListingSchema = z.object({
   /** Relative to the app's folder. */
   file: z.string(),
   tests: z.array(testCaseListingSchema).default([]),
@@ -35,7 +35,7 @@ export type TestIsolation = z.infer<typeof testIsolationSchema>;
 export const testInfraErrorSchema = z.object({ message: z.string() });
 export type TestInfraError = z.infer<typeof testInfraErrorSchema>;
 
-export const testRunResultSchema = z.object({
+const testRunResultSchema = z.object({
   appId: z.number(),
   results: z.array(testFileResultSchema),
   infraError: testInfraErrorSchema.optional(),
@@ -43,14 +43,14 @@ export const testRunResultSchema = z.object({
 });
 export type TestRunResult = z.infer<typeof testRunResultSchema>;
 
-export const legacyTestFileSchema = z.object({
+const legacyTestFileSchema = z.object({
   file: z.string(),
   /** The moved file would replace one. */
   targetExists: z.boolean(),
 });
 export type LegacyTestFile = z.infer<typeof legacyTestFileSchema>;
 
-export const legacyTestMoveResultSchema = z.object({
+const legacyTestMoveResultSchema = z.object({
   file: z.string(),
   ok: z.boolean(),
   movedTo: z.string().optional(),
@@ -58,14 +58,14 @@ export const legacyTestMoveResultSchema = z.object({
 });
 export type LegacyTestMoveResult = z.infer<typeof legacyTestMoveResultSchema>;
 
-export const testOutputEventSchema = z.object({
+const testOutputEventSchema = z.object({
   appId: z.number(),
   chunk: z.string(),
   phase: z.enum(["setup", "running"]),
 });
 export type TestOutputEvent = z.infer<typeof testOutputEventSchema>;
 
-export const testRunStateEventSchema = z.object({
+const testRunStateEventSchema = z.object({
   appId: z.number(),
   source: z.enum(["panel", "agent"]),
   state: z.enum(["started", "finished"]),

@@ -3,7 +3,7 @@ import { defineContract } from "#bridge/shared/contract.ts";
 import { appRefSchema } from "./common.ts";
 
 /** A change that an app's project can still profit from. */
-export const appUpgradeSchema = z.object({
+const appUpgradeSchema = z.object({
   id: z.string(),
   title: z.string(),
   description: z.string(),

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { defineContract, defineEvent } from "#bridge/shared/contract.ts";
 
-export const consentDecisionSchema = z.enum(["accept-once", "accept-always", "decline"]);
+const consentDecisionSchema = z.enum(["accept-once", "accept-always", "decline"]);
 export type ConsentDecision = z.infer<typeof consentDecisionSchema>;
 
 const optionsRequired = "options are required for radio and checkbox questions";
@@ -80,7 +80,7 @@ export const userInputRequestSchema = z.discriminatedUnion("kind", [
 ]);
 export type UserInputRequest = z.infer<typeof userInputRequestSchema>;
 
-export const userInputResponseSchema = z.discriminatedUnion("kind", [
+const userInputResponseSchema = z.discriminatedUnion("kind", [
   z.object({ kind: z.literal("mcp-consent"), decision: consentDecisionSchema }),
   z.object({ kind: z.literal("agent-consent"), decision: consentDecisionSchema }),
   z.object({
@@ -103,7 +103,7 @@ export const userInputResponseSchema = z.discriminatedUnion("kind", [
 ]);
 export type UserInputResponse = z.infer<typeof userInputResponseSchema>;
 
-export const pendingUserInputRequestSchema = z.object({
+const pendingUserInputRequestSchema = z.object({
   /** "armed": answered, its follow-up waits for the end of the turn; "due": send the follow-up now. */
   status: z.enum(["awaiting", "armed", "due"]),
   descriptor: userInputRequestSchema,
@@ -116,7 +116,7 @@ export const pendingUserInputRequestSchema = z.object({
 });
 export type PendingUserInputRequest = z.infer<typeof pendingUserInputRequestSchema>;
 
-export const userInputSettledOutcomeSchema = z.enum([
+const userInputSettledOutcomeSchema = z.enum([
   "human",
   "classifier-approved",
   "timed-out",

@@ -6,7 +6,7 @@ import { versionsOf } from "./scopes.ts";
 const css = z.string().optional();
 const sides = z.object({ left: css, right: css, top: css, bottom: css }).optional();
 
-export const visualEditingStylesSchema = z.object({
+const visualEditingStylesSchema = z.object({
   margin: sides,
   padding: sides,
   dimensions: z.object({ width: css, height: css }).optional(),
@@ -17,7 +17,7 @@ export const visualEditingStylesSchema = z.object({
 export type VisualEditingStyles = z.infer<typeof visualEditingStylesSchema>;
 
 /** What the user changed on one component of the page. */
-export const visualEditingChangeSchema = z.object({
+const visualEditingChangeSchema = z.object({
   componentId: z.string(),
   componentName: z.string(),
   /** The component's source file, relative to the app's folder. */
@@ -33,7 +33,7 @@ export const visualEditingChangeSchema = z.object({
 export type VisualEditingChange = z.infer<typeof visualEditingChangeSchema>;
 
 /** What of a component can be edited in place. */
-export const componentAnalysisSchema = z.object({
+const componentAnalysisSchema = z.object({
   isDynamic: z.boolean(),
   hasStaticText: z.boolean(),
   hasImage: z.boolean(),

@@ -20,7 +20,7 @@ const transferRef = z.object({ transferId: z.uuid() });
 const windowRef = z.object({ windowSessionId: windowSessionIdSchema });
 
 /** The chat tab that a transfer takes out of its source window. */
-export const transferredChatTabSchema = z.object({
+const transferredChatTabSchema = z.object({
   ...transferRef.shape,
   tabInstanceId: z.uuid(),
   chatId: id,
@@ -28,7 +28,7 @@ export const transferredChatTabSchema = z.object({
 export type TransferredChatTab = z.infer<typeof transferredChatTabSchema>;
 
 /** What a page needs to know before it shows anything. */
-export const windowBootstrapSchema = z.object({
+const windowBootstrapSchema = z.object({
   ...windowRef.shape,
   currentQueryInvalidationEpoch: epoch,
   missedInvalidations: z.array(queryInvalidationBatchSchema),

@@ -4,11 +4,10 @@ import { startedSquadRunSchema, workerConsensusSchema } from "./worker.ts";
 
 const projectRef = z.object({ projectId: z.number() });
 
-export const planningCadenceSchema = z.enum(["daily", "weekly"]);
-export type PlanningCadence = z.infer<typeof planningCadenceSchema>;
+const planningCadenceSchema = z.enum(["daily", "weekly"]);
 
 /** Whether and how often a project plans its next actions by itself. */
-export const workerPlanningSettingsSchema = z.object({
+const workerPlanningSettingsSchema = z.object({
   projectId: z.number(),
   enabled: z.boolean(),
   cadence: planningCadenceSchema,

@@ -11,7 +11,6 @@ export const workerProposalTypeSchema = z.enum([
   "admin",
   "other",
 ]);
-export type WorkerProposalType = z.infer<typeof workerProposalTypeSchema>;
 
 /** What a planning run wants to do next, for the user to approve. */
 export const workerProposalSchema = z.object({

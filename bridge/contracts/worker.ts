@@ -2,10 +2,10 @@ import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
 
 /** "propose" only plans; "execute" carries the goal out. */
-export const squadRunModeSchema = z.enum(["propose", "execute"]);
+const squadRunModeSchema = z.enum(["propose", "execute"]);
 export type SquadRunMode = z.infer<typeof squadRunModeSchema>;
 
-export const workerRunStepSchema = z.object({
+const workerRunStepSchema = z.object({
   id: z.number(),
   runId: z.number(),
   stepIndex: z.number(),
@@ -21,10 +21,9 @@ export const workerRunStepSchema = z.object({
   startedAt: z.date().nullable(),
   completedAt: z.date().nullable(),
 });
-export type WorkerRunStep = z.infer<typeof workerRunStepSchema>;
 
 /** One objective handed to the planner persona, with what came of it. */
-export const workerRunSchema = z.object({
+const workerRunSchema = z.object({
   id: z.number(),
   projectId: z.number().nullable(),
   goal: z.string(),

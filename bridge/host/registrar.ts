@@ -19,7 +19,7 @@ import { assertTrustedSender } from "./trust-policy.ts";
 type MaybePromise<T> = T | Promise<T>;
 
 /** Receives the checked input, defaults applied; what it throws reaches the window as an error. */
-export type ContractHandler<C extends IpcContract> = (
+type ContractHandler<C extends IpcContract> = (
   event: IpcRequestEvent,
   input: CheckedInput<C>,
 ) => MaybePromise<ContractOutput<C>>;

@@ -57,7 +57,7 @@ export function isTrustedRendererUrl(text: string): boolean {
 }
 
 /** True when the request comes from the page itself, not from a frame inside it. */
-export function isTrustedSenderFrame({ sender, senderFrame }: IpcRequestEvent): boolean {
+function isTrustedSenderFrame({ sender, senderFrame }: IpcRequestEvent): boolean {
   return senderFrame !== null && senderFrame === sender.mainFrame;
 }
 

@@ -20,7 +20,7 @@ interface WindowSessionRecord {
   stopWatching(): void;
 }
 
-export type PresentationEffect =
+type PresentationEffect =
   | "operation-toast"
   | "navigation"
   | "inline-shared-error"

@@ -15,7 +15,7 @@ export interface ViewPoint {
   y: number;
 }
 
-export interface ViewRect extends ViewPoint {
+interface ViewRect extends ViewPoint {
   width: number;
   height: number;
 }
@@ -53,7 +53,7 @@ export type SurfaceMessage =
   | { type: "composition"; text: string }
   | { type: "option-chosen"; index: number };
 
-export interface DropdownOption {
+interface DropdownOption {
   label: string;
   disabled: boolean;
   hidden: boolean;

@@ -14,11 +14,11 @@ export const defaultIdSource: IdSource = {
   next: (kind) => `${kind}:${globalThis.crypto.randomUUID()}`,
 };
 
-export function createInvocationRef(
-  kind: string,
-  entityKey: string | number,
+export function createInvocationRef<Kind extends string, Key extends string | number>(
+  kind: Kind,
+  entityKey: Key,
   ids: IdSource,
-): InvocationRef {
+): InvocationRef & { kind: Kind; entityKey: Key } {
   const operationId = ids.next(kind);
   if (operationId === "") throw new Error("IdSource returned an empty operation identity");
   return { kind, entityKey, operationId };

@@ -3,7 +3,7 @@ import { z } from "zod";
 const megabytesByProcessType = z.record(z.string(), z.number());
 
 /** What the application was busy with when a sample was taken. */
-export const activitySnapshotSchema = z.object({
+const activitySnapshotSchema = z.object({
   activeStreams: z.number(),
   runningApps: z.number(),
   /** A codebase is being read for a prompt. */

@@ -1,5 +1,4 @@
 import { expect, test } from "vitest";
-import { InvocationRefLru } from "./invocation-ref-lru.ts";
 import type { InvocationRef } from "./invocation-ref.ts";
 import { StreamClaimRegistry } from "./stream-claims.ts";
 
@@ -20,15 +19,4 @@ test("one operation holds an entity, until it is replaced or ends itself", () =>
   );
   expect(claims.delete(ref("b"))).toBe(true);
   expect(claims.claim(ref("b"))).toEqual({ kind: "unsolicited" });
-});
-
-test("a full set of references forgets the oldest", () => {
-  const refs = new InvocationRefLru(2);
-  for (const id of ["a", "b", "a", "c"]) refs.add(ref(id));
-  expect(["a", "b", "c"].filter((id) => refs.has(ref(id)))).toEqual(["a", "c"]);
-  expect([refs.delete(ref("a")), refs.delete(ref("a")), refs.size]).toEqual([true, false, 1]);
-  for (const capacity of [0, 1.5])
-    expect(() => new InvocationRefLru(capacity)).toThrow(
-      "Invocation ref capacity must be a positive integer",
-    );
 });

@@ -7,7 +7,7 @@ const testResult = {
   screenshotPath: z.string().optional(),
 };
 
-export const testCaseResultSchema = z.object({
+const testCaseResultSchema = z.object({
   title: z.string(),
   line: z.number().optional(),
   ...testResult,

@@ -31,13 +31,13 @@ export const interestKindSchema = z.discriminatedUnion("kind", [
 export type InterestKind = z.infer<typeof interestKindSchema>;
 
 /** One chat tab of a window. */
-export const chatTabOwnershipSchema = z.object({ tabInstanceId: z.uuid(), chatId: id });
+const chatTabOwnershipSchema = z.object({ tabInstanceId: z.uuid(), chatId: id });
 export type ChatTabOwnership = z.infer<typeof chatTabOwnershipSchema>;
 
 export const chatTabOwnershipListSchema = z.array(chatTabOwnershipSchema).max(100);
 
 /** What a chat tab shows; it moves with the tab to another window. */
-export const chatTabPresentationSchema = z.object({
+const chatTabPresentationSchema = z.object({
   draftInput: z.string().max(1_000_000),
   /** Of the message list; null at its end, which it then follows. */
   scrollTop: z.number().nonnegative().nullable(),

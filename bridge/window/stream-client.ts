@@ -13,18 +13,18 @@ import {
 import { type StreamClaim, StreamClaimRegistry } from "#bridge/shared/stream-claims.ts";
 import type { HostBridgeIpc } from "./host-bridge.ts";
 
-export type StreamChunk<C extends IpcStreamContract> = z.output<C["events"]["chunk"]["payload"]>;
+type StreamChunk<C extends IpcStreamContract> = z.output<C["events"]["chunk"]["payload"]>;
 
-export interface StreamCallbacks<C extends IpcStreamContract> {
+interface StreamCallbacks<C extends IpcStreamContract> {
   onChunk(chunk: StreamChunk<C>): void;
   onEnd(end: z.output<C["events"]["end"]["payload"]>): void;
   onError(error: z.output<C["events"]["error"]["payload"]>): void;
 }
 
 /** Under what a stream is held: the caller's reference, else a number. */
-export type StreamIdentity = InvocationRef | number;
+type StreamIdentity = InvocationRef | number;
 
-export interface StreamStartOptions {
+interface StreamStartOptions {
   invocationRef?: InvocationRef;
   streamId?: number;
   /** False keeps the stream's claim after its end, until `release` or `cancel`. */
@@ -47,7 +47,7 @@ export interface StreamClient<C extends IpcStreamContract> {
   subscribeUnclaimedChunks(listener: (chunk: StreamChunk<C>) => void): () => void;
 }
 
-export type StreamKey = string | number;
+type StreamKey = string | number;
 
 /** What every event of a stream may carry beside its own fields. */
 type Payload = Readonly<Record<string, unknown>>;

@@ -5,7 +5,7 @@ export function listEnabledMcpServers(): McpServerRow[] {
   return db.select().from(mcpServers).where(eq(mcpServers.enabled, true)).all();
 }
 
-export function sanitizeMcpServerName(name: string): string {
+function sanitizeMcpServerName(name: string): string {
   return name.replace(/[^\w-]/g, "-");
 }
 

@@ -18,7 +18,7 @@ export function adoptSearchPath(env: NodeJS.ProcessEnv): void {
   process.env[pathEnvKey(process.env)] = env[pathEnvKey(env)] ?? "";
 }
 
-export function isSameFolder(a: string, b: string): boolean {
+function isSameFolder(a: string, b: string): boolean {
   return process.platform === "win32" ? a.toLowerCase() === b.toLowerCase() : a === b;
 }
 

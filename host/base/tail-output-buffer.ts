@@ -1,4 +1,4 @@
-export const defaultMaxOutputBytes = 256_000;
+const defaultMaxOutputBytes = 256_000;
 
 const truncationMarker = "[... earlier output truncated ...]";
 

@@ -203,7 +203,7 @@ function decodeRecord<S extends z.ZodType>(base64: string, schema: S): z.output<
 }
 
 /** Keeps the tokens under the organization that they belong to. */
-export async function saveSupabaseOAuthTokens(
+async function saveSupabaseOAuthTokens(
   { token, refreshToken, expiresIn }: OAuthReturn,
   listOrganizations: ListSupabaseOrganizations,
 ): Promise<void> {

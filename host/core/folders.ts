@@ -67,7 +67,7 @@ function createOnce(path: string): string {
 }
 
 /** True for folders of the product itself, which don't count as the user's own choice. */
-export function isProductAppsFolder(path: string): boolean {
+function isProductAppsFolder(path: string): boolean {
   const folder = resolve(path).toLowerCase();
   return (
     folder === resolve(homedir(), "documents", appsPath).toLowerCase() ||

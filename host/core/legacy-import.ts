@@ -10,7 +10,7 @@ import { getUserDataPath, platformAppDataFolder } from "./user-data.ts";
 const logger = createLogger("legacy_import");
 
 /** An installation of the older product, with what it left behind. */
-export interface LegacyInstall {
+interface LegacyInstall {
   legacyUserDataPath: string;
   hasSettings: boolean;
   hasDatabase: boolean;
@@ -82,7 +82,7 @@ export async function offerLegacyImport(
   }
 }
 
-export function shouldOfferLegacyImport(folders = defaultFolders()): boolean {
+function shouldOfferLegacyImport(folders = defaultFolders()): boolean {
   const ownData = [markerName, databaseName, legacyDatabaseName];
   return (
     !ownData.some((name) => existsSync(join(folders.userData, name))) &&
@@ -90,7 +90,7 @@ export function shouldOfferLegacyImport(folders = defaultFolders()): boolean {
   );
 }
 
-export function detectLegacyInstall({ userData, legacy } = defaultFolders()): LegacyInstall | null {
+function detectLegacyInstall({ userData, legacy } = defaultFolders()): LegacyInstall | null {
   if (resolve(legacy) === resolve(userData)) return null;
   const hasSettings = existsSync(join(legacy, settingsName));
   const hasDatabase = existsSync(join(legacy, legacyDatabaseName));
@@ -108,7 +108,7 @@ async function rememberOffer(userData: string): Promise<void> {
 }
 
 /** Each half may fail without the other. */
-export async function importLegacyData(
+async function importLegacyData(
   { legacyUserDataPath, hasSettings, hasDatabase }: LegacyInstall,
   userData = getUserDataPath(),
 ): Promise<{ importedSettings: boolean; importedDatabase: boolean }> {

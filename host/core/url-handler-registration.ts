@@ -137,6 +137,6 @@ export function desktopEntryCommand(
   return { exec: `${prefix}${command} %u`, tryExec: execPath };
 }
 
-export function quoteDesktopExecArg(argument: string): string {
+function quoteDesktopExecArg(argument: string): string {
   return `"${argument.replace(/["`$\\]/g, "\\$&")}"`;
 }

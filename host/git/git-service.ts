@@ -13,14 +13,14 @@ import {
 
 const log = createLogger("git_service");
 
-export interface FileRemoval {
+interface FileRemoval {
   commitHash: string | null;
   /** An untracked file is still on disk; after a failed commit the deletion stays staged. */
   uncommittedReason: "untracked" | "commit-failed" | null;
 }
 
 /** The steps by which other subsystems record what they change in an app. */
-export class GitService {
+class GitService {
   /** Makes a folder a repository with all its files in a first commit; returns its hash. */
   async initRepoWithInitialCommit({
     path,

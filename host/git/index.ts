@@ -1,5 +1,5 @@
 /** The git layer: every run of git in the host goes through it. */
-export { safeRef, toGitPath } from "./arguments.ts";
+export { safeRef } from "./arguments.ts";
 export { gitReadBlobs } from "./blobs.ts";
 export {
   gitCreateBranch,
@@ -10,26 +10,19 @@ export {
 } from "./branches.ts";
 export { commitAuthorArgs, getCommitAuthor } from "./commit-author.ts";
 export { gitConflictMarkers } from "./conflict-markers.ts";
-export { gitAuthEnv } from "./credentials.ts";
 export {
-  classifyGitError,
   GitConflictError,
   GitErrorCode,
   gitErrorCodeOf,
-  GitStateError,
   isMissingRemoteRefError,
-  mergeConflictError,
-  preconditionGitError,
   viewingVersionError,
 } from "./errors.ts";
-export { type FileRemoval, GitService, gitService } from "./git-service.ts";
+export { gitService } from "./git-service.ts";
 export {
-  type ChangedFile,
   gitChangedFilesOfCommit,
   gitFileAtCommit,
   gitListProjectFiles,
   gitLog,
-  type GitLogEntry,
 } from "./history.ts";
 export { readGitLog, showGitCommit } from "./inspection/commits.ts";
 export { readGitDiff } from "./inspection/diff.ts";
@@ -53,32 +46,20 @@ export {
   gitCommitExists,
   gitCurrentBranch,
   gitIsAncestor,
-  gitParentCommit,
   gitResolveRef,
   gitUnreferencedHead,
 } from "./refs.ts";
 export { gitClone, gitFetch, gitPull, gitPush, gitSetOriginRemote } from "./remotes.ts";
 export { ensureRepoConfig, gitAddSafeDirectory } from "./repo-config.ts";
-export {
-  type GitCommandResult,
-  GitExecutionError,
-  type GitRunOptions,
-  runGit,
-  runGitChecked,
-  runGitReadOnly,
-} from "./run.ts";
+export { runGit, runGitChecked } from "./run.ts";
 export { gitStagePaths, gitUntrackPaths } from "./stage-paths.ts";
-export { isUserVisiblePath, unquoteGitPath } from "./status-lines.ts";
 export { findRenamedFrom, listUncommittedFiles, listUncommittedPaths } from "./uncommitted.ts";
 export {
   assertRevertible,
   gitCommit,
   gitDiscardAll,
   gitHasStagedChanges,
-  type GitIndexEntry,
-  gitInit,
   gitIsClean,
-  gitIsIgnored,
   gitIsPathClean,
   gitReadIndexEntries,
   gitRemoveFile,
@@ -89,5 +70,4 @@ export {
   gitUndoInterruptedRevert,
   gitUnstageFile,
   requireCleanWorktree,
-  type RevertProgress,
 } from "./working-tree.ts";

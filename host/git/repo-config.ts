@@ -56,7 +56,7 @@ async function createGitattributes(path: string): Promise<void> {
   }
 }
 
-export async function configureLineEndings(path: string): Promise<void> {
+async function configureLineEndings(path: string): Promise<void> {
   for (const [name, value] of lineEndings) {
     const message = `Failed to configure git line ending ${name}`;
     await runGitChecked(["config", "--local", name, value], path, message, ErrorKind.External);

@@ -40,7 +40,7 @@ export async function gitStageAll({ path }: Repository): Promise<void> {
   await runGitChecked(["add", "."], path, "Failed to stage all files");
 }
 
-export async function gitIsIgnored({ path, filepath }: FileOfRepository): Promise<boolean> {
+async function gitIsIgnored({ path, filepath }: FileOfRepository): Promise<boolean> {
   const result = await runGit(["check-ignore", "--", filepath], path);
   if (result.exitCode > 1) throw new VelkrinStudioError(result.stderr, ErrorKind.Conflict);
   return result.exitCode === 0;

@@ -1,4 +1,4 @@
-export type EffectFailure<Failure> =
+type EffectFailure<Failure> =
   | { kind: "cancelled" }
   | { kind: "expected" | "unexpected"; failure: Failure };
 

@@ -75,7 +75,7 @@ export type CommandRunner<T extends MachineTypes = MachineTypes> = {
 }["run"];
 
 /** Called just before a new state is committed. */
-export type BeforeCommitHook<T extends MachineTypes = MachineTypes> = {
+type BeforeCommitHook<T extends MachineTypes = MachineTypes> = {
   run(previous: T["state"], next: T["state"]): void;
 }["run"];
 
@@ -150,9 +150,7 @@ export interface RemoteSender {
 }
 
 /** How windows see the machine. */
-export interface RemoteMachineConfig<
-  T extends MachineTypes = MachineTypes,
-> extends RemoteCodecs<T> {
+interface RemoteMachineConfig<T extends MachineTypes = MachineTypes> extends RemoteCodecs<T> {
   maxDispatchEnvelopeBytes?: number;
   maxSnapshotEnvelopeBytes?: number;
   projectSnapshot(state: T["state"], key: T["key"], metadata: ActorMetadata): T["snapshot"];
@@ -181,9 +179,7 @@ export interface RemoteRefusalMap {
   transportClosed: RemoteRejectionReason;
 }
 
-export interface RemoteIntentContract<
-  T extends MachineTypes = MachineTypes,
-> extends WindowIntentContract {
+interface RemoteIntentContract<T extends MachineTypes = MachineTypes> extends WindowIntentContract {
   /** Makes the trusted event; the intent itself can't be changed. */
   toInternalEvent(request: {
     key: T["key"];
@@ -208,7 +204,7 @@ export interface RemoteIntentContract<
   }): number | undefined;
 }
 
-export type PreparedOperation = Pick<
+type PreparedOperation = Pick<
   TrackedOperationRequest<unknown, unknown>,
   "registry" | "identity" | "createInvocationRef"
 >;

@@ -12,7 +12,7 @@ export interface PendingReceiptLedgerOptions<Result> {
     | { kind: "reject"; error(entry: ReceiptIdentity): unknown };
 }
 
-export interface ReceiptIdentity {
+interface ReceiptIdentity {
   scope: string;
   messageId: string;
   /** Stands for the content of the request. */

@@ -88,7 +88,7 @@ async function createKeyCheckModel(id: CheckedProvider, key: string): Promise<La
 }
 
 /** Tells a rejected key from a rate limit and from a check that did not complete. */
-export function classifyKeyCheckError(error: unknown, label: string): VelkrinStudioError {
+function classifyKeyCheckError(error: unknown, label: string): VelkrinStudioError {
   if (isVelkrinStudioError(error)) return error;
   const message = errorMessage(fieldOf(error, "message") ?? error);
   const status = findHttpStatus(error) ?? leadingHttpStatus(message);

@@ -2,8 +2,8 @@ import type { ModelSelection } from "#bridge/shared/settings-record.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { findCatalogModel } from "./catalog/selection.ts";
 
-export const DEFAULT_CONTEXT_WINDOW = 128_000;
-export const ECONOMY_MAX_OUTPUT_TOKENS = 4096;
+const DEFAULT_CONTEXT_WINDOW = 128_000;
+const ECONOMY_MAX_OUTPUT_TOKENS = 4096;
 
 /** Tokens that are kept free below the context window. */
 const COMPACTION_MARGIN = 25_000;
@@ -16,7 +16,7 @@ export async function getModelContextWindow(
   return (await findCatalogModel(model))?.contextWindow || DEFAULT_CONTEXT_WINDOW;
 }
 
-export async function getModelMaxOutputTokens(model: ModelSelection): Promise<number | undefined> {
+async function getModelMaxOutputTokens(model: ModelSelection): Promise<number | undefined> {
   return (await findCatalogModel(model))?.maxOutputTokens;
 }
 

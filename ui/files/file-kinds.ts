@@ -15,7 +15,7 @@ const extensionsByKind = {
 };
 
 const mediaKinds = ["image", "video", "audio"] as const;
-export type MediaKind = (typeof mediaKinds)[number];
+type MediaKind = (typeof mediaKinds)[number];
 
 /** Decides which viewer or editor shows a file. */
 export type FileKind = keyof typeof extensionsByKind | MediaKind | "code" | "unsupported";

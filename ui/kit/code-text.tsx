@@ -30,16 +30,6 @@ function useHighlight(wholeCode: string, language?: string) {
   return colored;
 }
 
-/** Lines of code, plain at first and coloured once the highlighter has read them. */
-export function useCodeLines(code: string, language?: string): CodeToken[][] {
-  const colored = useHighlight(code, language);
-  const plain = code.split("\n").map((line) => [{ content: line }]);
-  if (!colored) return plain;
-  // The lines that stayed the same keep their colours.
-  const known = colored.code.split("\n");
-  return plain.map((line, at) => (line[0]?.content === known[at] && colored.lines[at]) || line);
-}
-
 /** While code streams in, what has been coloured stays as it is and only the plain rest grows. */
 export function CodeText({ code, language }: { code: string; language?: string }) {
   const colored = useHighlight(code, language);
@@ -62,7 +52,7 @@ const CodeLines = memo(function CodeLines({ lines }: { lines: CodeToken[][] }) {
   ));
 });
 
-export function CodeLine({ tokens }: { tokens: CodeToken[] }) {
+function CodeLine({ tokens }: { tokens: CodeToken[] }) {
   return tokens.map((token, at) => (
     <span key={at} style={token.color ? { color: token.color } : undefined}>
       {token.content}

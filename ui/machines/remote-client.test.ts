@@ -2,8 +2,8 @@ import { describe, expect, test, vi } from "vitest";
 import {
   counterWindowMachine as counter,
   trackedCounterWindowMachine as tracked,
-} from "#bridge/shared/machines/counter.ts";
-import { SeededRandom } from "#bridge/shared/machines/seeded-random.ts";
+} from "#bridge/shared/test-support/counter-machine.ts";
+import { SeededRandom } from "#bridge/shared/test-support/seeded-random.ts";
 import { RemoteMachineClient } from "./remote-client.ts";
 import type { RemoteActorStore } from "./remote-actor-store.ts";
 import { counterAddress, CounterHost } from "./test-support/test-machine-host.ts";

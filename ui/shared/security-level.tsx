@@ -21,7 +21,6 @@ const looks: Record<
 };
 
 export const securityLevelAccent = (level: SecurityLevel): Hue => looks[level].hue;
-export const securityLevelIcon = (level: SecurityLevel): LucideIcon => looks[level].Icon;
 
 export function SecurityLevelBadge({ level, count }: { level: SecurityLevel; count?: number }) {
   const { Icon, badge } = looks[level];

@@ -1,7 +1,7 @@
 import type { IncomingHttpHeaders } from "node:http";
 
 /** The window's page is served as morvint-studio.localhost. Browsers reject an IPv6 address here. */
-export const PROXY_FRAME_ANCESTORS_CSP =
+const PROXY_FRAME_ANCESTORS_CSP =
   "frame-ancestors 'self' file: http://localhost:* http://127.0.0.1:* http://morvint-studio.localhost";
 
 /** A response's headers, changed so that the app works in a frame of another site. */
@@ -17,7 +17,7 @@ export function headersForFrame(headers: IncomingHttpHeaders): NodeJS.Dict<strin
 }
 
 /** Browsers accept `SameSite=None` only with `Secure`, and that from localhost without TLS. */
-export function rewriteCookieForIframe(cookie: string): string {
+function rewriteCookieForIframe(cookie: string): string {
   const [nameAndValue, ...attributes] = cookie
     .split(";")
     .map((piece) => piece.trim())

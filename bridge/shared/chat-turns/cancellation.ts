@@ -1,4 +1,4 @@
-export const CANCELLATION_MARKER = "[Response cancelled by user]";
+const CANCELLATION_MARKER = "[Response cancelled by user]";
 
 export function endsWithCancellationMarker(text: string): boolean {
   return text.trimEnd().endsWith(CANCELLATION_MARKER);

@@ -24,7 +24,7 @@ export interface ChatActorKey {
 export const chatActorKey = (chatId: number): ChatActorKey => ({ chatId });
 
 /** A turn that waits, as windows see it. */
-export const queuedChatTurnSchema = z.strictObject({
+const queuedChatTurnSchema = z.strictObject({
   itemId: name,
   intentId: name,
   prompt,
@@ -99,10 +99,10 @@ const chatQueueMutationOutcomeSchema = z.strictObject({
   outcome: z.enum(["applied", "rejected"]),
   error: z.string().optional(),
 });
-export type ChatQueueMutationOutcome = z.infer<typeof chatQueueMutationOutcomeSchema>;
+type ChatQueueMutationOutcome = z.infer<typeof chatQueueMutationOutcomeSchema>;
 
 const phases = ["idle", "admitting", "streaming", "cancelling", "finalizing", "errored"] as const;
-export type ChatStreamPhase = (typeof phases)[number];
+type ChatStreamPhase = (typeof phases)[number];
 
 /** What windows see of a chat's turns. */
 export const chatStreamSnapshotSchema = z.strictObject({

@@ -11,7 +11,7 @@ import { sha256Hex } from "#bridge/shared/sha256.ts";
 const idSchema = z.string().min(1).max(chatTurnLimits.id);
 
 /** The host component that started a turn and answers for it; windows start none of these. */
-export const chatTurnIntentOwnerSchema = z.discriminatedUnion("kind", [
+const chatTurnIntentOwnerSchema = z.discriminatedUnion("kind", [
   z.strictObject({ kind: z.literal("user-input-follow-up"), requestId: idSchema }),
   z.strictObject({ kind: z.literal("plan-handoff"), handoffId: idSchema }),
 ]);

@@ -65,7 +65,7 @@ export const encodedAttachmentsSchema = z
   );
 
 /** One component that was picked in the preview. */
-export const selectedComponentSchema = z.object({
+const selectedComponentSchema = z.object({
   id: componentTextSchema,
   name: componentTextSchema,
   runtimeId: componentTextSchema.optional(),

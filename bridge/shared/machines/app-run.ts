@@ -18,7 +18,7 @@ export interface AppRunKey {
 }
 export const appRunActorKey = (id: number): AppRunKey => ({ appId: id });
 
-export const appRunInvocationRefSchema = z.strictObject({
+const appRunInvocationRefSchema = z.strictObject({
   kind: z.literal("app-run"),
   entityKey: appId,
   operationId,
@@ -26,7 +26,7 @@ export const appRunInvocationRefSchema = z.strictObject({
 export type AppRunInvocationRef = z.infer<typeof appRunInvocationRefSchema>;
 
 /** Where the preview finds the app, and where the app's own server listens. */
-export const appRunUrlSchema = z.strictObject({
+const appRunUrlSchema = z.strictObject({
   appUrl: z.string().min(1),
   originalUrl: z.string().min(1),
   mode: z.enum(["host", "docker", "cloud"]),
@@ -37,7 +37,7 @@ const begun = { operationId, startedAt: time };
 const begunAfterLook = { ...begun, expectedRevision: count };
 
 /** What a window may ask of an app's run. */
-export const appRunIntentSchema = z.discriminatedUnion("type", [
+const appRunIntentSchema = z.discriminatedUnion("type", [
   z.strictObject({ type: z.literal("START"), ...begunAfterLook }),
   z.discriminatedUnion("operation", [
     z.strictObject({
@@ -75,7 +75,7 @@ const appRunIntentPolicies: Record<AppRunIntent["type"], IntentPolicy> = {
 
 const exitSchema = z.strictObject({ exitCode: z.int().nullable(), timestamp: time.nullable() });
 
-export const appRunPhases = [
+const appRunPhases = [
   "idle",
   "starting",
   "ready",

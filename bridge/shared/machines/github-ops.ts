@@ -12,7 +12,7 @@ export interface GitHubOpsKey {
 }
 export const gitHubOpsActorKey = (appId: number): GitHubOpsKey => ({ appId });
 
-export const gitHubOpInvocationRefSchema = z.strictObject({
+const gitHubOpInvocationRefSchema = z.strictObject({
   kind: z.literal("github-operation"),
   entityKey: id,
   operationId: text,
@@ -62,7 +62,7 @@ export const gitHubOpSchema = z.discriminatedUnion("type", [
 ]);
 export type GitHubOp = z.infer<typeof gitHubOpSchema>;
 
-export const gitHubOpsBannerSchema = z.strictObject({
+const gitHubOpsBannerSchema = z.strictObject({
   kind: z.enum(["success", "error", "info"]),
   /** Of a failed operation. */
   code: z.string().optional(),
@@ -92,7 +92,7 @@ export const conflictNameSchema = z
   );
 
 /** What led into the conflicts; "reconcile" stands for conflicts that were found. */
-export const gitHubOpsOriginSchema = z.union([
+const gitHubOpsOriginSchema = z.union([
   gitHubOpSchema,
   z.strictObject({ type: z.literal("reconcile") }),
 ]);
@@ -101,7 +101,7 @@ export type GitHubOpsOrigin = z.infer<typeof gitHubOpsOriginSchema>;
 const files = z.array(conflictNameSchema);
 
 /** Where the user comes back to from a switch that was blocked. */
-export const gitHubOpsResumeTargetSchema = z.discriminatedUnion("type", [
+const gitHubOpsResumeTargetSchema = z.discriminatedUnion("type", [
   z.strictObject({ type: z.literal("conflicted"), files, origin: gitHubOpsOriginSchema }),
   z.strictObject({ type: z.literal("rebase-paused") }),
 ]);
@@ -145,7 +145,7 @@ export const gitHubOpsStateSchema = z.discriminatedUnion("type", [
 ]);
 export type GitHubOpsState = z.infer<typeof gitHubOpsStateSchema>;
 
-export const gitHubOpsIntentSchema = z.discriminatedUnion("type", [
+const gitHubOpsIntentSchema = z.discriminatedUnion("type", [
   z.strictObject({
     type: z.literal("OP_REQUESTED"),
     op: gitHubOpSchema,
@@ -178,7 +178,7 @@ export function gitHubOpsRejectsStale(intent: GitHubOpsIntent): boolean {
   return needsCurrentRevision.has(intent.type) && !isFetch;
 }
 
-export const gitHubOpsSnapshotSchema = z.strictObject({
+const gitHubOpsSnapshotSchema = z.strictObject({
   appId: z.int().nonnegative(),
   revision: z.int().nonnegative(),
   state: gitHubOpsStateSchema,

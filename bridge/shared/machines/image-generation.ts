@@ -18,7 +18,7 @@ export interface ImageGenerationKey {
 }
 export const imageGenerationActorKey: ImageGenerationKey = Object.freeze({ scope: "jobs" });
 
-export const imageGenerationInvocationRefSchema = z.strictObject({
+const imageGenerationInvocationRefSchema = z.strictObject({
   kind: z.literal("image-generation"),
   /** The job. */
   entityKey: text,
@@ -26,12 +26,7 @@ export const imageGenerationInvocationRefSchema = z.strictObject({
 });
 export type ImageGenerationInvocationRef = z.infer<typeof imageGenerationInvocationRefSchema>;
 
-export const imageThemeModes = [
-  "plain",
-  "3d-clay",
-  "real-photography",
-  "isometric-illustration",
-] as const;
+const imageThemeModes = ["plain", "3d-clay", "real-photography", "isometric-illustration"] as const;
 
 /** A job as a window submits it. */
 export const imageGenerationJobSpecSchema = z.strictObject({
@@ -46,7 +41,7 @@ export const imageGenerationJobSpecSchema = z.strictObject({
 });
 export type ImageGenerationJobSpec = z.infer<typeof imageGenerationJobSpecSchema>;
 
-export const imageGenerationIntentSchema = z.discriminatedUnion("type", [
+const imageGenerationIntentSchema = z.discriminatedUnion("type", [
   z.strictObject({
     type: z.literal("SUBMIT"),
     job: imageGenerationJobSpecSchema,
@@ -71,7 +66,7 @@ export const imageGenerationIntentPolicies: Record<ImageGenerationIntent["type"]
 };
 
 /** A job as windows see it; paths stay in the host. */
-export const imageGenerationJobSchema = z.strictObject({
+const imageGenerationJobSchema = z.strictObject({
   ...imageGenerationJobSpecSchema.shape,
   requestId: text,
   status: z.enum(["pending", "cancelling", "success", "error", "cancelled"]),
@@ -88,7 +83,7 @@ export const imageGenerationSnapshotSchema = z.strictObject({
   jobs: z.array(imageGenerationJobSchema),
   revision: z.int().nonnegative(),
 });
-export type ImageGenerationSnapshot = z.infer<typeof imageGenerationSnapshotSchema>;
+type ImageGenerationSnapshot = z.infer<typeof imageGenerationSnapshotSchema>;
 
 export interface ImageGenerationWindowTypes {
   key: ImageGenerationKey;

@@ -13,7 +13,7 @@ export interface PlanHandoffKey {
 export const planHandoffActorKey = (sourceChatId: number): PlanHandoffKey => ({ sourceChatId });
 
 /** A plan that the user has accepted. */
-export const planHandoffRequestSchema = z.strictObject({
+const planHandoffRequestSchema = z.strictObject({
   schemaVersion: z.literal(1),
   handoffId: text.max(256),
   sourceChatId: id,
@@ -38,13 +38,13 @@ export function hashPlan({ title, summary, content }: PlanHandoffRequest["plan"]
   return sha256Hex(JSON.stringify({ title, summary, content }));
 }
 
-export const planHandoffIntentSchema = z.strictObject({
+const planHandoffIntentSchema = z.strictObject({
   type: z.literal("ACCEPT"),
   intent: planHandoffRequestSchema,
 });
 export type PlanHandoffIntent = z.infer<typeof planHandoffIntentSchema>;
 
-export const planHandoffSnapshotSchema = z.strictObject({
+const planHandoffSnapshotSchema = z.strictObject({
   schemaVersion: z.literal(1),
   sourceChatId: id,
   revision: z.int().nonnegative(),

@@ -13,7 +13,7 @@ export interface VersionPreviewKey {
 }
 export const versionPreviewKey = (app: number): VersionPreviewKey => ({ appId: app });
 
-export const versionPreviewInvocationRefSchema = z.strictObject({
+const versionPreviewInvocationRefSchema = z.strictObject({
   kind: z.literal("version-preview-operation"),
   entityKey: id,
   operationId: text,
@@ -21,14 +21,14 @@ export const versionPreviewInvocationRefSchema = z.strictObject({
 export type VersionPreviewInvocationRef = z.infer<typeof versionPreviewInvocationRefSchema>;
 
 /** What is to happen when the running operation is over. */
-export const versionPreviewExitIntentSchema = z.discriminatedUnion("type", [
+const versionPreviewExitIntentSchema = z.discriminatedUnion("type", [
   z.strictObject({ type: z.literal("none") }),
   z.strictObject({ type: z.literal("close") }),
   z.strictObject({ type: z.literal("switch-app"), nextAppId: id.nullable() }),
 ]);
 export type VersionPreviewExitIntent = z.infer<typeof versionPreviewExitIntentSchema>;
 
-export const versionPreviewSessionSchema = z.strictObject({
+const versionPreviewSessionSchema = z.strictObject({
   appId,
   /** The branch to which the preview returns. */
   originBranch: z.string().nullable(),
@@ -111,14 +111,14 @@ export const versionPreviewIntentSchema = z.discriminatedUnion("type", [
 export type VersionPreviewIntent = z.infer<typeof versionPreviewIntentSchema>;
 
 /** How the latest operation ended. */
-export const versionPreviewSettlementSchema = z.strictObject({
+const versionPreviewSettlementSchema = z.strictObject({
   operationId: z.string(),
   outcome: z.enum(["succeeded", "failed"]),
   error: error.optional(),
 });
 export type VersionPreviewSettlement = z.infer<typeof versionPreviewSettlementSchema>;
 
-export const versionPreviewSnapshotSchema = z.strictObject({
+const versionPreviewSnapshotSchema = z.strictObject({
   appId,
   revision: z.int().nonnegative(),
   state: versionPreviewStateSchema,

@@ -1,23 +1,23 @@
 import { ErrorKind, VelkrinStudioError } from "../errors.ts";
 
-export interface InvalidApiKeyCharacter {
+interface InvalidApiKeyCharacter {
   /** In UTF-16 code units. */
   index: number;
   codePoint: number;
 }
 
-export function normalizeApiKeyInput(key: string | null | undefined): string {
+function normalizeApiKeyInput(key: string | null | undefined): string {
   return key?.trim() ?? "";
 }
 
 /** A key travels in an HTTP header, so it may hold only printable ASCII without spaces. */
-export function findInvalidApiKeyCharacter(key: string): InvalidApiKeyCharacter | undefined {
+function findInvalidApiKeyCharacter(key: string): InvalidApiKeyCharacter | undefined {
   const index = key.search(/[^!-~]/);
   const codePoint = key.codePointAt(index);
   return codePoint === undefined ? undefined : { index, codePoint };
 }
 
-export function invalidApiKeyCharacterMessage(
+function invalidApiKeyCharacterMessage(
   providerName: string,
   { index, codePoint }: InvalidApiKeyCharacter,
 ): string {

@@ -103,7 +103,7 @@ export interface TableCell extends WithSourceId {
   children: DocumentBlock[];
 }
 
-export type Side = "top" | "left" | "bottom" | "right";
+type Side = "top" | "left" | "bottom" | "right";
 export type Width = { size: number; type: "twips" };
 export type Border = { style: string; color?: string; size?: number; space?: number };
 export type Shading = { fill: string; color?: string; type?: string };

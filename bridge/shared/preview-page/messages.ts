@@ -135,7 +135,7 @@ export interface ElementTarget {
   runtimeId?: string;
 }
 
-export interface TextTarget {
+interface TextTarget {
   componentId: string;
   runtimeId?: string;
 }

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { parseJson } from "../json.ts";
 
 /** How a journey, and the test made from it, signs the test user in. */
-export const testAuthModeSchema = z.enum(["none", "neon-better-auth", "supabase-password"]);
+const testAuthModeSchema = z.enum(["none", "neon-better-auth", "supabase-password"]);
 export type TestAuthMode = z.infer<typeof testAuthModeSchema>;
 
 const credentials = { email: z.string(), password: z.string() };
@@ -21,7 +21,7 @@ export const recordingAuthSetupSchema = z.discriminatedUnion("mode", [
 export type RecordingAuthSetup = z.infer<typeof recordingAuthSetupSchema>;
 
 /** How a recorded element is found again. */
-export const recorderLocatorSchema = z.object({
+const recorderLocatorSchema = z.object({
   kind: z.enum(["testid", "role", "placeholder", "label", "text", "css"]),
   value: z.string().max(1024),
   /** The accessible name that goes with a role. */
@@ -100,7 +100,7 @@ export function normalizeTestName(name = ""): string {
 }
 
 /** One line of a proposed test: a recorded step, or something to check after it. */
-export const assertionProposalItemSchema = z.discriminatedUnion("kind", [
+const assertionProposalItemSchema = z.discriminatedUnion("kind", [
   z.object({
     kind: z.literal("step"),
     /** Index into the statements of the test's body. */
@@ -123,7 +123,7 @@ export const assertionProposalItemsSchema = z.array(assertionProposalItemSchema)
 export const assertionProposalIdSchema = z.string().max(128);
 
 /** What the response tag of proposed assertions holds as JSON. */
-export const assertionProposalPayloadSchema = z.object({
+const assertionProposalPayloadSchema = z.object({
   version: z.literal(2),
   appId: z.int(),
   draft: recordedTestDraftSchema,

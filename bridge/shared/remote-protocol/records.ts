@@ -44,7 +44,7 @@ export const remoteDisposedEnvelopeSchema = z.object({
 });
 export type RemoteDisposedEnvelope = z.infer<typeof remoteDisposedEnvelopeSchema>;
 
-export const remoteActorPositionSchema = z.object({
+const remoteActorPositionSchema = z.object({
   actorInstanceId: identity,
   snapshotRevision: count,
   transactionSequence: count,
@@ -68,7 +68,7 @@ export const remoteProtocolMismatchNoticeSchema = z.object({
 });
 export type RemoteProtocolMismatchNotice = z.infer<typeof remoteProtocolMismatchNoticeSchema>;
 
-export const remoteRejectionReasonSchema = z.enum([
+const remoteRejectionReasonSchema = z.enum([
   "unknown-machine",
   "invalid-key",
   "invalid-event",

@@ -76,7 +76,3 @@ export const RESPONSE_TAG_NAMES: readonly ResponseTagName[] = [
   ...RESPONSE_TAG_KINDS.map((kind) => `${RESPONSE_TAG_PREFIX}${kind}` as const),
   "think",
 ];
-
-/** The values of the `type` attribute of a command tag. */
-export const COMMAND_TYPES = ["rebuild", "restart", "refresh", "add-typescript"] as const;
-export type CommandType = (typeof COMMAND_TYPES)[number];

@@ -16,9 +16,8 @@ export const providerSettingSchema = openRecord({
 export type ProviderSetting = z.output<typeof providerSettingSchema>;
 
 export const githubUserSchema = z.object({ email: z.string() });
-export type GithubUser = z.output<typeof githubUserSchema>;
 
-export const supabaseOrganizationTokensSchema = z.object({
+const supabaseOrganizationTokensSchema = z.object({
   accessToken: secretValueSchema,
   refreshToken: secretValueSchema,
   expiresIn: z.number(),
@@ -35,10 +34,8 @@ const accountTokensSchema = z.object({
 });
 
 export const neonSettingsSchema = accountTokensSchema;
-export type NeonSettings = z.output<typeof neonSettingsSchema>;
 
 export const supabaseSettingsSchema = accountTokensSchema.extend({
   /** By organization slug. */
   organizations: z.record(z.string(), supabaseOrganizationTokensSchema).optional(),
 });
-export type SupabaseSettings = z.output<typeof supabaseSettingsSchema>;

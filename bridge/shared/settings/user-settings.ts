@@ -33,7 +33,6 @@ const experimentFlagsSchema = z.object({
   enableFileEditing: flag,
   enableSandboxScriptExecution: flag,
 });
-export type ExperimentFlags = z.output<typeof experimentFlagsSchema>;
 
 /** Every setting of the user: what windows read and change, and what the settings file keeps. */
 export const userSettingsSchema = openRecord({

@@ -27,7 +27,7 @@ const word = /[A-Za-z_][\w$]*/y;
 const unterminated = -1;
 
 /** Walks the text once. Returns whether it ends inside something that needs closing. */
-export function scanSql(sql: string, handlers: ScanHandlers): boolean {
+function scanSql(sql: string, handlers: ScanHandlers): boolean {
   for (let index = 0; index < sql.length; index++) {
     const char = sql.charAt(index);
     const end = endOfConstruct(sql, index);

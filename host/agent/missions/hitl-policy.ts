@@ -50,7 +50,7 @@ const rules = [
 export type HitlActionCategory = (typeof rules)[number]["category"];
 
 /** Every category that a call falls under, in the order of the rules. */
-export function classifyHitlAction(toolName: string, args: unknown): HitlActionCategory[] {
+function classifyHitlAction(toolName: string, args: unknown): HitlActionCategory[] {
   const name = toolName.toLowerCase();
   // A shell drops quotes and joins continued lines.
   const text = [wordsOf(args), ...commandLinesOf(args)]

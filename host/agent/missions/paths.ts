@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { missionSlugSchema } from "#bridge/contracts/mission.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 
-export function assertMissionSlug(slug: string): void {
+function assertMissionSlug(slug: string): void {
   if (!missionSlugSchema.safeParse(slug).success)
     throw new VelkrinStudioError(`Invalid mission slug '${slug}'`, ErrorKind.Validation);
 }

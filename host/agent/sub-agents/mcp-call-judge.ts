@@ -27,7 +27,7 @@ export interface McpCall {
   inputPreview: string;
 }
 
-export interface McpVerdict {
+interface McpVerdict {
   isSafe: boolean;
   reason?: string;
 }

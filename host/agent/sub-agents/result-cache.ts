@@ -3,7 +3,7 @@ import { hash } from "node:crypto";
 const capacity = 200;
 
 /** The results of fast roles, for as long as nothing can have changed the app that they are about. */
-export class SubAgentResultCache {
+class SubAgentResultCache {
   /** The least recently used first. */
   readonly #entries = new Map<string, string>();
   readonly #revisionsByApp = new Map<number, number>();

@@ -1,4 +1,4 @@
-export const subAgentRoles = [
+const subAgentRoles = [
   "explorer",
   "executor",
   "tester",

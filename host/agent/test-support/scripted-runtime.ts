@@ -28,6 +28,7 @@ export const scriptedRuntime = {
   openRuntimes: 0,
 };
 
+/** @public The host imports this file by its path. */
 export const createRuntime: OpenCodeModule["createRuntime"] = async ({ plugins }) => {
   const { sessions } = scriptedRuntime;
   const bus = new EventEmitter();

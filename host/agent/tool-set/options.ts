@@ -37,7 +37,7 @@ export interface AgentTaskContext {
   botName?: string;
 }
 
-export interface AgentToolBudget {
+interface AgentToolBudget {
   toolCalls: number;
   maxToolCalls: number;
 }

@@ -38,7 +38,7 @@ export type ToolExecutor = (
 ) => Promise<unknown>;
 
 /** A tool as the model client takes it. */
-export interface AgentToolDefinition {
+interface AgentToolDefinition {
   description: string;
   inputSchema: Schema;
   execute: ToolExecutor;

@@ -13,7 +13,7 @@ import {
 } from "#host/apps/find-typescript.ts";
 
 /** The project lacks what a type check needs. */
-export class TypeCheckPreconditionError extends VelkrinStudioError {
+class TypeCheckPreconditionError extends VelkrinStudioError {
   readonly typeCheckKind: TypeCheckFailureKind;
 
   constructor(message: string, typeCheckKind: TypeCheckFailureKind) {

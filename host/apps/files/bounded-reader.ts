@@ -113,7 +113,7 @@ async function readBytes(handle: FileHandle, start: number, length: number): Pro
   return buffer.subarray(0, filled);
 }
 
-export function decodeUtf8Strict(bytes: Uint8Array, displayPath: string): string {
+function decodeUtf8Strict(bytes: Uint8Array, displayPath: string): string {
   const decoder = new StrictDecoder(displayPath);
   return decoder.decode(bytes) + decoder.end();
 }

@@ -45,7 +45,7 @@ async function safeMediaDirs(appFolder: string): Promise<string[]> {
 }
 
 /** The real path of a media folder, unless a link on the way could lead out of the app. */
-export async function resolveSafeMediaDir(
+async function resolveSafeMediaDir(
   appFolder: string,
   mediaFolder: string,
 ): Promise<{ path: string } | null> {

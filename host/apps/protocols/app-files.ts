@@ -38,7 +38,7 @@ export function parseAppId(text: string): number {
 }
 
 /** Links inside the app may lead out of it: the user has placed them there. */
-export function resolveContainedFilePath(root: string, relativePath: string): string {
+function resolveContainedFilePath(root: string, relativePath: string): string {
   const parts = relativePath.replaceAll("\\", "/").split("/");
   const path = resolve(root, ...parts.filter(Boolean));
   if (relativePath.includes("\0") || parts.includes("..") || !isWithin(resolve(root), path))

@@ -92,7 +92,7 @@ function parseMediaUrl({ protocol, host, pathname }: URL, options: MediaProtocol
 }
 
 /** Neither the media folder nor the file may lead out of the app by a link. */
-export async function resolveMediaSource(
+async function resolveMediaSource(
   appFolder: string,
   kind: string,
   fileName: string,

@@ -18,7 +18,7 @@ export interface MentionedAppCodebase {
 }
 
 /** The names that the prompt's "@app:" mentions stand for. Full stops may follow a name. */
-export function findMentionedAppNames(prompt: string, names: readonly string[]): string[] {
+function findMentionedAppNames(prompt: string, names: readonly string[]): string[] {
   const longestFirst = names.filter(Boolean).toSorted((a, b) => b.length - a.length);
   // A name may hold blanks and any other character, so the known names tell where it ends.
   return prompt

@@ -29,7 +29,7 @@ export function normalizePlanStatus(status: string | undefined): PlanRecord["sta
   return status === "draft" || status === "admitting" ? "draft" : "accepted";
 }
 
-export function parsePlanFile(text: string): PlanFile {
+function parsePlanFile(text: string): PlanFile {
   const match = /^---\r?\n(.*?)\r?\n---/s.exec(text);
   if (!match) return { meta: {}, content: text };
   const fields = match[1]!.split(/\r?\n/).flatMap((line) => {

@@ -36,7 +36,7 @@ import { forgetUnfinishedAnswer, recordUnfinishedAnswer } from "./unfinished-ans
 
 const logger = createLogger("chat_stream_handlers");
 
-export interface ChatTurnCallbacks extends TurnListeners {
+interface ChatTurnCallbacks extends TurnListeners {
   /** The user's message is stored. */
   onAccepted?(userMessageId: number): void;
 }

@@ -7,13 +7,7 @@ const TRUNCATION_MARKER_KEY = "_velkrinStudioMcpTruncation";
 /** The size of "null": with less room no value is tried. */
 const smallestRoom = 4;
 
-export type JsonValue =
-  | null
-  | boolean
-  | number
-  | string
-  | JsonValue[]
-  | { [key: string]: JsonValue };
+type JsonValue = null | boolean | number | string | JsonValue[] | { [key: string]: JsonValue };
 
 export interface BudgetedResult {
   value: JsonValue;

@@ -46,7 +46,7 @@ export function findLastTurnCompletion(chatId: number): ChatTurnCompletion | und
 }
 
 /** Resolves when the turn's user message is stored or will never be; a queued turn takes long. */
-export async function dispatchChatIntentAndWait(
+async function dispatchChatIntentAndWait(
   intent: ChatTurnIntent,
   signal?: AbortSignal,
 ): Promise<TurnAdmission> {

@@ -6,7 +6,7 @@ import {
   type ConnectionFlowState,
   initialConnectionFlows,
 } from "#bridge/contracts/connection-flow.ts";
-import { defaultIdSource } from "#bridge/shared/invocation-ref.ts";
+import { createInvocationRef, defaultIdSource } from "#bridge/shared/invocation-ref.ts";
 import { createTransitionTraceObserver } from "#bridge/shared/state/transition-trace.ts";
 import { createLogger } from "#host/base/logging.ts";
 import {
@@ -53,12 +53,7 @@ export class ConnectionFlowController {
   /** Joins the active flow if there is one. */
   start(provider: Provider): { invocationRef: FlowRef; started: boolean } {
     const previous = this.getState(provider);
-    const kind = "connection-flow";
-    const invocationRef = {
-      kind,
-      entityKey: provider,
-      operationId: defaultIdSource.next(kind),
-    } as const;
+    const invocationRef = createInvocationRef("connection-flow", provider, defaultIdSource);
     const started = this.#dispatch(provider, { type: "start", invocationRef });
     return started || previous.status === "disconnected"
       ? { invocationRef, started }

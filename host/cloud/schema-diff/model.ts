@@ -92,7 +92,7 @@ export interface Table {
   forValues: string;
 }
 
-export interface IndexConstraint {
+interface IndexConstraint {
   type: "p" | "u";
   escapedConstraintName: string;
   constraintDef: string;

@@ -6,7 +6,7 @@ import { serviceMessageOf } from "../service-message.ts";
 import { getSupabaseAccessToken } from "./account.ts";
 import { testBuildAnswer } from "./test-build.ts";
 
-export class SupabaseManagementApiError extends Error {
+class SupabaseManagementApiError extends Error {
   override readonly name = "SupabaseManagementApiError";
   readonly status: number;
 

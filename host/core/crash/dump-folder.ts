@@ -59,7 +59,7 @@ async function modificationTime(path: string): Promise<Date> {
   return stats?.mtime ?? new Date();
 }
 
-export function crashDumpFileName({ path, modified }: DumpFile): string {
+function crashDumpFileName({ path, modified }: DumpFile): string {
   const time = modified.toISOString().replace(/[:.]/g, "-");
   return `crash-${time}-${basename(path).slice(0, 8)}.dmp`;
 }

@@ -18,7 +18,7 @@ export function initializeDatabase(path?: string): Database {
   return handle;
 }
 
-export function getDatabase(): Database {
+function getDatabase(): Database {
   if (!handle) throw new Error("Database not initialized. Call initializeDatabase() first.");
   return handle;
 }

@@ -77,7 +77,7 @@ function readMap(json: string | null): SecretMap | null {
 }
 
 /** What the encrypted column should hold; undefined leaves it as it is. */
-export function decideMcpSecretUpdate(
+function decideMcpSecretUpdate(
   secrets: SecretRecords,
   map: SecretMap | null,
   stored: string | null,

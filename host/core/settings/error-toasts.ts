@@ -5,7 +5,7 @@ import type { WindowEndpoint } from "#host/desktop/types.ts";
 type Page = Pick<WindowEndpoint, "isDestroyed" | "isCrashed" | "send" | "on">;
 
 /** Keeps error messages of the host until a window can show them. */
-export class ErrorToastQueue {
+class ErrorToastQueue {
   readonly #ready = new Set<Page>();
   #pending: ErrorToastMessage[] = [];
 

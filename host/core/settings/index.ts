@@ -2,7 +2,7 @@
 export { markErrorToastReady, queueErrorToast } from "./error-toasts.ts";
 export { getFirstSessionFlag, setFirstSessionFlag } from "./first-session.ts";
 export { promptKeychainUnlockOnce } from "./keychain-unlock.ts";
-export { fetchRemoteDesktopConfig, readSettingsWithRemoteDefaults } from "./remote-defaults.ts";
+export { readSettingsWithRemoteDefaults } from "./remote-defaults.ts";
 export {
   decryptSecret,
   encryptSecret,

@@ -88,9 +88,6 @@ async function requestConfig(address: string): Promise<RemoteDesktopConfig> {
 
 const remoteDefaults = new RemoteDefaults();
 
-export const fetchRemoteDesktopConfig = (): Promise<RemoteDesktopConfig | null> =>
-  remoteDefaults.fetch();
-
 /** The settings as they take effect; what the maker's service adds is never written to the file. */
 export const readSettingsWithRemoteDefaults = (): Promise<UserSettings> =>
   remoteDefaults.applyTo(readSettings());

@@ -60,7 +60,7 @@ export function encryptSettingsSecret(text: string): SecretValue {
 }
 
 /** The plain text of a stored secret; throws when the store can't decrypt it. */
-export function decryptSettingsSecret({ value, encryptionType }: SecretValue): string {
+function decryptSettingsSecret({ value, encryptionType }: SecretValue): string {
   if (encryptionType !== secretStoreMarker) return value.trim();
   return openStore().decrypt(Buffer.from(value, "base64")).trim();
 }

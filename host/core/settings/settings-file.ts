@@ -73,7 +73,7 @@ function decryptSecrets(record: PlainRecord, preserved: PreservedSecret[] | null
 const retiredKeys = ["enableNativeGit", "enableAutoFixProblems", "thinkingBudget"];
 
 /** Brings the record of an older version to the current form. */
-export function migrateSettings(stored: StoredUserSettings): PlainRecord {
+function migrateSettings(stored: StoredUserSettings): PlainRecord {
   const settings: PlainRecord = { ...stored };
   for (const key of retiredKeys) delete settings[key];
   if (stored.proSmartContextOption === "conservative") delete settings.proSmartContextOption;

@@ -71,7 +71,7 @@ interface WriteBase extends SettingsFile {
 }
 
 /** What a write starts from; secrets that can't be decrypted are in it as they are stored. */
-export function readSettingsForWrite(path: string): WriteBase {
+function readSettingsForWrite(path: string): WriteBase {
   const backup = `${path}.bak`;
   const hasFile = existsSync(path);
   if (hasFile) {

@@ -34,12 +34,12 @@ export function decideChildWindowOpen(
   );
 }
 
-export function isHttpUrl(url: string): boolean {
+function isHttpUrl(url: string): boolean {
   const protocol = URL.parse(url)?.protocol;
   return protocol === "http:" || protocol === "https:";
 }
 
-export function hasDangerousWindowFeatures(features: string): boolean {
+function hasDangerousWindowFeatures(features: string): boolean {
   return features.split(",").some((item) => {
     const [name = "", ...value] = item.split("=");
     const key = name.trim().toLowerCase();

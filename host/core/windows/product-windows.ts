@@ -279,7 +279,7 @@ export class ProductWindows implements WindowProductController {
 }
 
 /** The session of the only window is kept, so that it opens again with its chat tabs. */
-export function shouldRetainClosedWindowSession(options: {
+function shouldRetainClosedWindowSession(options: {
   isAppQuitting: boolean;
   openWindowCountBeforeClose: number;
 }): boolean {

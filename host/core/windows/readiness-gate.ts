@@ -25,7 +25,7 @@ type ReadinessEvent =
 
 type ReadinessCommand = "MarkQueueReady" | "MarkQueueNotReady";
 
-export function readinessTransition(
+function readinessTransition(
   state: ReadinessState,
   event: ReadinessEvent,
 ): TransitionResult<ReadinessState, ReadinessCommand> {

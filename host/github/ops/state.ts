@@ -21,7 +21,7 @@ export const initialGitHubOpsActorState: GitHubOpsActorState = {
   conflictResolutionClaimId: null,
 };
 
-export interface GitHubOpsFailure {
+interface GitHubOpsFailure {
   code?: string;
   /** Safe to show in a window. */
   message: string;

@@ -7,7 +7,7 @@ import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { defaultIdSource } from "#bridge/shared/invocation-ref.ts";
-import { SeededRandom } from "#bridge/shared/machines/seeded-random.ts";
+import { SeededRandom } from "#bridge/shared/test-support/seeded-random.ts";
 import type {
   RemoteDispatchReceipt,
   RemoteSnapshotEnvelope,

@@ -5,7 +5,7 @@ import {
   type CounterWindowTypes,
   counterWindowMachine,
   trackedCounterWindowMachine,
-} from "#bridge/shared/machines/counter.ts";
+} from "#bridge/shared/test-support/counter-machine.ts";
 import {
   appliedTransition,
   ignoredTransition,

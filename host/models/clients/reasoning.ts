@@ -11,7 +11,7 @@ const thinkingBudgets: Readonly<Record<string, number>> = {
 
 const adaptiveThinking = { type: "adaptive", display: "summarized" };
 
-export function thinkingBudgetFor(effortLevel: string): number {
+function thinkingBudgetFor(effortLevel: string): number {
   return thinkingBudgets[effortLevel] ?? 4000;
 }
 

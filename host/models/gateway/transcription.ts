@@ -48,7 +48,7 @@ const transcriptionRequestSchema = z.object({
     .max(128)
     .regex(/^[\w.:-]*$/, "Request ID contains invalid characters"),
 });
-export type TranscriptionRequest = z.output<typeof transcriptionRequestSchema>;
+type TranscriptionRequest = z.output<typeof transcriptionRequestSchema>;
 
 /** Windows dictate on the device, so neither the bridge nor the subsystem lists this channel. */
 export const transcriptionContracts = {
@@ -78,7 +78,7 @@ function assertValidTranscriptionRequest(request: TranscriptionRequest): void {
   }
 }
 
-export async function transcribeWithEngine(
+async function transcribeWithEngine(
   request: TranscriptionRequest,
   { apiKey, baseURL }: GatewayAccess,
 ): Promise<string> {

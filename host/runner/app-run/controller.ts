@@ -1,5 +1,5 @@
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { defaultIdSource } from "#bridge/shared/invocation-ref.ts";
+import { createInvocationRef, defaultIdSource } from "#bridge/shared/invocation-ref.ts";
 import {
   appRunActorKey,
   type AppRunIntent,
@@ -30,7 +30,7 @@ interface Begun {
 }
 
 /** How host code reaches the runs of apps. Each operation resolves when it has ended. */
-export class AppRunController {
+class AppRunController {
   getRunState(appId: number): AppRunProcessState {
     return actorOf(appId).getSnapshot().runState;
   }
@@ -114,11 +114,8 @@ async function trackExternalWork<T>(
 ): Promise<T> {
   const actor = actorOf(appId);
   const sink = actor.captureSink({ revisionPolicy: "allow-advance" });
-  const operationId = defaultIdSource.next("app-run");
-  const output = new AppRunOutputSink(
-    { kind: "app-run", entityKey: appId, operationId },
-    sink.send,
-  );
+  const invocationRef = createInvocationRef("app-run", appId, defaultIdSource);
+  const output = new AppRunOutputSink(invocationRef, sink.send);
   return actor.trackCaptured(sink, () => work(output, sink.send));
 }
 

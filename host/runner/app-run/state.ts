@@ -10,7 +10,7 @@ import type {
 import type { WireError } from "#bridge/shared/machines/wire-error.ts";
 import type { OperationOutcome } from "#host/machines/tracked-operation.ts";
 
-export type StartOperation = "run" | "restart" | "rebuild";
+type StartOperation = "run" | "restart" | "rebuild";
 
 export interface RestartOptions {
   removeNodeModules: boolean;

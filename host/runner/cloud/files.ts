@@ -10,7 +10,7 @@ const alwaysSynced = new Set([".env", ".env.local"]);
 /** ".." too: nothing outside the app is ever uploaded. */
 const neverSynced = new Set(["node_modules", ".git", ".next", ".."]);
 
-export async function shouldSyncToSandbox(appPath: string, path: string, isDirectory = false) {
+async function shouldSyncToSandbox(appPath: string, path: string, isDirectory = false) {
   if (alwaysSynced.has(path)) return true;
   if (path.split("/").some((segment) => neverSynced.has(segment))) return false;
   return !(await isGitIgnored({ basePath: appPath, filePath: join(appPath, path), isDirectory }));

@@ -24,7 +24,7 @@ export function builtInAllowBuildsList(): AllowBuildsList {
   return { schema: "v1", dataVersion: builtInDataVersion, channel: "local", packages };
 }
 
-export function parseAllowBuildsList(text: string): AllowBuildsList {
+function parseAllowBuildsList(text: string): AllowBuildsList {
   const lines = text.split("\n").map((line) => line.trim());
   const { schema, dataVersion, channel } = readListHeaders(lines);
   const invalid = (expected: string) =>

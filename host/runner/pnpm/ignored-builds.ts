@@ -57,7 +57,7 @@ function toBuilds(specs: string[]): IgnoredBuild[] {
     .map((packageSpec) => ({ packageName: packageNameFromSpec(packageSpec), packageSpec }));
 }
 
-export function packageNameFromSpec(spec: string): string {
+function packageNameFromSpec(spec: string): string {
   const versionStart = spec.lastIndexOf("@");
   return (versionStart > 0 ? spec.slice(0, versionStart) : spec).trim();
 }

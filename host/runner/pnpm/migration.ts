@@ -25,7 +25,7 @@ const oldestCompatibleMajor = 9;
 
 const failure = (message: string) => new VelkrinStudioError(message, ErrorKind.External);
 
-export async function readPnpmLockfileVersion(appPath: string): Promise<number | null> {
+async function readPnpmLockfileVersion(appPath: string): Promise<number | null> {
   const file = await open(join(appPath, "pnpm-lock.yaml")).catch(() => null);
   const head = await file?.read(Buffer.alloc(512)).catch(() => null);
   await file?.close();

@@ -3,7 +3,7 @@ import { type LoggedCommand, runLoggedCommand } from "../processes/run-logged-co
 import { recordIgnoredBuilds } from "./build-policy.ts";
 import { detectIgnoredBuilds } from "./ignored-builds.ts";
 
-export function isIgnoredBuildsError(error: unknown): boolean {
+function isIgnoredBuildsError(error: unknown): boolean {
   return errorMessage(error).includes("ERR_PNPM_IGNORED_BUILDS");
 }
 

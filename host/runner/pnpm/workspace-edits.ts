@@ -95,7 +95,7 @@ function appendParagraph(lines: string[], paragraph: string[]): string[] {
 }
 
 /** The release age, in minutes, keeps out versions so new that nobody has looked at them yet. */
-export function ensureWorkspaceYamlDefaults(original: string[]): string {
+function ensureWorkspaceYamlDefaults(original: string[]): string {
   let lines = original;
   if (!hasTopLevelKey(lines, "packages")) lines = appendParagraph(lines, ["packages:", "  - ."]);
   if (!hasTopLevelKey(lines, "minimumReleaseAge")) lines = [...lines, "minimumReleaseAge: 1440"];

@@ -76,7 +76,7 @@ export async function runPtyCommand(
   throw new PtyCommandExecutionError(message, output ? `${output}\n${message}` : message);
 }
 
-export function formatTimeoutDuration(ms: number): string {
+function formatTimeoutDuration(ms: number): string {
   if (ms < 1_000) return `${ms} ms`;
   const [count, unit] =
     ms % 60_000 === 0 ? [ms / 60_000, "minute"] : [Math.ceil(ms / 1_000), "second"];

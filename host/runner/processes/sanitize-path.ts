@@ -47,6 +47,6 @@ function resolveEntry(entry: string, env: NodeJS.ProcessEnv): string | null {
   return folder.replace(/^~(?=$|[\\/])/, () => process.env.HOME ?? "~");
 }
 
-export function unquotePathEntry(entry: string): string {
+function unquotePathEntry(entry: string): string {
   return entry.trim().replace(/^"|"$/g, "");
 }

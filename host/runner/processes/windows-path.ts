@@ -112,7 +112,7 @@ function entriesOf(path: string): string[] {
 }
 
 /** The form in which entries are compared; a drive keeps its backslash. */
-export function normalizeWindowsPathEntry(entry: string): string {
+function normalizeWindowsPathEntry(entry: string): string {
   let form = entry.toLowerCase();
   while (form.length > 3 && /[\\/]$/.test(form)) form = form.slice(0, -1);
   return form;

@@ -18,7 +18,7 @@ interface OpenRequest {
 }
 
 /** The terminals of apps: one for each app at most, which outlives the windows that show it. */
-export class PtySessionManager {
+class PtySessionManager {
   /** By the app's id, the oldest first. */
   readonly #sessions = new Map<number, PtySession>();
 

@@ -32,10 +32,10 @@ const draftMarker = (draftId: string) =>
 const recordingDraftMarker = (draftId: string, proposalId: string) =>
   `${draftMarker(draftId)} ${quoteInComment(proposalId)}`;
 
-export const recordedTestTitle = (draft: RecordedTestDraft) =>
+const recordedTestTitle = (draft: RecordedTestDraft) =>
   normalizeTestName(draft.testName) || "recorded test";
 
-export function recordedSpecFileName(title: string, attempt: number): string {
+function recordedSpecFileName(title: string, attempt: number): string {
   const words = title.toLowerCase().replaceAll(/[^\p{L}\p{N}]+/gu, "-");
   const slug = truncateUtf8ToBytes(words, maxSlugBytes).value.replaceAll(/^-|-$/g, "") || "test";
   return `recorded-${slug}${attempt > 1 ? `-${attempt}` : ""}.spec.ts`;

@@ -134,7 +134,7 @@ const infraPhrases = [
 ];
 
 /** "infra": the test never got as far as judging the app. */
-export function classifyPlaywrightError(error = ""): "infra" | "assertion" {
+function classifyPlaywrightError(error = ""): "infra" | "assertion" {
   // Neither the quoted source nor the page's texts say why a test failed, and the call log of every
   // failed `expect` is "waiting for" its element.
   const [message = ""] = error.split(/^\s*>? *\d+ \|/m);

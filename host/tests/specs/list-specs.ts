@@ -25,7 +25,7 @@ const testCall =
   /(?<![.\w$])(?:test|it)(?:\.(?:only|skip|fixme|fail))?\s*\(\s*(["'`])((?:\\.|(?!\1)[^\\\n])*)\1/g;
 
 /** Reads the text and not its syntax, so that a spec with an error still lists its tests. */
-export function listSpecTestCases(text: string): TestCaseListing[] {
+function listSpecTestCases(text: string): TestCaseListing[] {
   const code = text.replace(stringOrComment, (match, quote?: string) =>
     quote ? match : match.replaceAll(/[^\n]/g, ""),
   );

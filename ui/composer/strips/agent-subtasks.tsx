@@ -71,7 +71,7 @@ function RunningAgentsStrip({ tasks }: { tasks: Tasks }) {
   );
 }
 
-export function formatSubtaskCost(costUsd: number | null): string {
+function formatSubtaskCost(costUsd: number | null): string {
   if (costUsd === null) return "—";
   return costUsd < 0.0001 ? "<$0.0001" : `$${costUsd.toFixed(4)}`;
 }

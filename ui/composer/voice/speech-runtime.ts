@@ -15,7 +15,7 @@ export interface SpeechRequest {
 export type SpeechAnswer = { id: number } & ({ result: unknown } | { error: string });
 
 /** The on-device speech models. Their worker starts on first use and stays. */
-export class SpeechRuntime {
+class SpeechRuntime {
   readonly #modelHub: string;
   readonly #waiting = new Map<number, PromiseWithResolvers<unknown>>();
   #worker: Worker | null = null;

@@ -8,7 +8,7 @@ export function colorToHex(color: string | null | undefined): string | undefined
 }
 
 /** From 0 for black to 1 for white. What is no colour counts as white. */
-export function relativeLuminance(color: string): number {
+function relativeLuminance(color: string): number {
   const text = color.trim().replace(/^#/, "");
   const digits = text.length === 3 ? text.replace(/./g, "$&$&") : text;
   if (digits.length < 6) return 1;

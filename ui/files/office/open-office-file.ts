@@ -11,7 +11,7 @@ import type { EditSession } from "./edit-session.ts";
 type Store = ReturnType<typeof useStore>;
 
 /** Runs a write of the file, or throws when the file has changed since it was read. */
-export type WriteUnlessChanged = (write: () => Promise<unknown>) => Promise<void>;
+type WriteUnlessChanged = (write: () => Promise<unknown>) => Promise<void>;
 
 export type LoadSession<Session> = (
   file: AppFile,

@@ -7,7 +7,7 @@ import { ancestorFolderPaths, parentFolderPath } from "../paths.ts";
 export type FileChangeMarker = "unsaved" | "uncommitted";
 
 /** Git lists an untracked folder as one entry that ends with "/"; it stands for all its files. */
-export function collectUncommittedPaths(
+function collectUncommittedPaths(
   uncommitted: readonly Pick<UncommittedFile, "path" | "status">[],
   files: readonly string[],
 ): string[] {

@@ -24,7 +24,6 @@ import { Choice } from "../choice.tsx";
 import { CodeBlock } from "../code-block.tsx";
 import { ColorField } from "../color-field.tsx";
 import { Count } from "../count.tsx";
-import { DiffLines } from "../diff-lines.tsx";
 import { Dot } from "../dot.tsx";
 import { EmptyState } from "../empty-state.tsx";
 import { Field } from "../field.tsx";
@@ -35,7 +34,6 @@ import { RadioGroup } from "../radio-group.tsx";
 import { SearchField } from "../search-field.tsx";
 import { Select } from "../select.tsx";
 import { Skeleton } from "../skeleton.tsx";
-import { Slider } from "../slider.tsx";
 import { Spinner } from "../spinner.tsx";
 import { Status } from "../status.tsx";
 import { StripTab } from "../strip-tab.tsx";
@@ -174,19 +172,6 @@ export function Controls() {
 const window = 45;
 export const isNear = (at, high) =>
   high.some((t) => gap(t, at) < window);`}
-          />
-        </Group>
-        <Group title="Diff lines">
-          <DiffLines
-            language="typescript"
-            start={{ before: 18, after: 18 }}
-            lines={[
-              { kind: "same", text: "const high = tides" },
-              { kind: "del", text: "  .filter((t) => t.high);" },
-              { kind: "add", text: "  .filter(isHigh)" },
-              { kind: "add", text: "  .slice(0, 2);" },
-              { kind: "same", text: "return high;" },
-            ]}
           />
         </Group>
         <ToolCards />
@@ -339,7 +324,6 @@ function TabsAndChoice() {
 
 function MoreFields() {
   const [search, setSearch] = useState("tide");
-  const [volume, setVolume] = useState(40);
   const [color, setColor] = useState("#0d4b50");
   const [runtime, setRuntime] = useState("local");
   return (
@@ -387,9 +371,6 @@ function MoreFields() {
             { value: "docker", label: "Docker", description: "In a container" },
           ]}
         />
-      </Group>
-      <Group title="Slider">
-        <Slider aria-label="Volume" value={volume} onValueChange={setVolume} />
       </Group>
       <Group title="Colour field">
         <ColorField aria-label="Primary colour" value={color} onChange={setColor} />

@@ -13,13 +13,13 @@ import {
   hashChatTurnPayload,
 } from "#bridge/shared/chat-turns/intent.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import type { IdSource } from "#bridge/shared/invocation-ref.ts";
+import { createInvocationRef, type IdSource } from "#bridge/shared/invocation-ref.ts";
 import { showWarning } from "#ui/shell/toasts/toasts.tsx";
 import type { RemoteActorStore } from "../remote-actor-store.ts";
 import { type ChatAttachment, encodeAttachments } from "./attachments.ts";
 
 /** How a submitted turn ended for whoever submitted it. */
-export interface ChatTurnSettlement {
+interface ChatTurnSettlement {
   success: boolean;
   /** The turn waits behind another one; its end is not told. */
   queued?: boolean;
@@ -168,11 +168,7 @@ export class ChatStream {
     const submission: Submission = {
       intentId:
         owner?.kind === "user-input-follow-up" ? owner.requestId : this.#ids.next("chat-turn"),
-      invocationRef: {
-        kind: "chat-stream",
-        entityKey: this.#chatId,
-        operationId: this.#ids.next("chat-stream"),
-      },
+      invocationRef: createInvocationRef("chat-stream", this.#chatId, this.#ids),
       request,
       interest: this.#follow(),
       isAccepted: false,

@@ -1,5 +1,4 @@
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
-import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { chatMessagesAtom } from "#ui/shell/state/chats.ts";
 import { withEntry } from "#ui/shell/state/collections.ts";
 import type { WindowStateStore } from "#ui/shell/state/store.ts";
@@ -27,18 +26,4 @@ function mergeMessages(stored: readonly ChatMessage[], shown: readonly ChatMessa
       ours.content.startsWith(message.content);
     return isAhead ? ours : message;
   });
-}
-
-/** For views that come to a chat; while a turn writes into the chat, its chunks are newer. */
-export async function syncChatMessagesFromDb(
-  store: Pick<WindowStateStore, "get" | "set">,
-  chatId: number,
-  { logPrefix, isStreaming }: { logPrefix: string; isStreaming(): boolean },
-): Promise<void> {
-  try {
-    const { messages } = await ipcClient.chat.getChat(chatId);
-    if (!isStreaming()) takeStoredMessages(store, chatId, messages);
-  } catch (error) {
-    console.warn(`${logPrefix} DB sync failed for chat`, chatId, error);
-  }
 }

@@ -1,9 +1,8 @@
 import { useQueryClient } from "@tanstack/react-query";
 import { useStore } from "jotai";
 import { useCallback, useEffect, useEffectEvent, useSyncExternalStore } from "react";
-import type { ChatStreamInvocationRef } from "#bridge/shared/chat-turns/request.ts";
 import type { ChatStreamSnapshot } from "#bridge/shared/chat-turns/chat-stream.ts";
-import { useKeyedSnapshot, useKeyedStoreSelector } from "#ui/shell/services/store-hooks.ts";
+import { useKeyedSnapshot } from "#ui/shell/services/store-hooks.ts";
 import { userSettingsQuery } from "#ui/shell/services/use-settings.ts";
 import { usePackageManagerWarningManager } from "../package-manager-warnings.ts";
 import type { ChatStreamRuntimeDeps } from "./finished-turn.ts";
@@ -23,29 +22,10 @@ export function useChatStreamState(chatId: number | null): ChatStreamSnapshot | 
   );
 }
 
-export function getChatStreamError(state: ChatStreamSnapshot | null): string | null {
-  return state?.error ?? null;
-}
-
-/** Another one for every turn; nothing while no turn runs. */
-export function getChatStreamInvocation(
-  state: ChatStreamSnapshot | null,
-): ChatStreamInvocationRef | null {
-  return state?.invocationRef ?? null;
-}
-
 /** The answer as far as it can be foreseen; empty most of the time. */
 export function useChatStreamPreviewText(chatId: number): string {
   return useKeyedSnapshot(useChatStreamManager().previews, chatId);
 }
-
-export function useHasChatStreamPreview(chatId: number | null): boolean {
-  const { previews } = useChatStreamManager();
-  return useKeyedStoreSelector(previews, chatId ?? noChat, (text) => text !== "");
-}
-
-/** The id of no chat. */
-const noChat = 0;
 
 /** Calls back when a turn ends, in whichever chat. */
 export function useOnStreamFinished(callback: (turn: FinishedChatStream) => void): void {

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from "vitest";
-import { trackedCounterWindowMachine as counter } from "#bridge/shared/machines/counter.ts";
+import { trackedCounterWindowMachine as counter } from "#bridge/shared/test-support/counter-machine.ts";
 import { defaultIdSource } from "#bridge/shared/invocation-ref.ts";
 import { RemoteMachineClient } from "../remote-client.ts";
 import { counterAddress, CounterHost } from "../test-support/test-machine-host.ts";

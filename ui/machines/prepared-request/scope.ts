@@ -1,7 +1,7 @@
 import type { IdSource } from "#bridge/shared/invocation-ref.ts";
 import type { RequestIdentity } from "#bridge/shared/machines/window-machine.ts";
 
-export class PreparedRequestIdentityConflictError extends Error {
+class PreparedRequestIdentityConflictError extends Error {
   override readonly name = "PreparedRequestIdentityConflictError";
 
   constructor(requestId: string) {

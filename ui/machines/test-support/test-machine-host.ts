@@ -1,4 +1,7 @@
-import { type CounterSnapshot, counterWindowMachine } from "#bridge/shared/machines/counter.ts";
+import {
+  type CounterSnapshot,
+  counterWindowMachine,
+} from "#bridge/shared/test-support/counter-machine.ts";
 import {
   type RemoteDispatchEnvelope,
   type RemoteDispatchReceipt,

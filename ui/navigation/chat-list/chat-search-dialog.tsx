@@ -44,7 +44,7 @@ export function ChatSearchDialog({
 }
 
 /** Searches the titles and messages of an app's chats. */
-export function useChatSearch(appId: number | null, query: string) {
+function useChatSearch(appId: number | null, query: string) {
   const { hits, loading } = useTextSearch(query, {
     queryKey: queryKeys.chats.search({ appId, query }),
     search: async () => (appId === null ? [] : ipcClient.chat.searchChats({ appId, query })),

@@ -9,7 +9,7 @@ import { useTranslator } from "#ui/shell/translations/translator.ts";
 import type { PreviewMode } from "../extensions.ts";
 import { splitHeaderModes } from "./split-header-modes.ts";
 
-export interface ModeButton {
+interface ModeButton {
   mode: PreviewMode;
   label: string;
   Icon: LucideIcon;

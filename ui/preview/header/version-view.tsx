@@ -4,7 +4,7 @@ import { useVersions } from "#ui/shared/versions/use-versions.ts";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
 
 /** The version's number, counted from the oldest; the start of its id if the list lacks it. */
-export function versionViewLabel(id: string, newestFirst: readonly { oid: string }[]): string {
+function versionViewLabel(id: string, newestFirst: readonly { oid: string }[]): string {
   const position = newestFirst.findIndex(({ oid }) => oid.startsWith(id) || id.startsWith(oid));
   return position < 0 ? id.slice(0, 7) : String(newestFirst.length - position);
 }

@@ -3,6 +3,7 @@ import { Choice } from "#ui/kit/choice.tsx";
 import { SettingRow } from "#ui/kit/setting-row.tsx";
 import { type Theme, useTheme } from "#ui/shell/services/theme.tsx";
 import { useAppVersion } from "#ui/shell/services/use-app-version.ts";
+import { displayLanguages } from "#ui/shell/translations/resources.ts";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
 import { SelectRow } from "./controls.tsx";
 import { useSettingWriter } from "./use-setting-writer.ts";
@@ -22,14 +23,6 @@ export function ThemeSetting() {
   );
 }
 
-const languageOptions = [
-  { value: "en", label: "English" },
-  { value: "zh-CN", label: "简体中文" },
-  { value: "pt-BR", label: "Português (Brasil)" },
-  { value: "es", label: "Español" },
-  { value: "ko", label: "한국어" },
-] as const;
-
 export function LanguageSetting() {
   const { t } = useTranslator("settings");
   const { settings, write } = useSettingWriter();
@@ -41,7 +34,7 @@ export function LanguageSetting() {
       description={t("general.languageDescription")}
       value={stored}
       placeholder={stored}
-      options={languageOptions}
+      options={displayLanguages}
       onChange={(language) => write({ language })}
     />
   );

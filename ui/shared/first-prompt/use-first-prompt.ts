@@ -4,7 +4,7 @@ import { type FirstPromptStatus, toFirstPromptStatus } from "./records.ts";
 
 export const FirstPromptContext = createContext<FirstPromptController | null>(null);
 
-export function useFirstPromptController(): FirstPromptController {
+function useFirstPromptController(): FirstPromptController {
   const controller = use(FirstPromptContext);
   if (!controller) throw new Error("useFirstPromptController requires FirstPromptProvider");
   return controller;

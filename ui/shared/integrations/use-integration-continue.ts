@@ -14,7 +14,7 @@ import {
   useUserInputRequestStore,
 } from "../user-input/use-user-input.ts";
 
-export function connectedDatabaseProvider(
+function connectedDatabaseProvider(
   app: Pick<AppDetails, "supabaseProjectName" | "neonProjectId"> | undefined,
 ): DatabaseProvider | null {
   if (app?.supabaseProjectName) return "supabase";

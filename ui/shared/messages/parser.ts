@@ -4,7 +4,7 @@ import {
   type ResponseTagName,
 } from "#bridge/shared/response-tags/vocabulary.ts";
 
-export interface MarkdownBlock {
+interface MarkdownBlock {
   readonly kind: "markdown";
   readonly id: number;
   readonly content: string;
@@ -39,7 +39,7 @@ export interface StreamParseState {
   readonly pending: string;
 }
 
-export const createStreamParseState = (): StreamParseState => ({
+const createStreamParseState = (): StreamParseState => ({
   blocks: [],
   openBlock: null,
   cursor: 0,
@@ -55,7 +55,7 @@ const selfClosingTags: ReadonlySet<string> = new Set<ResponseTagName>([
 ]);
 
 /** Goes on from the state's cursor. `text` is the whole text so far, not only its new part. */
-export function parseStreamingText(previous: StreamParseState, text: string): StreamParseState {
+function parseStreamingText(previous: StreamParseState, text: string): StreamParseState {
   const state =
     text.length < previous.cursor + previous.pending.length ? createStreamParseState() : previous;
   const finished: MessageBlock[] = [];

@@ -14,7 +14,7 @@ const replacements: [RegExp, string][] = [
 ];
 
 /** The words of a Markdown text, without its marks and its code. */
-export function markdownToSpeech(markdown: string): string {
+function markdownToSpeech(markdown: string): string {
   return replacements.reduce((text, [mark, by]) => text.replace(mark, by), markdown).trim();
 }
 

@@ -8,7 +8,7 @@ import { withEntry } from "#ui/shell/state/collections.ts";
 import { type ChatPlan, planStateAtom } from "#ui/shell/state/plans.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
 
-export const planClient = createContractClient(planContracts);
+const planClient = createContractClient(planContracts);
 
 const freshForMs = 300_000;
 

@@ -29,7 +29,7 @@ export function previewPathForUrl(text: string | null | undefined): string {
   return (url && url.pathname + url.search + url.hash) || "/";
 }
 
-export function inAppPathForUrl(url: string | null, appUrl: string): string | undefined {
+function inAppPathForUrl(url: string | null, appUrl: string): string | undefined {
   return url && isSameOrigin(url, appUrl) ? previewPathForUrl(url) : undefined;
 }
 

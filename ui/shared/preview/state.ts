@@ -20,7 +20,7 @@ export const annotatorScreenshotAtom = atom<string | null>(null);
 /** A field that the edit names replaces the earlier one, also with `undefined`. */
 export type VisualEdit = Omit<VisualEditingChange, "styles"> & Partial<VisualEditingChange>;
 
-export function mergeVisualEditingChange(
+function mergeVisualEditingChange(
   previous: VisualEditingChange | undefined,
   edit: VisualEdit,
 ): VisualEditingChange {

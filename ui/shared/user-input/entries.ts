@@ -4,7 +4,7 @@ import type {
   UserInputSettledOutcome,
 } from "#bridge/contracts/user-input.ts";
 
-export interface SettledUserInputRequest {
+interface SettledUserInputRequest {
   status: "settled";
   requestId: string;
   outcome: UserInputSettledOutcome;
@@ -17,7 +17,7 @@ export interface SettledUserInputRequest {
   questionnaireSubmitted: boolean;
 }
 
-export type UserInputRequestEntry = PendingUserInputRequest | SettledUserInputRequest;
+type UserInputRequestEntry = PendingUserInputRequest | SettledUserInputRequest;
 export type UserInputRequests = ReadonlyMap<string, UserInputRequestEntry>;
 
 /** An event that moves an open request on. */

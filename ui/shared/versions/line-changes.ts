@@ -19,7 +19,7 @@ export function countLineChanges(oldText: string, newText: string): LineChangeCo
 const splitLines = (text: string) => (text === "" ? [] : text.replace(/\n$/, "").split("\n"));
 
 /** The length of the longest common subsequence; a lower bound of it for very large changes. */
-export function countCommonLines(a: readonly string[], b: readonly string[]): number {
+function countCommonLines(a: readonly string[], b: readonly string[]): number {
   const shorter = Math.min(a.length, b.length);
   let prefix = 0;
   while (prefix < shorter && a[prefix] === b[prefix]) prefix++;

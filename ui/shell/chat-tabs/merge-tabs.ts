@@ -49,7 +49,7 @@ export function mergeChatTabs(
 }
 
 /** The first occurrences of the members, in order. */
-export function orderedUniqueMembers(
+function orderedUniqueMembers(
   ids: Iterable<number>,
   members: ReadonlySet<number>,
   limit = mostChatTabs,

@@ -33,7 +33,7 @@ export interface ChatStreams {
 }
 
 /** The preview of each app: its frame and where the user has been in it. */
-export interface PreviewFrames {
+interface PreviewFrames {
   getSnapshot(appId: number): {
     history: readonly string[];
     position: number;

@@ -141,9 +141,7 @@ interface ChatTabSessionStorage {
   removeItem(name: string): void;
 }
 
-export function createChatTabSessionStorage(
-  getStorage: () => Storage | undefined,
-): ChatTabSessionStorage {
+function createChatTabSessionStorage(getStorage: () => Storage | undefined): ChatTabSessionStorage {
   return {
     getItem(_name, initialValue) {
       try {

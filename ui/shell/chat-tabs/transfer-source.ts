@@ -120,7 +120,7 @@ function prepareRollback(
 }
 
 /** Fails when the storage does not hold the text afterwards. */
-export function restoreRawStorageItem(key: string, text: string | null): void {
+function restoreRawStorageItem(key: string, text: string | null): void {
   if (text === null) localStorage.removeItem(key);
   else localStorage.setItem(key, text);
   if (localStorage.getItem(key) !== text)

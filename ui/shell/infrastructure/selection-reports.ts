@@ -4,7 +4,7 @@ import { selectedAppIdAtom, selectedChatIdAtom } from "../state/selection.ts";
 import type { WindowStateStore } from "../state/store.ts";
 
 /** What the page at that address shows of the selection. */
-export function visibleEntitiesForPath(
+function visibleEntitiesForPath(
   path: string,
   appId: number | null,
   chatId: number | null,

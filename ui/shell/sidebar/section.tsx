@@ -37,7 +37,7 @@ interface SidebarSectionHeaderProps {
   onToggleCollapsed?: () => void;
 }
 
-export function SidebarSectionHeader({
+function SidebarSectionHeader({
   label,
   actions,
   collapsed = false,
@@ -75,7 +75,7 @@ export function SidebarSectionAction({ title, ...props }: SidebarSectionActionPr
 }
 
 /** Remembers for all windows, and across restarts, whether a section is collapsed. */
-export function useSidebarSectionCollapse(key: string) {
+function useSidebarSectionCollapse(key: string) {
   const [sections, setSections] = useAtom(collapsedSidebarSectionsAtom);
   const collapsed = sections[key] ?? false;
   return { collapsed, toggle: () => setSections((all) => ({ ...all, [key]: !all[key] })) };

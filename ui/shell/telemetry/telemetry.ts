@@ -93,7 +93,7 @@ export const readMirroredTelemetryConsent = (): boolean =>
 export const readMirroredTelemetryUserId = (): string | null => localStorage.getItem(userIdKey);
 
 /** The host's error, as its report describes it. */
-export function ipcExceptionToError(properties: Readonly<Record<string, unknown>>): Error {
+function ipcExceptionToError(properties: Readonly<Record<string, unknown>>): Error {
   const { exception_message: message, exception_name: name, exception_stack_trace } = properties;
   const error = new Error(typeof message === "string" ? message : "Unknown IPC exception");
   if (typeof name === "string") error.name = name;

@@ -11,10 +11,10 @@ export const translations: Record<string, () => Promise<Translation<typeof en>>>
 };
 
 /** The languages that a user can choose, each by its own name. */
-export const displayLanguages: { code: Language; label: string }[] = [
-  { code: "en", label: "English" },
-  { code: "zh-CN", label: "简体中文" },
-  { code: "pt-BR", label: "Português (Brasil)" },
-  { code: "es", label: "Español" },
-  { code: "ko", label: "한국어" },
+export const displayLanguages: { value: Language; label: string }[] = [
+  { value: "en", label: "English" },
+  { value: "zh-CN", label: "简体中文" },
+  { value: "pt-BR", label: "Português (Brasil)" },
+  { value: "es", label: "Español" },
+  { value: "ko", label: "한국어" },
 ];

@@ -20,7 +20,7 @@ type KeysOf<Tree, Path extends string = ""> = {
 type PrefixedKey = { [Name in Namespace]: `${Name}:${KeysOf<English[Name]>}` }[Namespace];
 
 /** Keys of the namespace itself stand alone, those of every other one after `namespace:`. */
-export type TextKey<Own extends Namespace> = KeysOf<English[Own]> | PrefixedKey;
+type TextKey<Own extends Namespace> = KeysOf<English[Own]> | PrefixedKey;
 
 type TextAt<Tree, Key> = Key extends keyof Tree
   ? Tree[Key]

@@ -57,7 +57,7 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
 });
 
 /** A call together with its result. */
-export const McpToolActivityCard = memo(function McpToolActivityCard({
+const McpToolActivityCard = memo(function McpToolActivityCard({
   call,
   result,
   isStreaming,

@@ -6,7 +6,7 @@ export interface OpenCodeModule {
   createRuntime(options: OpenCodeOptions): Promise<OpenCodeRuntime>;
 }
 
-export interface OpenCodeOptions {
+interface OpenCodeOptions {
   app: { name: string; version: string };
   database: { path: string };
   models: { fetch: boolean };

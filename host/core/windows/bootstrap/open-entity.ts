@@ -46,7 +46,7 @@ async function openInNewWindow(entity: EntityRef): Promise<{ windowSessionId: st
 }
 
 /** The session of the window that should show the chat; absent when a new one should. */
-export function findWindowForEntity(
+function findWindowForEntity(
   registry: WindowRegistry,
   entity: EntityRef,
   multiWindowEnabled: boolean,
@@ -65,7 +65,7 @@ export function findWindowForEntity(
 }
 
 /** Shows the chat in the window of that session; false when the window turns out to be gone. */
-export function navigateExistingWindowToChat(
+function navigateExistingWindowToChat(
   registry: WindowRegistry,
   windows: readonly ShellWindow[],
   windowSessionId: string,

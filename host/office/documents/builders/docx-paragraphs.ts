@@ -24,7 +24,7 @@ import { longestRow, widthsOf } from "./loose-input.ts";
 const markedText = /(\*\*\*[^*]+\*\*\*|\*\*[^*]+\*\*|\*[^*]+\*|`[^`]+`)/;
 
 /** Bold, italic and code. A marker without a partner is plain text. */
-export function inlineMarkdownRuns(text: string, size = 10.5, color = bodyTextColor): Run[] {
+function inlineMarkdownRuns(text: string, size = 10.5, color = bodyTextColor): Run[] {
   const runs = text.split(markedText).map((piece, index): Run => {
     if (index % 2 === 0) return { text: piece, size, color };
     if (piece.startsWith("`")) {

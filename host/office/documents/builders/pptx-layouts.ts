@@ -32,7 +32,7 @@ import {
   widthsOf,
 } from "./loose-input.ts";
 
-export interface SlideSpec extends LooseRecord {
+interface SlideSpec extends LooseRecord {
   title: string;
   subtitle: string;
 }

@@ -8,7 +8,7 @@ export const colorRoles = [
   "muted",
   "border",
 ] as const;
-export type ColorRole = (typeof colorRoles)[number];
+type ColorRole = (typeof colorRoles)[number];
 export type OfficeColorScheme = Record<ColorRole, string>;
 
 /** From the colours that a template is drawn in to their roles. */

@@ -17,7 +17,7 @@ export const readWordSample = (name: string) =>
 export const readPresentationSample = () => readFile(packageFile("pptx2json/fixtures/test.pptx"));
 
 /** The validator is an optional package that exists for Linux only. */
-export const hasValidator = existsSync(validator);
+const hasValidator = existsSync(validator);
 
 /** What the Open XML SDK finds wrong with a file. */
 export async function validationErrors(bytes: Uint8Array, kind: OfficeKind): Promise<string[]> {

@@ -14,7 +14,7 @@ const maxThumbnailBytes = 1024 * 1024;
 
 const sha256 = (text: string) => createHash("sha256").update(text).digest("hex");
 
-export function getThumbnailCacheRoot(): string {
+function getThumbnailCacheRoot(): string {
   return join(getUserDataPath(), "velkrin-studio-media-thumbnails", "v1");
 }
 

@@ -6,7 +6,7 @@ import type {
 } from "#bridge/shared/office/document-tree.ts";
 import { textOf } from "./runs.ts";
 
-export type Alignment = "left" | "center" | "right" | "justify";
+type Alignment = "left" | "center" | "right" | "justify";
 
 export interface ParagraphLook {
   /** 1 to 4, or 0 for normal text. */

@@ -24,7 +24,7 @@ function simplify(runs: Run[]): Run[] {
   return joined;
 }
 
-export function runsOf({ text, children = [] }: Paragraph): Run[] {
+function runsOf({ text, children = [] }: Paragraph): Run[] {
   const runs = text === undefined ? children : [text];
   return simplify(runs.map((run) => (typeof run === "string" ? { text: run } : run)));
 }

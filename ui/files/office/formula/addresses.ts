@@ -13,7 +13,7 @@ export function parseCellAddress(text: string): CellPosition | undefined {
   return letters ? { row: Number(digits) - 1, col: columnIndex(letters) } : undefined;
 }
 
-export const isSamePosition = (a: CellPosition, b: CellPosition): boolean =>
+const isSamePosition = (a: CellPosition, b: CellPosition): boolean =>
   a.row === b.row && a.col === b.col;
 
 export const rangeLabel = (from: CellPosition, to: CellPosition): string =>

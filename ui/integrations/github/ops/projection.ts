@@ -52,7 +52,7 @@ export function projectGitHubOps(state: GitHubOpsState) {
   };
 }
 
-export type GitHubOpsProjection = ReturnType<typeof projectGitHubOps>;
+type GitHubOpsProjection = ReturnType<typeof projectGitHubOps>;
 export type Conflicts = NonNullable<GitHubOpsProjection["conflicts"]>;
 
 function conflictRecoveryStageOf(state: GitHubOpsState) {

@@ -16,7 +16,7 @@ import type { ChatTabServices } from "../services.ts";
 import { ChatTabStrip } from "../strip.tsx";
 
 /** Of the chats 1 to 5. */
-export const titles = ["Tides", "Bookings", "Night bus", "Photos", "First version"];
+const titles = ["Tides", "Bookings", "Night bus", "Photos", "First version"];
 const chats: ChatListItem[] = titles.map((title, index) => ({
   id: index + 1,
   appId: title === "Bookings" ? 2 : 1,

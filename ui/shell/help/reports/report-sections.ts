@@ -43,10 +43,10 @@ export function formatReportLogs({ logs, updaterLogs }: SystemDebugInfo): string
   return `${recent}\n\n${block("Auto-Updater Logs", truncateReportSection(updaterLogs))}`;
 }
 
-export const updaterLogBudget = 1200;
-export const updaterErrorMarker = "Last updater error (this session):";
+const updaterLogBudget = 1200;
+const updaterErrorMarker = "Last updater error (this session):";
 /** The logs of the installer follow the error, each after an empty line. */
-export const updaterSectionEndPattern =
+const updaterSectionEndPattern =
   /\n\n(?=Squirrel[^\n]*\.log \(tail\):|Error reading Squirrel logs:)/;
 const truncationLine = "[...truncated...]\n";
 

@@ -25,7 +25,7 @@ interface DraftEditorProps {
   onDone: (text?: string) => void;
 }
 
-export function DraftEditor({ name, value, multiline = false, mono, onDone }: DraftEditorProps) {
+function DraftEditor({ name, value, multiline = false, mono, onDone }: DraftEditorProps) {
   const [draft, setDraft] = useState(value);
   const text = draft.trim();
   const save = () => onDone(text && text !== value ? text : undefined);

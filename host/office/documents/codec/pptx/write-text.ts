@@ -27,10 +27,7 @@ function writeRun({ text = "", ...format }: Partial<TextRun>): string {
 const spacing = (name: string, points: number | undefined) =>
   points !== undefined && tag(name, {}, valueTag("a:spcPts", whole(points, 100)));
 
-export function writeTextParagraph({
-  properties = {},
-  children = [],
-}: Partial<TextParagraph>): string {
+function writeTextParagraph({ properties = {}, children = [] }: Partial<TextParagraph>): string {
   const { alignment = "", bullet, indent, marginIndent, spaceBefore, spaceAfter } = properties;
   const format = tag(
     "a:pPr",

@@ -1,9 +1,8 @@
 import { z } from "zod";
 import { remoteProtocolVersion } from "#bridge/shared/remote-protocol/records.ts";
-import type { WindowIntentContract, WindowMachineDefinition } from "./window-machine.ts";
+import type { WindowIntentContract, WindowMachineDefinition } from "../machines/window-machine.ts";
 
-// A machine for tests only, small enough to see at a glance what it should do. Host and windows
-// both need its records, so they are here.
+// A machine for tests only, small enough to see at a glance what it should do.
 
 export interface CounterWindowTypes {
   key: { id: number };
