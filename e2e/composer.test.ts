@@ -117,6 +117,9 @@ test(
     await button("Chat mode: Build").click();
     await page.getByRole("menuitemradio", { name: "Agent v2" }).click();
     await button("Never show again").click();
+    // The toast hands the focus back to the mode's button, which must not happen before Enter.
+    await button("Never show again").waitFor({ state: "detached" });
+    await page.getByRole("menu").waitFor({ state: "detached" });
     await send("Mark it");
 
     await button("Leave a mark (0/1)").waitFor();
