@@ -12,8 +12,8 @@ import {
   maxEqualCalls,
 } from "../tool-set/call-wrapper.ts";
 import type { LocalAgentToolOptions } from "../tool-set/options.ts";
-import { truncateToolOutput } from "../tool-set/output.ts";
 import type { AgentToolSet, ToolExecutor } from "../tool-set/tool.ts";
+import { capMcpResult } from "./cap-mcp-result.ts";
 import type { McpCall, McpCallJudge } from "./mcp-call-judge.ts";
 import { type SubAgentRole, subAgentRoleBudgets, subAgentTextCap } from "./roles.ts";
 
@@ -84,7 +84,7 @@ function guardSubAgentMcpToolCall(
       })) ?? (await checkConsent(served, input, run, callOptions.abortSignal));
     if (refusal) return refusal;
     const cap = subAgentTextCap(subAgentRoleBudgets[role].contextBudget);
-    return truncateToolOutput(await tool.execute(input, callOptions), cap, false);
+    return capMcpResult(await tool.execute(input, callOptions), cap);
   };
 }
 
