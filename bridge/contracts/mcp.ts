@@ -201,6 +201,7 @@ export const mcpContracts = {
     channel: "mcp:create-server",
     input: mcpServerCreateInputSchema,
     output: mcpServerSchema,
+    ...refreshes("mcp-servers"),
   }),
   updateServer: defineContract({
     channel: "mcp:update-server",
