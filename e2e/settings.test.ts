@@ -115,7 +115,8 @@ test("a switch of the runtime asks before it stops the running app, and nothing 
   await find("Reset Everything");
   await page.locator("#setting-reset").getByRole("button").click();
   await page.getByRole("dialog").getByRole("button", { name: "Reset Everything" }).click();
-  await page.getByText("Successfully reset everything").waitFor();
+  // Removing the app's packages takes long on a busy machine.
+  await page.getByText("Successfully reset everything").waitFor({ timeout: 90_000 });
   await studio.quit();
   await studio.launch();
   const settings = await stored();

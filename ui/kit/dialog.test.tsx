@@ -118,3 +118,21 @@ test("a toast over a dialog can be clicked, and the dialog stays", async () => {
   expect(onCopy).toHaveBeenCalledOnce();
   await expect.element(screen.getByRole("dialog")).toBeVisible();
 });
+
+test("a toast does not cover the buttons of a dialog that fills the window", async () => {
+  await page.viewport(800, 500);
+  const screen = await render(
+    <>
+      <Toaster />
+      <Dialog open title="New skill" size="xl" footer={<Button>Save</Button>}>
+        <div className="h-screen" />
+      </Dialog>
+    </>,
+  );
+  toast.error("All fields are required.");
+  const edgeOf = (text: string, edge: "top" | "bottom") =>
+    screen.getByText(text).element().getBoundingClientRect()[edge];
+  await expect
+    .poll(() => edgeOf("Save", "top") - edgeOf("All fields are required.", "bottom"))
+    .toBeGreaterThan(0);
+});

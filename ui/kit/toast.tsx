@@ -68,6 +68,7 @@ const line = cn(frame, "w-full");
 
 const edgeGap = 16;
 const bottomVariable = "--toasts-bottom";
+const offset = { left: edgeGap, right: edgeGap, bottom: `var(${bottomVariable}, ${edgeGap}px)` };
 /** The corner of the window that two toasts take. */
 const corner = { width: 372, height: 160 };
 const dialogFooters = new Set<HTMLElement>();
@@ -102,7 +103,8 @@ export function Toaster(props: ComponentProps<typeof Sonner>) {
     <Sonner
       expand
       gap={8}
-      offset={{ right: edgeGap, bottom: `var(${bottomVariable}, ${edgeGap}px)` }}
+      offset={offset}
+      mobileOffset={offset}
       position="bottom-right"
       icons={{ success: icons.ok, info: icons.info, warning: icons.warn, error: icons.danger }}
       toastOptions={{

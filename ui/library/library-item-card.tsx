@@ -30,7 +30,10 @@ export function LibraryItemCard({ item }: { item: LibraryItem }) {
           Use <SlashCommand name={item.data.slug} /> in chat
         </p>
       )}
-      <pre className="max-h-thumb-lg grow overflow-y-auto rounded-2 border bg-sunken px-2.5 py-2 text-code wrap-anywhere whitespace-pre-wrap">
+      <pre
+        tabIndex={0}
+        className="max-h-thumb-lg grow overflow-y-auto rounded-2 border bg-sunken px-2.5 py-2 text-code wrap-anywhere whitespace-pre-wrap"
+      >
         {body}
       </pre>
       <div className="mt-auto flex justify-end gap-1">
