@@ -29,9 +29,10 @@ async function benchmarkFiles(app: string): Promise<Figure[]> {
   const options = { cwd: app, maxBuffer: Infinity };
   const gitArgs = ["ls-files", "--cached", "--others", "--exclude-standard"];
   const list = () => listAppFiles(app, app);
+  const listWithGit = () => run("git", gitArgs, options);
   const search = () => ripgrepSearch({ appPath: app, query: "needle" });
   return [
-    await compare("list 50,000 files | git ls-files", list, () => run("git", gitArgs, options)),
+    { ...(await compare("list 50,000 files | git ls-files", list, listWithGit)), aim: 2 },
     { what: "  longest wait of others meanwhile", ours: await longestWait(list), unit: "ms" },
     await compare("search 50,000 files | ripgrep", search, () =>
       run(rgPath, ["--ignore-case", "--fixed-strings", "needle", "."], options),

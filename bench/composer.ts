@@ -1,3 +1,4 @@
+import type { Page } from "@playwright/test";
 import { Studio } from "../e2e/studio.ts";
 import { type Figure, median } from "./measure.ts";
 import { scriptSize, timeUntil } from "./window.ts";
@@ -28,11 +29,39 @@ export async function benchmarkComposer(): Promise<Figure[]> {
         what: "workers that it starts, the speech runtime among them",
         ours: page.workers().length,
         unit: "",
+        aim: 1,
       },
+      ...(await measureEarlyLibraries(page)),
     ];
   } finally {
     await studio.stop();
   }
+}
+
+/** A text that each library holds, in whichever file the bundler puts it. */
+const loadedOnDemand = {
+  "the code editor": "monaco-editor",
+  "the terminal emulator": "xterm-helper-textarea",
+  "the office editors": "#DIV/0!",
+  "highlighter languages": "scopeName",
+  "the speech runtime": "ort-wasm",
+};
+
+async function measureEarlyLibraries(page: Page): Promise<Figure[]> {
+  const scripts = await page.evaluate(() =>
+    Promise.all(
+      performance
+        .getEntriesByType("resource")
+        .filter(({ name }) => name.endsWith(".js"))
+        .map(async ({ name }) => (await fetch(name)).text()),
+    ),
+  );
+  return Object.entries(loadedOnDemand).map(([library, text]) => ({
+    what: `its scripts with ${library}`,
+    ours: scripts.filter((script) => script.includes(text)).length,
+    unit: "files",
+    aim: 1,
+  }));
 }
 
 /** The editor takes the focus by itself; it is usable once that is painted. */

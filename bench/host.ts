@@ -1,8 +1,6 @@
-import { createTestHost } from "#testing/host.ts";
+let started: ReturnType<typeof startHost> | undefined;
 
-let started: Promise<ReturnType<typeof createTestHost>> | undefined;
-
-/** The wired host. A process can start only one, so the benchmarks share it. */
+/** The wired host. A process can start only one, so the benchmarks of a group share it. */
 export function benchHost() {
   return (started ??= startHost());
 }
@@ -12,6 +10,8 @@ export async function stopBenchHost(): Promise<void> {
 }
 
 async function startHost() {
+  // Every group imports this file, and most of them need no host.
+  const { createTestHost } = await import("#testing/host.ts");
   const host = createTestHost();
   await host.start();
   return host;

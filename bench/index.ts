@@ -1,61 +1,52 @@
-// npm run bench [name ...]: prints figures side by side; it judges nothing.
+// npm run bench [group ...]: prints figures beside their aims. It fails for a group that gave no
+// figures, never for a missed aim.
+import { once } from "node:events";
+import { join } from "node:path";
+import { killProcessTree, startProcess } from "#host/base/processes.ts";
 import { build } from "../scripts/build.ts";
-import { benchmarkAgent } from "./agent.ts";
-import { benchmarkApplier } from "./applier.ts";
-import { benchmarkApps } from "./apps.ts";
-import { benchmarkBridge } from "./bridge.ts";
-import { benchmarkBrowser } from "./browser.ts";
-import { benchmarkCodeView } from "./code-view.ts";
-import { benchmarkCloud } from "./cloud.ts";
-import { benchmarkComposer } from "./composer.ts";
-import { benchmarkDatabase } from "./database.ts";
-import { stopBenchHost } from "./host.ts";
-import { benchmarkLibrary } from "./library.ts";
-import { benchmarkMachines } from "./machines.ts";
-import { benchmarkMcp } from "./mcp.ts";
-import { printFigures } from "./measure.ts";
-import { benchmarkPlanner } from "./planner.ts";
-import { benchmarkRelay } from "./relay.ts";
-import { benchmarkOffice } from "./office.ts";
-import { benchmarkRunner } from "./runner.ts";
-import { benchmarkSpreadsheet } from "./spreadsheet.ts";
-import { benchmarkStart } from "./start.ts";
-import { benchmarkTests } from "./tests.ts";
-import { benchmarkTurns } from "./turns.ts";
-import { benchmarkTranscript } from "./transcript.ts";
-import { benchmarkVersions } from "./versions.ts";
-import { benchmarkWindow } from "./window.ts";
+import { groups } from "./groups.ts";
 
-const benchmarks = {
-  start: benchmarkStart,
-  window: benchmarkWindow,
-  composer: benchmarkComposer,
-  transcript: benchmarkTranscript,
-  "code-view": benchmarkCodeView,
-  library: benchmarkLibrary,
-  planner: benchmarkPlanner,
-  spreadsheet: benchmarkSpreadsheet,
-  browser: benchmarkBrowser,
-  bridge: benchmarkBridge,
-  machines: benchmarkMachines,
-  database: benchmarkDatabase,
-  apps: benchmarkApps,
-  runner: benchmarkRunner,
-  applier: benchmarkApplier,
-  // Last: these start a whole host in this process.
-  turns: benchmarkTurns,
-  agent: benchmarkAgent,
-  mcp: benchmarkMcp,
-  office: benchmarkOffice,
-  tests: benchmarkTests,
-  versions: benchmarkVersions,
-  cloud: benchmarkCloud,
-  relay: benchmarkRelay,
-};
+const timeLimitSeconds = 240;
+
+const names = Object.keys(groups);
+const wanted = process.argv.slice(2);
+const unknown = wanted.filter((name) => !names.includes(name));
+if (unknown.length > 0) {
+  console.error(`No such group: ${unknown.join(", ")}. The groups are: ${names.join(", ")}.`);
+  process.exit(2);
+}
+
+// The terminal's signal does not reach a group's processes; an exit of this one ends them.
+for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => process.exit(1));
 
 await build();
-const wanted = process.argv.slice(2);
-for (const [name, run] of Object.entries(benchmarks))
-  if (wanted.length === 0 || wanted.includes(name)) printFigures(await run());
-await stopBenchHost();
-process.exit(0);
+const failed: string[] = [];
+for (const name of wanted.length > 0 ? wanted : names) {
+  console.log(`\n${name}`);
+  const started = performance.now();
+  const failure = await runGroup(name);
+  const seconds = Math.round((performance.now() - started) / 1000);
+  console.log(failure ? `FAILED after ${seconds} s: ${failure}` : `(${seconds} s)`);
+  if (failure) failed.push(name);
+}
+if (failed.length > 0) {
+  console.error(`\nFailed: ${failed.join(", ")}`);
+  process.exitCode = 1;
+}
+
+/** In a process of its own, which leaves nothing behind for the next group. Returns why it failed. */
+async function runGroup(name: string): Promise<string | null> {
+  const child = startProcess(process.execPath, [join(import.meta.dirname, "run-group.ts"), name], {
+    env: process.env,
+    stdio: ["ignore", "inherit", "inherit"],
+  });
+  try {
+    const signal = AbortSignal.timeout(timeLimitSeconds * 1000);
+    const [exitCode] = (await once(child, "exit", { signal })) as [number | null];
+    return exitCode === 0 ? null : `it ended with ${exitCode ?? child.signalCode}`;
+  } catch {
+    return "it did not end in time";
+  } finally {
+    await killProcessTree(child, "SIGKILL");
+  }
+}

@@ -29,7 +29,8 @@ export function printFigures(figures: readonly Figure[]): void {
   for (const { what, ours, bare, unit, aim } of figures) {
     const times = bare === undefined ? "" : `${(ours / bare).toFixed(2)}x`;
     const most = bare === undefined ? `${aim} ${unit}` : `${aim}x`;
-    const goal = aim === undefined ? "" : `(aim: under ${most})`;
+    const isMet = aim !== undefined && ours / (bare ?? 1) < aim;
+    const goal = aim === undefined ? "" : `(aim: under ${most})${isMet ? "" : "  MISSED"}`;
     const beside = bare === undefined ? "" : `${round(bare)} ${unit}`;
     console.log(
       [what.padEnd(58), `${round(ours)} ${unit}`.padStart(12), beside.padStart(12), times, goal]

@@ -30,7 +30,7 @@ export async function benchmarkStart(): Promise<Figure[]> {
   const bare: number[] = [];
   for (let run = 0; run <= runs; run++) {
     const oursNow = await timeToPaint(process.execPath, [host], env, {
-      profile: join(home, ".config", "morvint-studio", "browser"),
+      profile: join(home, ".config", "morvint-studio-test", "browser"),
       isShown: (page) => page.url().startsWith("http://morvint-studio.localhost/"),
     });
     const bareNow = await timeToPaint(
