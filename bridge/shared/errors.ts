@@ -41,6 +41,16 @@ export class VelkrinStudioError extends Error {
   }
 }
 
+const errorOfKind = (kind: ErrorKind) => (message: string, cause?: unknown) =>
+  new VelkrinStudioError(message, kind, cause === undefined ? undefined : { cause });
+
+export const authError = errorOfKind(ErrorKind.Auth);
+export const conflictError = errorOfKind(ErrorKind.Conflict);
+export const externalError = errorOfKind(ErrorKind.External);
+export const notFoundError = errorOfKind(ErrorKind.NotFound);
+export const preconditionError = errorOfKind(ErrorKind.Precondition);
+export const validationError = errorOfKind(ErrorKind.Validation);
+
 export function isVelkrinStudioError(value: unknown): value is VelkrinStudioError {
   return value instanceof VelkrinStudioError;
 }

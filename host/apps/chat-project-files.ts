@@ -2,7 +2,12 @@ import type { Dirent } from "node:fs";
 import { mkdir, readdir, readFile, realpath, stat, writeFile } from "node:fs/promises";
 import { dirname, extname, join, relative, resolve, sep } from "node:path";
 import type { ChatProjectEntry, ChatProjectFileContent } from "#bridge/contracts/chat-project.ts";
-import { ErrorKind, isVelkrinStudioError, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import {
+  ErrorKind,
+  isVelkrinStudioError,
+  validationError,
+  VelkrinStudioError,
+} from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { findApp } from "./app-records.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
@@ -96,8 +101,8 @@ export async function readChatProjectFile(
   const file = resolveChatProjectFilePath(folder, path);
   const stats = await stat(file).catch(() => null);
   if (!stats) throw new VelkrinStudioError("File not found", ErrorKind.NotFound);
-  if (!stats.isFile()) throw refusal("Not a file");
-  if (stats.size > maxFileBytes) throw refusal("This file is too large to preview");
+  if (!stats.isFile()) throw validationError("Not a file");
+  if (stats.size > maxFileBytes) throw validationError("This file is too large to preview");
   return { content: await readFile(file, "utf8"), isMarkdown: isMarkdown(file) };
 }
 
@@ -108,10 +113,11 @@ export async function writeChatProjectFile(
 ): Promise<ChatProjectFileContent> {
   await ensureChatProjectReadme(folder);
   const file = resolveChatProjectFilePath(folder, path);
-  if (Buffer.byteLength(content) > maxFileBytes) throw refusal("This file is too large to save");
+  if (Buffer.byteLength(content) > maxFileBytes)
+    throw validationError("This file is too large to save");
   try {
     if ((await stat(file).catch(() => null))?.isDirectory())
-      throw refusal("Cannot write to a folder");
+      throw validationError("Cannot write to a folder");
     await mkdir(dirname(file), { recursive: true });
     // A link to a file of another project stays one.
     await writeWholeFile(await realpath(file).catch(() => file), content);
@@ -126,14 +132,10 @@ function resolveChatProjectFilePath(folder: string, path: string): string {
   const normalized = path.replaceAll("\\", "/");
   const file = resolve(folder, normalized);
   const isSafe = !normalized.includes("\0") && !normalized.split("/").includes("..");
-  if (!isSafe || !isWithin(resolve(folder), file)) throw refusal("Invalid file path");
+  if (!isSafe || !isWithin(resolve(folder), file)) throw validationError("Invalid file path");
   return file;
 }
 
 function isMarkdown(path: string): boolean {
   return markdownExtensions.has(extname(path).toLowerCase());
-}
-
-function refusal(message: string): VelkrinStudioError {
-  return new VelkrinStudioError(message, ErrorKind.Validation);
 }

@@ -1,7 +1,7 @@
 import { existsSync, lstatSync } from "node:fs";
 import { basename, isAbsolute, join, normalize } from "node:path";
 import { eq } from "drizzle-orm";
-import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { apps, db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { assertHasCode, loadApp } from "./app-records.ts";
@@ -18,8 +18,9 @@ export async function moveApp(
   services: Pick<AppServices, "servers">,
   { appId, parentDirectory }: { appId: number; parentDirectory: string },
 ): Promise<string> {
-  if (!parentDirectory) throw refusal("No destination folder provided.");
-  if (!isAbsolute(parentDirectory)) throw refusal("Please select an absolute destination folder.");
+  if (!parentDirectory) throw externalError("No destination folder provided.");
+  if (!isAbsolute(parentDirectory))
+    throw externalError("Please select an absolute destination folder.");
   const operation: AppOperationRequest = {
     appId,
     operation: "change-app-location",
@@ -48,7 +49,7 @@ export async function moveApp(
       await moveProject({ appId, from: current, to: target, store });
     } catch (error) {
       log.error(`Error moving app files from ${current} to ${target}:`, error);
-      throw refusal(`Failed to move app files: ${errorMessage(error)}`);
+      throw externalError(`Failed to move app files: ${errorMessage(error)}`);
     }
     return target;
   });
@@ -61,8 +62,4 @@ function assertIsFree(target: string, appId: number): void {
   if (lstatSync(target, { throwIfNoEntry: false })) {
     throw new Error(`Destination path '${target}' already exists. Please choose an empty folder.`);
   }
-}
-
-function refusal(message: string): VelkrinStudioError {
-  return new VelkrinStudioError(message, ErrorKind.External);
 }

@@ -1,8 +1,8 @@
 // What an app's row says about its database. An app has Supabase or Neon, never both.
 import { eq } from "drizzle-orm";
+import { notFoundError, preconditionError } from "#bridge/shared/errors.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
-import { notFoundError, preconditionError } from "./errors.ts";
 
 export interface SupabaseProject {
   supabaseProjectId: string;

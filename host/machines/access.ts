@@ -1,13 +1,10 @@
 import { eq } from "drizzle-orm";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { authError } from "#bridge/shared/errors.ts";
 import { apps, chats, db } from "#host/core/database/index.ts";
-
-/** Denies a window what it asks for; an error of another kind would fail the request instead. */
-export const denial = (message: string) => new VelkrinStudioError(message, ErrorKind.Auth);
 
 export function requireApp(appId: number): void {
   const app = db.select({ id: apps.id }).from(apps).where(eq(apps.id, appId)).get();
-  if (!app) throw denial("App not found");
+  if (!app) throw authError("App not found");
 }
 
 /** The app that owns the chat, if there is such a chat. */
@@ -17,6 +14,6 @@ export function findChatAppId(chatId: number): number | undefined {
 
 export function requireChatAppId(chatId: number): number {
   const appId = findChatAppId(chatId);
-  if (appId === undefined) throw denial(`Chat not found: ${chatId}`);
+  if (appId === undefined) throw authError(`Chat not found: ${chatId}`);
   return appId;
 }

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import type { LocalModel } from "#bridge/contracts/language-model.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ErrorKind, externalError, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { getLmStudioBaseUrl, getOllamaBaseUrl } from "./addresses.ts";
 
@@ -15,9 +15,9 @@ const lmStudioModelsSchema = z.object({
 export async function fetchOllamaModels(): Promise<{ models: LocalModel[] }> {
   const address = getOllamaBaseUrl();
   const response = await connect("Ollama", address, "/api/tags");
-  if (!response.ok) throw external(`Failed to fetch model: ${response.statusText}`);
+  if (!response.ok) throw externalError(`Failed to fetch model: ${response.statusText}`);
   const tags = ollamaTagsSchema.safeParse(await response.json().catch(() => null));
-  if (!tags.success) throw external("Failed to fetch models from Ollama");
+  if (!tags.success) throw externalError("Failed to fetch models from Ollama");
   const models = (tags.data.models ?? []).map(({ name }) => ({
     provider: "ollama" as const,
     modelName: name,
@@ -40,7 +40,7 @@ function ollamaDisplayName(name: string): string {
 export async function listLmStudioModels(): Promise<{ models: LocalModel[] }> {
   const response = await connect("LM Studio", getLmStudioBaseUrl(), "/api/v0/models");
   const list = lmStudioModelsSchema.safeParse(await response.json().catch(() => null));
-  if (!response.ok || !list.success) throw external("Failed to fetch models from LM Studio");
+  if (!response.ok || !list.success) throw externalError("Failed to fetch models from LM Studio");
   const models = list.data.data
     .filter(({ type }) => type !== "embeddings" && type !== "embedding")
     .map(({ id }) => ({ provider: "lmstudio" as const, modelName: id, displayName: id }));
@@ -59,8 +59,4 @@ async function connect(server: string, address: string, path: string): Promise<R
       { cause },
     );
   }
-}
-
-function external(message: string): VelkrinStudioError {
-  return new VelkrinStudioError(message, ErrorKind.External);
 }

@@ -4,7 +4,7 @@ import {
   StreamableHTTPClientTransport,
   type Transport,
 } from "@modelcontextprotocol/client";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ErrorKind, validationError, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { untilAborted, withTimeLimit } from "#host/base/time-limit.ts";
 import type { McpServerRow } from "#host/core/database/index.ts";
 import { applicationVersion } from "#host/core/project-files.ts";
@@ -40,24 +40,22 @@ function createTransport(row: McpServerRow): Transport {
     case "sse":
       return new SSEClientTransport(...httpArguments(row));
     default:
-      throw invalid(`Unsupported MCP transport: ${String(row.transport)}`);
+      throw validationError(`Unsupported MCP transport: ${String(row.transport)}`);
   }
 }
 
 function createStdioTransport({ name, command, args, envEncrypted, envJson }: McpServerRow) {
-  if (!command) throw invalid("MCP server command is required");
+  if (!command) throw validationError("MCP server command is required");
   const read = readSecretRecord(envEncrypted, envJson);
   const env = requireReadableSecretRecord(read, name, "environment variables");
   return new StdioTransport({ command, args: args ?? [], env });
 }
 
 function httpArguments(row: McpServerRow) {
-  if (!row.url) throw invalid("http MCP requires url");
+  if (!row.url) throw validationError("http MCP requires url");
   const url = new URL(row.url);
   const read = readSecretRecord(row.headersEncrypted, row.headersJson);
   const headers = requireReadableSecretRecord(read, row.name, "headers") ?? {};
   const authProvider = row.oauthEnabled ? createConnectionAuth(row, url) : undefined;
   return [url, { requestInit: { headers }, authProvider }] as const;
 }
-
-const invalid = (message: string) => new VelkrinStudioError(message, ErrorKind.Validation);

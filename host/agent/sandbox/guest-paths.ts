@@ -1,6 +1,6 @@
 import { realpath } from "node:fs/promises";
 import { relative } from "node:path";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ErrorKind, validationError, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { getAppMediaDirs, resolveAttachment } from "#host/apps/files/media-manifest.ts";
 import { isDotenvName, isDotenvPath } from "#host/base/dotenv.ts";
 import { isMissing, isWithin, safeJoin } from "#host/base/safe-paths.ts";
@@ -19,7 +19,6 @@ export interface GuestFile {
   isDotenv: boolean;
 }
 
-export const invalid = (message: string) => new VelkrinStudioError(message, ErrorKind.Validation);
 const refuse = (what: string, path: string) =>
   new VelkrinStudioError(`Sandbox scripts cannot ${what}: ${path}`, ErrorKind.Precondition);
 
@@ -32,13 +31,13 @@ export function isSandboxProtectedPath(path: string, { allowDotenvFile }: Allowa
 }
 
 function assertSandboxGuestPath(path: string, allowance?: Allowance): void {
-  if (path === "") throw invalid("File path is required.");
+  if (path === "") throw validationError("File path is required.");
   if (/^(\/|[a-z]:[\\/])/i.test(path))
-    throw invalid("Absolute paths are not allowed in sandbox scripts.");
+    throw validationError("Absolute paths are not allowed in sandbox scripts.");
   if (/^(~\/|\\\\)/.test(path))
-    throw invalid("Home and UNC paths are not allowed in sandbox scripts.");
+    throw validationError("Home and UNC paths are not allowed in sandbox scripts.");
   if (path.split(/[\\/]/).includes(".."))
-    throw invalid("Path traversal is not allowed in sandbox scripts.");
+    throw validationError("Path traversal is not allowed in sandbox scripts.");
   if (isSandboxProtectedPath(path, allowance)) throw refuse("access protected path", path);
 }
 

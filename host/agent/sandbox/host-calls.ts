@@ -1,15 +1,11 @@
 import { open, readdir, stat } from "node:fs/promises";
 import { posix } from "node:path";
 import { z } from "zod";
+import { validationError } from "#bridge/shared/errors.ts";
 import { readFileWithinLimit } from "#host/apps/files/bounded-reader.ts";
 import { listStoredAttachments, toAttachmentRef } from "#host/apps/files/media-manifest.ts";
 import { redactDotenvValues } from "#host/base/dotenv.ts";
-import {
-  invalid,
-  isSandboxProtectedPath,
-  resolveGuestFile,
-  resolveGuestFolder,
-} from "./guest-paths.ts";
+import { isSandboxProtectedPath, resolveGuestFile, resolveGuestFolder } from "./guest-paths.ts";
 import type { SandboxHostCallNotice } from "./protocol.ts";
 
 const maxReadBytes = 20 * 1024 * 1024;
@@ -39,18 +35,18 @@ export function createSandboxHostCalls(
 ): HostCalls {
   return {
     async read_file(path, options) {
-      if (typeof path !== "string") throw invalid("read_file path must be a string.");
+      if (typeof path !== "string") throw validationError("read_file path must be a string.");
       onHostCall({ name: "read_file", path });
       return readGuestFile(appPath, path, options);
     },
     async list_files(path) {
       if (path !== undefined && typeof path !== "string")
-        throw invalid("list_files directory must be a string.");
+        throw validationError("list_files directory must be a string.");
       onHostCall({ name: "list_files", path });
       return listGuestFolder(appPath, path ?? ".");
     },
     async file_stats(path) {
-      if (typeof path !== "string") throw invalid("file_stats path must be a string.");
+      if (typeof path !== "string") throw validationError("file_stats path must be a string.");
       onHostCall({ name: "file_stats", path });
       const { realPath, isDotenv, size, mtime } = await statGuestFile(appPath, path);
       return { size, isText: isDotenv || textFile.test(realPath), mtime: mtime.toISOString() };
@@ -61,17 +57,17 @@ export function createSandboxHostCalls(
 async function statGuestFile(appPath: string, path: string) {
   const file = await resolveGuestFile(appPath, path);
   const stats = await stat(file.realPath);
-  if (!stats.isFile()) throw invalid(`Path is not a file: ${path}`);
+  if (!stats.isFile()) throw validationError(`Path is not a file: ${path}`);
   return { ...file, size: stats.size, mtime: stats.mtime };
 }
 
 async function readGuestFile(appPath: string, path: string, options: unknown): Promise<string> {
   const { data, error } = readOptionsSchema.safeParse(options ?? {});
-  if (error) throw invalid(error.issues[0]?.message ?? error.message);
+  if (error) throw validationError(error.issues[0]?.message ?? error.message);
   const { encoding, start = 0, length } = data;
   const { realPath, isDotenv, size } = await statGuestFile(appPath, path);
   if (length !== undefined && length > maxReadBytes) {
-    throw invalid(
+    throw validationError(
       `read_file length ${length} exceeds the ${maxReadBytes} byte limit. Read the file in chunks with start and length instead.`,
     );
   }
@@ -80,7 +76,7 @@ async function readGuestFile(appPath: string, path: string, options: unknown): P
     const count = Math.max(0, Math.min(length ?? Infinity, total - start));
     if (count <= maxReadBytes) return count;
     const [bytes, measure] = isDotenv ? ["sanitized bytes", "source size"] : ["bytes", "size"];
-    throw invalid(
+    throw validationError(
       `read_file would read ${count} ${bytes} from ${path}, exceeding the ${maxReadBytes} byte limit. Use file_stats to get the ${measure}, then read bounded chunks with start and length.`,
     );
   };

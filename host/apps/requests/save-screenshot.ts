@@ -1,6 +1,6 @@
 import { appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { validationError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { loadApp } from "../app-records.ts";
 import {
@@ -19,9 +19,9 @@ export function registerSaveScreenshot(): void {
   registerContractHandler(appContracts.saveAppScreenshot, async (_event, input) => {
     const { appId, dataUrl, commitHash } = input;
     const [prefix] = /^data:image\/(png|jpeg|jpg|webp);base64,/.exec(dataUrl) ?? [];
-    if (prefix === undefined) throw refusal("Invalid screenshot data URL format");
+    if (prefix === undefined) throw validationError("Invalid screenshot data URL format");
     if (dataUrl.length > maxUrlLength)
-      throw refusal("Screenshot data URL exceeds maximum allowed size");
+      throw validationError("Screenshot data URL exceeds maximum allowed size");
     if (!isCommitHash(commitHash)) {
       log.warn(`Skipping screenshot save for app ${appId}: unexpected commit hash format`);
       return;
@@ -36,8 +36,4 @@ export function registerSaveScreenshot(): void {
       saveScreenshot(loadApp(appId), { commitHash, image }),
     );
   });
-}
-
-function refusal(message: string): VelkrinStudioError {
-  return new VelkrinStudioError(message, ErrorKind.Validation);
 }

@@ -1,5 +1,6 @@
+import { authError } from "#bridge/shared/errors.ts";
 import { planHandoffWindowMachine } from "#bridge/shared/machines/plan-handoff.ts";
-import { denial, findChatAppId } from "#host/machines/access.ts";
+import { findChatAppId } from "#host/machines/access.ts";
 import { hostHeldLifecycle, type MachineDefinition } from "#host/machines/definition.ts";
 import { assertChatAvailable } from "../turns/holds.ts";
 import { planHandoffCommandRunner } from "./command-runner.ts";
@@ -30,9 +31,9 @@ export const planHandoffMachine: MachineDefinition<PlanHandoffTypes> = {
     authorizeDispatch: ({ sender, key, event: { intent } }) => {
       assertPlanHandoffChat(key.sourceChatId, intent.appId);
       if (intent.sourceChatId !== key.sourceChatId)
-        throw denial("Plan handoff does not belong to the routed chat");
+        throw authError("Plan handoff does not belong to the routed chat");
       if ((intent.originWindowSessionId ?? sender.windowSessionId) !== sender.windowSessionId)
-        throw denial("Plan handoff origin does not match the sender");
+        throw authError("Plan handoff origin does not match the sender");
       intent.originWindowSessionId = sender.windowSessionId;
     },
   },
@@ -42,5 +43,5 @@ function assertPlanHandoffChat(chatId: number, appId?: number): void {
   assertChatAvailable(chatId);
   const owner = findChatAppId(chatId);
   if (owner === undefined || (appId ?? owner) !== owner)
-    throw denial("Plan handoff chat is not authorized");
+    throw authError("Plan handoff chat is not authorized");
 }

@@ -4,8 +4,8 @@ import {
   projectChatStreamSnapshot,
 } from "#bridge/shared/chat-turns/chat-stream.ts";
 import type { ChatTurnIntent } from "#bridge/shared/chat-turns/intent.ts";
-import { ErrorKind } from "#bridge/shared/errors.ts";
-import { denial, requireChatAppId } from "#host/machines/access.ts";
+import { authError, ErrorKind } from "#bridge/shared/errors.ts";
+import { requireChatAppId } from "#host/machines/access.ts";
 import {
   hostHeldLifecycle,
   type MachineDefinition,
@@ -61,7 +61,7 @@ export function createChatStreamMachine(
           event.type === "CANCEL" &&
           currentState.active?.invocationRef.operationId !== event.invocationRef.operationId
         )
-          throw denial("Cancellation does not target the active chat stream");
+          throw authError("Cancellation does not target the active chat stream");
       },
     },
   };
@@ -80,11 +80,11 @@ function assertOwnTurn(
   appId: number,
   { windowSessionId }: RemoteSender,
 ): void {
-  if (intent.chatId !== chatId) throw denial("Chat intent does not belong to the routed chat");
+  if (intent.chatId !== chatId) throw authError("Chat intent does not belong to the routed chat");
   if ((intent.appId ?? appId) !== appId)
-    throw denial("Chat intent app does not own the routed chat");
+    throw authError("Chat intent app does not own the routed chat");
   if ((intent.originWindowSessionId ?? windowSessionId) !== windowSessionId)
-    throw denial("Chat intent origin does not match the sender");
+    throw authError("Chat intent origin does not match the sender");
   if (intent.owner || intent.userInputRequestId !== undefined)
-    throw denial("Main-owned follow-up identity cannot be submitted by a renderer");
+    throw authError("Main-owned follow-up identity cannot be submitted by a renderer");
 }

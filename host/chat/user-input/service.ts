@@ -4,7 +4,7 @@ import {
   type UserInputRequest,
   type UserInputResponse,
 } from "#bridge/contracts/user-input.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { notFoundError } from "#bridge/shared/errors.ts";
 import type { IdSource } from "#bridge/shared/invocation-ref.ts";
 import type { Clock } from "#bridge/shared/state/clock.ts";
 import { createTransitionTraceObserver } from "#bridge/shared/state/transition-trace.ts";
@@ -92,7 +92,7 @@ export class UserInputService {
 
   respond(requestId: string, response: UserInputResponse): void {
     if (!this.#dispatch(requestId, { type: "human-decided", response }))
-      throw notFound(`No pending user-input request: ${requestId}`);
+      throw notFoundError(`No pending user-input request: ${requestId}`);
   }
 
   /** Returns false when the user was faster. */
@@ -123,13 +123,13 @@ export class UserInputService {
 
   followUpDispatched(requestId: string): void {
     if (!this.#dispatch(requestId, { type: "follow-up-dispatched" }))
-      throw notFound(`No due user-input request: ${requestId}`);
+      throw notFoundError(`No due user-input request: ${requestId}`);
   }
 
   followUpRejected(requestId: string): void {
     if (this.#states.get(requestId)?.status === "settled") return;
     if (!this.#dispatch(requestId, { type: "follow-up-rejected" }))
-      throw notFound(`No live user-input follow-up: ${requestId}`);
+      throw notFoundError(`No live user-input follow-up: ${requestId}`);
   }
 
   /** The follow-up of the request, while it is due. */
@@ -242,5 +242,3 @@ export class UserInputService {
     this.#parks.delete(oldest);
   }
 }
-
-const notFound = (message: string) => new VelkrinStudioError(message, ErrorKind.NotFound);

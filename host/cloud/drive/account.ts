@@ -1,7 +1,7 @@
 import { desc, eq } from "drizzle-orm";
+import { externalError, preconditionError } from "#bridge/shared/errors.ts";
 import { db, driveAccount } from "#host/core/database/index.ts";
 import { decryptSecret, encryptSecret } from "#host/core/settings/index.ts";
-import { externalError, preconditionError } from "../errors.ts";
 import { requestGoogleTokens } from "./oauth.ts";
 
 const refreshAheadMs = 60_000;

@@ -1,8 +1,8 @@
 import { once } from "node:events";
 import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { externalError } from "#bridge/shared/errors.ts";
 import { escapeHtml } from "#host/base/escape-html.ts";
-import { externalError } from "../errors.ts";
 
 const callbackPath = "/oauth2callback";
 const timeoutMs = 5 * 60_000;

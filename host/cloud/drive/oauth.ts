@@ -1,7 +1,7 @@
 import { z } from "zod";
+import { preconditionError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { googleAddresses } from "#host/core/service-addresses.ts";
-import { preconditionError } from "../errors.ts";
 import { fetchWithTimeout } from "../rate-limit.ts";
 
 const logger = createLogger("google_drive_auth");

@@ -1,8 +1,8 @@
 import { hash, randomBytes } from "node:crypto";
 import { z } from "zod";
+import { externalError, preconditionError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { googleAddresses } from "#host/core/service-addresses.ts";
-import { externalError, preconditionError } from "../errors.ts";
 import { saveDriveAccount } from "./account.ts";
 import { receiveAuthorizationCode } from "./callback-server.ts";
 import {

@@ -1,9 +1,9 @@
 import { isDeepStrictEqual } from "node:util";
 import { type MigrationPreview, migrationContracts } from "#bridge/contracts/migration.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { preconditionError } from "#bridge/shared/errors.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { preconditionError } from "../errors.ts";
 import { getAppWithActiveNeonBranch } from "../neon/branches.ts";
 import { applyNeonMigrationStatements } from "../neon/sql.ts";
 import { findDestructiveStatements } from "./destructive-statements.ts";

@@ -1,7 +1,11 @@
-import { errorMessage, type VelkrinStudioError } from "#bridge/shared/errors.ts";
+import {
+  errorMessage,
+  externalError,
+  preconditionError,
+  type VelkrinStudioError,
+} from "#bridge/shared/errors.ts";
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { externalError, preconditionError } from "../errors.ts";
 import type { PostgresConnectionOptions } from "../schema-diff/connection.ts";
 import {
   NotImplementedMigrationError,

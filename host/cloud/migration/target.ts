@@ -1,9 +1,9 @@
 import { z } from "zod";
+import { preconditionError } from "#bridge/shared/errors.ts";
 import { parseJson } from "#bridge/shared/json.ts";
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { NeonBranch } from "../app-links.ts";
-import { preconditionError } from "../errors.ts";
 import {
   getAppWithActiveNeonBranch,
   getNeonConnectionUri,

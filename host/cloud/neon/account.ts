@@ -1,7 +1,7 @@
+import { authError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { OAuthReturn } from "#host/core/deep-links.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
-import { authError } from "../errors.ts";
 import { isTokenExpiring, refreshTokens, toStoredTokens } from "../oauth-relay.ts";
 
 const logger = createLogger("neon_management_client");

@@ -1,7 +1,7 @@
 import type { DatabaseBranchType } from "#bridge/contracts/app.ts";
+import { externalError, preconditionError } from "#bridge/shared/errors.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { type NeonBranch, neonBranchOf, requireApp } from "../app-links.ts";
-import { externalError, preconditionError } from "../errors.ts";
 import { statusOf } from "../rate-limit.ts";
 import { type BranchRecord, getNeonClient } from "./client.ts";
 import { retryOnLocked } from "./retry.ts";

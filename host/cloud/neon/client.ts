@@ -1,9 +1,9 @@
 import type { NeonAuthEmailPasswordConfig } from "#bridge/contracts/neon.ts";
+import { externalError } from "#bridge/shared/errors.ts";
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { serviceAddress } from "#host/core/service-addresses.ts";
 import type { NeonBranch } from "../app-links.ts";
-import { externalError } from "../errors.ts";
 import { fetchWithTimeout } from "../rate-limit.ts";
 import { serviceMessageOf } from "../service-message.ts";
 import { urlPath } from "../url-path.ts";

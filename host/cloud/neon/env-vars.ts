@@ -1,12 +1,12 @@
 // The variables by which an app reaches its Neon branch.
 import type { DatabaseBranchType } from "#bridge/contracts/app.ts";
 import type { NeonBranchEnvVars } from "#bridge/contracts/neon.ts";
+import { preconditionError } from "#bridge/shared/errors.ts";
 import { type EnvChanges, readEnvEntries } from "#host/apps/env-file.ts";
 import { type AppFrameworkType, detectAppFramework } from "#host/apps/framework.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { changeEnvLocal } from "../env-local.ts";
-import { preconditionError } from "../errors.ts";
 import { ensureNeonAuth } from "./auth.ts";
 import {
   branchTypeOfBranch,

@@ -1,5 +1,4 @@
-import { isVelkrinStudioError } from "#bridge/shared/errors.ts";
-import { externalError } from "../errors.ts";
+import { externalError, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 
 export class NeonApiError extends Error {
   override readonly name = "NeonApiError";

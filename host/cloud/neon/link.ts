@@ -1,5 +1,6 @@
 // The changes of an app's link to Neon. Each undoes itself when one of its steps fails.
 import type { NeonCreateProjectResult } from "#bridge/contracts/neon.ts";
+import { externalError, preconditionError } from "#bridge/shared/errors.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import { readEnvLocalIfExists } from "#host/apps/env-file.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
@@ -12,7 +13,6 @@ import {
   updateApp,
 } from "../app-links.ts";
 import { restoreEnvLocalSnapshot } from "../env-local.ts";
-import { externalError, preconditionError } from "../errors.ts";
 import { setUpNitroServerLayer } from "../nitro/server-layer.ts";
 import { type Rollback, withRollback } from "../rollback.ts";
 import { ensureNeonAuth } from "./auth.ts";

@@ -3,9 +3,9 @@ import type {
   NeonProjectDetails,
   NeonProjectSummary,
 } from "#bridge/contracts/neon.ts";
+import { externalError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
-import { externalError } from "../errors.ts";
 import { listNeonBranches } from "./branches.ts";
 import { type BranchRecord, getNeonClient, getNeonOrganizationId } from "./client.ts";
 

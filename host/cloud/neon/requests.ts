@@ -1,5 +1,6 @@
 import { neonContracts } from "#bridge/contracts/neon.ts";
 import { createLoggedContractHandler } from "#bridge/host/registrar.ts";
+import { externalError, preconditionError } from "#bridge/shared/errors.ts";
 import {
   type AppOperationRequest,
   appOperationCoordinator,
@@ -8,7 +9,6 @@ import {
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { requireApp, updateApp } from "../app-links.ts";
 import { finishConnectionFlowReturn } from "../connection-flows/flows.ts";
-import { externalError, preconditionError } from "../errors.ts";
 import { saveNeonTokens } from "./account.ts";
 import { getNeonAuthEmailPasswordConfig, setNeonEmailVerification } from "./auth.ts";
 import { getAppWithActiveNeonBranch } from "./branches.ts";

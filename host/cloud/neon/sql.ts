@@ -1,10 +1,9 @@
-import { errorMessage } from "#bridge/shared/errors.ts";
+import { errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { splitSqlStatements, tokenizeSql } from "#bridge/shared/sql/scanner.ts";
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { serviceAddress } from "#host/core/service-addresses.ts";
 import type { NeonBranch } from "../app-links.ts";
-import { externalError } from "../errors.ts";
 import { getNeonConnectionUri } from "./branches.ts";
 
 const logger = createLogger("neon_context");

@@ -1,13 +1,17 @@
 // Apps of the Quayside templates keep their schema in migration files that their own tool writes.
 import { miscContracts } from "#bridge/contracts/misc.ts";
 import { createLoggedContractHandler } from "#bridge/host/registrar.ts";
-import { errorMessage } from "#bridge/shared/errors.ts";
+import {
+  errorMessage,
+  externalError,
+  notFoundError,
+  preconditionError,
+} from "#bridge/shared/errors.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { BufferedProcessSpawnError, spawnBuffered } from "#host/base/spawn-buffered.ts";
 import { gitService } from "#host/git/index.ts";
 import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
-import { externalError, notFoundError, preconditionError } from "../errors.ts";
 import { markDatabaseBeforeChange } from "./timestamps.ts";
 
 const timeoutMs = 10 * 60_000;

@@ -1,6 +1,7 @@
 // Tests and recordings run against a temporary copy of the app's branch. The app's row tracks it,
 // so that after a crash the next start points `.env.local` back and deletes the copy.
 import { isNotNull } from "drizzle-orm";
+import { externalError, preconditionError } from "#bridge/shared/errors.ts";
 import { cleanupOnlyBranchPrefix, findApp } from "#host/apps/app-records.ts";
 import { detectAppFramework } from "#host/apps/framework.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
@@ -12,7 +13,6 @@ import {
 import { createLogger } from "#host/base/logging.ts";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 import { type NeonBranch, updateApp } from "../app-links.ts";
-import { externalError, preconditionError } from "../errors.ts";
 import { withRollback } from "../rollback.ts";
 import { ensureNeonAuth } from "./auth.ts";
 import { branchTypeOfBranch, deleteNeonBranch, getNeonConnectionUri } from "./branches.ts";

@@ -1,10 +1,10 @@
+import { externalError } from "#bridge/shared/errors.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { type AppRecord, db, versions } from "#host/core/database/index.ts";
 import { gitResolveRef } from "#host/git/index.ts";
 import { neonBranchOf, requireApp } from "../app-links.ts";
-import { externalError } from "../errors.ts";
 import { getNeonConnectionUri } from "./branches.ts";
 import { failWith, queryNeon } from "./sql.ts";
 

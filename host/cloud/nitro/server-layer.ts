@@ -2,12 +2,11 @@
 import { existsSync } from "node:fs";
 import { mkdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { errorMessage } from "#bridge/shared/errors.ts";
+import { errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { appendServerLayerRules, restoreAiRulesFile } from "#host/apps/ai-rules.ts";
 import { detectAppFramework } from "#host/apps/framework.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { executeAddDependency } from "#host/runner/dependencies/add-dependency.ts";
-import { externalError } from "../errors.ts";
 import type { Rollback } from "../rollback.ts";
 import { addNitroPlugin, ViteConfigPatchError } from "./vite-config.ts";
 

@@ -1,9 +1,9 @@
 // Each connected organization has its own tokens. The account's own serve apps that name none.
+import { authError, notFoundError } from "#bridge/shared/errors.ts";
 import type { SupabaseOrganizationTokens } from "#bridge/shared/settings/accounts.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
-import { authError, notFoundError } from "../errors.ts";
 import { isTokenExpiring, refreshTokens, toStoredTokens } from "../oauth-relay.ts";
 
 const logger = createLogger("supabase_management_client");

@@ -1,6 +1,6 @@
+import { authError } from "#bridge/shared/errors.ts";
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { serviceAddress } from "#host/core/service-addresses.ts";
-import { authError } from "../errors.ts";
 import { fetchWithRateLimitRetry } from "../rate-limit.ts";
 import { serviceMessageOf } from "../service-message.ts";
 import { getSupabaseAccessToken } from "./account.ts";

@@ -1,6 +1,6 @@
 import type { AppLogEntry } from "#bridge/contracts/misc.ts";
+import { externalError } from "#bridge/shared/errors.ts";
 import type { SupabaseProject } from "../app-links.ts";
-import { externalError } from "../errors.ts";
 import { urlPath } from "../url-path.ts";
 import { requestSupabase } from "./client.ts";
 

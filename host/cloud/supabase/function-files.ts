@@ -1,9 +1,13 @@
 import { existsSync } from "node:fs";
 import { readdir, readFile, realpath, stat } from "node:fs/promises";
 import { extname, join } from "node:path";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import {
+  ErrorKind,
+  notFoundError,
+  preconditionError,
+  VelkrinStudioError,
+} from "#bridge/shared/errors.ts";
 import { isMissing, isWithin } from "#host/base/safe-paths.ts";
-import { notFoundError, preconditionError } from "../errors.ts";
 
 const contentTypes: Record<string, string> = {
   ".json": "application/json",

@@ -1,8 +1,12 @@
 import { z } from "zod";
-import { errorMessage, isVelkrinStudioError } from "#bridge/shared/errors.ts";
+import {
+  errorMessage,
+  externalError,
+  isVelkrinStudioError,
+  notFoundError,
+} from "#bridge/shared/errors.ts";
 import { serviceAddress } from "#host/core/service-addresses.ts";
 import type { SupabaseProject } from "../app-links.ts";
-import { externalError, notFoundError } from "../errors.ts";
 import { urlPath } from "../url-path.ts";
 import { requestSupabase } from "./client.ts";
 

@@ -2,7 +2,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { z } from "zod";
-import { errorMessage } from "#bridge/shared/errors.ts";
+import { errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { parseJson } from "#bridge/shared/json.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -10,7 +10,6 @@ import { resolveModifiablePath } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { gitCommit, gitIsPathClean, gitStageFile } from "#host/git/index.ts";
 import type { SupabaseProject } from "../app-links.ts";
-import { externalError } from "../errors.ts";
 import { isPublishableKey, listSupabaseProjectApiKeys, publishableKeyPrefix } from "./keys.ts";
 
 const logger = createLogger("supabase_app_key");

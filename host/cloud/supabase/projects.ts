@@ -3,10 +3,10 @@ import type {
   SupabaseOrganization,
   SupabaseProject as ListedProject,
 } from "#bridge/contracts/supabase.ts";
+import { preconditionError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import type { SupabaseProject } from "../app-links.ts";
-import { preconditionError } from "../errors.ts";
 import { statusOf, wait } from "../rate-limit.ts";
 import { urlPath } from "../url-path.ts";
 import { findSupabaseTokens, listConnectedOrganizations } from "./account.ts";

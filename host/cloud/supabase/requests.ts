@@ -1,13 +1,18 @@
 import { supabaseContracts } from "#bridge/contracts/supabase.ts";
 import { registerContractHandler as handle } from "#bridge/host/registrar.ts";
-import { errorMessage, isVelkrinStudioError } from "#bridge/shared/errors.ts";
+import {
+  errorMessage,
+  externalError,
+  isVelkrinStudioError,
+  notFoundError,
+  preconditionError,
+} from "#bridge/shared/errors.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { assertNoNeonProject, supabaseProjectOf, updateApp } from "../app-links.ts";
 import { finishConnectionFlowReturn } from "../connection-flows/flows.ts";
-import { externalError, notFoundError, preconditionError } from "../errors.ts";
 import { toStoredTokens } from "../oauth-relay.ts";
 import { forgetSupabaseOrganization, storeSupabaseTokens } from "./account.ts";
 import { toSupabaseAuthorizationError } from "./client.ts";

@@ -2,6 +2,7 @@
 // after a crash the next start deletes it.
 import { isNotNull } from "drizzle-orm";
 import { z } from "zod";
+import { externalError, preconditionError } from "#bridge/shared/errors.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import {
   type AppOperationRequest,
@@ -11,7 +12,6 @@ import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 import { type SupabaseProject, supabaseProjectOf, updateApp } from "../app-links.ts";
-import { externalError, preconditionError } from "../errors.ts";
 import { fetchWithRateLimitRetry } from "../rate-limit.ts";
 import { newTestCredentials } from "../test-credentials.ts";
 import { supabaseProjectUrl } from "./client.ts";

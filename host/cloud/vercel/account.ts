@@ -1,7 +1,6 @@
-import { errorMessage } from "#bridge/shared/errors.ts";
+import { authError, errorMessage, externalError, notFoundError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
-import { authError, externalError, notFoundError } from "../errors.ts";
 import { createVercelClient, type VercelClient, type VercelProject } from "./client.ts";
 
 const logger = createLogger("vercel_handlers");

@@ -1,10 +1,9 @@
 import type { DatabaseBranchType } from "#bridge/contracts/app.ts";
 import type { VercelSyncPreview, VercelSyncResult } from "#bridge/contracts/vercel.ts";
-import { errorMessage } from "#bridge/shared/errors.ts";
+import { errorMessage, preconditionError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { type NeonBranch, requireApp } from "../app-links.ts";
-import { preconditionError } from "../errors.ts";
 import { getNeonClient } from "../neon/client.ts";
 import { deploymentBranchType, getNeonBranchEnvVars } from "../neon/env-vars.ts";
 import { getVercelClient } from "./account.ts";

@@ -1,11 +1,15 @@
 import type { VercelDeployment, VercelProjectSummary } from "#bridge/contracts/vercel.ts";
 import { toRepoSlug } from "#bridge/shared/app-names.ts";
-import { errorMessage } from "#bridge/shared/errors.ts";
+import {
+  errorMessage,
+  externalError,
+  notFoundError,
+  preconditionError,
+} from "#bridge/shared/errors.ts";
 import { findApp, loadApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { updateApp } from "../app-links.ts";
-import { externalError, notFoundError, preconditionError } from "../errors.ts";
 import { getProjectTeamId, getVercelClient } from "./account.ts";
 import type { VercelClient, VercelProject } from "./client.ts";
 import { detectVercelFramework } from "./framework.ts";

@@ -1,12 +1,12 @@
 import { isUtf8 } from "node:buffer";
 import { chmod, lstat, mkdir, mkdtemp, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ErrorKind, validationError, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { isDotenvPath, redactDotenvValues } from "#host/base/dotenv.ts";
 import { resolveModifiablePath } from "#host/base/safe-paths.ts";
 import { toGitPath } from "../arguments.ts";
 import { type BoundedGitOutput, boundOutput } from "./bounded-output.ts";
-import { checkPath, inspect, invalid, resolveRevision, splitRecords } from "./inspect.ts";
+import { checkPath, inspect, resolveRevision, splitRecords } from "./inspect.ts";
 
 const maxFileBytes = 20 * 1024 * 1024;
 const permissionsByMode: Record<string, number> = { "100644": 0o644, "100755": 0o755 };
@@ -33,10 +33,12 @@ export async function showGitFile({
 }: FileAtRevision & { startLine?: number; endLineInclusive?: number }): Promise<BoundedGitOutput> {
   const entry = await findEntry(wanted);
   const { file } = entry;
-  if (entry.type !== "blob") throw invalid(`Historical Git path is not a file: ${file}`);
+  if (entry.type !== "blob") throw validationError(`Historical Git path is not a file: ${file}`);
   const bytes = await readBlob(wanted.path, entry, "read");
-  if (bytes.includes(0)) throw invalid(`Cannot display binary file from Git history: ${file}`);
-  if (!isUtf8(bytes)) throw invalid(`Cannot display non-UTF-8 file from Git history: ${file}`);
+  if (bytes.includes(0))
+    throw validationError(`Cannot display binary file from Git history: ${file}`);
+  if (!isUtf8(bytes))
+    throw validationError(`Cannot display non-UTF-8 file from Git history: ${file}`);
 
   const text = isDotenvPath(file) ? redactDotenvValues(bytes.toString()) : bytes.toString();
   const lines = text.match(/[^\r\n]*(?:\r\n|\r|\n)|[^\r\n]+/g) ?? [];
@@ -52,13 +54,15 @@ export async function restoreGitFile(
   const entry = await findEntry(wanted);
   const { file, mode } = entry;
   const permissions = permissionsByMode[mode];
-  if (permissions === undefined) throw invalid(`Only regular files can be restored: ${file}`);
+  if (permissions === undefined)
+    throw validationError(`Only regular files can be restored: ${file}`);
   const bytes = await readBlob(wanted.path, entry, "restore");
 
   const place = { appPath: wanted.path, relativePath: file, followFinalSymlink: false };
   const target = join(wanted.path, await resolveModifiablePath(place));
   const existing = await lstat(target).catch(() => null);
-  if (existing?.isDirectory()) throw invalid(`Cannot restore a file over a directory: ${file}`);
+  if (existing?.isDirectory())
+    throw validationError(`Cannot restore a file over a directory: ${file}`);
 
   await mkdir(dirname(target), { recursive: true });
   const folder = await mkdtemp(join(dirname(target), ".velkrin-studio-git-restore-"));
@@ -85,7 +89,7 @@ async function findEntry({ path: repo, revision, filePath }: FileAtRevision): Pr
   const [, mode = "", type = "", oid = "", found = ""] =
     /^(\d+) (\w+) (\w+)\t(.*)$/s.exec(record) ?? [];
   if (toGitPath(found) !== file)
-    throw invalid(`Historical Git path is not an exact file match: ${file}`);
+    throw validationError(`Historical Git path is not an exact file match: ${file}`);
   return { commit, mode, type, oid, file };
 }
 
@@ -105,7 +109,7 @@ async function readBlob(
     throw new VelkrinStudioError(message, ErrorKind.External);
   }
   if (Number(size) > maxFileBytes) {
-    throw invalid(
+    throw validationError(
       `Historical file is too large to ${purpose} safely: ${file} (${size} bytes; ${maxFileBytes} byte limit)`,
     );
   }

@@ -1,12 +1,10 @@
 import { relative } from "node:path";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ErrorKind, validationError, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { safeJoin } from "#host/base/safe-paths.ts";
 import { toGitPath } from "../arguments.ts";
 import { detailOf, runGitReadOnly } from "../run.ts";
 
 type RunOptions = Parameters<typeof runGitReadOnly>[2];
-
-export const invalid = (message: string) => new VelkrinStudioError(message, ErrorKind.Validation);
 
 /** Runs a read-only command for its output; `failure` names what failed. */
 export async function inspect(repo: string, args: string[], failure: string, options?: RunOptions) {
@@ -26,7 +24,7 @@ export function splitRecords({ stdout, truncated }: { stdout: string; truncated:
 /** Returns the hash of the commit that a revision from outside names. */
 export async function resolveRevision(repo: string, revision: string): Promise<string> {
   if (!isPlainLine(revision, 256) || revision.startsWith("-") || revision.includes(".."))
-    throw invalid(`Invalid Git revision: ${JSON.stringify(revision)}`);
+    throw validationError(`Invalid Git revision: ${JSON.stringify(revision)}`);
   const args = ["rev-parse", "--verify", "--end-of-options", `${revision}^{commit}`];
   const { exitCode, stdout } = await runGitReadOnly(args, repo);
   if (exitCode !== 0)
@@ -40,9 +38,9 @@ export async function resolveRevision(repo: string, revision: string): Promise<s
 /** Returns a path from outside as git names it. */
 export function checkPath(repo: string, path: string): string {
   if (!isPlainLine(path, 4096) || path.split(/[\\/]/).includes(".."))
-    throw invalid(`Invalid Git path: ${JSON.stringify(path)}`);
+    throw validationError(`Invalid Git path: ${JSON.stringify(path)}`);
   const inside = toGitPath(relative(repo, safeJoin(repo, path)));
-  if (inside === "") throw invalid("A file or directory path inside the app is required");
+  if (inside === "") throw validationError("A file or directory path inside the app is required");
   return inside;
 }
 

@@ -1,11 +1,12 @@
 import { hostEntityDisposals } from "#bridge/host/entity-disposal.ts";
+import { authError } from "#bridge/shared/errors.ts";
 import { isSameInvocationRef } from "#bridge/shared/invocation-ref.ts";
 import {
   gitHubOpsRejectsStale,
   gitHubOpsWindowMachine,
   isAbortOperation,
 } from "#bridge/shared/machines/github-ops.ts";
-import { denial, requireApp } from "#host/machines/access.ts";
+import { requireApp } from "#host/machines/access.ts";
 import {
   hostHeldLifecycle,
   type MachineContext,
@@ -53,7 +54,7 @@ export function createGitHubOpsMachine(
         if (appId !== 0) requireApp(appId);
       },
       authorizeDispatch({ key: { appId }, event, sender, currentState }) {
-        if (appId === 0) throw denial("A real app is required for GitHub operations");
+        if (appId === 0) throw authError("A real app is required for GitHub operations");
         requireApp(appId);
         gate.assertAcceptingOperations(appId);
         if ("operationId" in event)
@@ -61,7 +62,7 @@ export function createGitHubOpsMachine(
         if (event.type !== "OP_REQUESTED" || !isAbortOperation(event.op.type)) return;
         const [target, active] = [event.activeInvocationRef, currentState.activeInvocationRef];
         if (!target || !active || !isSameInvocationRef(target, active))
-          throw denial("Cancellation does not target the active Git operation");
+          throw authError("Cancellation does not target the active Git operation");
       },
     },
   };

@@ -22,9 +22,6 @@ export interface RemoteContext {
   reportError(error: unknown): void;
 }
 
-export const precondition = (message: string, options?: ErrorOptions) =>
-  new VelkrinStudioError(message, ErrorKind.Precondition, options);
-
 export const rateLimited = (message: string) =>
   new VelkrinStudioError(message, ErrorKind.RateLimited);
 

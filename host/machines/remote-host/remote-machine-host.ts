@@ -1,6 +1,6 @@
 import { distributedMachineEvents } from "#bridge/contracts/distributed-machine.ts";
 import { safeSend } from "#bridge/host/broadcast.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ErrorKind, preconditionError, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { fitsStructuredByteBudget } from "#bridge/shared/remote-protocol/byte-budget.ts";
 import { remoteProtocolLimits } from "#bridge/shared/remote-protocol/limits.ts";
 import type {
@@ -12,7 +12,7 @@ import type {
 } from "#bridge/shared/remote-protocol/records.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
 import type { MachineDefinition } from "../definition.ts";
-import { precondition, type RemoteContext } from "./context.ts";
+import { type RemoteContext } from "./context.ts";
 import { Dispatches } from "./dispatches.ts";
 import { rejected } from "./prepared-dispatch.ts";
 import { Subscriptions } from "./subscriptions.ts";
@@ -99,7 +99,7 @@ export class RemoteMachineHost {
   }
 
   #assertOpen(): void {
-    if (this.#disposed) throw precondition("Remote machine transport is disposed");
+    if (this.#disposed) throw preconditionError("Remote machine transport is disposed");
   }
 
   #resolve(endpoint: WindowEndpoint, address: RemoteMachineAddress) {
@@ -116,7 +116,7 @@ export class RemoteMachineHost {
         ErrorKind.NotFound,
       );
     if (!this.#speaksProtocol(endpoint, definition, address))
-      throw precondition("Remote machine protocol mismatch; reload the renderer");
+      throw preconditionError("Remote machine protocol mismatch; reload the renderer");
     const key = definition.remote.keyCodec.safeParse(address.encodedKey);
     if (!key.success)
       throw new VelkrinStudioError("Invalid remote machine key", ErrorKind.Validation);

@@ -1,5 +1,6 @@
 import { safeSend } from "#bridge/host/broadcast.ts";
 import { distributedMachineEvents } from "#bridge/contracts/distributed-machine.ts";
+import { preconditionError } from "#bridge/shared/errors.ts";
 import { fitsStructuredByteBudget } from "#bridge/shared/remote-protocol/byte-budget.ts";
 import type {
   RemoteDisposedEnvelope,
@@ -10,13 +11,7 @@ import { ActorAdmissionError } from "../actor-admission.ts";
 import type { ActorDisposalNotice, AdmissionGeneration } from "../actor-host.ts";
 import type { MachineDefinition } from "../definition.ts";
 import type { LocalActor } from "../local-actor.ts";
-import {
-  actorAddress,
-  isCurrentSender,
-  precondition,
-  rateLimited,
-  type RemoteContext,
-} from "./context.ts";
+import { actorAddress, isCurrentSender, rateLimited, type RemoteContext } from "./context.ts";
 
 /** An actor that windows watch. */
 export interface WatchedActor {
@@ -188,14 +183,15 @@ export class Subscriptions {
   #assertCurrent(watcher: Watcher, subscription: PendingSubscription): void {
     const { host } = this.#context;
     const { definition, key, address, generation } = subscription;
-    if (subscription.cancelled) throw precondition("Remote machine subscription was cancelled");
+    if (subscription.cancelled)
+      throw preconditionError("Remote machine subscription was cancelled");
     if (!isCurrentSender(this.#context, watcher.endpoint, watcher.windowSessionId))
-      throw precondition("Remote machine sender was destroyed during authorization");
+      throw preconditionError("Remote machine sender was destroyed during authorization");
     if (!host.isAdmissionGenerationCurrent(definition.id, key, generation))
-      throw precondition("Remote machine lifecycle changed during subscription authorization");
+      throw preconditionError("Remote machine lifecycle changed during subscription authorization");
     const watched = this.#watched.get(address);
     if (watched && host.peek(definition.id, key) !== watched.actor)
-      throw precondition("Remote machine actor changed during subscription authorization");
+      throw preconditionError("Remote machine actor changed during subscription authorization");
   }
 
   #watch(watcher: Watcher, subscription: PendingSubscription): WatchedActor {
@@ -212,9 +208,7 @@ export class Subscriptions {
       return this.#context.host.localRefCaptured(definition, key, generation);
     } catch (error) {
       if (!(error instanceof ActorAdmissionError)) throw error;
-      throw precondition(`Remote machine subscription was refused: ${error.message}`, {
-        cause: error,
-      });
+      throw preconditionError(`Remote machine subscription was refused: ${error.message}`, error);
     }
   }
 

@@ -1,7 +1,12 @@
 // The libraries are imported on first use, as for the chat clients.
 import type { ImageModelV4, LanguageModelV4 } from "@ai-sdk/provider";
 import type { LanguageModelProvider } from "#bridge/contracts/language-model.ts";
-import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import {
+  ErrorKind,
+  errorMessage,
+  validationError,
+  VelkrinStudioError,
+} from "#bridge/shared/errors.ts";
 import type { ModelSelection, UserSettings } from "#bridge/shared/settings-record.ts";
 import { createLogger } from "#host/base/logging.ts";
 import {
@@ -53,7 +58,7 @@ const factories: Readonly<Record<string, ProviderFactory>> = {
 };
 
 const customFactory: ProviderFactory = async (common, { id, apiBaseUrl }) => {
-  if (!apiBaseUrl) throw invalid(`Custom provider ${id} is missing the API Base URL.`);
+  if (!apiBaseUrl) throw validationError(`Custom provider ${id} is missing the API Base URL.`);
   return compatible({ ...common, name: id, baseURL: apiBaseUrl });
 };
 
@@ -71,7 +76,7 @@ async function getImageModelClient(selection: ModelSelection, settings: Settings
   const apiKey = await findProviderKey(provider, settings);
   const factory = provider.type === "custom" ? customFactory : factories[provider.id];
   if (!factory) {
-    throw invalid(
+    throw validationError(
       `Provider "${provider.name || provider.id}" does not support image generation. Use a custom OpenAI-compatible provider, OpenAI, or Google instead.`,
     );
   }
@@ -128,5 +133,3 @@ export async function generateImageWithModel(
     ErrorKind.External,
   );
 }
-
-const invalid = (message: string) => new VelkrinStudioError(message, ErrorKind.Validation);

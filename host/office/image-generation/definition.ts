@@ -1,9 +1,9 @@
+import { authError } from "#bridge/shared/errors.ts";
 import { isSameInvocationRef } from "#bridge/shared/invocation-ref.ts";
 import {
   imageGenerationIntentPolicies,
   imageGenerationWindowMachine,
 } from "#bridge/shared/machines/image-generation.ts";
-import { denial } from "#host/machines/access.ts";
 import { defineFrameworkCoveredMachine, hostHeldLifecycle } from "#host/machines/definition.ts";
 import { imageGenerationCommandRunner, pruneTimerOf } from "./command-runner.ts";
 import type { ImageGenerationOperations } from "./operations.ts";
@@ -65,9 +65,9 @@ export function createImageGenerationMachine({
         const job = currentState.jobs.find((other) => other.id === event.jobId);
         const active = job?.activeInvocationRef;
         if (!active || !isSameInvocationRef(active, event.activeInvocationRef))
-          throw denial("Cancellation does not target the active image generation");
+          throw authError("Cancellation does not target the active image generation");
         if (!operations.owns(job.requestId, windowSessionId))
-          throw denial("Cancellation does not belong to the initiating window");
+          throw authError("Cancellation does not belong to the initiating window");
       },
     },
     remoteIntentDeclaration: { intents: imageGenerationIntentPolicies },

@@ -1,5 +1,10 @@
 import { z } from "zod";
-import { ErrorKind, isVelkrinStudioError, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import {
+  ErrorKind,
+  externalError,
+  isVelkrinStudioError,
+  VelkrinStudioError,
+} from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import {
@@ -25,8 +30,6 @@ interface ImageRequest {
   signal: AbortSignal;
 }
 
-const external = (message: string, cause?: unknown) =>
-  new VelkrinStudioError(message, ErrorKind.External, { cause });
 const tooLarge = (how: string) =>
   new VelkrinStudioError(`${how} image exceeds maximum allowed size`, ErrorKind.Validation);
 
@@ -38,7 +41,7 @@ export async function fetchImage(request: ImageRequest): Promise<Buffer> {
     return Buffer.from(image.b64_json, "base64");
   }
   if (image?.url) return download(image.url, request.signal);
-  throw external("No image data returned from generation service");
+  throw externalError("No image data returned from generation service");
 }
 
 async function generate(request: ImageRequest): Promise<ImageData | undefined> {
@@ -52,7 +55,9 @@ async function generate(request: ImageRequest): Promise<ImageData | undefined> {
     return { b64_json: base64 };
   } catch (error) {
     throwIfImageGenerationAborted(request.signal);
-    throw signal.aborted ? external("Image generation timed out. Please try again.", error) : error;
+    throw signal.aborted
+      ? externalError("Image generation timed out. Please try again.", error)
+      : error;
   }
 }
 
@@ -77,7 +82,7 @@ async function generateViaEngine(
     body: JSON.stringify({ prompt, model: "velkrinStudio/image-gen" }),
     signal,
   }).catch((error: unknown) => {
-    throw external("Failed to connect to image generation service.", error);
+    throw externalError("Failed to connect to image generation service.", error);
   });
   const { ok, status } = response;
   if (!ok) {
@@ -87,11 +92,11 @@ async function generateViaEngine(
   const body = engineResponseSchema.safeParse(await response.json());
   if (body.success) return body.data.data[0];
   logger.error("Invalid image generation response:", body.error.message);
-  throw external("Invalid response from image generation service");
+  throw externalError("Invalid response from image generation service");
 }
 
 async function download(url: string, jobSignal: AbortSignal): Promise<Buffer> {
-  if (URL.parse(url)?.protocol !== "https:") throw external("Image URL must use HTTPS");
+  if (URL.parse(url)?.protocol !== "https:") throw externalError("Image URL must use HTTPS");
   const signal = AbortSignal.any([jobSignal, AbortSignal.timeout(timeLimitMs)]);
   try {
     const response = await fetch(url, { signal });
@@ -100,9 +105,9 @@ async function download(url: string, jobSignal: AbortSignal): Promise<Buffer> {
     return await readWithinLimit(response);
   } catch (error) {
     throwIfImageGenerationAborted(jobSignal);
-    if (signal.aborted) throw external("Image download timed out. Please try again.", error);
+    if (signal.aborted) throw externalError("Image download timed out. Please try again.", error);
     if (isVelkrinStudioError(error)) throw error;
-    throw external("Failed to download generated image.", error);
+    throw externalError("Failed to download generated image.", error);
   }
 }
 

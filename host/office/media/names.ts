@@ -1,4 +1,4 @@
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { validationError } from "#bridge/shared/errors.ts";
 import { invalidMediaNameChars, mediaExtension } from "#bridge/shared/media-names.ts";
 
 /** Only files of these types belong to the library. */
@@ -10,7 +10,6 @@ const mediaMimeTypes: ReadonlyMap<string, string> = new Map([
   [".webp", "image/webp"],
 ]);
 
-const invalid = (message: string) => new VelkrinStudioError(message, ErrorKind.Validation);
 const isForbidden = (name: string) => /^\.\.?$/.test(name) || invalidMediaNameChars.test(name);
 
 export function mediaMimeTypeOf(fileName: string): string | undefined {
@@ -18,18 +17,19 @@ export function mediaMimeTypeOf(fileName: string): string | undefined {
 }
 
 export function validateMediaFileName(fileName: string): void {
-  if (fileName.trim() === "") throw invalid("File name is required");
-  if (isForbidden(fileName)) throw invalid("Invalid file name");
-  if (!mediaMimeTypeOf(fileName)) throw invalid("Unsupported media file extension");
+  if (fileName.trim() === "") throw validationError("File name is required");
+  if (isForbidden(fileName)) throw validationError("Invalid file name");
+  if (!mediaMimeTypeOf(fileName)) throw validationError("Unsupported media file extension");
 }
 
 /** The file's name with another base name; its extension stays, in lower case. */
 export function renamedMediaFileName(fileName: string, newBaseName: string): string {
   const baseName = newBaseName.trim();
-  if (baseName === "") throw invalid("New image name is required");
+  if (baseName === "") throw validationError("New image name is required");
   const newName = baseName + mediaExtension(fileName).toLowerCase();
   if (isForbidden(baseName) || Buffer.byteLength(newName) > 255)
-    throw invalid("Invalid image name");
-  if (newName === fileName) throw invalid("New image name must be different from current name");
+    throw validationError("Invalid image name");
+  if (newName === fileName)
+    throw validationError("New image name must be different from current name");
   return newName;
 }

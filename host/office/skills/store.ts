@@ -1,7 +1,7 @@
 // Every operation is synchronous, so that two never interleave.
 import { existsSync, rmSync } from "node:fs";
 import type { Skill } from "#bridge/contracts/skill.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { conflictError, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { skillSlug } from "#bridge/shared/skill-slug.ts";
 import { writeWholeFileSync } from "#host/base/write-whole-file.ts";
 import { type SkillFields, skillFileText, storedSkillName } from "./skill-file.ts";
@@ -63,16 +63,15 @@ function freePathFor(name: string, ownPath?: string): string {
       "Skill name must contain at least one letter or number.",
       ErrorKind.Validation,
     );
-  const conflict = (message: string) => new VelkrinStudioError(message, ErrorKind.Conflict);
   const rival = readSkillsFolder().find(
     ({ skill, path }) => path !== ownPath && skillSlug(skill.name) === slug,
   )?.skill;
   if (rival) {
     const taken = isSameName(rival.name, name) ? name.trim() : rival.name;
-    throw conflict(`A skill named "${taken}" already exists — use update instead.`);
+    throw conflictError(`A skill named "${taken}" already exists — use update instead.`);
   }
   const path = skillPath(name);
   if (path !== ownPath && existsSync(path))
-    throw conflict(`The skills folder already has a file named "${slug}.md".`);
+    throw conflictError(`The skills folder already has a file named "${slug}.md".`);
   return path;
 }

@@ -2,6 +2,7 @@ import { and, desc, eq, lt } from "drizzle-orm";
 import { z } from "zod";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { clamp } from "#bridge/shared/clamp.ts";
+import { validationError } from "#bridge/shared/errors.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { createChatForApp } from "#host/chat/records/create-chat.ts";
 import { updateChatRow } from "#host/chat/records/load-chat.ts";
@@ -13,7 +14,7 @@ import {
   type MessageRow,
   messages,
 } from "#host/core/database/index.ts";
-import { findWorkspace, invalid, optional, optionalText, rowNumber } from "./ids.ts";
+import { findWorkspace, optional, optionalText, rowNumber } from "./ids.ts";
 
 /** Of all messages of one page together, in UTF-16 code units. */
 const historyBudget = 140_000;
@@ -57,7 +58,7 @@ export function totalTokensOf(message: MessageRow): number | undefined {
 export function getChatHistory(payload: object) {
   const { chatId: id, limit: wanted = 60, beforeMessageId } = historyRequestSchema.parse(payload);
   const chatId = rowNumber(id, "chat_");
-  if (!chatId) throw invalid("Invalid chat history request");
+  if (!chatId) throw validationError("Invalid chat history request");
   const limit = clamp(Math.floor(wanted), 1, 100);
   const isOlder = beforeMessageId ? lt(messages.id, beforeMessageId) : undefined;
   const rows = db
@@ -88,7 +89,7 @@ export function getChatHistory(payload: object) {
 export async function createChat(payload: object) {
   const { workspaceId, title, mode } = creationSchema.parse(payload);
   const app = findWorkspace(workspaceId);
-  if (!app) throw invalid("Workspace not found");
+  if (!app) throw validationError("Workspace not found");
   const initialChatMode = toDesktopMode(mode, app);
   const chatId = await createChatForApp({ appId: app.id, title, initialChatMode });
   publishInvalidations([{ family: "chats" }, { family: "apps" }]);
@@ -97,11 +98,11 @@ export async function createChat(payload: object) {
 
 export function updateChatMode({ chatId: id, mode }: Record<string, unknown>) {
   const chatId = rowNumber(id, "chat_");
-  if (!chatId) throw invalid("Invalid chat id");
+  if (!chatId) throw validationError("Invalid chat id");
   const chatMode = z
     .enum(["local-agent", "build", "ask", "plan"])
     .safeParse(mode === "agent" ? "local-agent" : mode).data;
-  if (!chatMode) throw invalid("Invalid chat mode");
+  if (!chatMode) throw validationError("Invalid chat mode");
   updateChatRow(chatId, { chatMode });
   return { chatId: `chat_${chatId}`, mode };
 }

@@ -1,7 +1,6 @@
 // The phone knows rows by prefixed ids, such as "app_3" and "chat_12".
 import { eq } from "drizzle-orm";
 import { z } from "zod";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 
@@ -9,8 +8,6 @@ import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 export const optional = <T>(schema: z.ZodType<T>) =>
   schema.nullish().transform((value) => value ?? undefined);
 export const optionalText = optional(z.string());
-
-export const invalid = (message: string) => new VelkrinStudioError(message, ErrorKind.Validation);
 
 /** The row number of an id, with or without its prefix. */
 export function rowNumber(

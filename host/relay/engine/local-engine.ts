@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { validationError } from "#bridge/shared/errors.ts";
 import { settleMissionApproval } from "#host/agent/missions/approvals.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { KeyStore } from "../identity/key-store.ts";
@@ -9,7 +10,7 @@ import {
   type SendMessage,
 } from "../messages.ts";
 import { createChat, getChatHistory, updateChatMode } from "./chats.ts";
-import { invalid, optionalText } from "./ids.ts";
+import { optionalText } from "./ids.ts";
 import { updateChatModel } from "./model-choice.ts";
 import { createPlannerTask, deletePlannerTask, updatePlannerTask } from "./planner.ts";
 import { executePrompt } from "./prompt.ts";
@@ -44,7 +45,7 @@ function replying(
 
 async function respondToApproval({ payload }: ReceivedMessage): Promise<void> {
   const response = approvalSchema.safeParse(payload).data;
-  if (!response) throw invalid("Invalid approval response");
+  if (!response) throw validationError("Invalid approval response");
   settleMissionApproval(response.approvalId, response.decision, response.feedback);
 }
 

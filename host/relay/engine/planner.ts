@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
+import { validationError } from "#bridge/shared/errors.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import {
   createCard,
@@ -9,7 +10,7 @@ import {
   writeCard,
 } from "#host/automation/planner/cards.ts";
 import { type PlannerTaskRow, plannerTasks } from "#host/core/database/index.ts";
-import { invalid, optional, optionalText, rowNumber } from "./ids.ts";
+import { optional, optionalText, rowNumber } from "./ids.ts";
 
 const cardSchema = z.object({
   title: optionalText,
@@ -38,8 +39,8 @@ export function toMobileCard(card: PlannerTaskRow) {
 export function createPlannerTask(payload: object) {
   const { description = "", workspaceId, status, priority, dueAt, ...fields } = readCard(payload);
   const title = fields.title?.trim();
-  if (!title || title.length > 180) throw invalid("Task title must be 1–180 characters");
-  if (description.length > 8_000) throw invalid("Task details are too long");
+  if (!title || title.length > 180) throw validationError("Task title must be 1–180 characters");
+  if (description.length > 8_000) throw validationError("Task details are too long");
   return toMobileCard(
     createCard({
       title,
@@ -55,9 +56,9 @@ export function createPlannerTask(payload: object) {
 /** Without a position the card goes to the end of its column. A mission's ledger is left alone. */
 export function updatePlannerTask(payload: Record<string, unknown>) {
   const cardId = z.int().safeParse(payload.taskId).data;
-  if (!cardId) throw invalid("Invalid planner task id");
+  if (!cardId) throw validationError("Invalid planner task id");
   const card = findCard(cardId);
-  if (!card) throw invalid("Planner task not found");
+  if (!card) throw validationError("Planner task not found");
   const { workspaceId, status = card.status, dueAt, ...fields } = readCard(payload);
   const appId = workspaceId === undefined ? card.appId : readProject(workspaceId);
   const updated = writeCard(cardId, {
@@ -75,27 +76,27 @@ export function updatePlannerTask(payload: Record<string, unknown>) {
 
 export function deletePlannerTask(payload: Record<string, unknown>) {
   const taskId = rowNumber(payload.taskId, "");
-  if (!taskId) throw invalid("Invalid planner task id");
+  if (!taskId) throw validationError("Invalid planner task id");
   deleteCard(taskId);
   return { taskId, success: true };
 }
 
 function readCard(payload: object) {
   const { data, error } = cardSchema.safeParse(payload);
-  if (!data) throw invalid(error.issues.map(({ message }) => message).join("; "));
+  if (!data) throw validationError(error.issues.map(({ message }) => message).join("; "));
   return data;
 }
 
 function readProject(workspaceId: string | null): number | null {
   if (workspaceId === null) return null;
-  if (!/^app_\d+$/.test(workspaceId)) throw invalid("Invalid planner project");
+  if (!/^app_\d+$/.test(workspaceId)) throw validationError("Invalid planner project");
   const app = findApp(rowNumber(workspaceId, "app_") ?? 0);
-  if (!app) throw invalid("Planner project not found");
+  if (!app) throw validationError("Planner project not found");
   return app.id;
 }
 
 function readDeadline(text: string | null | undefined): Date | null {
   if (!text) return null;
-  if (Number.isNaN(Date.parse(text))) throw invalid("Invalid planner deadline");
+  if (Number.isNaN(Date.parse(text))) throw validationError("Invalid planner deadline");
   return new Date(text);
 }

@@ -4,7 +4,7 @@ import { and, desc, eq } from "drizzle-orm";
 import { z } from "zod";
 import type { ChatResponseChunk } from "#bridge/contracts/chat-stream.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
-import { errorMessage } from "#bridge/shared/errors.ts";
+import { errorMessage, validationError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { createChatForApp } from "#host/chat/records/create-chat.ts";
 import { loadChat, loadChatWithApp } from "#host/chat/records/load-chat.ts";
@@ -20,7 +20,7 @@ import {
 import { buildMessage, type ReceivedMessage, type SendMessage } from "../messages.ts";
 import { AnswerStream } from "./answer-stream.ts";
 import { findChat, toDesktopMode, totalTokensOf } from "./chats.ts";
-import { findWorkspace, invalid, optional, optionalText, rowNumber } from "./ids.ts";
+import { findWorkspace, optional, optionalText, rowNumber } from "./ids.ts";
 import { chooseModelForPrompt, modelRequestSchema } from "./model-choice.ts";
 
 const log = createLogger("morvint-local-engine");
@@ -55,11 +55,11 @@ export async function executePrompt(
 /** Returns the fields of the end message. */
 async function runDesktopPrompt(payload: object, send: SendOfTurn) {
   const { data: request, error: refusal } = promptSchema.safeParse(payload);
-  if (!request) throw invalid(z.prettifyError(refusal));
+  if (!request) throw validationError(z.prettifyError(refusal));
   const chat = await resolveChat(request.chatId, findWorkspace(request.workspaceId));
   chooseModelForPrompt(chat, request);
   if (windowRegistry.liveEndpoints().length === 0)
-    throw invalid("Vororov Izovod window is not available");
+    throw validationError("Vororov Izovod window is not available");
 
   const { id: chatId, appId } = chat;
   const { prompt, mode, includePlannerTasks } = request;
@@ -101,7 +101,7 @@ async function resolveChat(id: string | undefined, workspace: AppRecord | undefi
       .get();
   if (chat) return chat;
   const app = workspace ?? db.select().from(apps).orderBy(desc(apps.updatedAt)).get();
-  if (!app) throw invalid("Select a saved Vororov Izovod chat before sending a prompt");
+  if (!app) throw validationError("Select a saved Vororov Izovod chat before sending a prompt");
   const initialChatMode = toDesktopMode(undefined, app);
   return loadChat(await createChatForApp({ appId: app.id, initialChatMode }));
 }

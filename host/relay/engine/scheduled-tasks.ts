@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { validationError } from "#bridge/shared/errors.ts";
 import {
   createTask,
   deleteTask,
@@ -7,7 +8,7 @@ import {
 } from "#host/automation/tasks/records.ts";
 import { runTask } from "#host/automation/tasks/run-task.ts";
 import type { TaskRow } from "#host/core/database/index.ts";
-import { invalid, optional, optionalText, rowNumber } from "./ids.ts";
+import { optional, optionalText, rowNumber } from "./ids.ts";
 
 const taskSchema = z.object({
   title: optionalText,
@@ -43,7 +44,7 @@ export function updateScheduledTask(payload: Record<string, unknown>) {
     prompt: prompt ?? description,
     ...(workspaceId !== undefined && { projectId: readProject(workspaceId) }),
   });
-  if (!task) throw invalid(`Task ${taskId} not found`);
+  if (!task) throw validationError(`Task ${taskId} not found`);
   return toMobileTask(task);
 }
 
@@ -67,7 +68,7 @@ export async function runScheduledTask(payload: Record<string, unknown>) {
 
 function readTaskId({ taskId, id }: Record<string, unknown>): number {
   const number = rowNumber(taskId ?? id, "task_");
-  if (!number) throw invalid(`Invalid task ID: ${String(taskId ?? id)}`);
+  if (!number) throw validationError(`Invalid task ID: ${String(taskId ?? id)}`);
   return number;
 }
 

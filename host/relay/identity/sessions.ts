@@ -1,6 +1,6 @@
 // The relay is not trusted: a frame's sender, session and key are only its word until checked here.
 import { randomUUID } from "node:crypto";
-import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { authError, ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { type AppMessage, type ReceivedMessage, receivedMessageSchema } from "../messages.ts";
 import type { InboundFrame, OutboundFrame } from "../transport/frames.ts";
@@ -19,8 +19,6 @@ interface E2eeSession {
   sessionKey: Buffer;
   outboundSequence: number;
 }
-
-const refusal = (message: string) => new VelkrinStudioError(message, ErrorKind.Auth);
 
 /** Sessions exist in memory only. */
 export class E2eeSessionManager {
@@ -50,10 +48,10 @@ export class E2eeSessionManager {
     const grant = this.#requireGrant(sourceDeviceId);
     const session = this.#sessions.get(sessionId) ?? this.#deriveSession(frame, sourceDeviceId);
     if (session.peerDeviceId !== sourceDeviceId)
-      throw refusal(`Session ${sessionId} belongs to another controller.`);
+      throw authError(`Session ${sessionId} belongs to another controller.`);
     const { encryptionPublicKey = session.peerPublicKey } = grant;
     if (!isSameKey(encryptionPublicKey, session.peerPublicKey))
-      throw refusal(`Controller device ${sourceDeviceId} was paired with another key.`);
+      throw authError(`Controller device ${sourceDeviceId} was paired with another key.`);
 
     const message = receivedMessageSchema.parse(decrypt(frame, session));
     const lastMessageAt = this.#acceptOnce(message, grant);
@@ -92,7 +90,7 @@ export class E2eeSessionManager {
   #requireGrant(deviceId: string): StoredGrant {
     const grant = this.#keyStore.findActiveGrant(deviceId);
     if (grant) return grant;
-    throw refusal(`Controller device ${deviceId} does not have an active approved grant.`);
+    throw authError(`Controller device ${deviceId} does not have an active approved grant.`);
   }
 
   #deriveSession(frame: InboundFrame, peerDeviceId: string): E2eeSession {
@@ -114,7 +112,7 @@ export class E2eeSessionManager {
     const seenIds = this.#seenIdsOf(controllerDeviceId);
     const time = Date.parse(sentAt ?? "");
     if (seenIds.has(messageId) || time <= beforeThisRun)
-      throw refusal(`Message ${messageId} was received before, or is older than its pairing.`);
+      throw authError(`Message ${messageId} was received before, or is older than its pairing.`);
     seenIds.add(messageId);
     return time > lastMessageAt ? time : lastMessageAt;
   }

@@ -1,7 +1,7 @@
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { authError, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { isSameInvocationRef } from "#bridge/shared/invocation-ref.ts";
 import { appRunIntentContract, appRunWindowMachine } from "#bridge/shared/machines/app-run.ts";
-import { denial, requireApp } from "#host/machines/access.ts";
+import { requireApp } from "#host/machines/access.ts";
 import { defineFrameworkCoveredMachine, hostHeldLifecycle } from "#host/machines/definition.ts";
 import { createOperationOutcomePublisher } from "#host/machines/tracked-operation.ts";
 import { type AppRuntime, createAppRunCommandRunner } from "./command-runner.ts";
@@ -49,7 +49,7 @@ export function createAppRunMachine(runtime: AppRuntime) {
       authorizeDispatch: ({ key, event, currentState: { runState } }) => {
         requireApp(key.appId);
         if (event.type === "STOP_REQUESTED" && !isRunOf(runState, event.activeInvocationRef))
-          throw denial("Cancellation does not target the active app run");
+          throw authError("Cancellation does not target the active app run");
       },
     },
     remoteIntent: {

@@ -1,4 +1,4 @@
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { validationError } from "#bridge/shared/errors.ts";
 
 export interface PackageSpec {
   name: string;
@@ -35,13 +35,12 @@ export function parsePackageSpec(raw: string): PackageSpec | undefined {
 }
 
 export function parsePackageSpecs(packages: readonly string[]): PackageSpec[] {
-  const invalid = (message: string) => new VelkrinStudioError(message, ErrorKind.Validation);
-  if (packages.length === 0) throw invalid("At least one npm package is required");
+  if (packages.length === 0) throw validationError("At least one npm package is required");
   const specs = new Map<string, PackageSpec>();
   for (const raw of packages) {
     const spec = parsePackageSpec(raw);
-    if (!spec) throw invalid(`Invalid npm package spec: ${raw}`);
-    if (specs.has(spec.name)) throw invalid(`Duplicate npm package: ${spec.name}`);
+    if (!spec) throw validationError(`Invalid npm package spec: ${raw}`);
+    if (specs.has(spec.name)) throw validationError(`Duplicate npm package: ${spec.name}`);
     specs.set(spec.name, spec);
   }
   return [...specs.values()];

@@ -1,7 +1,7 @@
 import { open, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { sendTelemetryEvent } from "#bridge/host/telemetry.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { externalError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import {
@@ -22,8 +22,6 @@ const log = createLogger("pnpm_migration");
 
 /** Older versions of pnpm can't read the lockfile that ours writes. */
 const oldestCompatibleMajor = 9;
-
-const failure = (message: string) => new VelkrinStudioError(message, ErrorKind.External);
 
 async function readPnpmLockfileVersion(appPath: string): Promise<number | null> {
   const file = await open(join(appPath, "pnpm-lock.yaml")).catch(() => null);
@@ -70,7 +68,7 @@ export async function migrateAppToPnpmMajor({ appPath }: { appPath: string }): P
     await commitFiles(appPath, files, `migrate to pnpm ${managedPnpmMajor()}`);
   } catch (error) {
     log.warn("Failed to commit pnpm migration changes:", error);
-    throw failure(
+    throw externalError(
       "The migration ran but the changes could not be committed. Please commit package.json and pnpm-lock.yaml manually.",
     );
   }
@@ -86,7 +84,7 @@ async function requireCompatiblePnpm(): Promise<string> {
   const reason = version
     ? `The available pnpm (${version}) is older than pnpm ${oldestCompatibleMajor}`
     : "pnpm is not available";
-  throw failure(
+  throw externalError(
     `${reason}, so the project cannot be migrated. Restart VelkrinStudio and try again.`,
   );
 }
@@ -104,7 +102,7 @@ async function pinPnpm(appPath: string, version: string): Promise<() => Promise<
       );
   } catch (error) {
     log.error("Failed to update packageManager pin:", error);
-    throw failure(
+    throw externalError(
       "The packageManager pin could not be updated. Please update package.json manually.",
     );
   }

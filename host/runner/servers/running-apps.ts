@@ -1,7 +1,7 @@
 import type { ChildProcessWithoutNullStreams } from "node:child_process";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Worker } from "node:worker_threads";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { externalError } from "#bridge/shared/errors.ts";
 import type { AppRunUrl } from "#bridge/shared/machines/app-run.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import type { AppRunOutputSink } from "../app-run/output-sink.ts";
@@ -84,13 +84,12 @@ export async function waitForAppPreviewReady(
   appId: number,
   { timeoutMs = 120_000, signal }: { timeoutMs?: number | undefined; signal?: AbortSignal } = {},
 ): Promise<void> {
-  const failure = (message: string) => new VelkrinStudioError(message, ErrorKind.External);
   for (const deadline = Date.now() + timeoutMs; Date.now() < deadline; await wait(readyPollMs)) {
     signal?.throwIfAborted();
     const run = runningApps.get(appId);
-    if (!run) throw failure("The app process exited before the preview became ready");
+    if (!run) throw externalError("The app process exited before the preview became ready");
     if (run.proxy?.failure) throw run.proxy.failure;
     if (run.proxy?.url) return;
   }
-  throw failure("Timed out waiting for the app preview to become ready");
+  throw externalError("Timed out waiting for the app preview to become ready");
 }

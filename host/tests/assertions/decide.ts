@@ -1,6 +1,6 @@
 import { recordingEvents } from "#bridge/contracts/recording.ts";
 import { broadcastToWindows } from "#bridge/host/broadcast.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ErrorKind, validationError, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import {
   type AssertionProposalItem,
   countAssertionItems,
@@ -11,12 +11,7 @@ import { discardParkedTestDraft } from "../recording/parked-drafts.ts";
 import { findRecordedSpec, writeRecordedSpec } from "../recording/recorded-spec.ts";
 import { appPathOf, changeTestFiles } from "../specs/test-files.ts";
 import { resolveAssertionCode } from "./resolve-code.ts";
-import {
-  invalidProposal,
-  type ProposalRef,
-  type StoredProposal,
-  withStoredProposal,
-} from "./stored-proposal.ts";
+import { type ProposalRef, type StoredProposal, withStoredProposal } from "./stored-proposal.ts";
 
 const log = createLogger("test_assertion_handlers");
 
@@ -68,7 +63,7 @@ async function approve(proposal: StoredProposal, plan: AssertionProposalItem[]):
     );
   }
   if (stepOrder(plan) !== stepOrder(payload.items))
-    throw invalidProposal("The approved plan doesn't match the recorded steps.");
+    throw validationError("The approved plan doesn't match the recorded steps.");
 
   const resources = [readResourceClaim("app-path"), readResourceClaim("test-files")];
   const adopted = await appOperationCoordinator.run(

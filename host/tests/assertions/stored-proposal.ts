@@ -1,4 +1,4 @@
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ErrorKind, validationError, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { editMessageContent } from "#host/chat/records/edit-message.ts";
 import { loadChat } from "#host/chat/records/load-chat.ts";
@@ -16,9 +16,6 @@ export interface StoredProposal extends AssertionProposal {
   store(changes: Partial<AssertionProposal>): void;
 }
 
-export const invalidProposal = (message: string) =>
-  new VelkrinStudioError(message, ErrorKind.Validation);
-
 /** Decides on one proposal of a chat at a time. */
 export function withStoredProposal<T>(
   ref: ProposalRef,
@@ -30,9 +27,9 @@ export function withStoredProposal<T>(
 
 function load({ appId, chatId, proposalId }: ProposalRef, action: string): StoredProposal {
   if (loadChat(chatId).appId !== appId)
-    throw invalidProposal(`Chat ${chatId} does not belong to app ${appId}`);
+    throw validationError(`Chat ${chatId} does not belong to app ${appId}`);
   const corrupted = () =>
-    invalidProposal(`This assertion proposal is corrupted and can't be ${action}.`);
+    validationError(`This assertion proposal is corrupted and can't be ${action}.`);
 
   for (const { id: messageId, content } of messagesOf(chatId)) {
     const tag = findAssertionTag(content, proposalId);
@@ -40,7 +37,7 @@ function load({ appId, chatId, proposalId }: ProposalRef, action: string): Store
     const { requestId, status, payload } = tag;
     if (!payload) throw corrupted();
     if (payload.appId !== appId)
-      throw invalidProposal("This assertion proposal belongs to a different app.");
+      throw validationError("This assertion proposal belongs to a different app.");
     const proposal = { proposalId, requestId, status, payload };
     const store: StoredProposal["store"] = (changes) =>
       editMessageContent(chatId, messageId, (latest) => {

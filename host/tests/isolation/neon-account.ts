@@ -1,8 +1,8 @@
 import { z } from "zod";
+import { externalError } from "#bridge/shared/errors.ts";
 import { parseJson } from "#bridge/shared/json.ts";
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { externalError } from "#host/cloud/errors.ts";
 import { fetchWithRateLimitRetry } from "#host/cloud/rate-limit.ts";
 import { newTestCredentials } from "#host/cloud/test-credentials.ts";
 

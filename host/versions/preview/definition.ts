@@ -1,7 +1,8 @@
+import { authError } from "#bridge/shared/errors.ts";
 import { versionPreviewWindowMachine } from "#bridge/shared/machines/version-preview.ts";
 import type { TransitionObserver } from "#bridge/shared/state/dispatcher.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { denial, requireApp } from "#host/machines/access.ts";
+import { requireApp } from "#host/machines/access.ts";
 import { hostHeldLifecycle, type MachineDefinition } from "#host/machines/definition.ts";
 import { loadCheckpoint, saveCheckpoint } from "./checkpoints.ts";
 import { type RunnerServices, VersionPreviewCommandRunner } from "./command-runner.ts";
@@ -65,7 +66,7 @@ export function createVersionPreviewMachine(
         gate.assertAcceptingOperations(appId);
       },
       authorizeDispatch({ key: { appId }, event, sender }) {
-        if (appId === 0) throw denial("A real app is required for version preview");
+        if (appId === 0) throw authError("A real app is required for version preview");
         requireApp(appId);
         gate.assertReadyForIntent(appId);
         presenter.recordInitiator(event.operationId, sender.windowSessionId);

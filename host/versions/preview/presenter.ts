@@ -2,9 +2,9 @@ import { type VersionPreviewResult, versionPreviewEvents } from "#bridge/contrac
 import { safeSend } from "#bridge/host/broadcast.ts";
 import { queryInvalidationBus } from "#bridge/host/invalidation-bus.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
+import { authError } from "#bridge/shared/errors.ts";
 import type { QueryInvalidationScope } from "#bridge/shared/invalidation-scopes.ts";
 import type { VersionPreviewInvocationRef } from "#bridge/shared/machines/version-preview.ts";
-import { denial } from "#host/machines/access.ts";
 import type { VersionOperationResult } from "../operations/records.ts";
 
 const maxOperations = 256;
@@ -17,7 +17,7 @@ export class VersionPreviewPresenter {
   recordInitiator(operationId: string, windowSessionId: string): void {
     if (this.#initiators.has(operationId)) return;
     if (this.#initiators.size >= maxOperations)
-      throw denial("Too many version preview operations are still settling. Please try again.");
+      throw authError("Too many version preview operations are still settling. Please try again.");
     const expiry = setTimeout(() => this.forget(operationId));
     this.#initiators.set(operationId, { windowSessionId, expiry });
   }

@@ -4,7 +4,7 @@ import { dirname } from "node:path";
 import { symlinkContracts } from "#bridge/contracts/symlink.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import type { CheckedInput } from "#bridge/shared/contract.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ErrorKind, validationError, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { locateEntry } from "../../files/locate-entry.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
@@ -23,7 +23,8 @@ export function registerCreateSymlink(): void {
 
 async function createSymlink(input: CheckedInput<typeof symlinkContracts.create>) {
   const { sourceAppId, sourcePath, targetAppId, targetPath } = input;
-  if (sourceAppId === targetAppId) throw refusal("Cannot link a project's files into itself");
+  if (sourceAppId === targetAppId)
+    throw validationError("Cannot link a project's files into itself");
   const folders = [projectFolder(sourceAppId), projectFolder(targetAppId)] as const;
 
   const source = await locateEntry(folders[0], sourcePath);
@@ -34,12 +35,12 @@ async function createSymlink(input: CheckedInput<typeof symlinkContracts.create>
   }
   const target = await locateEntry(folders[1], targetPath, { followFinalSymlink: false });
   if (lstatSync(target.fullPath, { throwIfNoEntry: false })) {
-    throw refusal(
+    throw validationError(
       `A file or folder already exists at "${target.relativePath}" in the target project`,
     );
   }
   if (isWithin(source.fullPath, target.fullPath))
-    throw refusal("Cannot link a folder into a location inside itself");
+    throw validationError("Cannot link a folder into a location inside itself");
 
   await mkdir(dirname(target.fullPath), { recursive: true });
   // Only Windows tells the kinds apart; a junction needs no special rights there.
@@ -49,8 +50,4 @@ async function createSymlink(input: CheckedInput<typeof symlinkContracts.create>
     `Linked ${source.relativePath} of project ${sourceAppId} to ${target.relativePath} of project ${targetAppId}`,
   );
   return { targetPath: target.relativePath };
-}
-
-function refusal(message: string): VelkrinStudioError {
-  return new VelkrinStudioError(message, ErrorKind.Validation);
 }

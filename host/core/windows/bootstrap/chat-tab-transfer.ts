@@ -3,7 +3,12 @@ import {
   windowInfrastructureEvents,
 } from "#bridge/contracts/window-infrastructure.ts";
 import { type WindowRegistry, windowRegistry } from "#bridge/host/window-registry.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import {
+  conflictError,
+  ErrorKind,
+  preconditionError,
+  VelkrinStudioError,
+} from "#bridge/shared/errors.ts";
 import type { ChatTabTransferPayload } from "#bridge/shared/window-sessions.ts";
 
 const lifetimeMs = 60_000;
@@ -37,15 +42,15 @@ export class ChatTabTransferCoordinator {
   /** The source offers a tab; an offer of the same tab that nobody adopted is dropped. */
   begin(transferId: string, sourceWindowSessionId: string, payload: ChatTabTransferPayload): void {
     if (this.#pending.has(transferId))
-      throw conflict("This tab transfer identifier is already in use");
+      throw conflictError("This tab transfer identifier is already in use");
     for (const [earlierId, earlier] of this.#pending) {
       if (earlier.sourceWindowSessionId !== sourceWindowSessionId) continue;
       if (earlier.payload.tabInstanceId !== payload.tabInstanceId) continue;
       if (earlier.destinationWindowSessionId)
-        throw conflict("This tab is already being transferred");
+        throw conflictError("This tab is already being transferred");
       this.#delete(earlierId);
     }
-    if (this.#pending.size >= most) throw precondition("Too many tab transfers are pending");
+    if (this.#pending.size >= most) throw preconditionError("Too many tab transfers are pending");
     this.#pending.set(transferId, { payload, sourceWindowSessionId });
     this.#expireLater(transferId);
     for (const waiter of this.#beginWaiters) if (waiter.transferId === transferId) waiter.wake();
@@ -65,7 +70,7 @@ export class ChatTabTransferCoordinator {
       );
     transfer.destinationWindowSessionId ??= destinationWindowSessionId;
     if (transfer.destinationWindowSessionId !== destinationWindowSessionId)
-      throw conflict("This tab transfer is already being adopted");
+      throw conflictError("This tab transfer is already being adopted");
     this.#expireLater(transferId);
     return transfer.payload;
   }
@@ -84,7 +89,7 @@ export class ChatTabTransferCoordinator {
   async acknowledge(windowSessionId: string, transferId: string): Promise<void> {
     const transfer = this.#require(transferId);
     if (transfer.destinationWindowSessionId !== windowSessionId)
-      throw precondition("Only the adopting window can acknowledge this transfer");
+      throw preconditionError("Only the adopting window can acknowledge this transfer");
     if (!transfer.sourceRemoval) this.#removeFromSource(transferId, transfer);
     return transfer.sourceRemoval?.promise;
   }
@@ -98,7 +103,7 @@ export class ChatTabTransferCoordinator {
       payload.chatId !== tab.chatId ||
       !sourceRemoval
     )
-      throw conflict("Tab removal confirmation does not match the pending transfer");
+      throw conflictError("Tab removal confirmation does not match the pending transfer");
     this.#delete(tab.transferId);
     sourceRemoval.resolve();
   }
@@ -106,11 +111,11 @@ export class ChatTabTransferCoordinator {
   #removeFromSource(transferId: string, transfer: PendingChatTabTransfer): void {
     const source = this.#registry.endpointForSession(transfer.sourceWindowSessionId);
     if (!source || source.isDestroyed())
-      throw precondition("The source window is no longer available");
+      throw preconditionError("The source window is no longer available");
     clearTimeout(transfer.expiryTimer);
     const removal = Promise.withResolvers<void>();
     const receiptTimer = setTimeout(() => {
-      removal.reject(precondition("The source window did not confirm tab removal"));
+      removal.reject(preconditionError("The source window did not confirm tab removal"));
       this.#expireLater(transferId);
     }, sourceReceiptWaitMs).unref();
     transfer.sourceRemoval = { ...removal, receiptTimer };
@@ -122,13 +127,13 @@ export class ChatTabTransferCoordinator {
       clearTimeout(receiptTimer);
       transfer.sourceRemoval = undefined;
       this.#expireLater(transferId);
-      throw precondition("The source window could not remove the transferred tab", { cause });
+      throw preconditionError("The source window could not remove the transferred tab", cause);
     }
   }
 
   async #waitForBegin(transferId: string): Promise<void> {
     if (this.#beginWaiters.size >= most)
-      throw precondition("Too many tab transfer adoptions are waiting");
+      throw preconditionError("Too many tab transfer adoptions are waiting");
     const { promise, resolve } = Promise.withResolvers<void>();
     const timer = setTimeout(resolve, beginWaitMs).unref();
     const waiter = { transferId, wake: resolve };
@@ -158,9 +163,5 @@ export class ChatTabTransferCoordinator {
     this.#pending.delete(transferId);
   }
 }
-
-const precondition = (message: string, options?: ErrorOptions) =>
-  new VelkrinStudioError(message, ErrorKind.Precondition, options);
-const conflict = (message: string) => new VelkrinStudioError(message, ErrorKind.Conflict);
 
 export const chatTabTransferCoordinator = new ChatTabTransferCoordinator(windowRegistry);
