@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "@playwright/test";
 import { Studio } from "../e2e/studio.ts";
-import { type Figure, startScriptClock, watchLongTasks } from "./measure.ts";
+import { type Figure, startStepClock, watchLongTasks } from "./measure.ts";
 
 const folders = 40;
 const filesInEach = 1_250;
@@ -25,17 +25,7 @@ export async function benchmarkCodeView(): Promise<Figure[]> {
     await top.waitFor({ timeout: 180_000 });
 
     const longestTask = await watchLongTasks(page);
-    const scriptTime = await startScriptClock(page);
-    const timeOfEach = async (step: (round: number) => Promise<unknown>) => {
-      const before = await scriptTime();
-      for (let round = 1; round <= rounds; round++) {
-        await step(round);
-        await page.evaluate(
-          () => new Promise((done) => requestAnimationFrame(() => setTimeout(done))),
-        );
-      }
-      return ((await scriptTime()) - before) / rounds;
-    };
+    const timeOfEach = await startStepClock(page, rounds);
     const unfolding = await timeOfEach(() => top.dispatchEvent("click"));
     const scroller = page.getByRole("tree").locator("[data-virtuoso-scroller]");
     const scrolling = await timeOfEach((round) =>

@@ -86,6 +86,21 @@ export async function startScriptClock(page: Page): Promise<() => Promise<number
   };
 }
 
+/** Returns a function that repeats a step, with a frame after each, for its mean script time. */
+export async function startStepClock(page: Page, rounds: number) {
+  const scriptTime = await startScriptClock(page);
+  return async (step: (round: number) => Promise<unknown>): Promise<number> => {
+    const before = await scriptTime();
+    for (let round = 1; round <= rounds; round++) {
+      await step(round);
+      await page.evaluate(
+        () => new Promise((done) => requestAnimationFrame(() => setTimeout(done))),
+      );
+    }
+    return ((await scriptTime()) - before) / rounds;
+  };
+}
+
 /** Returns a reader of the page's longest task since now, in ms; 0 while none took over 50. */
 export async function watchLongTasks(page: Page): Promise<() => Promise<number>> {
   const durations = await page.evaluateHandle(() => {

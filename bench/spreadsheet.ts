@@ -2,7 +2,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import ExcelJS from "exceljs";
 import { Studio } from "../e2e/studio.ts";
-import { type Figure, startScriptClock, watchLongTasks } from "./measure.ts";
+import { type Figure, startStepClock, watchLongTasks } from "./measure.ts";
 
 const rounds = 20;
 
@@ -30,17 +30,7 @@ export async function benchmarkSpreadsheet(): Promise<Figure[]> {
     await page.locator('[data-row="0"][data-col="0"]').click({ timeout: 120_000 });
 
     const longestTask = await watchLongTasks(page);
-    const scriptTime = await startScriptClock(page);
-    const timeOfEach = async (step: (round: number) => Promise<unknown>) => {
-      const before = await scriptTime();
-      for (let round = 1; round <= rounds; round++) {
-        await step(round);
-        await page.evaluate(
-          () => new Promise((done) => requestAnimationFrame(() => setTimeout(done))),
-        );
-      }
-      return ((await scriptTime()) - before) / rounds;
-    };
+    const timeOfEach = await startStepClock(page, rounds);
     const editing = await timeOfEach(() => page.keyboard.type("0\n"));
     const scrolling = await timeOfEach((round) =>
       page

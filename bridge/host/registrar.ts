@@ -7,6 +7,7 @@ import type {
 } from "#bridge/shared/contract.ts";
 import { errorEnvelope, type IpcEnvelope, okEnvelope } from "#bridge/shared/envelope.ts";
 import { ErrorKind, isVelkrinStudioError, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { jsonText } from "#bridge/shared/json.ts";
 import { buildMode } from "#host/base/build-mode.ts";
 import { createLogger, type Logger } from "#host/base/logging.ts";
 import { reportExceptionTelemetry } from "./telemetry.ts";
@@ -168,13 +169,4 @@ export function createLoggedIpcHandle(
         );
       }
     });
-}
-
-/** For log lines: a value that has no JSON form must not fail the request. */
-function jsonText(value: unknown): string {
-  try {
-    return JSON.stringify(value) ?? String(value);
-  } catch {
-    return String(value);
-  }
 }

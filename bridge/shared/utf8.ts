@@ -1,5 +1,5 @@
 /** A lone surrogate counts as the replacement character that it is encoded as. */
-function utf8LengthOfCodePoint(codePoint: number): number {
+export function utf8LengthOfCodePoint(codePoint: number): number {
   if (codePoint < 0x80) return 1;
   if (codePoint < 0x800) return 2;
   return codePoint < 0x1_0000 ? 3 : 4;

@@ -17,6 +17,14 @@ export function loadApp(appId: number): AppRecord {
   return app;
 }
 
+export function folderOfApp(appId: number): string {
+  return resolveAppDirectory(loadApp(appId));
+}
+
+export function updateApp(appId: number, columns: Partial<AppRecord>): void {
+  db.update(apps).set(columns).where(eq(apps.id, appId)).run();
+}
+
 /**
  * Refuses what only an app with code can do. A chat project has no path, and its folder may be one
  * that the user works in.

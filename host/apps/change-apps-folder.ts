@@ -12,6 +12,7 @@ import {
 import { createLogger } from "#host/base/logging.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { gitAddSafeDirectory } from "#host/git/index.ts";
+import { updateApp } from "./app-records.ts";
 
 const log = createLogger("custom_apps_folder_handlers");
 
@@ -42,7 +43,7 @@ function pinApps(): void {
     for (const app of db.select().from(apps).where(eq(apps.type, "app")).all()) {
       if (isAbsolute(app.path)) continue;
       const path = resolveAppPath(app.path);
-      db.update(apps).set({ path }).where(eq(apps.id, app.id)).run();
+      updateApp(app.id, { path });
       log.info(`${app.name} stays in its folder: ${app.path} is stored as ${path}`);
     }
   });

@@ -1,10 +1,8 @@
 import { existsSync, lstatSync } from "node:fs";
 import { basename, isAbsolute, join, normalize } from "node:path";
-import { eq } from "drizzle-orm";
 import { errorMessage, externalError } from "#bridge/shared/errors.ts";
-import { apps, db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { assertHasCode, loadApp } from "./app-records.ts";
+import { assertHasCode, loadApp, updateApp } from "./app-records.ts";
 import { moveProject } from "./folders/move-project.ts";
 import { listOtherAppFolders, resolveAppDirectory } from "./names.ts";
 import { type AppOperationRequest, appOperationCoordinator } from "./operation-coordinator.ts";
@@ -32,7 +30,7 @@ export async function moveApp(
     assertHasCode(app, "moved");
     const current = resolveAppDirectory(app);
     const target = join(normalize(parentDirectory), basename(current));
-    const store = () => void db.update(apps).set({ path: target }).where(eq(apps.id, appId)).run();
+    const store = () => updateApp(appId, { path: target });
 
     if (target === current) {
       store();

@@ -5,7 +5,7 @@ import { normalizeAppName, slugifyAppName } from "#bridge/shared/app-names.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { assertHasCode, loadApp } from "./app-records.ts";
+import { assertHasCode, loadApp, updateApp } from "./app-records.ts";
 import { isSameFolder, moveProject } from "./folders/move-project.ts";
 import { placeFolder } from "./folders/staging.ts";
 import {
@@ -117,7 +117,7 @@ function assertNoOtherAppIsIn(app: AppRecord, folder: string): void {
 
 function storeNames(appId: number, names: { name: string; path: string }): void {
   try {
-    db.update(apps).set(names).where(eq(apps.id, appId)).run();
+    updateApp(appId, names);
   } catch (error) {
     log.error(`Error updating app ${appId} in database:`, error);
     const message = `Failed to update app in database: ${errorMessage(error)}`;

@@ -48,7 +48,7 @@ export async function resolveModifiablePath({
     } catch (error) {
       const parent = dirname(path);
       if (!isMissing(error) || parent === path) throw error;
-      if (await isLink(path)) throw refuse("through symlink");
+      if ((await findEntry(path))?.isSymbolicLink()) throw refuse("through symlink");
       return join(await realPlace(parent), basename(path));
     }
   };
@@ -86,11 +86,10 @@ export function isMissing(error: unknown): boolean {
   return error instanceof Error && "code" in error && error.code === "ENOENT";
 }
 
-async function isLink(path: string): Promise<boolean> {
-  try {
-    return (await lstat(path)).isSymbolicLink();
-  } catch (error) {
-    if (isMissing(error)) return false;
+/** The entry itself, not what it links to; undefined when nothing is there. */
+export function findEntry(fullPath: string) {
+  return lstat(fullPath).catch((error: unknown) => {
+    if (isMissing(error)) return undefined;
     throw error;
-  }
+  });
 }

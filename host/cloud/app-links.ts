@@ -1,8 +1,7 @@
 // What an app's row says about its database. An app has Supabase or Neon, never both.
-import { eq } from "drizzle-orm";
 import { notFoundError, preconditionError } from "#bridge/shared/errors.ts";
 import { findApp } from "#host/apps/app-records.ts";
-import { type AppRecord, apps, db } from "#host/core/database/index.ts";
+import { type AppRecord } from "#host/core/database/index.ts";
 
 export interface SupabaseProject {
   supabaseProjectId: string;
@@ -30,10 +29,6 @@ export function requireApp(appId: number): AppRecord {
   const app = findApp(appId);
   if (!app) throw notFoundError(`App with ID ${appId} not found`);
   return app;
-}
-
-export function updateApp(appId: number, columns: Partial<AppRecord>): void {
-  db.update(apps).set(columns).where(eq(apps.id, appId)).run();
 }
 
 export function assertNoSupabaseProject(appId: number): void {

@@ -1,9 +1,9 @@
-import { createHash } from "node:crypto";
-import { createReadStream, existsSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { copyFile, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { z } from "zod";
 import { ErrorKind, VelkrinStudioError, errorMessage } from "#bridge/shared/errors.ts";
+import { sha256OfFile } from "#host/base/sha256-of-file.ts";
 import { copyLiveDatabase } from "./database/copy.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { getUserDataPath } from "./user-data.ts";
@@ -184,11 +184,7 @@ export class BackupManager {
 
   async getFileChecksum(path: string): Promise<string | null> {
     try {
-      const hash = createHash("sha256");
-      for await (const chunk of createReadStream(path, { highWaterMark: 64 * 1024 })) {
-        hash.update(chunk);
-      }
-      return hash.digest("hex");
+      return await sha256OfFile(path);
     } catch (error) {
       logger.error(`Failed to calculate checksum for ${path}:`, error);
       return null;

@@ -2,6 +2,7 @@ import { accessSync, constants, existsSync, mkdirSync, statSync } from "node:fs"
 import { homedir } from "node:os";
 import { dirname, isAbsolute, join, relative, resolve } from "node:path";
 import { buildMode } from "#host/base/build-mode.ts";
+import { isWithin } from "#host/base/safe-paths.ts";
 import { readSettings } from "./settings/index.ts";
 import { getUserDataPath } from "./user-data.ts";
 
@@ -96,10 +97,9 @@ export function resolveAppPath(storedPath: string): string {
 
 /** True for what is below a folder of apps, and not for that folder itself. */
 export function isInsideAppsFolder(path: string): boolean {
-  return [getAppsFolder(), ...legacyAppsFolders()].some((folder) => {
-    const below = relative(folder, resolve(path));
-    return below !== "" && !below.startsWith("..") && !isAbsolute(below);
-  });
+  return [getAppsFolder(), ...legacyAppsFolders()].some(
+    (folder) => isWithin(folder, resolve(path)) && relative(folder, path) !== "",
+  );
 }
 
 /** The folder of a chat that has no app; it may not exist yet. */

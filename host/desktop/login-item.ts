@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
+import { escapeXmlText } from "#bridge/shared/escaping.ts";
 import { windowsSystemProgram } from "#host/base/windows-programs.ts";
 import type { Shell } from "./types.ts";
 
@@ -36,7 +37,7 @@ function setLaunchAgent(command: string[] | null, { home }: Machine): void {
     rmSync(path, { force: true });
     return;
   }
-  const words = command.map((word) => `    <string>${escapeXml(word)}</string>\n`);
+  const words = command.map((word) => `    <string>${escapeXmlText(word)}</string>\n`);
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(
     path,
@@ -55,10 +56,6 @@ ${words.join("")}  </array>
 </plist>
 `,
   );
-}
-
-function escapeXml(text: string): string {
-  return text.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
 }
 
 function setRunKey(command: string[] | null, { run }: Machine): void {

@@ -2,6 +2,7 @@ import { eq } from "drizzle-orm";
 import { authError } from "#bridge/shared/errors.ts";
 import { apps, chats, db } from "#host/core/database/index.ts";
 
+/** Denies with kind `auth`; an error of another kind would fail the window's request instead. */
 export function requireApp(appId: number): void {
   const app = db.select({ id: apps.id }).from(apps).where(eq(apps.id, appId)).get();
   if (!app) throw authError("App not found");

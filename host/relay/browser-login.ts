@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { escapeXmlText } from "#bridge/shared/response-tags/escaping.ts";
+import { escapeXmlText } from "#bridge/shared/escaping.ts";
 import { createLogger } from "#host/base/logging.ts";
 
 const log = createLogger("morvint-bridge");

@@ -1,9 +1,5 @@
-import { QueryClient } from "@tanstack/react-query";
 import { expect, test } from "vitest";
-import { appContracts } from "#bridge/contracts/app.ts";
-import { TestHost } from "./infrastructure/test-support/test-host.ts";
-import { queryKeys } from "./query-keys.ts";
-import { resolveAppName, truncateAtWord } from "./text.ts";
+import { truncateAtWord } from "./text.ts";
 
 test.each([
   ["hello world", 11, "hello world"],
@@ -13,15 +9,4 @@ test.each([
   ["x".repeat(70), 60, `${"x".repeat(60)}...`],
 ])("%j within %i is %j", (text, maxLength, cut) => {
   expect(truncateAtWord(text, maxLength)).toBe(cut);
-});
-
-test("an app goes by the name that the window knows, else by the host's, else by ours", async () => {
-  const host = new TestHost();
-  host.answer(appContracts.getApp, () => Promise.reject(new Error("App not found")));
-  const queries = new QueryClient();
-  queries.setQueryData(queryKeys.apps.detail({ appId: 1 }), { name: "Shop" });
-  queries.setQueryData(queryKeys.apps.detail({ appId: 2 }), { name: "" });
-  expect(await resolveAppName(1, queries)).toBe("Shop");
-  expect(await resolveAppName(2, queries)).toBe("Morvint Studio");
-  expect(host.take(appContracts.getApp)).toEqual([2]);
 });

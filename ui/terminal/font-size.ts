@@ -1,4 +1,5 @@
 import { atomWithStorage } from "jotai/utils";
+import { clamp } from "#bridge/shared/clamp.ts";
 
 const sizes = { smallest: 10, usual: 14, largest: 24 };
 
@@ -9,7 +10,7 @@ export const terminalFontSizeAtom = atomWithStorage(
   { getOnInit: true },
 );
 
-const within = (size: number) => Math.min(sizes.largest, Math.max(sizes.smallest, size));
+const within = (size: number) => clamp(size, sizes.smallest, sizes.largest);
 
 /** What each key does to the size while Ctrl or Cmd is held. */
 export const fontSizeSteps: Readonly<Record<string, (size: number) => number>> = {

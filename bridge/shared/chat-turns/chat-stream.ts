@@ -277,3 +277,8 @@ export const chatStreamWindowMachine: WindowMachineDefinition<ChatStreamWindowTy
     unavailableSnapshot: ({ chatId }) => projectChatStreamSnapshot(idleChatStreamState, chatId, 0),
   },
 };
+
+/** Whether a submitted turn starts at once. */
+export function isChatIdle({ phase }: { phase: ChatStreamPhase }): boolean {
+  return phase === "idle" || phase === "errored";
+}

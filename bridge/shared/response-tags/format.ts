@@ -1,4 +1,4 @@
-import { escapeXmlAttribute, escapeXmlText } from "./escaping.ts";
+import { escapeXmlAttribute, escapeXmlText } from "../escaping.ts";
 import { RESPONSE_TAG_PREFIX, type PromptTagKind, type ResponseTagKind } from "./vocabulary.ts";
 
 /** A whole element with its attributes and body escaped. Undefined attributes are left out. */

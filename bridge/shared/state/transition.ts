@@ -1,3 +1,5 @@
+import { jsonText } from "../json.ts";
+
 /** What a pure transition answers to an event. */
 export type TransitionResult<State, Command = never, Outcome = never> =
   | AppliedTransition<State, Command, Outcome>
@@ -31,6 +33,16 @@ export function appliedTransition<State, Command = never, Outcome = never>(
   return { kind: "applied", state, commands, ...(outcomes.length > 0 && { outcomes }) };
 }
 
+/** Sets fields of the state; ignores the event with `reason` when they have these values already. */
+export function changeOrIgnore<State extends object>(
+  reason: string,
+  state: State,
+  fields: NoInfer<Partial<State>>,
+): TransitionResult<State> {
+  const next = { ...state, ...fields };
+  return deepEqual(next, state) ? ignoredTransition(state, reason) : appliedTransition(next);
+}
+
 /**
  * Throws when a result breaks the contract of transitions. `path` holds the steps that led to the
  * state, for tools that explore a machine.
@@ -46,10 +58,10 @@ export function validateTransitionResult(
   throw new Error(
     [
       fault,
-      `Source state: ${asText(previous)}`,
-      `Event: ${asText(event)}`,
-      `Result: ${asText(result)}`,
-      `Explored path: ${asText(path)}`,
+      `Source state: ${jsonText(previous)}`,
+      `Event: ${jsonText(event)}`,
+      `Result: ${jsonText(result)}`,
+      `Explored path: ${jsonText(path)}`,
     ].join("\n"),
   );
 }
@@ -73,14 +85,6 @@ function transitionFault(previous: unknown, result: unknown): string | null {
   if (state !== previous && deepEqual(previous, state))
     return "Applied value-equal states must reuse the previous reference";
   return null;
-}
-
-function asText(value: unknown): string {
-  try {
-    return JSON.stringify(value) ?? String(value);
-  } catch {
-    return String(value);
-  }
 }
 
 /** Structural equality of plain data; the order of fields does not matter. */

@@ -1,4 +1,4 @@
-import { isRecord } from "#host/core/settings/key-path.ts";
+import { isRecord } from "#bridge/shared/json.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
 import { stringifyToolOutput } from "../tool-set/output.ts";

@@ -1,6 +1,6 @@
 import type { BrowserAutomationEvent } from "#bridge/contracts/browser.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { isRecord } from "#host/core/settings/key-path.ts";
+import { isRecord } from "#bridge/shared/json.ts";
 import type { OperationArgs } from "./vocabulary.ts";
 
 const mostElements = 80;

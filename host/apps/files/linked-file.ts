@@ -2,7 +2,7 @@ import { realpath } from "node:fs/promises";
 import { relative, sep } from "node:path";
 import { isWithin, safeJoin } from "#host/base/safe-paths.ts";
 import { apps, db } from "#host/core/database/index.ts";
-import { loadApp } from "../app-records.ts";
+import { folderOfApp } from "../app-records.ts";
 import { resolveAppDirectory } from "../names.ts";
 
 interface FileOfApp {
@@ -17,7 +17,7 @@ const realPathOf = (path: string) => realpath(path).catch(() => null);
  * Any other file is returned as it is, so a link that leads elsewhere is still refused later.
  */
 export async function followProjectLink(file: FileOfApp): Promise<FileOfApp> {
-  const folder = resolveAppDirectory(loadApp(file.appId));
+  const folder = folderOfApp(file.appId);
   const [root, target] = await Promise.all(
     [folder, safeJoin(folder, file.filePath)].map(realPathOf),
   );

@@ -1,5 +1,6 @@
 import { lstat, readdir, realpath, stat, unlink } from "node:fs/promises";
-import { isAbsolute, join, relative } from "node:path";
+import { join, relative } from "node:path";
+import { isWithin } from "#host/base/safe-paths.ts";
 import { type AppRecord, db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 
@@ -53,9 +54,9 @@ async function resolveSafeMediaDir(
     const app = await realpath(appFolder);
     if (!(await lstat(mediaFolder)).isDirectory()) return null;
     const path = await realpath(mediaFolder);
-    if (path !== join(app, relative(appFolder, mediaFolder)) || !isInside(app, path)) return null;
+    if (path !== join(app, relative(appFolder, mediaFolder)) || !isWithin(app, path)) return null;
     const manifest = await realpath(join(path, manifestName)).catch(nullWhenMissing);
-    return manifest === null || isInside(path, manifest) ? { path } : null;
+    return manifest === null || isWithin(path, manifest) ? { path } : null;
   } catch {
     return null;
   }
@@ -73,7 +74,7 @@ async function deleteOldFiles(folder: string, before: number): Promise<number> {
     files.map(async ({ name }) => {
       const path = join(folder, name);
       try {
-        if (!isInside(folder, await realpath(path))) return 0;
+        if (!isWithin(folder, await realpath(path))) return 0;
         if ((await stat(path)).mtimeMs >= before) return 0;
         await unlink(path);
         return 1;
@@ -84,11 +85,6 @@ async function deleteOldFiles(folder: string, before: number): Promise<number> {
     }),
   );
   return sum(deleted);
-}
-
-function isInside(folder: string, path: string): boolean {
-  const way = relative(folder, path);
-  return !way.startsWith("..") && !isAbsolute(way);
 }
 
 function sum(counts: number[]): number {

@@ -1,12 +1,11 @@
 import { appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { gitResolveRef } from "#host/git/index.ts";
-import { loadApp } from "../app-records.ts";
-import { resolveAppDirectory } from "../names.ts";
+import { folderOfApp } from "../app-records.ts";
 
 export function registerGetCurrentCommitHash(): void {
   registerContractHandler(appContracts.getCurrentCommitHash, async (_event, { appId }) => {
-    const path = resolveAppDirectory(loadApp(appId));
+    const path = folderOfApp(appId);
     return { commitHash: await gitResolveRef({ path }).catch(() => null) };
   });
 }

@@ -2,9 +2,8 @@ import { openPromise } from "yauzl";
 import { type ArchiveEntry, appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { loadApp } from "../app-records.ts";
+import { folderOfApp } from "../app-records.ts";
 import { safeJoin } from "#host/base/safe-paths.ts";
-import { resolveAppDirectory } from "../names.ts";
 
 const maxEntries = 5_000;
 const byName = new Intl.Collator().compare;
@@ -12,7 +11,7 @@ const byName = new Intl.Collator().compare;
 /** Shows what an archive holds without unpacking it. */
 export function registerListArchiveEntries(): void {
   registerContractHandler(appContracts.listArchiveEntries, async (_event, { appId, filePath }) => {
-    const path = safeJoin(resolveAppDirectory(loadApp(appId)), filePath);
+    const path = safeJoin(folderOfApp(appId), filePath);
     try {
       return await listZipEntries(path);
     } catch (error) {

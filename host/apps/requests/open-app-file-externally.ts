@@ -2,9 +2,8 @@ import { extname } from "node:path";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { loadApp } from "../app-records.ts";
+import { folderOfApp } from "../app-records.ts";
 import { safeJoin } from "#host/base/safe-paths.ts";
-import { resolveAppDirectory } from "../names.ts";
 import type { AppServices } from "../services.ts";
 
 /** Documents and media. Nothing that the system would run. */
@@ -17,7 +16,7 @@ const openableExtensions: ReadonlySet<string> = new Set(
 
 export function registerOpenAppFileExternally({ shell }: AppServices): void {
   registerContractHandler(appContracts.openFileExternally, async (_event, { appId, filePath }) => {
-    const path = safeJoin(resolveAppDirectory(loadApp(appId)), filePath);
+    const path = safeJoin(folderOfApp(appId), filePath);
     if (!openableExtensions.has(extname(path).toLowerCase())) {
       const message = "This file type can't be opened externally";
       throw new VelkrinStudioError(message, ErrorKind.Validation);

@@ -3,8 +3,7 @@ import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { gitListLocalBranches, gitRenameBranch } from "#host/git/index.ts";
-import { loadApp } from "../app-records.ts";
-import { resolveAppDirectory } from "../names.ts";
+import { folderOfApp } from "../app-records.ts";
 import {
   type AppOperationRequest,
   appOperationCoordinator,
@@ -23,7 +22,7 @@ export function registerRenameBranch(): void {
       refuseWhenRecording: "rename this branch",
     };
     return appOperationCoordinator.run(request, async () => {
-      const path = resolveAppDirectory(loadApp(appId));
+      const path = folderOfApp(appId);
       try {
         await renameBranch(path, from, to);
         log.info(`Branch renamed from '${from}' to '${to}' for app ${appId}`);

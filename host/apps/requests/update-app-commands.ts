@@ -1,9 +1,7 @@
-import { eq } from "drizzle-orm";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { apps, db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { loadApp } from "../app-records.ts";
+import { loadApp, updateApp } from "../app-records.ts";
 
 const log = createLogger("app_handlers");
 
@@ -18,10 +16,7 @@ export function registerUpdateAppCommands(): void {
       throw new Error("Both install and start commands are required when customizing");
     if (previewUrl !== null && !/^https?:\/\//.test(previewUrl))
       throw new Error("Preview URL must be an absolute http:// or https:// URL");
-    db.update(apps)
-      .set({ installCommand, startCommand, previewUrl })
-      .where(eq(apps.id, appId))
-      .run();
+    updateApp(appId, { installCommand, startCommand, previewUrl });
     log.info(`Updated commands for app ${appId}`);
   });
 }

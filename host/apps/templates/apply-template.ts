@@ -3,11 +3,11 @@ import { dirname, isAbsolute, join } from "node:path";
 import { and, eq, isNull } from "drizzle-orm";
 import { slugifyAppName } from "#bridge/shared/app-names.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { type AppRecord, apps, chats, db } from "#host/core/database/index.ts";
+import { type AppRecord, chats, db } from "#host/core/database/index.ts";
 import { resolveAppPath } from "#host/core/folders.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { ensureRepoConfig, gitService, listUncommittedPaths } from "#host/git/index.ts";
-import { assertHasCode, loadApp } from "../app-records.ts";
+import { assertHasCode, loadApp, updateApp } from "../app-records.ts";
 import { copyDirectory } from "../files/copy-tree.ts";
 import { ensureAppDataDirsGitignored } from "../files/gitignore.ts";
 import { assertHoldsOneProject } from "../folders/remove-project.ts";
@@ -134,7 +134,7 @@ function isKeptTemplateEntry(name: string): boolean {
 }
 
 function storePath(appId: number, path: string): void {
-  db.update(apps).set({ path }).where(eq(apps.id, appId)).run();
+  updateApp(appId, { path });
 }
 
 function storeFirstCommit(chatId: number, appId: number, initialCommitHash: string): void {

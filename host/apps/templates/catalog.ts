@@ -1,6 +1,7 @@
 import { z } from "zod";
 import type { AppTemplate } from "#bridge/contracts/template.ts";
 import { builtInTemplates } from "#bridge/shared/built-in-templates.ts";
+import { gitHubRepoUrl } from "#bridge/shared/github-url.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { serviceAddress } from "#host/core/service-addresses.ts";
 
@@ -57,7 +58,9 @@ function listBuiltInTemplates(): AppTemplate[] {
     const repository = builtInRepositories[template.id];
     if (!repository) return template;
     // Without the organisation it has no source, and no app could be made from it.
-    return organisation ? { ...template, githubUrl: gitHubUrl(organisation, repository) } : [];
+    return organisation
+      ? { ...template, githubUrl: gitHubRepoUrl(`${organisation}/${repository}`) }
+      : [];
   });
 }
 
@@ -74,13 +77,9 @@ async function requestCommunityTemplates(): Promise<AppTemplate[]> {
       title,
       description,
       imageUrl,
-      githubUrl: gitHubUrl(githubOrg, githubRepo),
+      githubUrl: gitHubRepoUrl(`${githubOrg}/${githubRepo}`),
       isOfficial: false,
     }));
-}
-
-function gitHubUrl(organisation: string, repository: string): string {
-  return `https://github.com/${organisation}/${repository}`;
 }
 
 /** The host's one instance. */

@@ -3,7 +3,7 @@ import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { eq, sql } from "drizzle-orm";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { loadApp } from "#host/apps/app-records.ts";
+import { folderOfApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
@@ -179,7 +179,7 @@ function applyToFiles(
     { appId, operation: "apply-response", resources },
     async () => {
       // The app may have been moved while the operation waited.
-      const appPath = resolveAppDirectory(loadApp(appId));
+      const appPath = folderOfApp(appId);
       const functions = new EdgeFunctionSync({
         project: supabaseProjectOf(app),
         appPath,

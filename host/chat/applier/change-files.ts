@@ -1,12 +1,13 @@
 import { mkdir, rename, rm } from "node:fs/promises";
 import { dirname } from "node:path";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
+import { findEntry } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import * as tags from "../response-tags/parsers.ts";
 import { copyIntoApp } from "./copy-file.ts";
 import { prepareEdit } from "./dry-run.ts";
 import type { EdgeFunctionSync } from "./edge-functions.ts";
-import { createFileLocator, findEntry, locateRemovable } from "./locate.ts";
+import { createFileLocator, locateRemovable } from "./locate.ts";
 import { type ApplyReport, logger } from "./report.ts";
 
 const writesAtOnce = 32;

@@ -1,8 +1,7 @@
-import { lstat } from "node:fs/promises";
 import { basename, dirname, join, posix } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { locateEntry } from "#host/apps/files/locate-entry.ts";
-import { isMissing, resolveExistingAppEntry, safeJoin } from "#host/base/safe-paths.ts";
+import { findEntry, resolveExistingAppEntry, safeJoin } from "#host/base/safe-paths.ts";
 
 export interface AppEntry {
   relativePath: string;
@@ -48,12 +47,4 @@ function outsideRepository(entry: AppEntry): AppEntry {
     );
   }
   return entry;
-}
-
-/** The entry itself, not what it links to; undefined when nothing is there. */
-export function findEntry(fullPath: string) {
-  return lstat(fullPath).catch((error: unknown) => {
-    if (isMissing(error)) return undefined;
-    throw error;
-  });
 }

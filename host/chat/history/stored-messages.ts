@@ -1,5 +1,6 @@
 import type { AssistantModelMessage, ModelMessage, ToolResultPart } from "ai";
 import type { SharedV4ProviderOptions } from "@ai-sdk/provider";
+import { isRecord } from "#bridge/shared/json.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
 
@@ -79,6 +80,3 @@ function withoutItemIds(byProvider: SharedV4ProviderOptions): SharedV4ProviderOp
   });
   return Object.fromEntries(entries);
 }
-
-const isRecord = (value: unknown) =>
-  typeof value === "object" && value !== null && !Array.isArray(value);

@@ -3,8 +3,7 @@ import { safeSend } from "#bridge/host/broadcast.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { hashPlan, type PlanHandoffRequest } from "#bridge/shared/machines/plan-handoff.ts";
-import { loadApp } from "#host/apps/app-records.ts";
-import { resolveAppDirectory } from "#host/apps/names.ts";
+import { folderOfApp } from "#host/apps/app-records.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { CommandRunner, MachineContext } from "#host/machines/definition.ts";
 import { writeChatPlanFile } from "../plans/plan-file.ts";
@@ -64,7 +63,7 @@ async function handOver(
 ): Promise<void> {
   const { handoffId, sourceChatId, appId, acceptInNewChat, originWindowSessionId } = intent;
   const writePlan = (status: "draft" | "accepted") => {
-    const appPath = resolveAppDirectory(loadApp(appId));
+    const appPath = folderOfApp(appId);
     return writeChatPlanFile({ ...intent.plan, appPath, chatId: sourceChatId, status });
   };
 

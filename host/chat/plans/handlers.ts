@@ -2,8 +2,7 @@ import { readdir, rm } from "node:fs/promises";
 import { planContracts, type PlanRecord } from "#bridge/contracts/plan.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { loadApp } from "#host/apps/app-records.ts";
-import { resolveAppDirectory } from "#host/apps/names.ts";
+import { folderOfApp } from "#host/apps/app-records.ts";
 import { createLogger } from "#host/base/logging.ts";
 import {
   getPlansDir,
@@ -19,17 +18,21 @@ const logger = createLogger("plan_handlers");
 
 export function registerPlanHandlers(): void {
   registerContractHandler(planContracts.createPlan, async (_event, { appId, ...plan }) => {
-    const id = await writeChatPlanFile({ ...plan, appPath: folderOf(appId), status: "accepted" });
+    const id = await writeChatPlanFile({
+      ...plan,
+      appPath: folderOfApp(appId),
+      status: "accepted",
+    });
     logger.info("Accepted plan:", id, "for app:", appId, "with title:", plan.title);
     return id;
   });
 
   registerContractHandler(planContracts.getPlan, async (_event, { appId, planId }) =>
-    toPlanRecord(appId, planId, await requirePlan(folderOf(appId), planId)),
+    toPlanRecord(appId, planId, await requirePlan(folderOfApp(appId), planId)),
   );
 
   registerContractHandler(planContracts.getPlanForChat, async (_event, { appId, chatId }) => {
-    const plans = await readPlansOfChat(folderOf(appId), chatId);
+    const plans = await readPlansOfChat(folderOfApp(appId), chatId);
     const changedAt = ({ meta }: PlanFile) => meta.updatedAt || meta.createdAt || "";
     const last = plans.toSorted((a, b) => changedAt(a).localeCompare(changedAt(b))).at(-1);
     return last ? toPlanRecord(appId, last.id, last, chatId) : null;
@@ -37,7 +40,7 @@ export function registerPlanHandlers(): void {
 
   registerContractHandler(planContracts.updatePlan, async (_event, change) => {
     const { appId, id, title, summary, content } = change;
-    const folder = folderOf(appId);
+    const folder = folderOfApp(appId);
     const plan = await requirePlan(folder, id);
     if (title !== undefined) plan.meta.title = title;
     if (summary !== undefined) plan.meta.summary = summary;
@@ -47,14 +50,12 @@ export function registerPlanHandlers(): void {
   });
 
   registerContractHandler(planContracts.deletePlan, async (_event, { appId, planId }) => {
-    const folder = folderOf(appId);
+    const folder = folderOfApp(appId);
     await requirePlan(folder, planId);
     await rm(planFilePath(folder, planId));
     logger.info("Deleted plan:", planId);
   });
 }
-
-const folderOf = (appId: number) => resolveAppDirectory(loadApp(appId));
 
 async function requirePlan(folder: string, planId: string): Promise<PlanFile> {
   const plan = await readPlanFile(folder, planId);

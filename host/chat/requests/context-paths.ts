@@ -1,11 +1,9 @@
-import { eq } from "drizzle-orm";
 import { contextContracts, type ContextPathEntry } from "#bridge/contracts/context.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { loadApp } from "#host/apps/app-records.ts";
+import { loadApp, updateApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
-import { apps, db } from "#host/core/database/index.ts";
 import { estimateTokens } from "#host/models/limits.ts";
 import { parseChatContext } from "../codebase/chat-context.ts";
 import { extractCodebase } from "../codebase/extract-codebase.ts";
@@ -26,7 +24,7 @@ export function registerContextPaths(): void {
   });
 
   registerContractHandler(contextContracts.setContextPaths, (_event, { appId, chatContext }) => {
-    db.update(apps).set({ chatContext }).where(eq(apps.id, appId)).run();
+    updateApp(appId, { chatContext });
   });
 }
 

@@ -1,5 +1,5 @@
 // The parsers read a finished text. None fails: a tag that is malformed or never closed is skipped.
-import { decodeXmlAttribute, decodeXmlText } from "#bridge/shared/response-tags/escaping.ts";
+import { decodeXmlAttribute, decodeXmlText } from "#bridge/shared/escaping.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { closedPart, removeElements } from "./closed-part.ts";
 

@@ -1,6 +1,7 @@
 import type { TextStreamPart, ToolSet } from "ai";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { escapeVelkrinTags, escapeXmlAttribute } from "#bridge/shared/response-tags/escaping.ts";
+import { escapeXmlAttribute } from "#bridge/shared/escaping.ts";
+import { escapeVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { sanitizeMcpResult } from "../tool-results/sanitize-mcp-result.ts";
 import type { StreamedAnswer } from "./streamed-answer.ts";

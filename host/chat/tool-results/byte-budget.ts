@@ -1,8 +1,4 @@
-function utf8Size(codePoint: number): number {
-  if (codePoint <= 0x7f) return 1;
-  if (codePoint <= 0x7ff) return 2;
-  return codePoint <= 0xffff ? 3 : 4;
-}
+import { utf8LengthOfCodePoint } from "#bridge/shared/utf8.ts";
 
 const shortEscapes = new Set(Array.from('"\\\b\t\n\f\r', (char) => char.charCodeAt(0)));
 
@@ -10,7 +6,7 @@ const shortEscapes = new Set(Array.from('"\\\b\t\n\f\r', (char) => char.charCode
 function jsonCharByteSize(codePoint: number): number {
   if (shortEscapes.has(codePoint)) return 2;
   const isLoneSurrogate = codePoint >= 0xd800 && codePoint <= 0xdfff;
-  return codePoint <= 0x1f || isLoneSurrogate ? 6 : utf8Size(codePoint);
+  return codePoint <= 0x1f || isLoneSurrogate ? 6 : utf8LengthOfCodePoint(codePoint);
 }
 
 function takeWithin(text: string, budget: number, sizeOf: (codePoint: number) => number) {
@@ -33,5 +29,5 @@ export function truncateStringToJsonBudget(text: string, budget: number) {
 
 /** The longest prefix that fits, never ending inside a character. */
 export function truncateUtf8ToBytes(text: string, bytes: number) {
-  return takeWithin(text, bytes, utf8Size);
+  return takeWithin(text, bytes, utf8LengthOfCodePoint);
 }

@@ -1,4 +1,4 @@
-import type { ChatStreamCommand } from "#bridge/shared/chat-turns/chat-stream.ts";
+import { type ChatStreamCommand, isChatIdle } from "#bridge/shared/chat-turns/chat-stream.ts";
 import type { ChatTurnIntent } from "#bridge/shared/chat-turns/intent.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -21,7 +21,6 @@ import {
   takeNextQueuedTurn,
 } from "./ledger.ts";
 import { abortChatStreams } from "./running-streams.ts";
-import { isChatIdle } from "./transition.ts";
 
 const logger = createLogger("chat_stream");
 

@@ -6,6 +6,7 @@ import {
   type ChatStreamState,
   chatStreamWindowMachine,
   type ChatTurnCompletion,
+  isChatIdle,
 } from "#bridge/shared/chat-turns/chat-stream.ts";
 import type { ChatTurnIntent } from "#bridge/shared/chat-turns/intent.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
@@ -15,7 +16,7 @@ import type { DueFollowUp } from "../user-input/service.ts";
 import { type ChatStreamTypes, turnChunkListeners } from "./actor.ts";
 import { assertChatAvailable } from "./holds.ts";
 import { getTurnAcceptance, sealChatTurn } from "./ledger.ts";
-import { isCancellable, isChatIdle } from "./transition.ts";
+import { isCancellable } from "./transition.ts";
 
 export type TurnAdmission = "accepted" | "rejected";
 

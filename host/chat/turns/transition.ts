@@ -1,12 +1,13 @@
-import type {
-  ActiveChatTurn,
-  ChatQueueMutation,
-  ChatStreamCommand,
-  ChatStreamHostEvent,
-  ChatStreamIntent,
-  ChatStreamState,
-  ChatTurnCompletion,
-  QueueView,
+import {
+  type ActiveChatTurn,
+  type ChatQueueMutation,
+  type ChatStreamCommand,
+  type ChatStreamHostEvent,
+  type ChatStreamIntent,
+  type ChatStreamState,
+  type ChatTurnCompletion,
+  isChatIdle,
+  type QueueView,
 } from "#bridge/shared/chat-turns/chat-stream.ts";
 import type { ChatTurnIntent } from "#bridge/shared/chat-turns/intent.ts";
 import { isSameInvocationRef } from "#bridge/shared/invocation-ref.ts";
@@ -22,9 +23,6 @@ type EventOf<Type> = Extract<ChatStreamEvent, { type: Type }>;
 type QueueIntent = Extract<ChatStreamIntent, { mutationId: string }>;
 type TurnEvent = Extract<ChatStreamHostEvent, { invocationRef: unknown }>;
 type Result = TransitionResult<ChatStreamState, ChatStreamCommand>;
-
-/** Whether a submitted turn starts at once. */
-export const isChatIdle = ({ phase }: ChatStreamState) => phase === "idle" || phase === "errored";
 
 export const isCancellable = ({ phase }: ChatStreamState) =>
   phase === "admitting" || phase === "streaming";

@@ -1,13 +1,12 @@
 import { existsSync } from "node:fs";
 import type { DriveSyncResult } from "#bridge/contracts/google-drive.ts";
 import { notFoundError, preconditionError } from "#bridge/shared/errors.ts";
-import { findApp } from "#host/apps/app-records.ts";
+import { findApp, updateApp } from "#host/apps/app-records.ts";
 import { listAppFilesSync } from "#host/apps/files/list-files.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
-import { updateApp } from "../app-links.ts";
 import {
   createDriveFolder,
   deleteDriveFile,

@@ -1,6 +1,6 @@
 import { lstat, mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
-import { isMissing, resolveModifiablePath } from "#host/base/safe-paths.ts";
+import { findEntry, resolveModifiablePath } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import {
   createDriveFile,
@@ -23,7 +23,8 @@ interface SyncedFile extends Omit<FileState, "localMtimeMs"> {
 export async function syncFile(file: SyncedFile) {
   const { root, folderId, path, remote } = file;
   const fullPath = join(root, path);
-  const local = await statIfExists(fullPath);
+  // Only "not found" means missing: a file that counts as deleted loses its copy on Drive.
+  const local = await findEntry(fullPath);
   // A link may lead out of the project, to files that the user never meant to upload.
   if (local && !local.isFile()) {
     if (remote) throw new Error("Something other than a file has this name in the project.");
@@ -57,7 +58,7 @@ export async function syncFile(file: SyncedFile) {
 
 async function download(fullPath: string, remote: DriveVersion, seenMtimeMs: number | undefined) {
   const content = await downloadDriveFile(remote.id);
-  if ((await statIfExists(fullPath))?.mtimeMs !== seenMtimeMs)
+  if ((await findEntry(fullPath))?.mtimeMs !== seenMtimeMs)
     throw new Error("The file was edited while its Drive version was downloaded.");
   await mkdir(dirname(fullPath), { recursive: true });
   await writeWholeFile(fullPath, content);
@@ -76,12 +77,4 @@ async function saveDriveConflictCopy(fullPath: string, content: Uint8Array): Pro
 
 function entryOf({ id, modifiedTime }: DriveVersion, localMtimeMs: number): SyncEntry {
   return { driveFileId: id, driveModifiedTime: modifiedTime, localMtimeMs };
-}
-
-/** Only "not found" means missing: a file that counts as deleted loses its copy on Drive. */
-function statIfExists(path: string) {
-  return lstat(path).catch((error: unknown) => {
-    if (isMissing(error)) return undefined;
-    throw error;
-  });
 }

@@ -1,11 +1,11 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { migrationContracts } from "#bridge/contracts/migration.ts";
+import { updateApp } from "#host/apps/app-records.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { NeonService } from "#testing/services/neon.ts";
 import { accountTokens } from "#testing/services/oauth-relay.ts";
-import { updateApp } from "../app-links.ts";
 
 const neon = new NeonService();
 serveForTests(neon);

@@ -1,11 +1,12 @@
 // Neon Auth signs its cookies with one secret for each type of branch.
 import { randomBytes } from "node:crypto";
 import type { DatabaseBranchType } from "#bridge/contracts/app.ts";
+import { updateApp } from "#host/apps/app-records.ts";
 import { readEnvEntries } from "#host/apps/env-file.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
-import { neonBranchOf, requireApp, updateApp } from "../app-links.ts";
+import { neonBranchOf, requireApp } from "../app-links.ts";
 import { branchTypeOfBranch } from "./branches.ts";
 
 const logger = createLogger("neon_utils");

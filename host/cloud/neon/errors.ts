@@ -1,3 +1,4 @@
+import { countOf } from "#bridge/shared/count-of.ts";
 import { externalError, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 
 export class NeonApiError extends Error {
@@ -34,7 +35,7 @@ export function neonRetentionWindowText(error: unknown): string | null {
   const [, ...amounts] = /^(?:(\d+)h)?(?:(\d+)m)?(?:(\d+)s)?$/.exec(duration) ?? [];
   const parts = ["hour", "minute", "second"].flatMap((unit, index) => {
     const amount = Number(amounts[index] ?? 0);
-    return amount === 0 ? [] : `${amount} ${unit}${amount === 1 ? "" : "s"}`;
+    return amount === 0 ? [] : countOf(amount, unit);
   });
   return parts.join(" ") || duration;
 }

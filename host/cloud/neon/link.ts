@@ -1,7 +1,7 @@
 // The changes of an app's link to Neon. Each undoes itself when one of its steps fails.
 import type { NeonCreateProjectResult } from "#bridge/contracts/neon.ts";
 import { externalError, preconditionError } from "#bridge/shared/errors.ts";
-import { findApp } from "#host/apps/app-records.ts";
+import { findApp, updateApp } from "#host/apps/app-records.ts";
 import { readEnvLocalIfExists } from "#host/apps/env-file.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
@@ -10,7 +10,6 @@ import {
   assertNoSupabaseProject,
   type NeonBranch,
   requireApp,
-  updateApp,
 } from "../app-links.ts";
 import { restoreEnvLocalSnapshot } from "../env-local.ts";
 import { setUpNitroServerLayer } from "../nitro/server-layer.ts";

@@ -1,13 +1,14 @@
 import { neonContracts } from "#bridge/contracts/neon.ts";
 import { createLoggedContractHandler } from "#bridge/host/registrar.ts";
 import { externalError, preconditionError } from "#bridge/shared/errors.ts";
+import { updateApp } from "#host/apps/app-records.ts";
 import {
   type AppOperationRequest,
   appOperationCoordinator,
   readResourceClaim,
 } from "#host/apps/operation-coordinator.ts";
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
-import { requireApp, updateApp } from "../app-links.ts";
+import { requireApp } from "../app-links.ts";
 import { finishConnectionFlowReturn } from "../connection-flows/flows.ts";
 import { saveNeonTokens } from "./account.ts";
 import { getNeonAuthEmailPasswordConfig, setNeonEmailVerification } from "./auth.ts";

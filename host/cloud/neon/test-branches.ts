@@ -2,7 +2,7 @@
 // so that after a crash the next start points `.env.local` back and deletes the copy.
 import { isNotNull } from "drizzle-orm";
 import { externalError, preconditionError } from "#bridge/shared/errors.ts";
-import { cleanupOnlyBranchPrefix, findApp } from "#host/apps/app-records.ts";
+import { cleanupOnlyBranchPrefix, findApp, updateApp } from "#host/apps/app-records.ts";
 import { detectAppFramework } from "#host/apps/framework.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import {
@@ -12,7 +12,7 @@ import {
 } from "#host/apps/operation-coordinator.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
-import { type NeonBranch, updateApp } from "../app-links.ts";
+import { type NeonBranch } from "../app-links.ts";
 import { withRollback } from "../rollback.ts";
 import { ensureNeonAuth } from "./auth.ts";
 import { branchTypeOfBranch, deleteNeonBranch, getNeonConnectionUri } from "./branches.ts";

@@ -7,11 +7,11 @@ import {
   notFoundError,
   preconditionError,
 } from "#bridge/shared/errors.ts";
-import { findApp } from "#host/apps/app-records.ts";
+import { findApp, updateApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
-import { assertNoNeonProject, supabaseProjectOf, updateApp } from "../app-links.ts";
+import { assertNoNeonProject, supabaseProjectOf } from "../app-links.ts";
 import { finishConnectionFlowReturn } from "../connection-flows/flows.ts";
 import { toStoredTokens } from "../oauth-relay.ts";
 import { forgetSupabaseOrganization, storeSupabaseTokens } from "./account.ts";

@@ -3,7 +3,7 @@
 import { isNotNull } from "drizzle-orm";
 import { z } from "zod";
 import { externalError, preconditionError } from "#bridge/shared/errors.ts";
-import { findApp } from "#host/apps/app-records.ts";
+import { findApp, updateApp } from "#host/apps/app-records.ts";
 import {
   type AppOperationRequest,
   appOperationCoordinator,
@@ -11,7 +11,7 @@ import {
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
-import { type SupabaseProject, supabaseProjectOf, updateApp } from "../app-links.ts";
+import { type SupabaseProject, supabaseProjectOf } from "../app-links.ts";
 import { fetchWithRateLimitRetry } from "../rate-limit.ts";
 import { newTestCredentials } from "../test-credentials.ts";
 import { supabaseProjectUrl } from "./client.ts";

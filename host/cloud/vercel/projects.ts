@@ -6,10 +6,9 @@ import {
   notFoundError,
   preconditionError,
 } from "#bridge/shared/errors.ts";
-import { findApp, loadApp } from "#host/apps/app-records.ts";
+import { findApp, loadApp, updateApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { updateApp } from "../app-links.ts";
 import { getProjectTeamId, getVercelClient } from "./account.ts";
 import type { VercelClient, VercelProject } from "./client.ts";
 import { detectVercelFramework } from "./framework.ts";

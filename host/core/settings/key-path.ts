@@ -1,10 +1,8 @@
+import { isRecord } from "#bridge/shared/json.ts";
+
 /** Access to nested records by a list of keys. */
 export type KeyPath = readonly string[];
 export type PlainRecord = Record<string, unknown>;
-
-export function isRecord(value: unknown): value is PlainRecord {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
 
 /** The record in which the last key of the path stands, or would stand. */
 export function parentOf(record: PlainRecord, path: KeyPath): PlainRecord | undefined {

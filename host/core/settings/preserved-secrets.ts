@@ -1,7 +1,7 @@
+import { isRecord } from "#bridge/shared/json.ts";
 import type { SecretValue } from "#bridge/shared/settings-record.ts";
 import {
   hasPath,
-  isRecord,
   type KeyPath,
   parentOf,
   type PlainRecord,

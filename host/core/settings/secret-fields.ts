@@ -1,4 +1,5 @@
-import { isRecord, type KeyPath, type PlainRecord, valueAt } from "./key-path.ts";
+import { isRecord } from "#bridge/shared/json.ts";
+import { type KeyPath, type PlainRecord, valueAt } from "./key-path.ts";
 
 /** One place of the settings record that holds a secret, and its name in messages. */
 export interface SecretField {

@@ -1,5 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
+import { clamp } from "#bridge/shared/clamp.ts";
+import { isRecord } from "#bridge/shared/json.ts";
 import {
   defaultUserSettings,
   normalizeChatMode,
@@ -8,7 +10,7 @@ import {
   type UserSettings,
   userSettingsSchema,
 } from "#bridge/shared/settings-record.ts";
-import { isRecord, type PlainRecord, removeAt, setValueAt, valueAt } from "./key-path.ts";
+import { type PlainRecord, removeAt, setValueAt, valueAt } from "./key-path.ts";
 import type { PreservedSecret } from "./preserved-secrets.ts";
 import { organizationsPath, secretFields } from "./secret-fields.ts";
 import { decryptStoredSecret } from "./secrets.ts";
@@ -81,7 +83,7 @@ function migrateSettings(stored: StoredUserSettings): PlainRecord {
     if (stored[key]) settings[key] = normalizeChatMode(stored[key]);
   }
   if (stored.maxToolCallSteps !== undefined) {
-    settings.maxToolCallSteps = Math.min(Math.max(stored.maxToolCallSteps, 50), 800);
+    settings.maxToolCallSteps = clamp(stored.maxToolCallSteps, 50, 800);
   }
   if (stored.enableChatCompletionNotifications !== undefined) {
     settings.enableChatEventNotifications ??= stored.enableChatCompletionNotifications;

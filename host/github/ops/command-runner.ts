@@ -1,5 +1,6 @@
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import type { GitHubOpInvocationRef } from "#bridge/shared/machines/github-ops.ts";
+import { folderOfApp } from "#host/apps/app-records.ts";
 import {
   appOperationCoordinator,
   type AppOperationRequest,
@@ -9,7 +10,6 @@ import { gitConflictedFiles, gitErrorCodeOf, isRebaseInProgress } from "#host/gi
 import type { MachineContext } from "#host/machines/definition.ts";
 import { log } from "../log.ts";
 import { acceptResolvedConflicts } from "../repository/conflicts.ts";
-import { folderOfApp } from "../repository/link.ts";
 import { sanitizeGitHubOpError } from "./error-text.ts";
 import { claimsOf, performGitHubOp } from "./operations.ts";
 import { currentVerification } from "./reduce-conflicts.ts";

@@ -1,4 +1,5 @@
 import type { GitHubOp } from "#bridge/shared/machines/github-ops.ts";
+import { folderOfApp } from "#host/apps/app-records.ts";
 import { type AppOperationRequest, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { gitRebaseAbort, gitRebaseContinue } from "#host/git/index.ts";
 import {
@@ -10,7 +11,7 @@ import {
 } from "../repository/branches.ts";
 import { cancelMerge } from "../repository/conflicts.ts";
 import { connectExistingGitHubRepo, createGitHubRepo } from "../repository/connect.ts";
-import { disconnectGitHubRepo, folderOfApp } from "../repository/link.ts";
+import { disconnectGitHubRepo } from "../repository/link.ts";
 import {
   fetchFromGitHub,
   pullFromGitHub,

@@ -1,7 +1,7 @@
 // The caller of each of these holds the app's repository in the operation coordinator.
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { gitHubRepoUrl } from "#bridge/shared/github-url.ts";
-import { loadApp } from "#host/apps/app-records.ts";
+import { folderOfApp, loadApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
@@ -18,7 +18,7 @@ import {
   requireCleanWorktree,
   requireCurrentBranch,
 } from "#host/git/index.ts";
-import { folderOfApp, recordSyncBranch } from "./link.ts";
+import { recordSyncBranch } from "./link.ts";
 
 const log = createLogger("git_branch_handlers");
 

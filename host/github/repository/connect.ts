@@ -2,7 +2,7 @@
 import { z } from "zod";
 import { toRepoSlug } from "#bridge/shared/app-names.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { assertHasCode, loadApp } from "#host/apps/app-records.ts";
+import { assertHasCode, folderOfApp, loadApp } from "#host/apps/app-records.ts";
 import { urlPath } from "#host/cloud/url-path.ts";
 import {
   assertNoMergeOrRebase,
@@ -23,7 +23,6 @@ import { resolveOwner } from "../account/user.ts";
 import { log } from "../log.ts";
 import {
   defaultBranch,
-  folderOfApp,
   type GitHubRepo,
   linkAppToGitHubRepo,
   remoteUrlOf,

@@ -1,9 +1,7 @@
-import { eq } from "drizzle-orm";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { findApp, loadApp } from "#host/apps/app-records.ts";
+import { findApp, loadApp, updateApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { urlPath } from "#host/cloud/url-path.ts";
-import { apps, db } from "#host/core/database/index.ts";
 import { gitHubAddresses } from "#host/core/service-addresses.ts";
 import { requireGitHubToken } from "../account/api.ts";
 import { log } from "../log.ts";
@@ -14,8 +12,6 @@ export interface GitHubRepo {
 }
 
 export const defaultBranch = "main";
-
-export const folderOfApp = (appId: number) => resolveAppDirectory(loadApp(appId));
 
 export const repoApiPath = ({ owner, repo }: GitHubRepo) => urlPath`/repos/${owner}/${repo}`;
 
@@ -56,8 +52,4 @@ export function disconnectGitHubRepo(appId: number): void {
   log.info(`Disconnecting GitHub repo for appId: ${appId}`);
   loadApp(appId);
   updateApp(appId, { githubOrg: null, githubRepo: null, githubBranch: null });
-}
-
-function updateApp(appId: number, fields: Partial<typeof apps.$inferInsert>): void {
-  db.update(apps).set(fields).where(eq(apps.id, appId)).run();
 }

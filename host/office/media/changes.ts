@@ -2,11 +2,10 @@ import { constants } from "node:fs";
 import { copyFile, rename, rm, unlink } from "node:fs/promises";
 import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { loadApp } from "#host/apps/app-records.ts";
+import { folderOfApp } from "#host/apps/app-records.ts";
 import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
 import { ensureMediaFolder } from "#host/apps/files/save-media-file.ts";
 import { entryAt, isOtherSpelling } from "#host/apps/files/transfer.ts";
-import { resolveAppDirectory } from "#host/apps/names.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
@@ -16,13 +15,12 @@ import { invalidateMediaThumbnailCache } from "./thumbnails/cache.ts";
 
 const logger = createLogger("media_handlers");
 
-const folderOf = (appId: number) => resolveAppDirectory(loadApp(appId));
 const vanished = (change: string) =>
   new Error(`File was modified or deleted before the ${change} could complete`);
 
 export function renameMediaFile(appId: number, fileName: string, newBaseName: string) {
   return withMediaAppLocks([appId], async () => {
-    const appFolder = folderOf(appId);
+    const appFolder = folderOfApp(appId);
     const source = await findMediaFile(appFolder, fileName);
     const newName = renamedMediaFileName(fileName, newBaseName);
     if (!source) throw vanished("rename");
@@ -39,7 +37,7 @@ export function renameMediaFile(appId: number, fileName: string, newBaseName: st
 /** A file that is gone already is no error. */
 export function deleteMediaFile(appId: number, fileName: string) {
   return withMediaAppLocks([appId], async () => {
-    const path = await findMediaFile(folderOf(appId), fileName);
+    const path = await findMediaFile(folderOfApp(appId), fileName);
     if (!path) {
       logger.info(`Media file already deleted: ${fileName}`);
       return;
@@ -54,7 +52,7 @@ export async function moveMediaFile(sourceAppId: number, fileName: string, targe
   if (sourceAppId === targetAppId)
     throw new VelkrinStudioError("Source and target apps must be different", ErrorKind.Validation);
   const move = async () => {
-    const [sourceFolder, targetFolder] = [folderOf(sourceAppId), folderOf(targetAppId)];
+    const [sourceFolder, targetFolder] = [folderOfApp(sourceAppId), folderOfApp(targetAppId)];
     const source = await requireMediaFile(sourceFolder, fileName);
     const target = join(await ensureMediaFolder(targetFolder), fileName);
     await ensureAppDataDirsGitignored(targetFolder);

@@ -1,8 +1,7 @@
 import { mediaContracts } from "#bridge/contracts/media.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { loadApp } from "#host/apps/app-records.ts";
-import { resolveAppDirectory } from "#host/apps/names.ts";
+import { folderOfApp } from "#host/apps/app-records.ts";
 import type { Shell } from "#host/desktop/types.ts";
 import { deleteMediaFile, moveMediaFile, renameMediaFile } from "./changes.ts";
 import { listAllMedia, requireMediaFile } from "./library.ts";
@@ -24,7 +23,7 @@ export function registerMediaLibraryHandlers(shell: () => Pick<Shell, "openPath"
       moveMediaFile(sourceAppId, fileName, targetAppId),
   );
   registerContractHandler(mediaContracts.openMediaFile, async (_event, { appId, fileName }) => {
-    const path = await requireMediaFile(resolveAppDirectory(loadApp(appId)), fileName);
+    const path = await requireMediaFile(folderOfApp(appId), fileName);
     const failure = await shell().openPath(path);
     if (failure)
       throw new VelkrinStudioError(`Failed to open file: ${failure}`, ErrorKind.External);

@@ -3,8 +3,9 @@ import { join } from "node:path";
 import type { ManagedNodeInstallProgress } from "#bridge/contracts/system.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { sha256OfFile } from "#host/base/sha256-of-file.ts";
 import { type NodeArchive, pickNodeArchive } from "./archives.ts";
-import { download, sha256OfFile } from "./download.ts";
+import { download } from "./download.ts";
 import { ManagedNodeInstallError } from "./install-error.ts";
 import {
   getManagedNodeRoot,

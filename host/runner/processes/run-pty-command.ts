@@ -1,3 +1,4 @@
+import { countOf } from "#bridge/shared/count-of.ts";
 import { defaultCommandTimeoutMs } from "#host/base/spawn-buffered.ts";
 import { TailOutputBuffer } from "#host/base/tail-output-buffer.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
@@ -80,5 +81,5 @@ function formatTimeoutDuration(ms: number): string {
   if (ms < 1_000) return `${ms} ms`;
   const [count, unit] =
     ms % 60_000 === 0 ? [ms / 60_000, "minute"] : [Math.ceil(ms / 1_000), "second"];
-  return `${count} ${unit}${count === 1 ? "" : "s"}`;
+  return countOf(count, unit);
 }

@@ -1,8 +1,8 @@
+import { decodeXmlAttribute, decodeXmlText } from "#bridge/shared/escaping.ts";
 import {
   type AssertionProposalPayload,
   parseAssertionPayload,
 } from "#bridge/shared/recorder/records.ts";
-import { decodeXmlAttribute, decodeXmlText } from "#bridge/shared/response-tags/escaping.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 
 export interface AssertionProposal {

@@ -10,10 +10,11 @@ import {
 } from "#bridge/shared/recorder/records.ts";
 import { renderRecordedSpec } from "#bridge/shared/recorder/statements.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { findEntry } from "#host/base/safe-paths.ts";
 import { truncateUtf8ToBytes } from "#host/chat/tool-results/byte-budget.ts";
 import { gitUnstageFile } from "#host/git/index.ts";
 import { findFiles, specFolder } from "../specs/paths.ts";
-import { entryExists, locateTestFile } from "../specs/test-files.ts";
+import { locateTestFile } from "../specs/test-files.ts";
 import { readAppFile } from "../toolchain/project-files.ts";
 import { stageWrittenFile, type Undo, writeAuthFixture } from "./auth-fixture.ts";
 
@@ -96,7 +97,7 @@ async function writeUnique(appPath: string, title: string, content: string) {
   for (let attempt = 1; attempt <= maxNameAttempts; attempt++) {
     const specPath = `${specFolder}/${recordedSpecFileName(title, attempt)}`;
     const fullPath = await locateTestFile(appPath, specPath);
-    if (await entryExists(fullPath)) continue;
+    if (await findEntry(fullPath)) continue;
     await mkdir(dirname(fullPath), { recursive: true });
     await writeFile(fullPath, content, { flag: "wx" });
     return { specPath, fullPath };

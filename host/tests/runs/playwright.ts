@@ -5,7 +5,7 @@ import type { TestOutputEvent, TestRunResult } from "#bridge/contracts/tests.ts"
 import { sendTelemetryEvent } from "#bridge/host/telemetry.ts";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { escapeRegExp } from "#bridge/shared/response-tags/escaping.ts";
+import { escapeRegExp } from "#bridge/shared/escaping.ts";
 import type { TestFileResult, TestStatus } from "#bridge/shared/test-results.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";

@@ -4,8 +4,8 @@ import { readFile } from "node:fs/promises";
 import { join, posix } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { findEntry } from "#host/base/safe-paths.ts";
 import { byLocale, findFiles, isSpecName, legacySpecFolder, specFolder } from "./paths.ts";
-import { entryExists } from "./test-files.ts";
 
 const log = createLogger("legacy_test_migration");
 
@@ -72,7 +72,7 @@ export async function planLegacyTestMigration(
 async function findObstacle(appPath: string, group: string[], selected: string[]) {
   for (const file of group) {
     const target = toE2eTestsPath(file);
-    if (await entryExists(join(appPath, target)))
+    if (await findEntry(join(appPath, target)))
       return `${isSpecName(file) ? target : `A fixture it needs (${target})`} already exists`;
   }
   return group.some((file) => isSpecName(file) && !selected.includes(file))

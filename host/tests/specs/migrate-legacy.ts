@@ -3,6 +3,7 @@ import { dirname, join } from "node:path";
 import type { LegacyTestFile, LegacyTestMoveResult } from "#bridge/contracts/tests.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { findEntry } from "#host/base/safe-paths.ts";
 import { gitRemoveFile, gitStageFile } from "#host/git/index.ts";
 import {
   findLegacyPlaywrightSpecs,
@@ -11,7 +12,7 @@ import {
   toE2eTestsPath,
 } from "./legacy-plan.ts";
 import { byLocale, legacySpecFolder, normalizeSpecPath } from "./paths.ts";
-import { changeTestFiles, entryExists, locateTestFile } from "./test-files.ts";
+import { changeTestFiles, locateTestFile } from "./test-files.ts";
 
 const log = createLogger("legacy_test_migration");
 
@@ -19,7 +20,7 @@ export async function detectLegacyTests(appPath: string): Promise<LegacyTestFile
   return Promise.all(
     findLegacyPlaywrightSpecs(await readLegacyImports(appPath)).map(async (file) => ({
       file,
-      targetExists: await entryExists(join(appPath, toE2eTestsPath(file))),
+      targetExists: (await findEntry(join(appPath, toE2eTestsPath(file)))) !== undefined,
     })),
   );
 }
@@ -57,8 +58,8 @@ async function moveLegacyFile(appPath: string, file: string): Promise<LegacyTest
   try {
     const from = await locateTestFile(appPath, file);
     const to = await locateTestFile(appPath, target);
-    if (!(await entryExists(from))) throw new Error("Source file no longer exists");
-    if (await entryExists(to)) throw new Error(`${target} already exists`);
+    if (!(await findEntry(from))) throw new Error("Source file no longer exists");
+    if (await findEntry(to)) throw new Error(`${target} already exists`);
     await mkdir(dirname(to), { recursive: true });
     await moveFile(from, to);
   } catch (error) {

@@ -1,8 +1,7 @@
-import { lstat } from "node:fs/promises";
 import { join } from "node:path";
 import { loadApp } from "#host/apps/app-records.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
-import { isMissing, resolveModifiablePath } from "#host/base/safe-paths.ts";
+import { resolveModifiablePath } from "#host/base/safe-paths.ts";
 import { resolveAppPath } from "#host/core/folders.ts";
 
 export const appPathOf = (appId: number) => resolveAppPath(loadApp(appId).path);
@@ -26,15 +25,4 @@ export async function locateTestFile(
   { followFinalSymlink = false } = {},
 ): Promise<string> {
   return join(appPath, await resolveModifiablePath({ appPath, relativePath, followFinalSymlink }));
-}
-
-/** True also for a link whose target is missing. */
-export async function entryExists(path: string): Promise<boolean> {
-  try {
-    await lstat(path);
-    return true;
-  } catch (error) {
-    if (isMissing(error)) return false;
-    throw error;
-  }
 }

@@ -1,5 +1,5 @@
 import { appContracts } from "#bridge/contracts/app.ts";
-import { updateApp } from "#host/cloud/app-links.ts";
+import { updateApp } from "#host/apps/app-records.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { getAppPort } from "#host/runner/servers/ports.ts";
 import { waitForAppPreviewReady } from "#host/runner/servers/running-apps.ts";

@@ -1,4 +1,4 @@
-import { loadApp } from "#host/apps/app-records.ts";
+import { folderOfApp, loadApp } from "#host/apps/app-records.ts";
 import {
   type AppOperationRequest,
   appOperationCoordinator,
@@ -12,7 +12,6 @@ import {
 import { holdAppStreamStarts, holdChatStreamStarts } from "#host/chat/turns/holds.ts";
 import { abortStartedAppChatStreams } from "#host/chat/turns/running-streams.ts";
 import { gitCommitExists, gitCurrentBranch, gitResolveRef } from "#host/git/index.ts";
-import { appFolder } from "../repository.ts";
 import { forkChat, type ForkPoint, readForkPoint } from "./chat-fork.ts";
 import {
   appliedResult,
@@ -66,7 +65,7 @@ function checkRestore(params: RestoreToMessageParams): Promise<string | undefine
     refuseWhenRecording: "restore this version",
   };
   return appOperationCoordinator.run(request, async () => {
-    const path = appFolder(params.appId);
+    const path = folderOfApp(params.appId);
     const point = readForkPoint(params);
     if (!params.restoreCodebase) return undefined;
     await resolveRestoreBranch(path, params.targetBranch);
@@ -108,7 +107,7 @@ async function restoreAndFork(
   return appOperationCoordinator.run(request, async () => {
     const app = loadApp(appId);
     const point = readForkPoint(params);
-    const { version, warning: refusal } = await findVersion(appFolder(appId), point);
+    const { version, warning: refusal } = await findVersion(folderOfApp(appId), point);
     if (version === undefined) {
       const message = wasRunning ? `${refusal}\n${cancellationNote}` : refusal;
       return unchangedResult({ kind: "warning", message });
@@ -138,7 +137,7 @@ function forkOnly(
     resources: [read("app-path"), "chat-content", "chat-membership", read("repository")],
   };
   return appOperationCoordinator.run(request, async () => {
-    const head = await readBranchHead(appFolder(params.appId), params.targetBranch).catch(
+    const head = await readBranchHead(folderOfApp(params.appId), params.targetBranch).catch(
       () => null,
     );
     const point = readForkPoint(params);

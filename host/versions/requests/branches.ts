@@ -2,18 +2,19 @@ import { githubContracts } from "#bridge/contracts/github.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { noBranch } from "#bridge/shared/git-ref.ts";
+import { folderOfApp } from "#host/apps/app-records.ts";
 import { gitCurrentBranch, gitListLocalBranches, gitListRemoteBranches } from "#host/git/index.ts";
-import { appFolder, hasRepository } from "../repository.ts";
+import { hasRepository } from "../repository.ts";
 
 export function registerBranchQueries(): void {
   registerContractHandler(versionContracts.getCurrentBranch, async (_event, { appId }) => {
-    const path = appFolder(appId);
+    const path = folderOfApp(appId);
     const branch = hasRepository(path) ? await gitCurrentBranch({ path }) : null;
     return { branch: branch ?? noBranch };
   });
 
   registerContractHandler(githubContracts.listLocalBranches, async (_event, { appId }) => {
-    const path = appFolder(appId);
+    const path = folderOfApp(appId);
     const [branches, current] = await Promise.all([
       gitListLocalBranches({ path }),
       gitCurrentBranch({ path }),
@@ -22,6 +23,6 @@ export function registerBranchQueries(): void {
   });
 
   registerContractHandler(githubContracts.listRemoteBranches, (_event, { appId, remote }) =>
-    gitListRemoteBranches({ path: appFolder(appId), remote }),
+    gitListRemoteBranches({ path: folderOfApp(appId), remote }),
   );
 }

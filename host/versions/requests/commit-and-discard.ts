@@ -1,5 +1,6 @@
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { folderOfApp } from "#host/apps/app-records.ts";
 import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
 import {
   type AppOperationRequest,
@@ -15,7 +16,6 @@ import {
 } from "#host/git/index.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import type { VersionPreviewCoordinator } from "../preview/coordinator.ts";
-import { appFolder } from "../repository.ts";
 
 export function registerCommitAndDiscard(previews: VersionPreviewCoordinator): void {
   registerContractHandler(gitContracts.commitChanges, async (_event, { appId, message }) => {
@@ -49,7 +49,7 @@ function runGitChangeOperation<T>(
     refuseWhenRecording: action,
   };
   return appOperationCoordinator.run(request, () => {
-    const path = appFolder(appId);
+    const path = folderOfApp(appId);
     assertNoMergeOrRebase({ path }, action);
     return work(path);
   });

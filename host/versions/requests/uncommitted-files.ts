@@ -2,19 +2,20 @@ import { readFile, stat } from "node:fs/promises";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { folderOfApp } from "#host/apps/app-records.ts";
 import { safeJoin } from "#host/base/safe-paths.ts";
 import { findRenamedFrom, gitFileAtCommit, listUncommittedFiles } from "#host/git/index.ts";
 import { displayableFileContent, maxDisplayedBytes } from "../displayable-content.ts";
-import { appFolder, hasRepository } from "../repository.ts";
+import { hasRepository } from "../repository.ts";
 
 export function registerUncommittedFiles(): void {
   registerContractHandler(gitContracts.getUncommittedFiles, async (_event, { appId }) => {
-    const path = appFolder(appId);
+    const path = folderOfApp(appId);
     return hasRepository(path) ? listUncommittedFiles({ path }) : [];
   });
 
   registerContractHandler(gitContracts.getUncommittedFileDiff, async (_event, input) => {
-    const path = appFolder(input.appId);
+    const path = folderOfApp(input.appId);
     const file = locate(path, input.filePath);
     const [oldText, newText] = await Promise.all([
       readCommitted(path, input.filePath),

@@ -1,4 +1,4 @@
-import { escapeRegExp } from "#bridge/shared/response-tags/escaping.ts";
+import { escapeRegExp } from "#bridge/shared/escaping.ts";
 
 /** Something that a prompt can mention. The editor shows "@" and its value. */
 export interface MentionTarget {

@@ -9,8 +9,9 @@ import {
   showNotification,
 } from "#ui/shared/notifications/desktop-notifications.ts";
 import type { UserInputRequests } from "#ui/shared/user-input/entries.ts";
+import { resolveAppName } from "#ui/shell/data/resolve-app-name.ts";
 import { userSettingsQuery } from "#ui/shell/services/use-settings.ts";
-import { resolveAppName, truncateAtWord } from "#ui/shell/text.ts";
+import { truncateAtWord } from "#ui/shell/text.ts";
 import { showWarning } from "#ui/shell/toasts/toasts.tsx";
 import { getChatMetadata } from "./get-chat-metadata.ts";
 

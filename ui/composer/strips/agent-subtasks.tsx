@@ -2,6 +2,7 @@ import { useQuery } from "@tanstack/react-query";
 import { Workflow } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { AgentTaskSummary } from "#bridge/contracts/agent-task.ts";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Collapse } from "#ui/kit/collapse.tsx";
@@ -88,7 +89,7 @@ function AgentSubtasksPanel({ tasks }: { tasks: Tasks }) {
         trailing={costs.length > 0 && formatSubtaskCost(costs.reduce((sum, cost) => sum + cost))}
       >
         <Workflow className="text-2" />
-        {tasks.length} {tasks.length === 1 ? "subtask" : "subtasks"}
+        {countOf(tasks.length, "subtask")}
         {running > 0 && ` · ${running} running`}
       </StripToggle>
       <Collapse open={isOpen}>

@@ -1,6 +1,7 @@
 import { useMutation } from "@tanstack/react-query";
 import { useState } from "react";
 import type { FileOperationResult } from "#bridge/contracts/file-manager.ts";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
 import { showFailure } from "../path-actions.ts";
@@ -83,8 +84,7 @@ export function useFileManager({ appId, existingPaths, onMoved }: FileManagerOpt
       const moved = done.filter(({ kind }) => kind === "move").map(({ from }) => from);
       onMoved(moved);
       if (failure !== undefined) showError(failure);
-      else if (imported > 0)
-        showSuccess(`Imported ${imported} ${imported === 1 ? "item" : "items"}`);
+      else if (imported > 0) showSuccess(`Imported ${countOf(imported, "item")}`);
       else if (moved.length > 0) setClipboard((held) => (held?.kind === "move" ? null : held));
     },
   });

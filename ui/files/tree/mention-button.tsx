@@ -1,6 +1,6 @@
 import { useSetAtom } from "jotai";
 import { AtSign } from "lucide-react";
-import { escapeRegExp } from "#bridge/shared/response-tags/escaping.ts";
+import { escapeRegExp } from "#bridge/shared/escaping.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { chatInputValueAtom } from "#ui/shell/state/chats.ts";
 import { useTranslator } from "#ui/shell/translations/translator.ts";

@@ -1,5 +1,6 @@
 import { Folder, Image } from "lucide-react";
 import { startTransition, useState } from "react";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { type MediaFolderProps, OpenMediaFolder } from "./open-media-folder.tsx";
 
@@ -27,9 +28,7 @@ export function MediaFolderCard(props: MediaFolderProps) {
           Media
         </Badge>
       </span>
-      <span className="text-small text-2">
-        {files.length} media {files.length === 1 ? "file" : "files"}
-      </span>
+      <span className="text-small text-2">{countOf(files.length, "media file")}</span>
     </button>
   );
 }

@@ -1,6 +1,7 @@
 import { ArrowLeft, FolderOpen } from "lucide-react";
 import { type ReactNode, startTransition, useDeferredValue, useState } from "react";
 import type { AppMedia, MediaFile } from "#bridge/contracts/media.ts";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
@@ -38,9 +39,7 @@ export function MediaFolderPanel({ folder, onClose, children, ...props }: MediaF
         </IconButton>
         <FolderOpen className="shrink-0 text-2" />
         <h2 className="truncate font-semibold">{folder.appName}</h2>
-        <span className="shrink-0 text-small text-2">
-          ({files.length} {files.length === 1 ? "file" : "files"})
-        </span>
+        <span className="shrink-0 text-small text-2">({countOf(files.length, "file")})</span>
       </header>
       {shown.length > 0 ? (
         <ul className="flex flex-wrap gap-3 p-3">{shown.map(children)}</ul>

@@ -5,6 +5,7 @@ import {
   type ChatStreamWindowTypes,
   type ChatTurnAcceptance,
   type ChatTurnCompletion,
+  isChatIdle,
 } from "#bridge/shared/chat-turns/chat-stream.ts";
 import {
   type ChatTurnIntent,
@@ -110,7 +111,7 @@ export class ChatStream {
   /** The host's latest snapshot; a turn that the host has not answered yet shows as admitted. */
   getSnapshot(): ChatStreamSnapshot {
     const base = this.#actor.getSnapshot();
-    const submission = isFree(base)
+    const submission = isChatIdle(base)
       ? [...this.#submissions.values()].find(({ isAccepted }) => !isAccepted)
       : undefined;
     if (!submission) {
@@ -349,5 +350,3 @@ export class ChatStream {
     for (const { notify } of this.#listeners) notify();
   }
 }
-
-const isFree = ({ phase }: ChatStreamSnapshot) => phase === "idle" || phase === "errored";

@@ -2,10 +2,10 @@ import { ArrowLeft, Plus } from "lucide-react";
 import { useState } from "react";
 import type { AppCollection } from "#bridge/contracts/app-collection.ts";
 import type { AppListItem } from "#bridge/contracts/app.ts";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { CollectionAddAppsDialog } from "../collections/collection-add-apps-dialog.tsx";
-import { countApps } from "../dialogs/count-apps.ts";
 import { AppGrid } from "./app-grid.tsx";
 import { sortAppsFavoritesFirst } from "./sort-apps.ts";
 
@@ -39,7 +39,7 @@ export function CollectionDetailView({
         </Button>
         <h2 className="min-w-0 truncate font-semibold">{collection.name}</h2>
         <span className="flex-1 text-small whitespace-nowrap text-3">
-          {countApps(members.length)}
+          {countOf(members.length, "app")}
         </span>
         <Button data-testid="collection-detail-add-apps-button" onClick={() => setAdding(true)}>
           <Plus />

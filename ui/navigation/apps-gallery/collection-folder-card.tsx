@@ -1,9 +1,9 @@
 import { Ellipsis, Folder, Pencil, Trash2 } from "lucide-react";
 import type { AppCollection } from "#bridge/contracts/app-collection.ts";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Menu, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
 import { Tile } from "#ui/kit/tile.tsx";
-import { countApps } from "../dialogs/count-apps.ts";
 
 interface CollectionFolderCardProps {
   collection: AppCollection;
@@ -32,7 +32,7 @@ export function CollectionFolderCard({
         </Tile>
         <span className="min-w-0 flex-1">
           <span className="block truncate font-semibold">{name}</span>
-          <span className="block text-small text-2">{countApps(appIds.length)}</span>
+          <span className="block text-small text-2">{countOf(appIds.length, "app")}</span>
         </span>
       </button>
       <Menu

@@ -1,5 +1,6 @@
 import { useAtom } from "jotai";
 import { useState } from "react";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
@@ -8,7 +9,6 @@ import { Dialog } from "#ui/kit/dialog.tsx";
 import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
 import { useApps } from "#ui/shell/data/use-apps.ts";
-import { countApps } from "../dialogs/count-apps.ts";
 import { useOpenings } from "#ui/kit/use-openings.ts";
 
 interface DeleteAppsDialogProps {
@@ -29,11 +29,11 @@ function Content({ open, onOpenChange, selection, onDeleted }: DeleteAppsDialogP
   const [keepProjectFiles, setKeepProjectFiles] = useState(false);
   const [isDeleting, setDeleting] = useState(false);
   const selected = apps.filter(({ id }) => selection.has(id));
-  const count = countApps(selection.size);
+  const count = countOf(selection.size, "app");
 
   const tellFailed = (failed: readonly number[]) => {
     const names = failed.map((id) => apps.find((app) => app.id === id)?.name ?? `#${id}`);
-    showError(`Failed to delete ${countApps(failed.length)}: ${names.join(", ")}`);
+    showError(`Failed to delete ${countOf(failed.length, "app")}: ${names.join(", ")}`);
   };
 
   const deleteSelectedApps = async () => {

@@ -1,11 +1,11 @@
 import { useState } from "react";
 import type { AppCollection } from "#bridge/contracts/app-collection.ts";
 import type { AppListItem } from "#bridge/contracts/app.ts";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Checkbox } from "#ui/kit/checkbox.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { SearchField } from "#ui/kit/search-field.tsx";
-import { countApps } from "../dialogs/count-apps.ts";
 import { matchesName } from "../dialogs/matches-name.ts";
 import { useOpenings } from "#ui/kit/use-openings.ts";
 import { collectionNameByAppId, useAppCollections } from "./use-app-collections.ts";
@@ -45,7 +45,7 @@ function Content({
   const add = () =>
     run(
       () => assignApps({ collectionId: collection.id, appIds: [...selected] }),
-      `Added ${countApps(selected.length)} to "${collection.name}"`,
+      `Added ${countOf(selected.length, "app")} to "${collection.name}"`,
     );
   return (
     <Dialog
@@ -64,7 +64,7 @@ function Content({
             data-testid="add-apps-dialog-confirm"
             onClick={() => void add()}
           >
-            {isBusy ? "Adding..." : `Add ${countApps(selected.length)}`}
+            {isBusy ? "Adding..." : `Add ${countOf(selected.length, "app")}`}
           </Button>
         </>
       }

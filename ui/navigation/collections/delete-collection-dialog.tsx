@@ -1,8 +1,8 @@
 import { Trash2 } from "lucide-react";
 import type { AppCollection } from "#bridge/contracts/app-collection.ts";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
-import { countApps } from "../dialogs/count-apps.ts";
 import { useAppCollections } from "./use-app-collections.ts";
 import { useCollectionDialog } from "./use-collection-dialog.ts";
 
@@ -32,7 +32,7 @@ export function DeleteCollectionDialog({
       title={collection ? `Delete collection "${collection.name}"?` : "Delete collection?"}
       description={
         appCount > 0
-          ? `The ${countApps(appCount)} in this collection won't be deleted — they'll just be uncollected.`
+          ? `The ${countOf(appCount, "app")} in this collection won't be deleted — they'll just be uncollected.`
           : "This collection will be removed."
       }
       footer={

@@ -1,6 +1,7 @@
 import { Folder, FolderPlus } from "lucide-react";
 import { type FormEvent, useId, useState } from "react";
 import type { AppCollection } from "#bridge/contracts/app-collection.ts";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { Field } from "#ui/kit/field.tsx";
@@ -9,7 +10,6 @@ import { SearchField } from "#ui/kit/search-field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { useAppCollections } from "../collections/use-app-collections.ts";
 import { useCollectionDialog } from "../collections/use-collection-dialog.ts";
-import { countApps } from "./count-apps.ts";
 import { matchesName } from "./matches-name.ts";
 import { useOpenings } from "#ui/kit/use-openings.ts";
 
@@ -41,7 +41,7 @@ function Content({
   const { isBusy, run, dialogState } = useCollectionDialog({ open, onOpenChange });
   const { assignApps, createCollection } = useAppCollections();
   const appIds = apps.map(({ id }) => id);
-  const count = countApps(apps.length);
+  const count = countOf(apps.length, "app");
 
   const assign = async (name: string, change: () => Promise<unknown>) => {
     if (await run(change, `Added ${count} to "${name}"`)) onAssigned?.();
@@ -134,7 +134,7 @@ function Content({
             active={collection.id === selected?.id}
             aria-current={undefined}
             aria-pressed={collection.id === selected?.id}
-            trailing={countApps(collection.appIds.length)}
+            trailing={countOf(collection.appIds.length, "app")}
             data-testid={`assign-apps-collection-${collection.id}`}
             onClick={() => setSelected(collection)}
           >

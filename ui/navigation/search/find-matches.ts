@@ -1,3 +1,5 @@
+import { escapeRegExp } from "#bridge/shared/escaping.ts";
+
 export interface SearchEntry {
   id: number;
   title: string;
@@ -45,7 +47,7 @@ function rateMatch(title: string, content: string, wanted: string): number {
 
 /** Cuts a content around the first place of a text, in capitals or not. */
 export function snippetAround(content: string, wanted: string): Snippet {
-  const pattern = new RegExp(wanted.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&"), "iu");
+  const pattern = new RegExp(escapeRegExp(wanted), "iu");
   const found = pattern.exec(content);
   if (!found) {
     const text = content.length > 2 * reach ? `${content.slice(0, 2 * reach)}…` : content;

@@ -1,9 +1,9 @@
 import { useState } from "react";
 import type { UncommittedFile } from "#bridge/contracts/git.ts";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { CommitDialog } from "#ui/shared/versions/commit/commit-dialog.tsx";
-import { countFiles } from "#ui/shared/versions/commit/default-message.ts";
 import {
   type CommitDialogModel,
   useCommitDialog,
@@ -67,7 +67,7 @@ const focus = (button: HTMLElement | null) => button?.focus();
 function DiscardConfirmation({ model, onKeep }: { model: CommitDialogModel; onKeep: () => void }) {
   const { files, isCommitting, isDiscarding } = model;
   return (
-    <Banner variant="danger" title={`Discard changes to ${countFiles(files.length)}?`}>
+    <Banner variant="danger" title={`Discard changes to ${countOf(files.length, "file")}?`}>
       This cannot be undone.
       <div className="mt-2 flex gap-2">
         <Button

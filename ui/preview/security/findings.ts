@@ -1,5 +1,5 @@
-import { countOf } from "#ui/shared/count-of.ts";
 import type { SecurityFinding, SecurityReview } from "#bridge/contracts/security.ts";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { securityLevels } from "#ui/shared/security-level.tsx";
 
 /** With the chat that works on it, if there is one. */

@@ -1,12 +1,12 @@
 import { CircleHelp, Pencil, Shield, Wrench } from "lucide-react";
 import { useState } from "react";
 import type { SecurityReview } from "#bridge/contracts/security.ts";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
 import { SecurityLevelBadge, securityLevels } from "#ui/shared/security-level.tsx";
-import { countOf } from "#ui/shared/count-of.ts";
 import { useNow } from "#ui/shell/data/use-now.ts";
 import { helpServices } from "#ui/shell/help/help-services.ts";
 import { formatReviewAge } from "./findings.ts";

@@ -1,4 +1,4 @@
-import { decodeXmlAttribute, decodeXmlText } from "#bridge/shared/response-tags/escaping.ts";
+import { decodeXmlAttribute, decodeXmlText } from "#bridge/shared/escaping.ts";
 import {
   RESPONSE_TAG_NAMES,
   type ResponseTagName,

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { readAsDataUrl } from "#ui/machines/chat-stream/attachments.ts";
@@ -53,7 +54,7 @@ export function useReferenceImages() {
 
 function overflowMessage(room: number, skipped: number): string {
   if (room === 0) return `Maximum ${maxThemeImages} images allowed`;
-  return `Only ${room} image${room === 1 ? "" : "s"} can be added. ${skipped} file${skipped === 1 ? " was" : "s were"} skipped.`;
+  return `Only ${countOf(room, "image")} can be added. ${skipped} file${skipped === 1 ? " was" : "s were"} skipped.`;
 }
 
 function refusalOf({ name, type, size }: File): string | null {

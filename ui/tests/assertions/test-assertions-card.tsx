@@ -1,5 +1,6 @@
 import { FlaskConical } from "lucide-react";
 import { type ReactNode, useMemo, useState } from "react";
+import { countOf } from "#bridge/shared/count-of.ts";
 import {
   type AssertionProposalPayload,
   countAssertionItems,
@@ -9,7 +10,6 @@ import {
 import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
 import { Status } from "#ui/kit/status.tsx";
-import { countOf } from "#ui/shared/count-of.ts";
 import { fileNameOf } from "#ui/shared/file-names.ts";
 import type { TagAttributes } from "#ui/shared/messages/parser.ts";
 import { useOpenSpec } from "../use-open-spec.ts";

@@ -1,11 +1,11 @@
 import { useAtomValue } from "jotai";
 import type { TestIsolation, TestSpecListing } from "#bridge/contracts/tests.ts";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { catchAppRunFailure, useRunApp } from "#ui/shared/app-run/use-run-app.ts";
-import { countOf } from "#ui/shared/count-of.ts";
 import { useSwitchToPublishableKey } from "#ui/shared/integrations/use-supabase-legacy-key.ts";
 import { showError, showInfo, showSuccess } from "#ui/shell/toasts/toasts.tsx";
 import { useTranslator } from "#ui/shell/translations/translator.ts";

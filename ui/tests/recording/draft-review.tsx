@@ -1,6 +1,7 @@
 import { Trash2 } from "lucide-react";
 import { useMemo } from "react";
 import { chatTurnLimits } from "#bridge/shared/chat-turns/request.ts";
+import { countOf } from "#bridge/shared/count-of.ts";
 import type { RecordedTestDraft } from "#bridge/shared/recorder/records.ts";
 import { recordedBodyStatements } from "#bridge/shared/recorder/statements.ts";
 import { Button } from "#ui/kit/button.tsx";
@@ -8,7 +9,6 @@ import { Chevron } from "#ui/kit/chevron.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
-import { countOf } from "#ui/shared/count-of.ts";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
 import { useAgentRequest } from "../use-agent-request.tsx";
 import { buildAssertionRequestPrompt } from "./assertion-prompt.ts";

@@ -1,5 +1,6 @@
 import { useAtomValue } from "jotai";
 import { CircleDot, Square, X } from "lucide-react";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { maxRecordedActions } from "#bridge/shared/recorder/records.ts";
 import { recordedActionStatement } from "#bridge/shared/recorder/statements.ts";
 import { Badge } from "#ui/kit/badge.tsx";
@@ -7,7 +8,6 @@ import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
-import { countOf } from "#ui/shared/count-of.ts";
 import type { RecordingController } from "./controller.ts";
 import { DraftReview } from "./draft-review.tsx";
 import {

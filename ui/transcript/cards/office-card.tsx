@@ -1,13 +1,14 @@
 import { skipToken, useQuery } from "@tanstack/react-query";
 import { useAtomValue } from "jotai";
 import { FileText } from "lucide-react";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "#ui/shell/query-keys.ts";
 import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
 import { asList, asRecord, asText } from "./json.ts";
 import type { CardInput } from "./frame/card-input.ts";
-import { counted, ToolCardFileTitle, ToolCardNote, ToolCardSection } from "./frame/card-texts.tsx";
+import { ToolCardFileTitle, ToolCardNote, ToolCardSection } from "./frame/card-texts.tsx";
 import { ToolCard, ToolCardBody, ToolCardHeader } from "./frame/tool-card.tsx";
 
 /** Of the rows of a sheet, and the cells of a row. A workbook of 100,000 cells would freeze the chat. */
@@ -78,7 +79,7 @@ function OfficeSheetTable({ sheet, index }: { sheet: unknown; index: number }) {
             ))}
         </tbody>
       </table>
-      {hiddenRows > 0 && <ToolCardNote>{`…and ${counted(hiddenRows, "more row")}`}</ToolCardNote>}
+      {hiddenRows > 0 && <ToolCardNote>{`…and ${countOf(hiddenRows, "more row")}`}</ToolCardNote>}
     </ToolCardSection>
   );
 }

@@ -1,6 +1,6 @@
 import { ChevronLeft, ChevronRight, CircleDot, ListChecks, SquareCheck, Type } from "lucide-react";
 import { useMemo, useState } from "react";
-import { decodeXmlAttribute, decodeXmlText } from "#bridge/shared/response-tags/escaping.ts";
+import { decodeXmlAttribute, decodeXmlText } from "#bridge/shared/escaping.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";

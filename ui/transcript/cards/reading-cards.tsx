@@ -1,10 +1,10 @@
 import { BookOpen, File, Files, FolderTree, SearchCode } from "lucide-react";
 import { useMemo } from "react";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { splitPathForDisplay } from "#ui/shared/file-names.ts";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import {
-  counted,
   ToolCardFact,
   ToolCardNote,
   ToolCardOutput,
@@ -85,7 +85,7 @@ export function CodebaseContextCard({ properties: { files }, state }: CardInput)
     <ToolCard state={state} fold={fold}>
       <ToolCardHeader icon={<Files />} end={<ToolCardStatus pending="" />}>
         <ToolCardBadge>Codebase Context</ToolCardBadge>
-        <ToolCardFact>{paths.length > 0 && `Using ${counted(paths.length, "file")}`}</ToolCardFact>
+        <ToolCardFact>{paths.length > 0 && `Using ${countOf(paths.length, "file")}`}</ToolCardFact>
       </ToolCardHeader>
       <ToolCardBody>
         <ContextFileChips paths={paths} />
@@ -104,7 +104,7 @@ export function CodeSearchResultCard({ content }: CardInput) {
     <ToolCard accentColor="indigo" fold={fold}>
       <ToolCardHeader icon={<SearchCode />}>
         <ToolCardBadge>Code Search Result</ToolCardBadge>
-        <ToolCardFact>{paths.length > 0 && `Found ${counted(paths.length, "file")}`}</ToolCardFact>
+        <ToolCardFact>{paths.length > 0 && `Found ${countOf(paths.length, "file")}`}</ToolCardFact>
       </ToolCardHeader>
       <ToolCardBody>
         <ContextFileChips paths={paths} />

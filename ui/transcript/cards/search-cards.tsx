@@ -1,7 +1,7 @@
 import { ScanSearch, ScrollText, TextSearch } from "lucide-react";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { ResultCard } from "./frame/result-card.tsx";
 import type { CardInput } from "./frame/card-input.ts";
-import { counted } from "./frame/card-texts.tsx";
 import { didNotFinish } from "./frame/tool-card.tsx";
 import { useSelfFolding } from "./frame/use-fold.ts";
 
@@ -39,7 +39,7 @@ export function GrepCard({ properties, ...input }: CardInput) {
       badge="GREP"
       appName={properties.app_name}
       title={title.filter(Boolean).join(" ")}
-      statistics={count && matches && counted(matches, "match", "matches")}
+      statistics={count && matches && countOf(matches, "match", "matches")}
       labels={{ pending: "Searching...", aborted: didNotFinish }}
       data-testid="velkrin-studio-grep"
     />
@@ -49,7 +49,7 @@ export function GrepCard({ properties, ...input }: CardInput) {
 export function ExploreCodeCard({ properties, ...input }: CardInput) {
   const { query, files, symbols, truncated, index_ms: indexMs, search_ms: searchMs } = properties;
   const fold = useSelfFolding(input.state === "pending");
-  const sizes = `${counted(files || 0, "file")}, ${counted(symbols || 0, "symbol")}`;
+  const sizes = `${countOf(files || 0, "file")}, ${countOf(symbols || 0, "symbol")}`;
   return (
     <ResultCard
       {...input}

@@ -1,8 +1,8 @@
+import { countOf } from "#bridge/shared/count-of.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { versionRowTitle } from "#ui/shared/versions/version-rules.ts";
 import { Age } from "#ui/shell/data/age.tsx";
-import { counted } from "../cards/frame/card-texts.tsx";
 import type { PendingTurnConfirmation } from "./use-last-turn.ts";
 
 interface UndoRetryConfirmDialogProps {
@@ -60,7 +60,7 @@ export function UndoRetryConfirmDialog({
         {uncommittedFileCount > 0 && (
           <li>
             <div className="font-medium">
-              {counted(uncommittedFileCount, "uncommitted file change")}
+              {countOf(uncommittedFileCount, "uncommitted file change")}
             </div>
             <div className="text-micro text-3">Not committed to version history</div>
           </li>
@@ -85,6 +85,6 @@ function explain({ rollback, resend, uncommittedFileCount }: PendingTurnConfirma
     return `Besides this message's changes, ${count} more ${commitsWere} made afterwards. Undoing will also revert them:`;
   if (uncommittedFileCount === 0)
     return `${count} newer ${commitsWere} made after this response. Retry from the current code to keep them, or restore and retry to revert them:`;
-  const andCommits = count > 0 ? ` and ${counted(count, "newer commit")}` : "";
-  return `Your app has ${counted(uncommittedFileCount, "uncommitted file change")}${andCommits}. Please commit your changes before using Restore and retry. You can still retry from the current code now.`;
+  const andCommits = count > 0 ? ` and ${countOf(count, "newer commit")}` : "";
+  return `Your app has ${countOf(uncommittedFileCount, "uncommitted file change")}${andCommits}. Please commit your changes before using Restore and retry. You can still retry from the current code now.`;
 }

@@ -1,4 +1,4 @@
-import { decodeXmlText } from "#bridge/shared/response-tags/escaping.ts";
+import { decodeXmlText } from "#bridge/shared/escaping.ts";
 import type { ResponseTagName } from "#bridge/shared/response-tags/vocabulary.ts";
 import { languageFromPath } from "#ui/shared/file-names.ts";
 import { parseTagAttributes, type TagAttributes } from "#ui/shared/messages/parser.ts";

@@ -1,11 +1,11 @@
 import { Wrench } from "lucide-react";
 import { memo, useState } from "react";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { Card } from "#ui/kit/card.tsx";
 import { Chevron } from "#ui/kit/chevron.tsx";
 import { Collapse } from "#ui/kit/collapse.tsx";
 import { LazyStack } from "#ui/kit/lazy-mount.tsx";
 import { Status } from "#ui/kit/status.tsx";
-import { counted } from "../cards/frame/card-texts.tsx";
 import { ToolCallCard } from "../cards/tag-card.tsx";
 import { isErrorResult, type ToolCall, toolCallState } from "./tool-calls.ts";
 
@@ -31,7 +31,7 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
       >
         <Wrench className="text-3 icon-14" />
         <span className="font-medium">Tool activity</span>
-        <span className="mr-auto truncate text-small text-3">{counted(calls.length, "call")}</span>
+        <span className="mr-auto truncate text-small text-3">{countOf(calls.length, "call")}</span>
         {running > 0 && <Status variant="busy">{running} running</Status>}
         {failed > 0 && <Status variant="danger">{failed} failed</Status>}
         {running + failed === 0 && <Status variant="ok">Completed</Status>}

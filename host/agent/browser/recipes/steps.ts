@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { isRecord } from "#host/core/settings/key-path.ts";
+import { isRecord } from "#bridge/shared/json.ts";
 import { asText, type OperationArgs } from "../vocabulary.ts";
 
 export interface RecipeStep {

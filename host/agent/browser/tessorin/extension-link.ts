@@ -6,10 +6,9 @@ import { type WebSocket, WebSocketServer } from "ws";
 import { browserEvents } from "#bridge/contracts/browser.ts";
 import { broadcastToWindows } from "#bridge/host/broadcast.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { parseJson } from "#bridge/shared/json.ts";
+import { isRecord, parseJson } from "#bridge/shared/json.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { untilAborted, withTimeLimit } from "#host/base/time-limit.ts";
-import { isRecord } from "#host/core/settings/key-path.ts";
 import { withAutomationProgress } from "../progress.ts";
 import { asText, type OperationArgs } from "../vocabulary.ts";
 

@@ -1,4 +1,4 @@
-import { isRecord } from "#host/core/settings/key-path.ts";
+import { isRecord } from "#bridge/shared/json.ts";
 import type { RecipeStep } from "../recipes/steps.ts";
 import { saveTaskRecipe } from "../recipes/store.ts";
 import { asText } from "../vocabulary.ts";

@@ -1,5 +1,5 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { isRecord } from "#host/core/settings/key-path.ts";
+import { isRecord } from "#bridge/shared/json.ts";
 import {
   extractRecipeVariables,
   fillRecipeVariables,

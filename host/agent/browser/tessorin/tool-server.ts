@@ -1,6 +1,6 @@
 import { Server } from "@modelcontextprotocol/server";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { isRecord } from "#host/core/settings/key-path.ts";
+import { isRecord } from "#bridge/shared/json.ts";
 import type { RecipeStep } from "../recipes/steps.ts";
 import { listRecipesForDomain } from "../recipes/store.ts";
 import { asText, type OperationArgs } from "../vocabulary.ts";

@@ -1,4 +1,5 @@
 import { basename, relative } from "node:path";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { CodeExplorerInput, CodeExplorerResult } from "../protocol.ts";
 import { type CompilerResolution, resolveCodeExplorerCompiler } from "./compiler.ts";
@@ -45,6 +46,6 @@ function fallbackCompilerNotes(
   if (count > shownDiagnostics) shown.push(`and ${count - shownDiagnostics} more`);
   return [
     warning,
-    `Warning: Bundled TypeScript ${version} continued after ${count} project configuration diagnostic${count === 1 ? "" : "s"}: ${shown.join("; ")}. Some configuration was ignored, so results may be incomplete.`,
+    `Warning: Bundled TypeScript ${version} continued after ${countOf(count, "project configuration diagnostic")}: ${shown.join("; ")}. Some configuration was ignored, so results may be incomplete.`,
   ];
 }

@@ -1,10 +1,11 @@
 import { mkdir, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
+import { escapeXmlAttribute } from "#bridge/shared/escaping.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
-import { escapeXmlAttribute } from "#bridge/shared/response-tags/escaping.ts";
 import { RESPONSE_TAG_PREFIX } from "#bridge/shared/response-tags/vocabulary.ts";
+import { findEntry } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
-import { findEntry, locateFile } from "#host/chat/applier/locate.ts";
+import { locateFile } from "#host/chat/applier/locate.ts";
 import {
   type OfficeKind,
   officeKindOf,

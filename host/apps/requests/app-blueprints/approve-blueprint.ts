@@ -2,9 +2,10 @@ import { eq } from "drizzle-orm";
 import { appBlueprintContracts, appBlueprintEvents } from "#bridge/contracts/app-blueprint.ts";
 import { broadcastFromSender } from "#bridge/host/broadcast.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { apps, chats, db } from "#host/core/database/index.ts";
+import { chats, db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { appBlueprintsByChat } from "../../app-blueprints.ts";
+import { updateApp } from "../../app-records.ts";
 
 const log = createLogger("app_blueprint_handlers");
 
@@ -17,8 +18,7 @@ export function registerApproveBlueprint(): void {
       return;
     }
     const chat = db.select().from(chats).where(eq(chats.id, chatId)).get();
-    if (chat)
-      db.update(apps).set({ needsAppBlueprint: false }).where(eq(apps.id, chat.appId)).run();
+    if (chat) updateApp(chat.appId, { needsAppBlueprint: false });
     else log.warn(`Chat ${chatId} not found when clearing needsAppBlueprint`);
     blueprint.approved = true;
     broadcastFromSender(sender, appBlueprintEvents.approved.channel, { chatId });

@@ -1,7 +1,6 @@
-import { eq } from "drizzle-orm";
 import { chatProjectContracts } from "#bridge/contracts/chat-project.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { apps, db } from "#host/core/database/index.ts";
+import { updateApp } from "../../app-records.ts";
 import { chatProjectFolder } from "../../chat-project-files.ts";
 import { checkedDirectory } from "../../checked-directory.ts";
 
@@ -13,7 +12,7 @@ export function registerSetDirectory(): void {
       // Fails for what is no chat project.
       chatProjectFolder(projectId);
       const directory = chosen === null ? null : checkedDirectory(chosen);
-      db.update(apps).set({ directory }).where(eq(apps.id, projectId)).run();
+      updateApp(projectId, { directory });
     },
   );
 }

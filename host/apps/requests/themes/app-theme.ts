@@ -1,8 +1,6 @@
-import { eq } from "drizzle-orm";
 import { templateContracts } from "#bridge/contracts/template.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { apps, db } from "#host/core/database/index.ts";
-import { loadApp } from "../../app-records.ts";
+import { loadApp, updateApp } from "../../app-records.ts";
 
 /** The theme that the next turns of an app's chats follow. */
 export function registerAppTheme(): void {
@@ -12,6 +10,6 @@ export function registerAppTheme(): void {
   );
   registerContractHandler(templateContracts.setAppTheme, (_event, { appId, themeId }) => {
     loadApp(appId);
-    db.update(apps).set({ themeId }).where(eq(apps.id, appId)).run();
+    updateApp(appId, { themeId });
   });
 }

@@ -1,6 +1,7 @@
 import { parseCsvRows } from "#bridge/shared/csv.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { isRecord, recordOf } from "../builders/loose-input.ts";
+import { isRecord } from "#bridge/shared/json.ts";
+import { recordOf } from "../builders/loose-input.ts";
 import { type PlaceholderValues, toPlaceholderValues } from "../templates/placeholders.ts";
 
 export interface OfficeBatchRecord {

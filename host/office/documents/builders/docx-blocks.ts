@@ -1,4 +1,5 @@
 import { clamp } from "#bridge/shared/clamp.ts";
+import { isRecord } from "#bridge/shared/json.ts";
 import type { DocumentBlock } from "#bridge/shared/office/document-tree.ts";
 import type { OfficeColorScheme } from "../model/color-schemes.ts";
 import {
@@ -14,7 +15,7 @@ import {
   styledListItem,
   styledParagraph,
 } from "./docx-paragraphs.ts";
-import { isRecord, type LooseRecord, textOf, textsOf } from "./loose-input.ts";
+import { type LooseRecord, textOf, textsOf } from "./loose-input.ts";
 
 type BlockBuilder = (
   block: LooseRecord,

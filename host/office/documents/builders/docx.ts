@@ -1,3 +1,4 @@
+import { isRecord } from "#bridge/shared/json.ts";
 import type {
   DocumentBlock,
   DocumentSection,
@@ -20,14 +21,7 @@ import {
 import { mapTexts } from "../model/map-texts.ts";
 import { blocksToDocxBlocks } from "./docx-blocks.ts";
 import { markdownToDocxBlocks } from "./docx-markdown.ts";
-import {
-  hasChildWith,
-  isFilledList,
-  isFilledText,
-  isRecord,
-  listOf,
-  recordOf,
-} from "./loose-input.ts";
+import { hasChildWith, isFilledList, isFilledText, listOf, recordOf } from "./loose-input.ts";
 
 export interface DocumentInput extends ColorChoice {
   title?: string;

@@ -1,9 +1,7 @@
 // The builders take what a model wrote, where any field may be missing or of another type.
+import { isRecord } from "#bridge/shared/json.ts";
 
 export type LooseRecord = Partial<Record<string, unknown>>;
-
-export const isRecord = (value: unknown): value is LooseRecord =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 export const recordOf = (value: unknown): LooseRecord => (isRecord(value) ? value : {});
 

@@ -1,8 +1,7 @@
 import { readFile } from "node:fs/promises";
-import { findApp, loadApp } from "#host/apps/app-records.ts";
+import { findApp, folderOfApp } from "#host/apps/app-records.ts";
 import { followProjectLink } from "#host/apps/files/linked-file.ts";
 import { locateEntry } from "#host/apps/files/locate-entry.ts";
-import { resolveAppDirectory } from "#host/apps/names.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 
 export interface RequestedFile {
@@ -18,7 +17,7 @@ export async function readOfficeFile(requested: RequestedFile): Promise<Buffer |
       appId: requested.appId,
       filePath: requested.relPath,
     });
-    const { fullPath } = await locateEntry(resolveAppDirectory(loadApp(appId)), filePath);
+    const { fullPath } = await locateEntry(folderOfApp(appId), filePath);
     return await readFile(fullPath);
   } catch (error) {
     if (isMissing(error)) return null;

@@ -1,4 +1,5 @@
 // Between the runs of a paragraph and the HTML of its editable area.
+import { escapeXmlText } from "#bridge/shared/escaping.ts";
 import type { Paragraph, Run } from "#bridge/shared/office/document-tree.ts";
 
 /** The innermost tag first. The browser's editing commands write the second form of each. */
@@ -34,15 +35,12 @@ export const textOf = (paragraph: Paragraph): string =>
     .map(({ text }) => text)
     .join("");
 
-const escapeHtmlText = (text: string) =>
-  text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
-
 export function paragraphToHtml(paragraph: Paragraph): string {
   const runs = runsOf(paragraph);
   const html = runs.map((run) =>
     formats.reduce(
       (inner, { name, tag }) => (run[name] ? `<${tag}>${inner}</${tag}>` : inner),
-      escapeHtmlText(run.text),
+      escapeXmlText(run.text),
     ),
   );
   // An empty last line has no height without a break.

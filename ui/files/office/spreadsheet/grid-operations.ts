@@ -1,3 +1,4 @@
+import { escapeRegExp } from "#bridge/shared/escaping.ts";
 import type { CellPosition, CellRange } from "../formula/addresses.ts";
 import type { ValueGrid } from "../formula/recalculate.ts";
 import { type Grid, type SheetCell, sliceRange } from "../formula/sheet.ts";
@@ -45,7 +46,7 @@ export function findCells(grid: Grid, text: string): CellPosition[] {
 }
 
 export function replaceInText(text: string, find: string, replacement: string): string {
-  const pattern = new RegExp(find.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"), "gi");
+  const pattern = new RegExp(escapeRegExp(find), "gi");
   return text.replace(pattern, () => replacement);
 }
 

@@ -1,5 +1,6 @@
 import { CircleCheck, GitMerge, TriangleAlert } from "lucide-react";
 import { type ReactNode, useEffect } from "react";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
@@ -20,7 +21,7 @@ const stages: Record<
   conflicted: ({ files: { length }, continuation }) => ({
     icon: <GitMerge className="text-warn" />,
     title: continuation ? "Sync paused" : "Merge paused",
-    text: `Resolve ${length} ${length === 1 ? "conflict" : "conflicts"} to ${continuation ? "continue syncing" : "finish merging"}.`,
+    text: `Resolve ${countOf(length, "conflict")} to ${continuation ? "continue syncing" : "finish merging"}.`,
   }),
   resolving: () => ({
     icon: <Spinner />,

@@ -1,7 +1,7 @@
 import type { MessageOfType } from "#bridge/shared/preview-page/messages.ts";
 import {
   appliedTransition,
-  deepEqual,
+  changeOrIgnore,
   ignoredTransition,
   type TransitionResult,
 } from "#bridge/shared/state/transition.ts";
@@ -93,7 +93,7 @@ const transitions: {
   GO_FORWARD: (state) => moveTo(state, state.position + 1, "forward"),
 
   RUNTIME_RESTARTED: (state) =>
-    changeOr("already-runtime-reset", state, {
+    changeOrIgnore("already-runtime-reset", state, {
       ...newPage,
       history: [],
       position: 0,
@@ -108,7 +108,7 @@ const transitions: {
     if (state.preserveHistoryOnNextReplacement)
       return change(state, { ...newPage, preserveHistoryOnNextReplacement: false });
     const history = state.currentUrl ? [state.currentUrl] : [];
-    return changeOr("already-replaced", state, { ...newPage, history, position: 0 });
+    return changeOrIgnore("already-replaced", state, { ...newPage, history, position: 0 });
   },
 
   IFRAME_ERROR: (state, { message, source }) => showError(state, { message, source }),
@@ -148,7 +148,8 @@ const transitions: {
       ? ignoredTransition(state, "restore-already-queued")
       : change(state, { restoreQueued: true }, state.selectorReady ? [restoreOverlays] : []),
 
-  SELECTION_RESTORED: (state) => changeOr("restore-not-queued", state, { restoreQueued: false }),
+  SELECTION_RESTORED: (state) =>
+    changeOrIgnore("restore-not-queued", state, { restoreQueued: false }),
 };
 
 export function transitionPreviewIframe(state: State, event: Event): Result {
@@ -157,12 +158,6 @@ export function transitionPreviewIframe(state: State, event: Event): Result {
 
 function change(state: State, fields: Partial<State>, commands: Command[] = []): Result {
   return appliedTransition({ ...state, ...fields }, commands);
-}
-
-/** Ignores the event with `reason` when the fields have these values already. */
-function changeOr(reason: string, state: State, fields: Partial<State>): Result {
-  const next = { ...state, ...fields };
-  return deepEqual(next, state) ? ignoredTransition(state, reason) : appliedTransition(next);
 }
 
 /** Drops the entries ahead of the current one, and the oldest ones beyond the limit. */
@@ -180,7 +175,7 @@ function moveTo(state: State, position: number, direction: "backward" | "forward
 }
 
 function showError(state: State, error: PreviewError): Result {
-  return changeOr("same-preview-error", state, { error });
+  return changeOrIgnore("same-preview-error", state, { error });
 }
 
 function clearError(state: State): Result {

@@ -1,7 +1,7 @@
 import type { MessageOfType } from "#bridge/shared/preview-page/messages.ts";
 import {
   appliedTransition,
-  deepEqual,
+  changeOrIgnore,
   ignoredTransition,
   type TransitionResult,
 } from "#bridge/shared/state/transition.ts";
@@ -65,14 +65,14 @@ const transitions: {
     if (capture.status === "idle") return start(state, source);
     const isWaiting = capture.status === "pending" || capture.status === "settling";
     const next = isWaiting ? { capture: { ...capture, source } } : { queuedSource: source };
-    return changeOr("request-already-current", state, next);
+    return changeOrIgnore("request-already-current", state, next);
   },
 
   IFRAME_LOADED(state) {
     const source = unfinishedSource(state);
     // A picture of the page that was just replaced is of no use: start over.
     if (source) return start({ ...state, iframeLoaded: true }, source);
-    return changeOr("already-loaded", state, { iframeLoaded: true });
+    return changeOrIgnore("already-loaded", state, { iframeLoaded: true });
   },
 
   SELECTOR_READY(state) {
@@ -80,7 +80,7 @@ const transitions: {
     const loaded = { ...state, iframeLoaded: true };
     if (capture.status === "pending") return start(loaded, capture.source);
     if (capture.status !== "idle" || fallbackChecked)
-      return changeOr("already-ready", state, loaded);
+      return changeOrIgnore("already-ready", state, loaded);
     return appliedTransition({ ...loaded, fallbackChecked: true }, [
       { type: "check-existing-screenshots" },
     ]);
@@ -89,7 +89,7 @@ const transitions: {
   APP_HIDDEN(state) {
     const source = unfinishedSource(state);
     if (!source || state.capture.status === "pending")
-      return changeOr("already-hidden", state, { iframeLoaded: false });
+      return changeOrIgnore("already-hidden", state, { iframeLoaded: false });
     return appliedTransition(
       { ...state, iframeLoaded: false, queuedSource: null, capture: { status: "pending", source } },
       [{ type: "cancel-settle" }],
@@ -167,9 +167,4 @@ function start(state: State, source: ScreenshotCaptureSource): Result {
 function advanceQueue(state: State): Result {
   if (state.queuedSource) return start(state, state.queuedSource);
   return appliedTransition({ ...state, capture: { status: "idle" } });
-}
-
-function changeOr(reason: string, state: State, fields: Partial<State>): Result {
-  const next = { ...state, ...fields };
-  return deepEqual(next, state) ? ignoredTransition(state, reason) : appliedTransition(next);
 }

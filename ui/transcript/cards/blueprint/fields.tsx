@@ -1,5 +1,6 @@
 import { Paperclip, Pencil } from "lucide-react";
 import { useState } from "react";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { ColorField } from "#ui/kit/color-field.tsx";
@@ -13,7 +14,7 @@ import {
   useThemes,
 } from "#ui/shared/themes/use-themes.ts";
 import { editorKeys } from "./field-editor.tsx";
-import { counted, ToolCardNote } from "../frame/card-texts.tsx";
+import { ToolCardNote } from "../frame/card-texts.tsx";
 
 export interface FieldProps {
   id: string;
@@ -82,7 +83,7 @@ export function BlueprintPromptPreview({
       {attachments.length > 0 && (
         <div className="flex flex-wrap items-center gap-1 text-small text-3 icon-12">
           <Paperclip />
-          {counted(attachments.length, "attachment")}
+          {countOf(attachments.length, "attachment")}
           {attachments.map((path) => (
             <Badge key={path} title={path}>
               {folderNameOf(path) || path}

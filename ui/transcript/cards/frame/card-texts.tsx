@@ -100,7 +100,3 @@ export function ToolCardSection({ label, children }: { label: ReactNode; childre
     </div>
   );
 }
-
-/** "1 file", "2 files". */
-export const counted = (count: number | string, one: string, many = `${one}s`): string =>
-  `${count} ${String(count) === "1" ? one : many}`;

@@ -1,0 +1,20 @@
+export function escapeXmlText(text: string): string {
+  return text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
+}
+
+export function escapeXmlAttribute(value: string | null | undefined): string {
+  return escapeXmlText(value ?? "").replaceAll('"', "&quot;");
+}
+
+/** The ampersand goes last, so that "&amp;lt;" becomes "&lt;" and nothing further. */
+export function decodeXmlText(text: string): string {
+  return text.replaceAll("&lt;", "<").replaceAll("&gt;", ">").replaceAll("&amp;", "&");
+}
+
+export function decodeXmlAttribute(value: string): string {
+  return decodeXmlText(value.replaceAll("&quot;", '"'));
+}
+
+export function escapeRegExp(text: string): string {
+  return text.replaceAll(/[.*+?^${}()|[\]\\]/g, "\\$&");
+}

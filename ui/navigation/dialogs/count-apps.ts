@@ -1,1 +1,0 @@
-export const countApps = (count: number): string => `${count} app${count === 1 ? "" : "s"}`;
