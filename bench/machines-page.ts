@@ -33,7 +33,6 @@ const page = {
   /** The next `count` arrivals since the last call, once all have come. */
   async takeArrivals(count: number): Promise<number[]> {
     while (arrivals.length < count) {
-      // oxlint-disable-next-line no-await-in-loop
       await echo("");
     }
     return arrivals.splice(0, count);
@@ -50,10 +49,8 @@ const page = {
     const bare: number[] = [];
     for (let call = 0; call < count; call += 1) {
       sent.push(now());
-      // oxlint-disable-next-line no-await-in-loop
       await counter.dispatch(intent);
       received.push(now());
-      // oxlint-disable-next-line no-await-in-loop
       await echo(text);
       bare.push(now() - (received.at(-1) ?? 0));
     }

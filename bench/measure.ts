@@ -89,10 +89,10 @@ export async function startScriptClock(page: Page): Promise<() => Promise<number
 /** Returns a function that repeats a step, with a frame after each, for its mean script time. */
 export async function startStepClock(page: Page, rounds: number) {
   const scriptTime = await startScriptClock(page);
-  return async (step: (round: number) => Promise<unknown>): Promise<number> => {
+  return async (step: (count: number) => Promise<unknown>): Promise<number> => {
     const before = await scriptTime();
-    for (let round = 1; round <= rounds; round++) {
-      await step(round);
+    for (let count = 1; count <= rounds; count++) {
+      await step(count);
       await page.evaluate(
         () => new Promise((done) => requestAnimationFrame(() => setTimeout(done))),
       );

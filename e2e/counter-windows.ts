@@ -70,7 +70,6 @@ export class CounterWindows {
 
   async openWindows(count: number): Promise<void> {
     for (let opened = 0; opened < count; opened += 1) {
-      // oxlint-disable-next-line no-await-in-loop
       await this.shell.openWindow();
     }
   }

@@ -65,7 +65,6 @@ class BadConnection extends IpcRemoteMachineConnection {
 
   async #delay(): Promise<void> {
     for (let turns = this.trouble?.below(5) ?? 0; turns > 0; turns -= 1) {
-      // oxlint-disable-next-line no-await-in-loop
       await turn();
     }
   }
@@ -172,7 +171,6 @@ const page = {
       );
       requests.add(request);
       void request.then(() => requests.delete(request));
-      // oxlint-disable-next-line no-await-in-loop
       await (random.below(4) === 0 ? request : turn());
     }
     await Promise.all(requests);

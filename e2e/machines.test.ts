@@ -59,7 +59,6 @@ test(`an intent counts once, whatever becomes of its messages (RANDOM_SEED=${see
           counters.setTrouble(trouble);
           let count = 0;
           for (let sent = 0; sent < 100; sent += 1) {
-            // oxlint-disable-next-line no-await-in-loop
             const { kind } = await counters.add("counter 1");
             if (kind === "applied") count += 1;
           }
@@ -171,15 +170,12 @@ test(`${steps} random steps end well (RANDOM_SEED=${seed})`, async () => {
     ).finally(() => end.abort());
     while (!end.signal.aborted || running.length > 0 || fences.size > 0) {
       random.pick(end.signal.aborted ? [finishWork] : disturbances)();
-      // oxlint-disable-next-line no-await-in-loop
       await wait(random.below(20));
     }
     const tallies = await wandering;
 
     for (const name of names) {
-      // oxlint-disable-next-line no-await-in-loop
       await showIn(name, ...pages);
-      // oxlint-disable-next-line no-await-in-loop
       await pages[0].evaluate((counter) => counters.add(counter), name);
     }
     const expected = Object.fromEntries(names.map((name) => [name, countOf(name)]));

@@ -83,7 +83,7 @@ export async function killProcessTree(
   if (child.pid === undefined || !groups) {
     child.kill(signal);
   } else if (isWindows) {
-    // The id of one that has exited may be a stranger's by now.
+    // The id of one that has exited may be another process's by now.
     if (child.exitCode !== null || child.signalCode !== null) return;
     const result = await runProgram(...taskKillCommand(child.pid)).catch(() => null);
     if (result?.code !== 0) child.kill(signal);
@@ -123,7 +123,7 @@ function signalGroups(groups: Set<number>, signal: NodeJS.Signals | typeof probe
     try {
       process.kill(-group, signal);
     } catch {
-      // The group is empty, and its number may be given to a stranger.
+      // The group is empty, and its number may be given to another process.
       groups.delete(group);
     }
   }

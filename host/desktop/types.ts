@@ -175,7 +175,7 @@ export interface EmbeddedView extends EventSource<ViewEvents> {
     ...args: Parameters<PageActions[Name]>
   ): Promise<Awaited<ReturnType<PageActions[Name]>>>;
   setSize(width: number, height: number): void;
-  /** A hidden view sends no pictures, and its page rests like one in a background tab. */
+  /** A hidden view sends no pictures, and its page is throttled like one in a background tab. */
   setVisible(isVisible: boolean): void;
   close(): void;
 }

@@ -6,7 +6,6 @@ export async function runEveryStep(
   const failures: unknown[] = [];
   for (const step of steps) {
     try {
-      // oxlint-disable-next-line no-await-in-loop
       await step();
     } catch (error) {
       failures.push(error);

@@ -54,7 +54,6 @@ test("a failure is kept like any receipt, unless the claim says otherwise", asyn
 test("the oldest receipt goes first, and running work has a limit of its own", async () => {
   const { ledger, claim } = setUp({ maxPendingEntries: 1 });
   for (const messageId of ["a", "b", "c"]) {
-    // oxlint-disable-next-line no-await-in-loop
     await receiptOf(claim(messageId));
   }
   expect(["a", "b", "c"].map((id) => ledger.hasReceipt("window", id))).toEqual([false, true, true]);

@@ -5,7 +5,7 @@ const highlightDelay = 150;
 /** The rest of longer code stays plain: its colours would be too many elements. */
 const mostColoredCharacters = 50_000;
 
-/** The colours of the code as it was when it last rested. */
+/** The colours of the code as it was when it last stopped changing. */
 function useHighlight(wholeCode: string, language?: string) {
   const code = wholeCode.slice(0, mostColoredCharacters);
   const [colored, setColored] = useState<{ code: string; lines: CodeToken[][] }>();
@@ -18,7 +18,7 @@ function useHighlight(wholeCode: string, language?: string) {
       const lines = await highlightCode(code, language);
       if (current && lines) startTransition(() => setColored({ code, lines }));
     };
-    // Code that streams in is read again only when it rests.
+    // Code that streams in is read again only when the stream pauses.
     const timer = setTimeout(() => void highlight(), hasChanged.current ? highlightDelay : 0);
     hasChanged.current = true;
     return () => {

@@ -273,11 +273,9 @@ export class RemoteActorStore<T extends WindowMachineTypes = WindowMachineTypes>
     this.#reconcilingPeriod = period;
     while (this.#connection && this.#period === period) {
       if (this.#interest > 0 && this.#awaited) {
-        // oxlint-disable-next-line no-await-in-loop
         await this.#subscribeOver(this.#connection, this.#awaited);
       } else if (this.#interest === 0 && this.#subscribed) {
         this.#subscribed = false;
-        // oxlint-disable-next-line no-await-in-loop
         await this.#connection.unsubscribe(this.address).catch(() => {});
       } else break;
     }

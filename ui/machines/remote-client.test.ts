@@ -229,7 +229,6 @@ test.each(seeds)("lost, doubled and late messages are made good (seed %i)", asyn
   const { host, client } = setUp();
   const late = async () => {
     for (let turns = random.below(6); turns > 0; turns -= 1) {
-      // oxlint-disable-next-line no-await-in-loop
       await Promise.resolve();
     }
   };
@@ -270,7 +269,6 @@ test.each(seeds)("lost, doubled and late messages are made good (seed %i)", asyn
   for (let step = 0; step < 1000; step += 1) {
     random.pick(random.below(50) === 0 ? rareChoices : choices)();
     if (random.below(20) === 0) host.setStatus("connected");
-    // oxlint-disable-next-line no-await-in-loop
     await late();
   }
 

@@ -19,7 +19,7 @@ const log = createLogger("tsc");
 
 const timeoutMs = 300_000;
 const maxOutputBytes = 4 * 1024 * 1024;
-/** A project's configuration may switch these on, and their output would bury the diagnostics. */
+/** A project's configuration may switch these on, and their output would hide the diagnostics. */
 const quietArgs = [
   "--pretty",
   "--diagnostics",

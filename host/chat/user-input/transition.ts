@@ -61,7 +61,7 @@ export function integrationFollowUpPrompt(provider: string): string {
   return `Continue. I have completed the ${provider} integration.`;
 }
 
-/** The life of one request. */
+/** The states of one request. */
 export function userInputTransition(state: UserInputRequestState, event: UserInputEvent): Result {
   if (event.type === "requested") {
     const { descriptor, deadlineMs } = event;

@@ -13,7 +13,7 @@ const unwantedFeatures = [
   "BackForwardCache",
   // It fails a load of the address that is already on its way.
   "IgnoreDuplicateNavs",
-  // Parts of a toolbar that nobody sees, in a process of their own that never quite rests.
+  // Parts of a toolbar that nobody sees, in a process of their own that is never idle.
   "PreloadTopChromeWebUI",
   "WebUIOmniboxPopup",
   "WebUIOmniboxAimPopup",

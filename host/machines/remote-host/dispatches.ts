@@ -130,7 +130,6 @@ export class Dispatches {
     const attempts = definition.remoteIntent ? 1 : this.#context.limits.authorizationAttempts;
     for (let attempt = 0; attempt < attempts; attempt += 1) {
       const metadata = actor.getMetadata();
-      // oxlint-disable-next-line no-await-in-loop
       const obstacle = (await authorize(dispatch)) ?? this.#changeOf(dispatch);
       if (obstacle) return rejected(envelope.messageId, obstacle);
       // From here to the actor nothing waits: intents that came together would move it meanwhile.

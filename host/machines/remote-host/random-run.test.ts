@@ -145,12 +145,10 @@ test(name, { timeout: 60_000 }, async () => {
         expect(errorMessage(error)).toMatch(expectedFailures);
       }
     } else random.pick(choices)(step);
-    // oxlint-disable-next-line no-await-in-loop
     for (let turns = random.below(4); turns > 0; turns -= 1) await Promise.resolve();
   }
   while (pending.size > 0 || running.length > 0) {
     for (const finish of running.splice(0)) finish();
-    // oxlint-disable-next-line no-await-in-loop
     await new Promise((resolve) => setTimeout(resolve));
   }
 
@@ -183,7 +181,6 @@ test(name, { timeout: 60_000 }, async () => {
   // Every intent has one receipt, and counts exactly once if that says so.
   const applied = new Map<string, number>();
   for (const [messageId, deliveries] of receipts) {
-    // oxlint-disable-next-line no-await-in-loop
     const [receipt, ...others] = await Promise.all(deliveries);
     for (const other of others) expect(other, messageId).toEqual(receipt);
     if (receipt?.kind !== "applied" || !messageId.startsWith("add")) continue;

@@ -138,7 +138,7 @@ describe("a start that can't succeed ends in a clear state", () => {
   });
 });
 
-test("a stranger on the app's port is ended, and one on the proxy's port is left alone", async () => {
+test("another process on the app's port is ended, and one on the proxy's port is left alone", async () => {
   const app = addRunnableApp(host);
   const stranger = startProcess("node", ["server.cjs", String(app.port)], { cwd: app.folder });
   await once(stranger.stdout, "data");

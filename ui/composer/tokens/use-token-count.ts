@@ -3,7 +3,7 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useDebouncedValue } from "#ui/shell/data/use-debounced-value.ts";
 import { queryKeys } from "#ui/shell/query-keys.ts";
 
-/** A count reads the whole codebase, so it waits until the typing rests. */
+/** A count reads the whole codebase, so it waits until the typing pauses. */
 const quietMs = 1000;
 
 /** Estimates how much of the model's context the next turn of a chat takes. */

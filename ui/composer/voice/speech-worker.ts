@@ -56,7 +56,6 @@ async function run(job: SpeechJob): Promise<string | Blob | null> {
   return null;
 }
 
-// oxlint-disable-next-line unicorn/require-post-message-target-origin
 const answer = (message: SpeechAnswer) => postMessage(message);
 
 addEventListener("message", ({ data: { id, job, modelHub } }: MessageEvent<SpeechRequest>) => {

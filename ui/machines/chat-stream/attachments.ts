@@ -9,7 +9,6 @@ export async function encodeAttachments(
 ): Promise<EncodedAttachment[]> {
   const encoded: EncodedAttachment[] = [];
   for (const { file, type } of attachments) {
-    // oxlint-disable-next-line no-await-in-loop
     const data = await readAsDataUrl(file);
     encoded.push({ name: file.name, type: file.type, data, attachmentType: type });
   }

@@ -45,7 +45,7 @@ export function VersionHistoryRow({
   };
 
   return (
-    // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions -- the keyboard selects by the title
+    // The keyboard selects by the title.
     <div
       data-testid={`version-row-${number}`}
       className={cn(

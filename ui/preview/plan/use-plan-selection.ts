@@ -4,7 +4,7 @@ import type { Place } from "./floating.ts";
 import { markAround } from "./marks.ts";
 import { overlapsAnnotation, type PlanAnchor, selectionToAnnotation } from "./plan-text.ts";
 
-/** A selection by keyboard has no end, so it counts when it rests. */
+/** A selection by keyboard has no end, so it counts when it stops changing. */
 const restMs = 200;
 
 export interface PendingSelection {

@@ -75,7 +75,7 @@ export function useCommitDialog(request: CommitDialogRequest, files: readonly Un
   };
 }
 
-/** The files are polled, and the message must not change under the user's eyes. */
+/** The files are polled, and the message must not change while the dialog is open. */
 function useFrozenWhile(isFrozen: boolean, text: string): string {
   const [frozen, setFrozen] = useState<string | null>(null);
   if (isFrozen !== (frozen !== null)) setFrozen(isFrozen ? text : null);

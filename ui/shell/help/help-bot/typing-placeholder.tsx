@@ -25,7 +25,6 @@ export function HelpBotTypingPlaceholder() {
         {characters.map((character, index) => (
           <span
             // Characters only ever come and go at the end.
-            // oxlint-disable-next-line react/no-array-index-key
             key={index}
             className={cn(/\p{Extended_Pictographic}/u.test(character) && "typing-emoji")}
             style={{ opacity: 0.8 + (0.2 * index) / characters.length }}
