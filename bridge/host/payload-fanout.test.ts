@@ -38,6 +38,16 @@ test("payloads reach the windows that want them as one message, in order", async
   expect(other.received("out")).toEqual([]);
 });
 
+test("a reload ends what the page asked for, but not what the host attached", async () => {
+  await fanout.attach(window.id, app);
+  fanout.attachLive(window.id, otherApp);
+  window.reload();
+  fanout.enqueue(app, "asked for");
+  fanout.enqueue(otherApp, "attached");
+  fanout.flushAll();
+  expect(received()).toEqual([["attached"]]);
+});
+
 test("nobody's payload starts no timer", () => {
   fanout.enqueue(app, "1");
   expect(vi.getTimerCount()).toBe(0);

@@ -40,6 +40,10 @@ export class WindowPayloadFanout<Payload> {
     this.#registry = registry;
     this.#options = { flushDelayMs: 100, delivery: "batch", ...options };
     registry.onUnregister((endpointId) => this.#destinations.delete(endpointId));
+    registry.onDocumentEnded((endpointId) => {
+      for (const key of this.#destinations.get(endpointId)?.subscriptions.keys() ?? [])
+        this.#release(endpointId, key, "explicit");
+    });
   }
 
   /**

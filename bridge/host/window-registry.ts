@@ -17,7 +17,7 @@ interface WindowSessionRecord {
   chatTabs: Map<number, string>;
   /** 0 until the window is first focused; higher means more recent. */
   focusSequence: number;
-  stopWatching(): void;
+  subscriptions: (() => void)[];
 }
 
 type PresentationEffect =
@@ -50,6 +50,7 @@ export class WindowRegistry {
   readonly #records = new Map<number, WindowSessionRecord>();
   readonly #endpointIds = new Map<string, number>();
   readonly #unregisterListeners = new Set<(endpointId: number) => void>();
+  readonly #documentListeners = new Set<(endpointId: number) => void>();
   readonly #options: WindowRegistryOptions;
   #focusCounter = 0;
 
@@ -62,13 +63,19 @@ export class WindowRegistry {
     const holder = this.#endpointIds.get(sessionId);
     if (holder !== undefined) this.unregister(holder);
     this.unregister(endpoint.id);
+    const subscriptions = [
+      endpoint.on("destroyed", () => this.unregister(endpoint.id)),
+      endpoint.on("document-ended", () => {
+        for (const listener of this.#documentListeners) listener(endpoint.id);
+      }),
+    ];
     this.#records.set(endpoint.id, {
       endpoint,
       sessionId,
       visibleEntityKeys: new Set(),
       chatTabs: new Map(),
       focusSequence: 0,
-      stopWatching: endpoint.on("destroyed", () => this.unregister(endpoint.id)),
+      subscriptions,
     });
     this.#endpointIds.set(sessionId, endpoint.id);
   }
@@ -85,7 +92,7 @@ export class WindowRegistry {
   unregister(endpointId: number): void {
     const record = this.#records.get(endpointId);
     if (!record) return;
-    record.stopWatching();
+    for (const unsubscribe of record.subscriptions) unsubscribe();
     this.#records.delete(endpointId);
     this.#endpointIds.delete(record.sessionId);
     for (const listener of this.#unregisterListeners) listener(endpointId);
@@ -95,6 +102,11 @@ export class WindowRegistry {
   onUnregister(listener: (endpointId: number) => void): () => void {
     this.#unregisterListeners.add(listener);
     return () => void this.#unregisterListeners.delete(listener);
+  }
+
+  /** Is notified whenever the page of a window reloads, crashes or closes. */
+  onDocumentEnded(listener: (endpointId: number) => void): void {
+    this.#documentListeners.add(listener);
   }
 
   sessionForWebContents(endpointId: number): string | undefined {

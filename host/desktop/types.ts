@@ -110,17 +110,21 @@ export interface WindowEndpoint {
   isCrashed(): boolean;
   send(channel: string, ...args: unknown[]): void;
   readonly mainFrame: Frame;
-  /** "process-gone": the page has crashed; it may load again. "loaded": also after each reload. */
-  on(event: "destroyed" | "process-gone" | "loaded", listener: () => void): () => void;
+  on(event: WindowEndpointEvent, listener: () => void): () => void;
 }
+
+export type WindowEndpointEvent = "destroyed" | "process-gone" | "document-ended";
 
 export type PageEvents = {
   destroyed: [];
+  /** By a reload, a crash or the window's end. The next document knows nothing of its subscriptions. */
+  "document-ended": [];
   /** The product page has loaded and receives what the host sends. */
   loaded: [];
   "load-failed": [details: { url: string; code: string; description: string }];
   "will-prevent-unload": [];
   "navigation-started": [navigation: { url: string; mainFrame: boolean; sameDocument: boolean }];
+  /** The page has crashed; it may load again. */
   "process-gone": [details: { reason: string; exitCode: number }];
   "context-menu": [menu: ContextMenuRequest];
 };

@@ -54,7 +54,6 @@ export class RemoteMachineClient implements StoreOwner {
       connection.onOperationOutcome((envelope) =>
         this.#find(envelope)?.receiveOperationOutcome(envelope),
       ),
-      onPageGone(() => this.#unsubscribeStores()),
     ];
     this.#status = connection.getStatus();
     this.#tellStores();
@@ -186,13 +185,4 @@ export class RemoteMachineClient implements StoreOwner {
       ? this.#stores.get(domainAddress(machineId, remote.keyToString(key.data)))
       : undefined;
   }
-}
-
-/** The window outlives its page, and the host would go on sending to the next one. */
-function onPageGone(listener: () => void): () => void {
-  const leave = ({ persisted }: PageTransitionEvent) => {
-    if (!persisted) listener();
-  };
-  addEventListener("pagehide", leave);
-  return () => removeEventListener("pagehide", leave);
 }

@@ -1,6 +1,6 @@
 import type { ContractInput, ContractOutput, IpcContract } from "#bridge/shared/contract.ts";
 import { isIpcEnvelope, unwrapIpcEnvelope } from "#bridge/shared/envelope.ts";
-import type { Frame, Ipc, WindowEndpoint } from "#host/desktop/types.ts";
+import type { Frame, Ipc, WindowEndpoint, WindowEndpointEvent } from "#host/desktop/types.ts";
 import { connectHandlers } from "../handlers.ts";
 import { configureTrustedRenderer } from "../trust-policy.ts";
 
@@ -26,7 +26,7 @@ export class TestWindow implements WindowEndpoint {
   readonly #listeners = {
     destroyed: new Set<() => void>(),
     "process-gone": new Set<() => void>(),
-    loaded: new Set<() => void>(),
+    "document-ended": new Set<() => void>(),
   };
   readonly #sent: { channel: string; payload: unknown }[] = [];
   readonly #onSent = new Map<(payload: unknown) => void, string>();
@@ -86,19 +86,27 @@ export class TestWindow implements WindowEndpoint {
     return this.crashed;
   }
 
-  on(event: "destroyed" | "process-gone" | "loaded", listener: () => void): () => void {
+  on(event: WindowEndpointEvent, listener: () => void): () => void {
     this.#listeners[event].add(listener);
     return () => void this.#listeners[event].delete(listener);
   }
 
+  reload(): void {
+    this.#emit("document-ended");
+  }
+
   crash(): void {
     this.crashed = true;
-    for (const listener of this.#listeners["process-gone"]) listener();
+    this.#emit("document-ended", "process-gone");
   }
 
   /** With `silently`, the notice is still on its way. */
   destroy({ silently = false } = {}): void {
     this.#destroyed = true;
-    if (!silently) for (const listener of this.#listeners.destroyed) listener();
+    if (!silently) this.#emit("document-ended", "destroyed");
+  }
+
+  #emit(...events: WindowEndpointEvent[]): void {
+    for (const event of events) for (const listener of this.#listeners[event]) listener();
   }
 }

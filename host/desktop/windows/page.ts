@@ -227,6 +227,7 @@ export class Page implements PageEndpoint {
     this.#document.end();
     this.#document = new PageDocument(url, () => this.#events.emit("loaded"));
     this.#isCrashed = false;
+    this.#events.emit("document-ended");
   }
 
   #receive(notice: PageNotice, context: BridgeContext): void {

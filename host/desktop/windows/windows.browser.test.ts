@@ -40,7 +40,7 @@ afterAll(async () => {
   app.closeAllConnections();
 });
 
-const next = (event: "loaded" | "process-gone", page = window.page) =>
+const next = (event: "loaded" | "process-gone" | "document-ended", page = window.page) =>
   new Promise((resolve) => {
     const end = page.on(event, (...args: unknown[]) => {
       end();
@@ -130,7 +130,7 @@ test("a frame can't open the context menu by script", async () => {
 
 test("keys open no windows of the browser, and those of the menu work", async () => {
   await studio.withPage(async (page) => {
-    const reloaded = next("loaded");
+    const reloaded = next("document-ended").then(() => next("loaded"));
     await page.keyboard.press("Control+R");
     for (const keys of ["Control+N", "Control+T", "Control+U", "F1", "F12"])
       await page.keyboard.press(keys);

@@ -147,10 +147,10 @@ describe("a window that watches an actor", () => {
     expect(set.remote.inspectPendingSubscriptions()).toEqual([]);
   });
 
-  test("no longer does so once its page has crashed", async () => {
+  test.each(["crash", "reload"] as const)("no longer does so after a %s", async (end) => {
     const { remote, watch } = setUp();
     const { window } = await watch();
-    window.crash();
+    window[end]();
     expect(remote.inspectSubscriptions()).toEqual([]);
     await watch(window);
     expect(remote.inspectSubscriptions()).toMatchObject([{ windows: [window.id] }]);

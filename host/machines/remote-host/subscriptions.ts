@@ -153,8 +153,7 @@ export class Subscriptions {
       windowSessionId,
       held: new Map(),
       pending: new Map(),
-      // The page that comes after a crash knows nothing of these.
-      stopListening: endpoint.on("process-gone", () => this.#releaseAll(watcher)),
+      stopListening: endpoint.on("document-ended", () => this.#releaseAll(watcher)),
     };
     this.#watchers.set(endpoint.id, watcher);
     return watcher;

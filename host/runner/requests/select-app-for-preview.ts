@@ -12,5 +12,7 @@ export function registerSelectAppForPreview(): void {
     windowRegistry.ensureRegistered(sender);
     setSelectedRuntimeApp(sender.id, appId);
   });
-  windowRegistry.onUnregister((windowId) => setSelectedRuntimeApp(windowId, null));
+  const deselect = (windowId: number) => setSelectedRuntimeApp(windowId, null);
+  windowRegistry.onUnregister(deselect);
+  windowRegistry.onDocumentEnded(deselect);
 }

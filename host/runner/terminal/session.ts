@@ -37,6 +37,7 @@ interface Subscriber {
   nextOutputOffset: number;
   /** How many opens of the window have not been closed. */
   attachmentCount: number;
+  stopListening(): void;
 }
 
 export const notRunning = () =>
@@ -81,9 +82,14 @@ export class PtySession {
   attach(window: WindowEndpoint): Omit<TerminalOpenResult, "created"> {
     this.lastUsedAt = performance.now();
     const known = this.#subscribers.get(window.id);
-    const nextOutputOffset = this.#outputEndOffset;
     if (known) known.attachmentCount++;
-    else this.#subscribers.set(window.id, { window, nextOutputOffset, attachmentCount: 1 });
+    else
+      this.#subscribers.set(window.id, {
+        window,
+        nextOutputOffset: this.#outputEndOffset,
+        attachmentCount: 1,
+        stopListening: window.on("document-ended", () => this.#forget(window.id)),
+      });
     const { appName, shell, cwd } = this.details;
     const scrollback = this.#scrollback.toString();
     const exited = this.#exited && { exited: this.#exited };
@@ -93,7 +99,7 @@ export class PtySession {
   /** The shell runs on. */
   detach(window: WindowEndpoint): void {
     const subscriber = this.#subscribers.get(window.id);
-    if (subscriber && --subscriber.attachmentCount === 0) this.#subscribers.delete(window.id);
+    if (subscriber && --subscriber.attachmentCount === 0) this.#forget(window.id);
     if (this.#exited) this.#scheduleReap();
   }
 
@@ -122,8 +128,10 @@ export class PtySession {
 
   dispose(options: { notify: boolean }): void {
     clearTimeout(this.#reapTimer);
-    if (this.#exited) return;
-    this.#markExited({ exitCode: null, signal: null }, options);
+    const wasLive = this.isLive;
+    if (wasLive) this.#markExited({ exitCode: null, signal: null }, options);
+    for (const windowId of this.#subscribers.keys()) this.#forget(windowId);
+    if (!wasLive) return;
     try {
       killPtyProcess(this.#pty);
     } catch (error) {
@@ -172,9 +180,13 @@ export class PtySession {
     }, reapDelayMs).unref();
   }
 
+  #forget(windowId: number): void {
+    this.#subscribers.get(windowId)?.stopListening();
+    this.#subscribers.delete(windowId);
+  }
+
   #liveSubscribers(): Subscriber[] {
-    for (const [id, { window }] of this.#subscribers)
-      if (window.isDestroyed()) this.#subscribers.delete(id);
+    for (const [id, { window }] of this.#subscribers) if (window.isDestroyed()) this.#forget(id);
     return [...this.#subscribers.values()];
   }
 }

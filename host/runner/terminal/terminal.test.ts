@@ -51,6 +51,14 @@ test("two windows that open a terminal at once share one shell, which no other w
   await expect(first.run("ls")).rejects.toThrow("not attached to this window");
 });
 
+test("a page that reloads leaves its terminal, and the shell runs on", async () => {
+  const { id } = host.addApp();
+  const before = await open(id);
+  before.window.reload();
+  await expect(before.run("ls")).rejects.toThrow("not attached to this window");
+  expect((await open(id, before.window)).sessionId).toBe(before.sessionId);
+});
+
 test("a window that joins during a flood gets each character once", async () => {
   const { id } = host.addApp();
   const first = await open(id);

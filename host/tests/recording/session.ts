@@ -61,13 +61,11 @@ export class HostRecordingSession implements RecordingSession {
     activeRecordingSessions.set(appId, this);
     const timer = setTimeout(() => this.stop("timed-out"), sessionLimitMs);
     // A crashed or reloaded page has forgotten its recording, and could never stop it.
-    const listeners = (["destroyed", "process-gone", "loaded"] as const).map((event) =>
-      window.on(event, () => this.stop("app-stopped")),
-    );
+    const stopListening = window.on("document-ended", () => this.stop("app-stopped"));
     this.#unregister = () => {
       activeRecordingSessions.delete(appId);
       clearTimeout(timer);
-      for (const remove of listeners) remove();
+      stopListening();
     };
     if (window.isDestroyed()) this.stop("app-stopped");
     this.done = this.#queue();
