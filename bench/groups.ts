@@ -25,4 +25,8 @@ export const groups: Record<string, () => Promise<Figure[]>> = {
   versions: async () => (await import("./versions.ts")).benchmarkVersions(),
   cloud: async () => (await import("./cloud.ts")).benchmarkCloud(),
   relay: async () => (await import("./relay.ts")).benchmarkRelay(),
+  soak: async () => (await import("./soak.ts")).benchmarkSoak(),
 };
+
+/** These take many minutes, so they run only when they are named. */
+export const longGroups: ReadonlySet<string> = new Set(["soak"]);

@@ -4,9 +4,9 @@ import { once } from "node:events";
 import { join } from "node:path";
 import { killProcessTree, startProcess } from "#host/base/processes.ts";
 import { build } from "../scripts/build.ts";
-import { groups } from "./groups.ts";
+import { groups, longGroups } from "./groups.ts";
 
-const timeLimitSeconds = 240;
+const timeLimitSeconds = (name: string) => (longGroups.has(name) ? 3_600 : 240);
 
 const names = Object.keys(groups);
 const wanted = process.argv.slice(2);
@@ -21,7 +21,7 @@ for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => process.exi
 
 await build();
 const failed: string[] = [];
-for (const name of wanted.length > 0 ? wanted : names) {
+for (const name of wanted.length > 0 ? wanted : names.filter((one) => !longGroups.has(one))) {
   console.log(`\n${name}`);
   const started = performance.now();
   const failure = await runGroup(name);
@@ -41,7 +41,7 @@ async function runGroup(name: string): Promise<string | null> {
     stdio: ["ignore", "inherit", "inherit"],
   });
   try {
-    const signal = AbortSignal.timeout(timeLimitSeconds * 1000);
+    const signal = AbortSignal.timeout(timeLimitSeconds(name) * 1000);
     const [exitCode] = (await once(child, "exit", { signal })) as [number | null];
     return exitCode === 0 ? null : `it ended with ${exitCode ?? child.signalCode}`;
   } catch {

@@ -30,6 +30,8 @@ export interface StudioOptions {
   env?: Record<string, string>;
   /** For the command line of the first launch. */
   args?: string[];
+  /** For the Node that runs the host. */
+  nodeFlags?: string[];
   /** Added to the browser's command line. */
   browserFlags?: string[];
   /** Prepares the home folder before the first launch. */
@@ -44,12 +46,14 @@ export class Studio {
   readonly env: NodeJS.ProcessEnv;
   readonly #display: TestDisplay;
   readonly #ports: AppPorts;
+  readonly #nodeFlags: string[];
   #host: ChildProcess | null = null;
   #browser: Browser | null = null;
 
   private constructor(display: TestDisplay, ports: AppPorts, options: StudioOptions) {
     this.#ports = ports;
     this.#display = display;
+    this.#nodeFlags = options.nodeFlags ?? [];
     const name = options.mode === "test" ? "morvint-studio-test" : "morvint-studio";
     this.userData = join(this.home, ".config", name);
     const inherited = Object.entries(process.env).filter(([key]) => inheritedVariables.test(key));
@@ -105,7 +109,7 @@ export class Studio {
   /** Runs the program as a user does; while a host runs, this is a second instance. */
   spawnHost(args: string[] = []): ChildProcess {
     const main = join(root, "dist", "host", "main.js");
-    return spawn(process.execPath, [main, ...args], {
+    return spawn(process.execPath, [...this.#nodeFlags, main, ...args], {
       cwd: this.home,
       env: this.env,
       stdio: "ignore",
