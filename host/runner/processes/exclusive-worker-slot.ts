@@ -1,4 +1,5 @@
 import type { ActivitySnapshot } from "#bridge/shared/performance-snapshot.ts";
+import { withTimeLimit } from "#host/base/time-limit.ts";
 
 export type WorkerKind = NonNullable<ActivitySnapshot["tsUtilityProcess"]>;
 
@@ -81,14 +82,8 @@ export class ExclusiveWorkerSlot {
   }
 
   async #waitForExit(resident: Registration): Promise<void> {
-    const timeout = Promise.withResolvers<never>();
     const message = `Timed out after ${stopTimeoutMs}ms waiting for ${resident.kind} process to exit`;
-    const timer = setTimeout(() => timeout.reject(new Error(message)), stopTimeoutMs);
-    try {
-      await Promise.race([resident.stop(), timeout.promise]);
-    } finally {
-      clearTimeout(timer);
-    }
+    await withTimeLimit(resident.stop(), stopTimeoutMs, message);
     if (this.#resident === resident)
       throw new Error(`${resident.kind} process reported that it stopped before emitting exit`);
   }

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import { extractJsonObject } from "#bridge/shared/extract-json-object.ts";
+import { withTimeLimit } from "#host/base/time-limit.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { resolveSelectedModel } from "#host/models/catalog/selection.ts";
 import { getModelClient } from "#host/models/clients/model-client.ts";
@@ -29,15 +30,13 @@ const replySchema = z.object({
 /** Asks the selected model for the code of some assertions. The code is not checked yet. */
 export async function callAssertionModel(appId: number, prompt: string) {
   const abort = new AbortController();
-  const timedOut = Promise.withResolvers<never>();
-  const timer = setTimeout(() => {
-    timedOut.reject(new Error("assertion model call timed out"));
-    abort.abort();
-  }, timeLimitMs);
-  const text = await Promise.race([
-    streamReply(appId, prompt, abort.signal),
-    timedOut.promise,
-  ]).finally(() => clearTimeout(timer));
+  const reply = streamReply(appId, prompt, abort.signal);
+  const text = await withTimeLimit(reply, timeLimitMs, "assertion model call timed out").catch(
+    (error: unknown) => {
+      abort.abort();
+      throw error;
+    },
+  );
   const json = extractJsonObject(text);
   if (!json) throw new Error("model returned no parseable JSON");
   return replySchema.parse(JSON.parse(json)).assertions;
