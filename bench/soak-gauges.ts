@@ -20,7 +20,7 @@ function readOwnState() {
 }
 
 /** Evaluates an expression in the host, which has to run with `--inspect` on that port. */
-export async function evaluateInHost<T>(port: number, expression: string): Promise<T> {
+async function evaluateInHost<T>(port: number, expression: string): Promise<T> {
   const targets = await fetch(`http://127.0.0.1:${port}/json`);
   const [target] = (await targets.json()) as [{ webSocketDebuggerUrl: string }];
   const socket = new WebSocket(target.webSocketDebuggerUrl);
