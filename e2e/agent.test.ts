@@ -191,7 +191,7 @@ test(
     );
 
     await openPreviewMode(page, "security");
-    await button("Edit security rules").click();
+    await button("Edit rules").click();
     await page.getByRole("textbox", { name: "Security rules" }).fill("The admin page is internal.");
     await button("Save").click();
     await page.getByText("Security rules saved").waitFor();

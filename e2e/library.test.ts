@@ -154,7 +154,7 @@ test("the prompt, the theme and the skill reach the model", slow, async () => {
 async function generateImage(prompt: string): Promise<void> {
   await button("Generate Image").click();
   await field("Prompt").fill(prompt);
-  await button("Select target app").click();
+  await page.getByRole("combobox", { name: "Select target app" }).click();
   await page.getByRole("option", { name: "Shop" }).click();
   await page.getByPlaceholder("Search apps...").waitFor({ state: "hidden" });
   await submit("Generate");

@@ -20,6 +20,8 @@ const read = (name: string) => readFileSync(join(folder, name));
 const open = (name: string) => page.locator(`[role=treeitem][data-path="a/${name}"]`).click();
 const button = (name: string) => page.getByRole("button", { name, exact: true });
 const cell = (text: string) => page.getByRole("gridcell", { name: text, exact: true });
+const mayClose = () =>
+  page.evaluate(() => dispatchEvent(new Event("beforeunload", { cancelable: true })));
 
 async function save(name: string): Promise<Buffer> {
   await button("Save").click();
@@ -106,7 +108,9 @@ test("an edited paragraph of a Word file keeps its footnotes", async () => {
   await page.keyboard.press("End");
   await page.keyboard.type(" Twice.");
   await button("Insert Table").click();
+  expect(await mayClose()).toBe(false);
   const after = await save("notes.docx");
+  await expect.poll(mayClose).toBe(true);
 
   expect(changedParts(before, after)).toEqual(["word/document.xml"]);
   const body = partsOf(after)["word/document.xml"] ?? "";

@@ -195,7 +195,7 @@ test("a broken app fails the test, and the failure goes to the chat with its scr
   await openTests();
   await button("Run all tests").click();
   await see(page.getByText("0 passed · 1 failed of 1 file")).toBeVisible();
-  await button("Toggle details").click();
+  await page.getByRole("button", { name: "Toggle details" }).click();
   await see(page.getByTestId("tests-panel")).toContainText("Received: ");
   await see(page.getByAltText("Failure screenshot for Book a sauna")).toBeVisible();
 

@@ -25,6 +25,7 @@ import { TranslatedKit, useInterfaceLanguage } from "#ui/shell/layout/interface-
 import { mainContentId } from "#ui/shell/layout/main-content.ts";
 import { TitleBar } from "./title-bar.tsx";
 import { useReopenTabShortcut } from "#ui/shell/layout/use-reopen-tab-shortcut.ts";
+import { useFocusFallback } from "#ui/shell/layout/use-focus-fallback.ts";
 import { usePageZoom } from "#ui/shell/layout/use-page-zoom.ts";
 
 const testToastDurationMs = 500;
@@ -47,6 +48,7 @@ export function RootLayout({ children }: { children: ReactNode }) {
   usePreviewServices();
   useTestServices();
   useUnsavedEditsGuard();
+  useFocusFallback();
   return (
     <ThemeProvider>
       <DeepLinkProvider>

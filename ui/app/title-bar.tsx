@@ -54,7 +54,8 @@ function AppButton() {
     <Tooltip text={label}>
       <button
         type="button"
-        aria-label={label}
+        // Holds the visible words, by which voice control finds the button.
+        aria-label={app ? `${label} Studio` : `Morvint Studio: ${label}`}
         disabled={!app}
         data-testid="title-bar-app-name-button"
         data-app-name={app?.name ?? ""}

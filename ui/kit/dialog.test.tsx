@@ -48,6 +48,26 @@ test("a dialog takes the focus, keeps it, and gives it back when Escape closes i
   expect(screen.getByRole("dialog").query()).toBeNull();
 });
 
+test("a dialog whose field takes the focus itself gives it back to the opener", async () => {
+  function Naming() {
+    const [isOpen, setOpen] = useState(false);
+    return (
+      <>
+        <Button onClick={() => setOpen(true)}>New task</Button>
+        <Dialog open={isOpen} onOpenChange={setOpen} title="New task">
+          <TextField aria-label="Title" autoFocus />
+        </Dialog>
+      </>
+    );
+  }
+  const screen = await render(<Naming />);
+  const opener = screen.getByRole("button", { name: "New task" });
+  await opener.click();
+  await expect.element(screen.getByRole("textbox")).toHaveFocus();
+  await userEvent.keyboard("{Escape}");
+  await expect.element(opener).toHaveFocus();
+});
+
 test("a long dialog stays inside a small window, its buttons in sight", async () => {
   await page.viewport(800, 500);
   const screen = await render(

@@ -1,7 +1,7 @@
 import { AlertDialog as BaseAlertDialog } from "@base-ui/react/alert-dialog";
 import { Dialog as BaseDialog } from "@base-ui/react/dialog";
 import { X } from "lucide-react";
-import type { ReactElement, ReactNode, RefObject } from "react";
+import { type ReactElement, type ReactNode, type RefObject, useId, useState } from "react";
 import { cn } from "./cn.ts";
 import { IconButton } from "./icon-button.tsx";
 import { useKitTexts } from "./texts.ts";
@@ -50,6 +50,7 @@ export function Dialog({
 }: DialogProps) {
   const Root = alert ? BaseAlertDialog.Root : BaseDialog.Root;
   const Trigger = alert ? BaseAlertDialog.Trigger : BaseDialog.Trigger;
+  const returnFocus = useReturnFocus(open);
   return (
     <Root
       open={open}
@@ -64,30 +65,31 @@ export function Dialog({
         <BaseDialog.Viewport className="fixed inset-0 flex items-center justify-center p-4">
           <BaseDialog.Popup
             initialFocus={initialFocus}
-            className={cn(dialogPopup, "max-h-full", widths[size], className)}
+            {...returnFocus}
+            className={cn(dialogPopup, "relative max-h-full", widths[size], className)}
             {...props}
           >
-            <header className="flex gap-2 p-4 pb-0">
-              <div className="flex min-w-0 flex-1 flex-col gap-1">
-                <BaseDialog.Title className="text-title wrap-anywhere">{title}</BaseDialog.Title>
-                {description && (
-                  <BaseDialog.Description className="wrap-anywhere text-2">
-                    {description}
-                  </BaseDialog.Description>
-                )}
-              </div>
-              {!footer && <CloseButton />}
+            <header className={cn("flex flex-col gap-1 p-4 pb-0", !footer && "pr-12")}>
+              <BaseDialog.Title className="text-title wrap-anywhere">{title}</BaseDialog.Title>
+              {description && (
+                <BaseDialog.Description className="wrap-anywhere text-2">
+                  {description}
+                </BaseDialog.Description>
+              )}
             </header>
             <div className={cn("min-h-0 flex-1 overflow-y-auto px-4 pb-4", children && "pt-3")}>
               {children}
             </div>
-            {footer && (
+            {footer ? (
               <footer
                 ref={keepToastsAbove}
                 className="flex flex-wrap justify-end gap-2 border-t px-4 py-3"
               >
                 {footer}
               </footer>
+            ) : (
+              // Last, so that the first focus goes to the content.
+              <CloseButton />
             )}
           </BaseDialog.Popup>
         </BaseDialog.Viewport>
@@ -96,12 +98,32 @@ export function Dialog({
   );
 }
 
+/**
+ * The library looks for the opener only once the content is there. A field with `autoFocus` has
+ * taken the focus by then, so the opener is noted here, before the content is rendered.
+ */
+function useReturnFocus(isOpen = false) {
+  const id = useId();
+  const [last, setLast] = useState({ isOpen: false, opener: null as Element | null });
+  if (last.isOpen !== isOpen)
+    setLast({ isOpen, opener: isOpen ? document.activeElement : last.opener });
+
+  const finalFocus = () => {
+    const { activeElement, body } = document;
+    const hasMovedOn = activeElement !== body && !activeElement?.closest(`[id="${id}"]`);
+    if (hasMovedOn) return false;
+    const { opener } = last;
+    return opener instanceof HTMLElement && opener !== body && opener.isConnected ? opener : true;
+  };
+  return { id, finalFocus };
+}
+
 function CloseButton() {
   const texts = useKitTexts();
   return (
     <BaseDialog.Close
       render={
-        <IconButton size="sm" label={texts.close}>
+        <IconButton size="sm" label={texts.close} className="absolute top-4 right-4">
           <X />
         </IconButton>
       }

@@ -88,6 +88,7 @@ const tags =
   "h1 h2 h3 h4 h5 h6 p a strong ul ol li blockquote hr table thead tbody tr th td img sup sub section";
 const elements: Components = {
   ...Object.fromEntries(tags.split(" ").map((tag) => [tag, tag])),
+  input: ({ checked }) => <input type="checkbox" aria-label="Done" checked={checked} disabled />,
   pre: ({ children }) => children,
   code: ({ className, children }) => <MarkdownCode className={className}>{children}</MarkdownCode>,
 };

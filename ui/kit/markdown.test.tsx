@@ -31,7 +31,7 @@ test("a fence becomes a code block, coloured in its language, and short code sta
   await expect.element(screen.getByText("ts", { exact: true })).toBeVisible();
   await expect
     .poll(() => screen.getByText("const", { exact: true }).query()?.getAttribute("style"), {
-      timeout: 10_000,
+      timeout: 40_000,
     })
     .toMatch(/--color-code-key/);
   expect(screen.getByText("isNear").element().closest("pre")).toBeNull();

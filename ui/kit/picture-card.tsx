@@ -37,6 +37,7 @@ export function PictureCard({
           <img src={src} alt="" className="size-full object-cover object-top" />
         ) : (
           <span
+            aria-hidden
             className={cn(
               "grid size-full place-items-center text-initial text-on-picture/66 tint-shade",
               tints[title.length % tints.length],

@@ -40,6 +40,7 @@ export const ResizablePanel = Panel;
 export function ResizableDivider({ className, ...props }: ComponentProps<typeof Separator>) {
   return (
     <Separator
+      aria-label="Resize panels"
       className={cn(
         "relative w-px shrink-0 bg-line transition-colors aria-[orientation=horizontal]:h-px aria-[orientation=horizontal]:w-full",
         "data-[separator=active]:bg-accent data-[separator=hover]:bg-line-field",

@@ -36,7 +36,12 @@ const cardViews = { FileEditor: AppFileEditor, TestAssertionsCard };
 export function ChatPage() {
   const { id: chatId = null, appId = null } = useSearch({ strict: false });
   const { isChatProject } = useRoutedChat(chatId, appId);
-  return <ChatLayout chatId={chatId} isChatProject={isChatProject} />;
+  return (
+    <>
+      <h1 className="sr-only">Chat</h1>
+      <ChatLayout chatId={chatId} isChatProject={isChatProject} />
+    </>
+  );
 }
 
 /** Apart from the page, which renders again with every change of the chat and of the chat lists. */

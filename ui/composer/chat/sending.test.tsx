@@ -25,7 +25,7 @@ test("a turn carries the text, the files, the picked components and the Tasks to
 
   store.set(selectedComponentsAtom, [component]);
   await attach(textFile("a.txt"));
-  await button("Planner task access disabled").click();
+  await button("Tasks Off: Planner task access disabled").click();
   await type("Why?{Enter}");
 
   expect(await host.machines.turns()).toMatchObject([

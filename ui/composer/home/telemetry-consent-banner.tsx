@@ -17,7 +17,10 @@ export function TelemetryConsentBanner() {
     void updateSettings({ telemetryConsent }).catch(() => {});
   const { documentation } = helpServices;
   return (
-    <aside className="flex shrink-0 flex-wrap items-center gap-2 border-t bg-sunken px-4 py-2 text-small">
+    <aside
+      aria-label="Usage data"
+      className="flex shrink-0 flex-wrap items-center gap-2 border-t bg-sunken px-4 py-2 text-small"
+    >
       <p className="min-w-sm flex-1 text-2">
         <b className="font-semibold text-1">{t("telemetry.helpImprove")}</b>{" "}
         {t("telemetry.noCodeOrMessages")}{" "}

@@ -34,7 +34,9 @@ export function ComposerToolbar({
       <ModelPicker className="px-1.5" />
       <ToolbarButton
         aria-pressed={isOn}
-        aria-label={`Planner task access ${isOn ? "enabled" : "disabled"}`}
+        aria-label={
+          isOn ? "Tasks On: Planner task access enabled" : "Tasks Off: Planner task access disabled"
+        }
         tooltip={
           isOn
             ? "This message can read tasks assigned to the current project"
@@ -43,7 +45,7 @@ export function ComposerToolbar({
         onClick={() => onIncludePlannerTasksChange(!isOn)}
       >
         <ListChecks />
-        <span className="@max-md:hidden">Tasks</span>
+        <span className="@max-md:hidden">Tasks </span>
         <Dot variant={isOn ? "accent" : "plain"} />
         <span className="@max-md:hidden">{isOn ? "On" : "Off"}</span>
       </ToolbarButton>

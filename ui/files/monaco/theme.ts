@@ -56,7 +56,7 @@ const surfaceColors = {
     "editorSuggestWidget.selectedIconForeground",
   ],
   "--text-color-2": [1, 2, 3].map((depth) => `editorBracketHighlight.foreground${depth}`),
-  "--text-color-3": ["editorLineNumber.foreground"],
+  "--text-color-3": ["editorLineNumber.foreground", "editorLineNumber.dimmedForeground"],
   "--color-accent": ["focusBorder", "list.highlightForeground", "list.focusHighlightForeground"],
   "--color-accent-line": ["editor.selectionBackground"],
   "--color-danger": ["editorError.foreground"],

@@ -95,7 +95,7 @@ test("the preview of a file that does not load says so", async () => {
 test("an image moves to another app, never to its own", async () => {
   const { host, blog } = await openFolder(2);
   await choose("fox.2.png", "Move To");
-  await button("Select target app").click();
+  await page.getByRole("combobox", { name: "Select target app" }).click();
   await expect.element(page.getByRole("option")).toHaveTextContent("Blog");
   await page.getByRole("option").click();
   await button("Move").click();

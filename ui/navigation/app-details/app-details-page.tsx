@@ -23,7 +23,8 @@ export function AppDetailsPage({
   const { appId } = useSearch({ strict: false });
   const selectApp = useSetAtom(selectedAppIdAtom);
   const selectChat = useSetAtom(selectedChatIdAtom);
-  const app = useApps().apps.find(({ id }) => id === appId);
+  const { apps, error } = useApps();
+  const app = apps.find(({ id }) => id === appId);
 
   // Null for a deleted app, to which the history may still lead.
   const shownAppId = app?.id ?? null;
@@ -42,7 +43,7 @@ export function AppDetailsPage({
           {renderIntegrations?.(app)}
         </AppDetails>
       ) : (
-        <h1 className="mt-3 text-title">App not found</h1>
+        <h1 className="mt-3 text-title">{error ? "Error loading apps" : "App not found"}</h1>
       )}
     </Page>
   );

@@ -1,8 +1,6 @@
-import { useQuery } from "@tanstack/react-query";
 import { ArrowRight } from "lucide-react";
 import type { AppListItem } from "#bridge/contracts/app.ts";
-import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
+import { useAppScreenshots } from "#ui/shell/data/use-app-screenshots.ts";
 import { useLoadablePicture } from "#ui/shared/media/use-loadable-picture.ts";
 
 interface AppScreenshotProps {
@@ -13,16 +11,13 @@ interface AppScreenshotProps {
 
 /** The newest picture of the app, which leads to its chat; nothing where there is none. */
 export function AppScreenshot({ app, disabled, onClick }: AppScreenshotProps) {
-  const { data } = useQuery({
-    queryKey: queryKeys.apps.screenshots({ appId: app.id }),
-    queryFn: async () => (await ipcClient.app.listAppScreenshots({ appId: app.id })).screenshots,
-  });
-  const { src, onError } = useLoadablePicture(data?.[0]?.url);
+  const [newest] = useAppScreenshots(app.id);
+  const { src, onError } = useLoadablePicture(newest?.url);
   if (!src) return null;
   return (
     <button
       type="button"
-      aria-label={`Open ${app.name} in Chat`}
+      aria-label={`Open in Chat: ${app.name}`}
       data-testid="app-details-screenshot-open-in-chat"
       disabled={disabled}
       onClick={onClick}

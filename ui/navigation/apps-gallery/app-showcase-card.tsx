@@ -29,7 +29,6 @@ export function AppShowcaseCard({
       <Tooltip text={app.name}>
         <PictureCard
           title={app.name}
-          aria-label={app.name}
           picture={
             src && (
               <img

@@ -24,7 +24,7 @@ async function openGallery() {
   const namesOf = (cards: Locator) =>
     cards
       .elements()
-      .map((card) => card.ariaLabel ?? "")
+      .map((card) => card.lastElementChild?.textContent ?? "")
       .toSorted();
   const grid = screen.getByTestId("apps-grid");
   const names = () => namesOf(grid.getByRole("checkbox"));

@@ -1,5 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { SquareStack } from "lucide-react";
+import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { Skeleton } from "#ui/kit/skeleton.tsx";
@@ -18,7 +19,7 @@ interface ProjectsTabProps {
 }
 
 export function ProjectsTab({ search, selection, onSelectionChange }: ProjectsTabProps) {
-  const { apps, loading } = useApps();
+  const { apps, loading, error } = useApps();
   const navigate = useNavigate();
   const projects = sortAppsFavoritesFirst(apps.filter((app) => !app.isDefaultChatProject));
   const shown = projects.filter(matchesName(search));
@@ -38,6 +39,12 @@ export function ProjectsTab({ search, selection, onSelectionChange }: ProjectsTa
           onToggleSelect={toggle}
           data-testid="apps-grid"
         />
+      );
+    if (error)
+      return (
+        <Banner variant="danger" title="Error loading apps">
+          {error.message}
+        </Banner>
       );
     if (search) return <EmptyState title="No apps match your search." />;
     return (

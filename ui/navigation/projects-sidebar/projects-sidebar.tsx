@@ -134,7 +134,7 @@ function ProjectSearchField({ search, onSearchChange, onOpenSearch }: ProjectSea
           <Tooltip text="Open search (⌘K / Ctrl K)">
             <button
               type="button"
-              aria-label="Open search"
+              aria-label="Open search ⌘K"
               data-testid="search-apps-button"
               onClick={onOpenSearch}
               className="flex rounded-1 hover:tint-hover"

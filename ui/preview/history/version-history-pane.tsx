@@ -1,13 +1,11 @@
-import { useQuery } from "@tanstack/react-query";
 import { History, Star, X } from "lucide-react";
 import { useMemo, useState } from "react";
 import { Virtuoso } from "react-virtuoso";
-import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { SearchField } from "#ui/kit/search-field.tsx";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
+import { useAppScreenshots } from "#ui/shell/data/use-app-screenshots.ts";
 import { filterVersions, type VersionEntry } from "./entries.ts";
 import { useHistory } from "./use-history.ts";
 import { VersionHistoryRow } from "./version-history-row.tsx";
@@ -23,16 +21,13 @@ export function VersionHistoryPane({ appId }: { appId: number }) {
     () => filterVersions(entries, { query, favoritesOnly }),
     [entries, query, favoritesOnly],
   );
-  const { data: thumbnails } = useQuery({
-    queryKey: queryKeys.apps.screenshots({ appId }),
-    queryFn: () => ipcClient.app.listAppScreenshots({ appId }),
-  });
+  const screenshots = useAppScreenshots(appId);
 
   const renderRow = (_: number, version: VersionEntry) => (
     <VersionHistoryRow
       appId={appId}
       version={version}
-      thumbnail={thumbnails?.screenshots.find(({ commitHash }) => commitHash === version.oid)?.url}
+      thumbnail={screenshots.find(({ commitHash }) => commitHash === version.oid)?.url}
       query={query}
       preview={preview}
       actions={actions}

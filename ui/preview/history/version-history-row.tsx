@@ -189,7 +189,7 @@ function RestoreButton({ preview, onClick }: Pick<RowProps, "preview"> & { onCli
       <Button
         variant="ink"
         size="sm"
-        aria-label={label}
+        aria-label={isRestoring ? hints.restoring : label}
         busy={isRestoring}
         disabled={!preview.projection.capabilities.canRestore}
         focusableWhenDisabled

@@ -54,12 +54,7 @@ export function SecurityReviewHeader({ appId, review, fixes, ...run }: SecurityR
         </div>
         <div className="flex flex-wrap gap-2">
           <Tooltip text="Edit security rules">
-            <Button
-              size="sm"
-              variant="ghost"
-              aria-label="Edit security rules"
-              onClick={() => setEditingRules(true)}
-            >
+            <Button size="sm" variant="ghost" onClick={() => setEditingRules(true)}>
               <Pencil />
               Edit rules
             </Button>

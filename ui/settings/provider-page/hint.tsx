@@ -1,4 +1,4 @@
-import { Popover } from "@base-ui/react/popover";
+import { Tooltip } from "@base-ui/react/tooltip";
 import type { RefObject } from "react";
 
 interface HintProps {
@@ -12,25 +12,28 @@ interface HintProps {
 /** Points at the next step without being asked for, and leaves the focus where it is. */
 export function Hint({ anchor, open, onDismiss, children }: HintProps) {
   return (
-    <Popover.Root open={open} onOpenChange={(next) => !next && onDismiss()}>
-      <Popover.Portal>
-        <Popover.Positioner
+    <Tooltip.Root
+      open={open}
+      onOpenChange={(_, { reason }) => {
+        if (reason === "escape-key" || reason === "outside-press") onDismiss();
+      }}
+    >
+      <Tooltip.Portal>
+        <Tooltip.Positioner
           anchor={anchor}
           side="bottom"
           sideOffset={6}
           collisionPadding={4}
           className="data-anchor-hidden:invisible"
         >
-          <Popover.Popup
+          <Tooltip.Popup
             role="status"
-            initialFocus={false}
-            finalFocus={false}
-            className="rounded-2 bg-ink px-2 py-1 text-small text-on-ink shadow-menu outline-none"
+            className="rounded-2 bg-ink px-2 py-1 text-small text-on-ink shadow-menu"
           >
             {children}
-          </Popover.Popup>
-        </Popover.Positioner>
-      </Popover.Portal>
-    </Popover.Root>
+          </Tooltip.Popup>
+        </Tooltip.Positioner>
+      </Tooltip.Portal>
+    </Tooltip.Root>
   );
 }

@@ -33,6 +33,7 @@ export function TargetAppSelector({
       trigger={
         <button
           type="button"
+          role="combobox"
           aria-label="Select target app"
           aria-haspopup="listbox"
           disabled={disabled}

@@ -64,7 +64,11 @@ export function ModelPicker({
           {...button}
         >
           <span className="truncate">
-            {displayName === "Auto" && <span className="text-3">Model: </span>}
+            {displayName === "Auto" && (
+              <span className="text-3 in-data-popup-open:text-2 in-[button:hover]:text-2">
+                Model:{" "}
+              </span>
+            )}
             {text}
           </span>
           <ChevronDown className="shrink-0 icon-12" />

@@ -44,14 +44,15 @@ export function ErrorToast({ message, action, onCopied, onClose }: ErrorToastPro
         </IconButton>
       }
     >
-      <section
+      <div
+        role="group"
         aria-label="Error details"
         // Long texts scroll, also by keyboard.
         tabIndex={0}
         className="max-h-sm overflow-y-auto whitespace-pre-wrap"
       >
         {message}
-      </section>
+      </div>
       {action && (
         <Button
           size="sm"

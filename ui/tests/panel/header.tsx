@@ -99,7 +99,7 @@ function RunOptionButton(props: { setting: keyof typeof runOptions; disabled: bo
       <Button
         size="sm"
         variant="ghost"
-        aria-label={`Switch to ${other.name.toLowerCase()} mode`}
+        aria-label={`${current.name}: Switch to ${other.name.toLowerCase()} mode`}
         aria-pressed={isOn}
         disabled={props.disabled}
         className="aria-pressed:bg-press"

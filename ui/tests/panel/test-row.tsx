@@ -74,12 +74,12 @@ export function TestRow(props: TestRowProps) {
     <div className="group flex h-tall items-center gap-1 rounded-2 pr-2 hover:bg-hover">
       <Summary
         {...(toggle && {
-          "aria-label": toggle.label,
           "aria-expanded": toggle.isOpen,
           onClick: toggle.onClick,
         })}
-        className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-2 pl-2 text-left"
+        className="relative flex h-full min-w-0 flex-1 items-center gap-2 rounded-2 pl-2 text-left"
       >
+        {toggle && <span className="sr-only">{toggle.label}</span>}
         <Chevron
           open={toggle?.isOpen === true}
           className={cn("shrink-0", !toggle && "invisible")}

@@ -29,6 +29,7 @@ export function DraftReview({ controller, draft, view, isAwaiting }: DraftReview
   const agent = useAgentRequest("assertions");
   const statements = useMemo(() => recordedBodyStatements(draft), [draft]);
   const steps = countOf(statements.length, "step");
+  const name = draft.testName ?? "Untitled recording";
   const toggleLabel = isExpanded ? "Hide recorded steps" : "Show recorded steps";
 
   const composePrompt = () => {
@@ -50,15 +51,13 @@ export function DraftReview({ controller, draft, view, isAwaiting }: DraftReview
           <Button
             variant="ghost"
             size="sm"
-            aria-label={toggleLabel}
+            aria-label={`${name}: ${toggleLabel}`}
             aria-expanded={isExpanded}
             className="mr-auto max-w-full"
             onClick={() => controller.setReviewView({ isCollapsed: isExpanded })}
           >
             <Chevron open={isExpanded} />
-            <span className={draft.testName ? "truncate text-1" : "text-3 italic"}>
-              {draft.testName ?? "Untitled recording"}
-            </span>
+            <span className={draft.testName ? "truncate text-1" : "text-3 italic"}>{name}</span>
           </Button>
         </Tooltip>
         <span role="status" className="flex text-small text-3">

@@ -104,7 +104,7 @@ function CopyRequestIdButton({ requestId }: { requestId: string }) {
     <Tooltip text={copied ? "Copied!" : `Copy Request ID: ${requestId.slice(0, 8)}...`}>
       <button
         type="button"
-        aria-label="Copy Request ID"
+        aria-label={copied ? undefined : "Copy Request ID"}
         onClick={() => copy(requestId)}
         className="cursor-pointer rounded-1 hover:text-1"
       >

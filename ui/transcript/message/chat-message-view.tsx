@@ -41,7 +41,11 @@ export const ChatMessageView = memo(function ChatMessageView({
   return (
     <article
       data-role={message.role}
-      className={cn("flex flex-col gap-1 pb-4", isCancelled && "opacity-60")}
+      // Dimmed by colour: opacity would take hints and code below the contrast needed to read them.
+      className={cn(
+        "flex flex-col gap-1 pb-4",
+        isCancelled && "text-3 [--text-color-1:var(--text-color-2)]",
+      )}
     >
       {message.role === "user" ? (
         <Prompt message={message} canRestore={!isCancelled} />

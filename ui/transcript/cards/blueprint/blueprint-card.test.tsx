@@ -48,7 +48,7 @@ async function showBlueprint() {
 test("the edited blueprint is applied in order, once, and goes to the agent", async () => {
   const { chat, host, screen, approve } = await showBlueprint();
   host.answer(appContracts.renameApp, () => ({ name: "Hot Room 2", path: "hot-room-2" }));
-  await screen.getByRole("button", { name: "Edit app name" }).click();
+  await screen.getByRole("button", { name: /^Edit app name/ }).click();
   await screen.getByRole("textbox", { name: "App Name" }).fill(" Hot Room ");
   await userEvent.keyboard("{Enter}");
   for (const color of ["#12ab9F", "#12ab9"]) {

@@ -26,18 +26,19 @@ export interface FieldProps {
 export function AppNameField({ id, value, onEdit }: FieldProps) {
   /** Null while the name is only shown. */
   const [draft, setDraft] = useState<string | null>(null);
+  const name = value || "Untitled App";
   if (draft === null || !onEdit)
     return (
       <button
         id={id}
         type="button"
-        aria-label={onEdit && "Edit app name"}
+        aria-label={onEdit && `Edit app name: ${name}`}
         title={onEdit && "Edit app name"}
         disabled={!onEdit}
         onClick={() => setDraft(value)}
         className="flex h-control max-w-full items-center gap-2 self-start rounded-1 text-title icon-14 enabled:cursor-text"
       >
-        <span className="truncate">{value || "Untitled App"}</span>
+        <span className="truncate">{name}</span>
         {onEdit && <Pencil className="text-3" />}
       </button>
     );

@@ -1,0 +1,93 @@
+import { AxeBuilder } from "@axe-core/playwright";
+import { expect as expectPage, type Page } from "@playwright/test";
+import { beforeAll, expect, test } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.ts";
+import { serveForTests } from "#testing/services/for-tests.ts";
+import { ModelService } from "#testing/services/models.ts";
+import { startJourney } from "./journey.ts";
+
+const service = new ModelService();
+const model = new ScriptedModel(service, serveForTests(service));
+const journey = startJourney(() => ({ env: model.server.env }));
+const see = expectPage.configure({ timeout: 30_000 });
+
+let page: Page;
+let ids: { appId: number; chatId: number };
+const button = (name: string | RegExp) => page.getByRole("button", { name });
+const heading = (name: string) => page.getByRole("heading", { name, level: 1 });
+
+beforeAll(async () => {
+  const { studio } = journey;
+  const { app, chatId } = await studio.request(appContracts.createApp, { name: "Night Bus" });
+  ids = { appId: app.id, chatId };
+  // The previewed app is not ours to check, and starting it takes long.
+  const commands = { installCommand: "true", startCommand: "true", previewUrl: null };
+  await studio.request(appContracts.updateAppCommands, { appId: app.id, ...commands });
+  await studio.seedSettings({ selectedModel: scriptedModelSelection, defaultChatMode: "build" });
+  page = await studio.window();
+  // Colours that are still changing cannot be measured.
+  await page.emulateMedia({ reducedMotion: "reduce" });
+});
+
+/** Runs every rule in the light theme, and the rule for colours again in the dark one. */
+async function findViolations(): Promise<string[]> {
+  const found: string[] = [];
+  for (const theme of ["light", "dark"] as const) {
+    await page.emulateMedia({ colorScheme: theme });
+    await see(page.locator("html")).toContainClass(theme);
+    // The legacy mode needs no second window, which the host would refuse.
+    const axe = new AxeBuilder({ page }).setLegacyMode().options({
+      resultTypes: ["violations"],
+      ...(theme === "dark" && { runOnly: ["color-contrast"] }),
+    });
+    for (const { id, nodes } of (await axe.analyze()).violations)
+      found.push(...nodes.map(({ html }) => `${theme}, ${id}: ${html}`));
+  }
+  return found;
+}
+
+test.for([
+  ["/", "Your workspace, in focus.", "Your apps"],
+  ["/apps", "Projects", "Night Bus"],
+  ["/templates", "Pick your default template", "React.js Template"],
+  ["/library", "Library", "No items in your library yet."],
+  ["/library/skills", "Skills", "xlsx"],
+  ["/tasks", "Autonomous Missions", "No Autonomous Missions Found"],
+  ["/planner", "Planner", "Backlog"],
+  ["/settings", "Settings", "App Version"],
+  ["/providers/openai", "Configure OpenAI", "Built-in"],
+] as const)("%s has no violation", async ([path, title, loadedText]) => {
+  await journey.studio.open(path);
+  await see(heading(title)).toBeVisible();
+  await see(page.getByRole("main")).toContainText(loadedText);
+  expect(await findViolations()).toEqual([]);
+});
+
+test("the keyboard leads from the gallery through a dialog to the chat and its versions", async () => {
+  await journey.studio.open("/apps");
+  await page.getByTestId("app-showcase-card-Night Bus").press("Enter");
+  await see(heading("Night Bus")).toBeVisible();
+  await see(page.locator("body")).not.toBeFocused();
+  expect(await findViolations()).toEqual([]);
+
+  await button("Rename app").press("Enter");
+  await see(page.getByRole("dialog").getByRole("textbox")).toBeFocused();
+  expect(await findViolations()).toEqual([]);
+  await page.keyboard.press("Escape");
+  await see(button("Rename app")).toBeFocused();
+
+  await journey.studio.open(`/chat?id=${ids.chatId}&appId=${ids.appId}`);
+  model.stream("- [x] Read the `timetable`\n\n```ts\nconst stops = 3; // so far\n```\n");
+  await page.getByRole("textbox", { name: "Message" }).fill("List the stops");
+  await page.keyboard.press("Enter");
+  await see(page.getByText("so far")).toBeVisible();
+  await button("Stop generating").press("Enter");
+  await see(page.getByText("Cancelled", { exact: true })).toHaveCount(2);
+  await see(page.locator("body")).not.toBeFocused();
+  expect(await findViolations()).toEqual([]);
+
+  await button(/^1 version/).press("Enter");
+  await see(page.getByRole("region", { name: "Version History" })).toContainText("Version 1");
+  expect(await findViolations()).toEqual([]);
+});

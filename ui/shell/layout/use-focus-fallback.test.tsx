@@ -1,0 +1,48 @@
+import { useState } from "react";
+import { expect, test } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { render } from "vitest-browser-react";
+import { useFocusFallback } from "./use-focus-fallback.ts";
+
+const button = (name: string) => page.getByRole("button", { name });
+
+function Rows({ isSaving = false }) {
+  useFocusFallback();
+  const [names, setNames] = useState(["a", "b", "c"]);
+  return (
+    <main>
+      <ul>
+        {names.map((name) => (
+          <li key={name}>
+            <button
+              type="button"
+              disabled={isSaving}
+              onClick={() => setNames(names.filter((other) => other !== name))}
+            >
+              Delete {name}
+            </button>
+          </li>
+        ))}
+      </ul>
+    </main>
+  );
+}
+
+test("the focus of a removed row goes to the next one, and Tab goes on from there", async () => {
+  await render(<Rows />);
+  await userEvent.keyboard("{Tab}{Tab}{Enter}");
+  const next = page.getByRole("listitem").filter({ hasText: "Delete c" });
+  await expect.element(next).toHaveFocus();
+  await userEvent.tab();
+  await expect.element(button("Delete c")).toHaveFocus();
+  await expect.element(next).not.toHaveAttribute("tabindex");
+});
+
+test("a control that was disabled for a while gets the focus back", async () => {
+  const screen = await render(<Rows />);
+  await userEvent.tab();
+  await screen.rerender(<Rows isSaving />);
+  await expect.element(document.body).toHaveFocus();
+  await screen.rerender(<Rows />);
+  await expect.element(button("Delete a")).toHaveFocus();
+});

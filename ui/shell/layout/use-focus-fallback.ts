@@ -1,0 +1,72 @@
+import { useEffect } from "react";
+
+/**
+ * Keeps the keyboard focus from falling to the body. When the focused control is removed, the
+ * focus moves to what stands in its place; a control that was disabled meanwhile gets it back.
+ * Screens that know a better place move the focus themselves, and are left alone.
+ */
+export function useFocusFallback(): void {
+  useEffect(() => {
+    let frame = 0;
+    let path: Node[] = [];
+
+    const observer = new MutationObserver((records) => {
+      const removal = records.findLast(({ removedNodes }) =>
+        [...removedNodes].some((node) => path.includes(node)),
+      );
+      if (!removal && records.every(({ type }) => type === "childList")) return;
+      const [control, ...ancestors] = path;
+      const neighbours = [removal?.nextSibling, removal?.previousSibling].filter(
+        (node) => !(node instanceof Element && node.matches(":disabled, [inert]")),
+      );
+      cancelAnimationFrame(frame);
+      frame = requestAnimationFrame(() => {
+        if (document.activeElement !== document.body) return;
+        const place =
+          [control, ...neighbours, ...ancestors].find(isInPage) ?? document.querySelector("main");
+        if (place) focusAnyElement(place);
+      });
+    });
+
+    const stop = () => {
+      observer.disconnect();
+      cancelAnimationFrame(frame);
+    };
+    const follow = (event: FocusEvent) => {
+      stop();
+      if (!(event.target instanceof Element) || !event.target.matches(":focus-visible")) return;
+      // Only the ancestors are watched: a subtree observer would run for every streamed word.
+      path = event.composedPath().filter((node) => node instanceof Element);
+      for (const ancestor of path.slice(1)) observer.observe(ancestor, { childList: true });
+      observer.observe(event.target, { attributeFilter: ["disabled"] });
+    };
+
+    addEventListener("focusin", follow);
+    addEventListener("pointerdown", stop, true);
+    return () => {
+      stop();
+      removeEventListener("focusin", follow);
+      removeEventListener("pointerdown", stop, true);
+    };
+  }, []);
+}
+
+/** False for what is gone or hidden, and for the layers that hold dialogs and menus. */
+const isInPage = (node: Node | null | undefined): node is HTMLElement =>
+  node instanceof HTMLElement &&
+  node.checkVisibility() &&
+  node.closest("header, aside, main, [role$=dialog]") !== null;
+
+/** An element that is no control can hold the focus until it leaves; Tab goes on from there. */
+function focusAnyElement(element: HTMLElement): void {
+  if (element.tabIndex < 0 && !element.hasAttribute("tabindex")) {
+    element.tabIndex = -1;
+    element.toggleAttribute("data-holds-focus");
+    const restore = () => {
+      element.removeAttribute("tabindex");
+      element.removeAttribute("data-holds-focus");
+    };
+    element.addEventListener("blur", restore, { once: true });
+  }
+  element.focus({ preventScroll: true });
+}
