@@ -3,6 +3,9 @@ import { defineContract } from "#bridge/shared/contract.ts";
 import { appRefSchema } from "./common.ts";
 import { appLogEntrySchema } from "./misc.ts";
 
+/** A `Date` can hold no later time. */
+const latestTimestamp = 8.64e15;
+
 const supabaseOrganizationSchema = z.object({
   organizationSlug: z.string(),
   name: z.string().optional(),
@@ -53,7 +56,7 @@ export const supabaseContracts = {
     channel: "supabase:get-edge-logs",
     input: z.object({
       projectId: z.string(),
-      timestampStart: z.number().optional(),
+      timestampStart: z.number().min(0).max(latestTimestamp).optional(),
       appId: z.number(),
       organizationSlug: z.string().nullable(),
     }),

@@ -12,7 +12,7 @@ import { buildMode } from "#host/base/build-mode.ts";
 import { createLogger, type Logger } from "#host/base/logging.ts";
 import { reportExceptionTelemetry } from "./telemetry.ts";
 import type { IpcRequestEvent } from "#host/desktop/types.ts";
-import { asBadPathError } from "./bad-path-error.ts";
+import { asBadInputError } from "./bad-input-error.ts";
 import { addHandler, addListener } from "./handlers.ts";
 import { queryInvalidationBus } from "./invalidation-bus.ts";
 import { assertTrustedSender } from "./trust-policy.ts";
@@ -93,7 +93,7 @@ function register<C extends IpcContract>(
       if (buildMode() === "development") warnOfWrongOutput(contract, result);
       return okEnvelope(result);
     } catch (thrown) {
-      const error = asBadPathError(thrown) ?? thrown;
+      const error = asBadInputError(thrown) ?? thrown;
       logger?.error(`[${channel}] Handler error`, error);
       reportExceptionTelemetry(error, { ipc_channel: channel });
       return errorEnvelope(error);

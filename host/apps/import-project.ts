@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { realpath, stat } from "node:fs/promises";
-import { join, resolve } from "node:path";
+import { isAbsolute, join, resolve } from "node:path";
 import { normalizeAppName } from "#bridge/shared/app-names.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { apps, chats, db } from "#host/core/database/index.ts";
@@ -33,7 +33,8 @@ interface ImportRequest {
 export async function importProject(request: ImportRequest): Promise<ImportedProject> {
   const name = normalizeAppName(request.appName);
   const source = resolve(request.path);
-  if (!(await isFolder(source)))
+  // An empty or relative path would name whichever folder the host was started in.
+  if (!isAbsolute(request.path) || !(await isFolder(source)))
     throw new VelkrinStudioError("Source folder does not exist", ErrorKind.NotFound);
   const appsFolder = getAppsFolder();
   if (isWithin(await realpath(source), await realpath(appsFolder).catch(() => appsFolder))) {

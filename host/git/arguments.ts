@@ -7,7 +7,7 @@ export function toGitPath(path: string): string {
 
 /** Refuses the name of a branch, a commit or another ref that git would read as an option. */
 export function safeRef(ref: string): string {
-  if (ref === "" || ref.startsWith("-")) {
+  if (ref === "" || ref.startsWith("-") || ref.includes("\0")) {
     throw new VelkrinStudioError(`Invalid git reference: "${ref}"`, ErrorKind.Validation);
   }
   return ref;

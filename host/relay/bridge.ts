@@ -197,6 +197,11 @@ export class MobileHostBridge extends EventEmitter<{
   }
 
   #saveOptions({ deviceName, cloudUrl }: LoginOptions): void {
+    if (cloudUrl && !/^https?:$/.test(URL.parse(cloudUrl)?.protocol ?? ""))
+      throw new VelkrinStudioError(
+        "The cloud address must begin with http:// or https://",
+        ErrorKind.Validation,
+      );
     if (cloudUrl) this.#keyStore.setCloudUrl(cloudUrl);
     if (deviceName) this.#keyStore.setDeviceName(deviceName);
   }

@@ -13,7 +13,7 @@ export function registerUploadHandlers(send: typeof fetch = fetch): void {
       log.debug("IPC: upload-to-signed-url called");
       if (!url.startsWith("https://"))
         throw new VelkrinStudioError("Invalid signed URL provided", ErrorKind.Validation);
-      if (!contentType)
+      if (!/^[ -~]+$/.test(contentType))
         throw new VelkrinStudioError("Invalid content type provided", ErrorKind.Validation);
 
       const { ok, status, statusText } = await send(url, {
