@@ -11,6 +11,7 @@ const staticChecks: Check[] = [
   { name: "format", command: ["oxfmt", "--check"] },
   { name: "lint", command: ["oxlint", "--type-aware", "--deny-warnings"] },
   { name: "types", command: ["npm", "run", "--silent", "typecheck"] },
+  { name: "unused code", command: ["knip", "--no-progress"] },
 ];
 
 const started = performance.now();
