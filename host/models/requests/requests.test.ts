@@ -152,6 +152,8 @@ describe("checking a key", () => {
 
 describe("help chat", () => {
   const { chunk, end, error } = helpStreamContract.events;
+  // The request of a key check that was given up may arrive after its test has ended.
+  const questions = () => calls().filter(({ path }) => path.endsWith("/responses"));
   function openHelp(sessionId: string) {
     vi.stubEnv("MORVINT_HELP_CHAT_URL", modelsUrl());
     const asker = host.openWindow();
@@ -177,11 +179,11 @@ describe("help chat", () => {
     writeSettings({ providerSettings: keysFor("auto") });
     await help.ask("And then?");
     await expect.poll(help.ends).toBe(2);
-    expect(calls().map(({ headers }) => headers.authorization)).toEqual([
+    expect(questions().map(({ headers }) => headers.authorization)).toEqual([
       undefined,
       "Bearer key-of-auto",
     ]);
-    expect(JSON.stringify(calls()[1]?.body)).toMatch(
+    expect(JSON.stringify(questions()[1]?.body)).toMatch(
       /How\?.*Open the settings.*And then\?.*web_search_preview/,
     );
   });
@@ -191,9 +193,9 @@ describe("help chat", () => {
     mock.on({}, { content: "Third" });
     const [other, help] = [openHelp("b"), openHelp("c")];
     await other.ask("First");
-    await expect.poll(calls).toHaveLength(1);
+    await expect.poll(questions).toHaveLength(1);
     await help.ask("Second");
-    await expect.poll(calls).toHaveLength(2);
+    await expect.poll(questions).toHaveLength(2);
     await help.ask("Third");
     await expect.poll(help.text).toBe("Third");
     await expect.poll(help.ends).toBe(1);
