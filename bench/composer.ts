@@ -43,7 +43,7 @@ const loadedOnDemand = {
   "the code editor": "monaco-editor",
   "the terminal emulator": "xterm-helper-textarea",
   "the office editors": "#DIV/0!",
-  "highlighter languages": "scopeName",
+  "highlighter languages": '"scopeName"',
   "the speech runtime": "ort-wasm",
 };
 

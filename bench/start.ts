@@ -23,6 +23,8 @@ export async function benchmarkStart(): Promise<Figure[]> {
     HOME: home,
     XDG_CONFIG_HOME: join(home, ".config"),
     E2E_TEST_BUILD: "true",
+    // As `npm start` sets it.
+    NODE_COMPILE_CACHE: join(home, "compile-cache"),
   };
   const browser = findBrowser()?.path ?? "chromium";
   const bareProfile = join(home, "bare");

@@ -1,7 +1,9 @@
 // npm start: installs what is missing, builds what has changed and opens the application.
-import { installDesktopExtras, installPackages, installPrograms, runScript } from "./prepare.mjs";
+import { join } from "node:path";
+import { installDesktopExtras, installPackages, installPrograms, root, runScript } from "./prepare.mjs";
 
 installPackages();
 installPrograms(["git", "browser"]);
 installDesktopExtras();
-process.exit(await runScript("scripts/launch.ts", process.argv.slice(2)));
+const env = { NODE_COMPILE_CACHE: join(root, "node_modules", ".cache", "host") };
+process.exit(await runScript("scripts/launch.ts", process.argv.slice(2), env));

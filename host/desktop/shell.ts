@@ -1,45 +1,16 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { pathToFileURL } from "node:url";
 import type { ChannelLists } from "#bridge/bridge-script/channel-lists.ts";
 import type { BridgeScripts } from "#bridge/bridge-script/settings.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { BrowserNotFoundError, findBrowser } from "./browser-path.ts";
 import { BrowserKeeper } from "./browser/browser-keeper.ts";
-import { createDialogs } from "./dialogs.ts";
-import { Emitter } from "./emitter.ts";
-import { IpcHub } from "./ipc-hub.ts";
-import { setLoginItem } from "./login-item.ts";
-import { openExternal, openPath, showInFolder } from "./open-externally.ts";
-import { listProcesses } from "./processes.ts";
-import { relaunchAfterExit } from "./relaunch.ts";
-import { openSecretStore } from "./secrets.ts";
 import { hostRules, isPageDomain, pageOrigin } from "./server/access.ts";
-import { BridgeSockets } from "./server/bridge-sockets.ts";
 import { PageServer } from "./server/page-server.ts";
-import { bridgePath } from "./server/paths.ts";
-import { expireCookies, SessionData } from "./session-data.ts";
-import { createSpellChecker } from "./spelling.ts";
-import { createToPackagedUrl } from "./trusted-url.ts";
-import type {
-  BrowserCommands,
-  Dialogs,
-  EmbeddedView,
-  MenuItem,
-  MenuRole,
-  SecretStore,
-  Shell,
-  ShellEvents,
-  ShellProcess,
-  ShellWindow,
-  Tray,
-  ViewOptions,
-  WindowOptions,
-} from "./types.ts";
-import type { EmbeddedViews } from "./views/views.ts";
-import { createBoxes } from "./windows/box.ts";
-import type { Bounds } from "./windows/place.ts";
-import { BrowserWindow, type WindowServices } from "./windows/window.ts";
+import { expireCookies } from "./session-data.ts";
+import type { BrowserCommands, Shell } from "./types.ts";
+
+// Whatever this file imports delays the browser's start. The rest is in desktop-shell.ts.
 
 const logger = createLogger("desktop");
 
@@ -74,12 +45,10 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   if (!program) throw new BrowserNotFoundError();
   mkdirSync(options.crashDumps, { recursive: true });
 
-  const sockets = new BridgeSockets();
   const server = new PageServer({
     pageDir: options.pageDir,
     entry: options.entry,
     pageServer: options.pageServer,
-    onBridge: (request, socket, head) => sockets.connect(request, socket, head),
   });
   const browser = new BrowserKeeper({
     program: program.path,
@@ -98,8 +67,8 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
         ...grantedPermissions.map((name) => grantToPage(started, name)),
       ]),
   });
-  const starting = Promise.all([options.bridge.channels, browser.started()]);
-  const [channels] = await starting.catch((error: unknown) => {
+  const starting = Promise.all([import("./desktop-shell.ts"), options.bridge.channels, browser.started()]);
+  const [{ DesktopShell }, channels] = await starting.catch((error: unknown) => {
     server.close();
     throw error;
   });
@@ -107,7 +76,6 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     { ...options, program: program.path },
     channels,
     server,
-    sockets,
     browser,
   );
 }
@@ -121,189 +89,6 @@ async function grantToPage(browser: BrowserCommands, name: string): Promise<void
   await browser
     .send("Browser.setPermission", permission)
     .catch((error: unknown) => logger.warn("No permission granted:", name, error));
-}
-
-class DesktopShell implements Shell {
-  readonly packagedUrl: string;
-  readonly ipc = new IpcHub();
-  readonly secrets: SecretStore;
-  readonly dialogs: Dialogs;
-  readonly session: SessionData;
-  readonly crashDumps: string;
-  readonly setLoginItem = setLoginItem;
-  readonly openExternal = openExternal;
-  readonly openPath = openPath;
-  readonly showInFolder = showInFolder;
-  readonly #server: PageServer;
-  readonly #browser: BrowserKeeper;
-  readonly #services: WindowServices;
-  readonly #exit: (code: number) => void;
-  readonly #events = new Emitter<ShellEvents>();
-  readonly on: Shell["on"] = (event, listener) => this.#events.on(event, listener);
-  readonly #menuRoles = new Set<MenuRole>();
-  readonly #windows = new Set<BrowserWindow>();
-  readonly #loadViews: () => Promise<EmbeddedViews>;
-  #views: Promise<EmbeddedViews> | null = null;
-  #lastId = 0;
-  #relaunchArgs: string[] | null = null;
-  #isQuitting = false;
-
-  constructor(
-    options: ShellOptions & { program: string },
-    channels: ChannelLists,
-    server: PageServer,
-    sockets: BridgeSockets,
-    browser: BrowserKeeper,
-  ) {
-    this.packagedUrl = pathToFileURL(join(options.pageDir, options.entry)).href;
-    this.secrets = openSecretStore(options.userData);
-    this.crashDumps = options.crashDumps;
-    this.session = new SessionData({
-      browser,
-      page: () => this.#windows.values().next().value?.commands ?? null,
-      file: join(options.userData, "preview-origins.json"),
-    });
-    this.dialogs = createDialogs({ openWindow: createBoxes(browser, server) });
-    this.#server = server;
-    this.#browser = browser;
-    this.#exit = options.exit ?? ((code) => process.exit(code));
-    this.#services = {
-      ipc: this.ipc,
-      sockets,
-      scripts: options.bridge.scripts,
-      settings: { ...channels, socketPath: bridgePath },
-      toPackagedUrl: createToPackagedUrl(this.packagedUrl),
-      menuRoles: this.#menuRoles,
-      suggestSpelling: createSpellChecker(),
-      quit: () => this.quit(),
-    };
-    this.#loadViews = async () => {
-      const { EmbeddedViews } = await import("./views/views.ts");
-      return new EmbeddedViews({
-        program: options.program,
-        folder: join(options.userData, "partitions"),
-        scripts: options.bridge.scripts,
-        dialogs: this.dialogs,
-        server,
-        openWindow: (path) => browser.openWindow(path),
-      });
-    };
-    browser.on("died", (details) => {
-      this.#events.emit("child-process-gone", { type: "browser", ...details });
-      for (const window of this.#windows) window.detach(details);
-    });
-    browser.on("replaced", () => {
-      for (const window of this.#windows)
-        this.#reopen(window).catch((error: unknown) =>
-          logger.error(`Window ${window.id} could not be opened again:`, error),
-        );
-    });
-    browser.on("lost", () => void this.#giveUp(options.name));
-  }
-
-  windows(): ShellWindow[] {
-    return [...this.#windows];
-  }
-
-  async createWindow(options: WindowOptions): Promise<ShellWindow> {
-    const id = ++this.#lastId;
-    const previous = await [...this.#windows]
-      .at(-1)
-      ?.bounds()
-      .catch(() => null);
-    const window = new BrowserWindow(id, { ...options, ...offsetFrom(previous) }, this.#services);
-    await window.attach(await this.#browser.openWindow("/"));
-    this.#windows.add(window);
-    window.page.on("navigation-started", ({ url, mainFrame }) => {
-      if (!mainFrame) this.session.remember(url);
-    });
-    window.on("closed", () => {
-      this.#windows.delete(window);
-      if (this.#windows.size === 0 && !this.#isQuitting) this.#events.emit("window-all-closed");
-    });
-    return window;
-  }
-
-  async createView({ partition, owner }: ViewOptions): Promise<EmbeddedView> {
-    if (this.#isQuitting) throw new Error("Morvint Studio is closing.");
-    const views = await (this.#views ??= this.#loadViews());
-    return await views.create(partition, this.windows().find(({ page }) => page === owner) ?? null);
-  }
-
-  async createTray(options: Parameters<Shell["createTray"]>[0]): Promise<Tray | null> {
-    // What renders its icon takes a tenth of a second to load, and the first window comes before it.
-    const { createTray } = await import("./tray.ts");
-    return await createTray(options);
-  }
-
-  protocol(scheme: string, handler: (request: Request) => Promise<Response>): void {
-    this.#server.serveScheme(scheme, handler);
-  }
-
-  processes(): Promise<ShellProcess[]> {
-    return listProcesses(this.#browser);
-  }
-
-  async browserVersion(): Promise<string> {
-    return (await this.#browser.send("Browser.getVersion")).product;
-  }
-
-  setMenu(items: MenuItem[]): void {
-    this.#menuRoles.clear();
-    for (const role of rolesOf(items)) this.#menuRoles.add(role);
-  }
-
-  quit(): void {
-    const event = {
-      defaultPrevented: false,
-      preventDefault() {
-        event.defaultPrevented = true;
-      },
-    };
-    this.#events.emit("before-quit", event);
-    if (!event.defaultPrevented) void this.#end(0);
-  }
-
-  relaunch(args: string[]): void {
-    this.#relaunchArgs = args;
-  }
-
-  async #reopen(window: BrowserWindow): Promise<void> {
-    await window.attach(await this.#browser.openWindow("/"));
-    await window.page.load();
-  }
-
-  async #giveUp(productName: string): Promise<void> {
-    await this.dialogs.error(
-      `${productName} has to close`,
-      "The browser that draws its windows keeps crashing.",
-    );
-    await this.#end(1);
-  }
-
-  async #end(exitCode: number): Promise<void> {
-    if (this.#isQuitting) return;
-    this.#isQuitting = true;
-    for (const window of this.#windows) window.destroy();
-    this.#events.emit("will-quit");
-    await Promise.all([this.#browser.stop(), this.#views?.then((views) => views.stop())]);
-    this.#server.close();
-    this.#events.emit("quit", exitCode);
-    if (this.#relaunchArgs) relaunchAfterExit(this.#relaunchArgs);
-    this.#exit(exitCode);
-  }
-}
-
-const windowOffset = 32;
-
-/** The browser would open each window exactly on the one before it. */
-function offsetFrom(previous: Bounds | null | undefined): Pick<WindowOptions, "left" | "top"> {
-  if (previous?.windowState !== "normal") return {};
-  return { left: (previous.left ?? 0) + windowOffset, top: (previous.top ?? 0) + windowOffset };
-}
-
-function rolesOf(items: MenuItem[]): MenuRole[] {
-  return items.flatMap(({ role, submenu = [] }) => [...(role ? [role] : []), ...rolesOf(submenu)]);
 }
 
 function hasDisplay(): boolean {

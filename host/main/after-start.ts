@@ -14,6 +14,9 @@ import { findPnpm } from "#host/runner/pnpm/probes.ts";
 
 const logger = createLogger("main");
 
+/** Starting a program blocks the host, which the first screen needs for about this long. */
+const firstScreenMs = 1_500;
+
 /** What can wait until the first window is there. */
 export function finishStartUp(
   shell: Pick<Shell, "crashDumps" | "on" | "windows">,
@@ -21,13 +24,18 @@ export function finishStartUp(
 ): void {
   logger.info("Crash dumps directory:", shell.crashDumps);
   void gitAddSafeDirectory(join(getAppsFolder(), "*"));
-  void searchPathReady().then(logStartupExecutablePaths);
-  // Now, so that the first app to be opened does not wait for it.
-  void searchPathReady().then(findPnpm);
+  const lookUp = setTimeout(() => void lookUpPrograms(), firstScreenMs);
+  shell.on("will-quit", () => clearTimeout(lookUp));
   // A page receives nothing before it has loaded.
   const end = shell.windows()[0]?.page.on("loaded", () => {
     end?.();
     void getManagedNodeVersion().then((version) => reportRuntimeSource(settings, version));
   });
   shell.on("will-quit", startUpdateFeed(settings, new UpdateCheck(applicationVersion)));
+}
+
+async function lookUpPrograms(): Promise<void> {
+  await searchPathReady();
+  // pnpm too, so that the first app to be opened does not wait for it.
+  await Promise.all([logStartupExecutablePaths(), findPnpm()]);
 }

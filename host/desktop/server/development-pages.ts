@@ -1,5 +1,6 @@
-import { type IncomingMessage, request as startRequest, type ServerResponse } from "node:http";
+import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Duplex } from "node:stream";
+import { http } from "./node-http.ts";
 
 /** Passes a page's request on to the development server. */
 export function forwardRequest(
@@ -7,7 +8,7 @@ export function forwardRequest(
   request: IncomingMessage,
   response: ServerResponse,
 ): void {
-  const forwarded = startRequest(target(pageServer, request), (answer) => {
+  const forwarded = http.request(target(pageServer, request), (answer) => {
     response.writeHead(answer.statusCode ?? 502, answer.headers);
     answer.pipe(response);
   });
@@ -25,7 +26,7 @@ export function forwardUpgrade(
   socket: Duplex,
   head: Buffer,
 ): void {
-  const forwarded = startRequest(target(pageServer, request));
+  const forwarded = http.request(target(pageServer, request));
   forwarded.on("upgrade", ({ headers }, upstream, firstBytes) => {
     const lines = Object.entries(headers).map(([name, value]) => `${name}: ${String(value)}\r\n`);
     socket.write(`HTTP/1.1 101 Switching Protocols\r\n${lines.join("")}\r\n`);

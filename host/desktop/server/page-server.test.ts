@@ -26,7 +26,6 @@ beforeAll(async () => {
     pageDir: "unused",
     entry: "unused",
     pageServer: new URL(`http://127.0.0.1:${developmentPort}`),
-    onBridge() {},
   });
   port = await server.listen();
 });

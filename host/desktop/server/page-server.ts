@@ -1,4 +1,4 @@
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { IncomingMessage, ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { type Duplex, Readable } from "node:stream";
 import { text } from "node:stream/consumers";
@@ -6,8 +6,8 @@ import { pipeline } from "node:stream/promises";
 import { createLogger } from "#host/base/logging.ts";
 import { PageAccess, pageOrigin } from "./access.ts";
 import { forwardRequest, forwardUpgrade } from "./development-pages.ts";
+import { http } from "./node-http.ts";
 import { servePageFiles } from "./page-files.ts";
-import { bridgePath } from "./paths.ts";
 
 const logger = createLogger("page_server");
 
@@ -16,7 +16,6 @@ export interface PageServerOptions {
   entry: string;
   /** In development the page comes from here instead of the folder. */
   pageServer?: URL | undefined;
-  onBridge: SocketHandler;
 }
 
 export type SocketHandler = (request: IncomingMessage, socket: Duplex, head: Buffer) => void;
@@ -39,7 +38,7 @@ export class PageServer {
   readonly #held = new Map<string, Promise<void>>();
   readonly #schemes = new Map<string, Handler>();
   readonly #files: ReturnType<typeof servePageFiles>;
-  readonly #server = createServer((request, response) => {
+  readonly #server = http.createServer((request, response) => {
     this.#answer(request, response).catch((error: unknown) => {
       // Pages end requests at will, above all those for media.
       logger.debug("Request failed:", request.url, error);
@@ -49,7 +48,6 @@ export class PageServer {
 
   constructor(options: PageServerOptions) {
     this.#options = options;
-    this.serveSocket(bridgePath, options.onBridge);
     this.#files = servePageFiles(options.pageDir, options.entry);
     this.#server.on("upgrade", (request, socket, head) => this.#upgrade(request, socket, head));
   }
