@@ -57,8 +57,10 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     hostRules: hostRules(await server.listen()),
     headless: options.headless ?? !hasDisplay(),
     openToTests: options.openToTests ?? false,
+    // Modules that are fetched in the background are compiled at every start, despite the code cache.
+    flags: ["--disable-features=BackgroundResourceFetch"],
     hold: (url) => server.hold(url),
-    prepare: (started) =>
+    prepareWindows: (started) =>
       Promise.all([
         // Others of our domain could only be planted, and enough of them make every request fail.
         expireCookies(started, isPageDomain).then(() =>

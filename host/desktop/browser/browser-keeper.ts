@@ -21,14 +21,17 @@ type KeeperEvents = {
   lost: [];
 };
 
-interface KeeperOptions extends BrowserOptions {
+interface KeeperOptions extends Omit<BrowserOptions, "prepare"> {
   /** Keeps the request for a page of our own waiting until the returned function is called. */
   hold(url: string): () => void;
+  /** Commands that take long and that only windows wait for, not the browser's start. */
+  prepareWindows(browser: BrowserCommands): Promise<unknown>;
 }
 
 interface RunningBrowser {
   process: BrowserProcess;
   targets: Targets;
+  windowsPrepared: Promise<unknown>;
 }
 
 // A browser that dies this often within this time would go on to do so.
@@ -37,20 +40,15 @@ const deathWindow = 60_000;
 
 /** Keeps a browser running: when it dies, another one takes its place. */
 export class BrowserKeeper implements BrowserCommands {
-  readonly #options: BrowserOptions;
-  readonly #hold: KeeperOptions["hold"];
+  readonly #options: KeeperOptions;
   readonly #events = new Emitter<KeeperEvents>();
   readonly on: Emitter<KeeperEvents>["on"] = (event, listener) => this.#events.on(event, listener);
   #running: Promise<RunningBrowser>;
   #deaths: number[] = [];
   #isStopped = false;
 
-  constructor({ prepare, hold, ...options }: KeeperOptions) {
-    this.#options = {
-      ...options,
-      prepare: (client) => Promise.all([prepare?.(client), announceTargets(client)]),
-    };
-    this.#hold = hold;
+  constructor(options: KeeperOptions) {
+    this.#options = options;
     this.#running = this.#start();
   }
 
@@ -66,7 +64,8 @@ export class BrowserKeeper implements BrowserCommands {
 
   /** Opens a window on a page of our own, which loads after `begin`. */
   async openWindow(path: string): Promise<Target> {
-    const { targets } = await this.#running;
+    const { targets, windowsPrepared } = await this.#running;
+    await windowsPrepared;
     return await targets.openWindow(path);
   }
 
@@ -77,9 +76,19 @@ export class BrowserKeeper implements BrowserCommands {
   }
 
   async #start(): Promise<RunningBrowser> {
-    const process = await startBrowser(this.#options);
+    const { hold, prepareWindows, ...options } = this.#options;
+    let windowsPrepared: Promise<unknown> = Promise.resolve();
+    const process = await startBrowser({
+      ...options,
+      prepare(client) {
+        windowsPrepared = prepareWindows(client);
+        // A failure is reported to whoever opens a window.
+        windowsPrepared.catch(() => {});
+        return announceTargets(client);
+      },
+    });
     void process.exited.then((exit) => this.#replace(exit));
-    return { process, targets: new Targets(process, this.#hold) };
+    return { process, targets: new Targets(process, hold), windowsPrepared };
   }
 
   #replace(exit: BrowserExit): void {
