@@ -176,9 +176,12 @@ test("the host's own schemes are paths of the page, with byte ranges", async () 
 test("the window stays on the product page, whatever route it shows", async () => {
   await studio.withPage(async (page) => {
     const loaded = () => new Promise<void>((resolve) => void window.page.on("loaded", resolve));
+    // Else the reload below may take this navigation's failure for its own.
+    const refused = page.waitForEvent("requestfailed", (request) => request.isNavigationRequest());
     await page.evaluate(
       `location.href = "http://localhost:${(app.address() as AddressInfo).port}"`,
     );
+    await refused;
     await page.evaluate(`history.pushState({}, "", "/chat?id=5")`);
     await vi.waitFor(() => expect(window.page.mainFrame.url).toBe("file:///chat?id=5"));
 
