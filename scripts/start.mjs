@@ -1,6 +1,12 @@
 // npm start: installs what is missing, builds what has changed and opens the application.
 import { join } from "node:path";
-import { installDesktopExtras, installPackages, installPrograms, root, runScript } from "./prepare.mjs";
+import {
+  installDesktopExtras,
+  installPackages,
+  installPrograms,
+  root,
+  runScript,
+} from "./prepare.mjs";
 
 installPackages();
 installPrograms(["git", "browser"]);

@@ -84,7 +84,9 @@ export class DesktopShell implements Shell {
     this.#browser = browser;
     this.#exit = options.exit ?? ((code) => process.exit(code));
     const sockets = new BridgeSockets();
-    server.serveSocket(bridgePath, (request, socket, head) => sockets.connect(request, socket, head));
+    server.serveSocket(bridgePath, (request, socket, head) =>
+      sockets.connect(request, socket, head),
+    );
     this.#services = {
       ipc: this.ipc,
       sockets,

@@ -69,17 +69,16 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
         ...grantedPermissions.map((name) => grantToPage(started, name)),
       ]),
   });
-  const starting = Promise.all([import("./desktop-shell.ts"), options.bridge.channels, browser.started()]);
+  const starting = Promise.all([
+    import("./desktop-shell.ts"),
+    options.bridge.channels,
+    browser.started(),
+  ]);
   const [{ DesktopShell }, channels] = await starting.catch((error: unknown) => {
     server.close();
     throw error;
   });
-  return new DesktopShell(
-    { ...options, program: program.path },
-    channels,
-    server,
-    browser,
-  );
+  return new DesktopShell({ ...options, program: program.path }, channels, server, browser);
 }
 
 // The page asks for these by the web's own means, and the product is trusted with them.
