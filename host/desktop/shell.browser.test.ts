@@ -177,7 +177,7 @@ test("the window stays on the product page, whatever route it shows", async () =
   await studio.withPage(async (page) => {
     const loaded = () => new Promise<void>((resolve) => void window.page.on("loaded", resolve));
     // Else the reload below may take this navigation's failure for its own.
-    const refused = page.waitForEvent("requestfailed", (request) => request.isNavigationRequest());
+    const refused = page.waitForEvent("requestfailed", (failed) => failed.isNavigationRequest());
     await page.evaluate(
       `location.href = "http://localhost:${(app.address() as AddressInfo).port}"`,
     );
