@@ -72,7 +72,7 @@ async function handOver(
 
   checkpoint("preparing-chat");
   const targetChatId = acceptInNewChat
-    ? await createChatForApp({ appId, initialChatMode: "local-agent" })
+    ? await createChatForApp({ appId, title: intent.plan.title, initialChatMode: "local-agent" })
     : sourceChatId;
   const present = () =>
     presentPlanHandoff({ handoffId, sourceChatId, targetChatId, appId }, originWindowSessionId);

@@ -66,6 +66,7 @@ test.each([false, true])(
     expect((await loadTarget()).messages.at(-2)?.content).toBe(
       `/implement-plan=chat-${chat.id}-plan`,
     );
+    if (acceptInNewChat) expect((await loadTarget()).title).toBe("Cart");
     await expect
       .poll(() => host.window.received(planEvents.handoffPresentation.channel).at(-1))
       .toMatchObject({ sourceChatId: chat.id, targetChatId });
