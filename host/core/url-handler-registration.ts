@@ -2,6 +2,7 @@ import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { isSea } from "node:sea";
+import { errorMessage } from "#bridge/shared/errors.ts";
 import { buildMode } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { applicationIcon } from "./project-files.ts";
@@ -81,7 +82,7 @@ async function announceEntry(folder: string, run: RunProgram): Promise<void> {
   await runTool("update-desktop-database", [folder]).catch((error: unknown) => {
     // Desktops without this program read the entries themselves.
     const isMissing = (error as NodeJS.ErrnoException).code === "ENOENT";
-    log[isMissing ? "info" : "warn"]("update-desktop-database failed:", error);
+    log[isMissing ? "info" : "warn"]("update-desktop-database failed:", errorMessage(error));
   });
   let registered = 0;
   for (const type of mimeTypes) {

@@ -2,6 +2,7 @@ import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { mkdirSync, readFileSync, renameSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { Entry } from "@napi-rs/keyring";
+import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { writeWholeFileSync } from "#host/base/write-whole-file.ts";
 import type { SecretStore } from "./types.ts";
@@ -87,7 +88,7 @@ function keyOfKeyring(keyring: Keyring): Buffer | null {
     keyring.write(randomBytes(keyBytes));
     return keyring.read();
   } catch (error) {
-    log.warn("No system keyring; secrets are encrypted with the key file:", error);
+    log.warn("No system keyring; secrets are encrypted with the key file:", errorMessage(error));
     return null;
   }
 }
