@@ -228,6 +228,22 @@ test("problems are checked only on request, and a changed report selects all of 
   await expect.element(page.getByTestId("problems-pane").getByText("No TypeScript")).toBeVisible();
 });
 
+test("a reload replaces the frame and keeps what the user is typing above it", async () => {
+  await renderPanel();
+  await started();
+  const appUrl = "http://localhost:1/";
+  runs.setRun({ phase: "ready", url: { appUrl, originalUrl: appUrl, mode: "host" } });
+  const frame = page.getByTestId("preview-iframe-element");
+  const address = page.getByRole("textbox", { name: "Preview path" });
+  await address.fill("/pri");
+  const first = frame.element();
+
+  runs.setRun({ previewReloadEpoch: 1 });
+  await expect.poll(() => frame.element()).not.toBe(first);
+  await expect.element(address).toHaveValue("/pri");
+  await expect.element(address).toHaveFocus();
+});
+
 test("a narrow toolbar leaves the address box room for a path", async () => {
   await renderPanel(290);
   const address = page.getByRole("textbox", { name: "Preview path" });

@@ -2,7 +2,6 @@ import { useQuery } from "@tanstack/react-query";
 import { useAtomValue } from "jotai";
 import { useState } from "react";
 import { ResizableDivider, ResizableGroup, ResizablePanel } from "#ui/kit/resizable.tsx";
-import { usePreviewReloadEpoch } from "#ui/shared/app-run/state-hooks.ts";
 import { nodejsStatusQuery } from "#ui/shell/data/nodejs-status.ts";
 import { previewModeAtom } from "#ui/shell/state/panels.ts";
 import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
@@ -20,7 +19,6 @@ import { useRunningApp } from "./use-running-app.ts";
 export function PreviewPanel({ modes = {}, recorder, onAttachFiles }: PreviewExtensions) {
   const appId = useAtomValue(selectedAppIdAtom);
   const mode = useAtomValue(previewModeAtom);
-  const reloadEpoch = usePreviewReloadEpoch(appId);
   const node = useQuery({ ...nodejsStatusQuery, enabled: appId !== null });
   const { loading } = useRunningApp(appId, node.data?.nodeVersion);
   const [isConsoleOpen, setConsoleOpen] = useState(false);
@@ -35,12 +33,7 @@ export function PreviewPanel({ modes = {}, recorder, onAttachFiles }: PreviewExt
     if (lacksNode)
       return <NodeInstallPrompt appId={appId} status={node.data} isCheckFailed={node.isError} />;
     return (
-      <PreviewIframe
-        key={`${appId}:${reloadEpoch}:${recorder?.reloadKey}`}
-        loading={loading}
-        recorder={recorder}
-        onAttachFiles={onAttachFiles}
-      />
+<PreviewIframe loading={loading} recorder={recorder} onAttachFiles={onAttachFiles} />
     );
   };
   const messagesBar = (

@@ -9,6 +9,7 @@ const lines: [ConsoleEntry["level"], string][] = [
   ["info", "ERR_PNPM_FETCH_404 left-pad\nNot found"],
   ["error", "Broken"],
   ["error", "Broken"],
+  ["info", "\n"],
 ];
 const log = lines.map(([level, message], timestamp): ConsoleEntry => ({
   appId: 1,

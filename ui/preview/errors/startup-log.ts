@@ -18,8 +18,8 @@ export function readStartupLog(
 ) {
   const attemptStart = previewStartAttemptAt(all, runStart);
   const entries = all.filter(
-    ({ timestamp, type, level }) =>
-      timestamp >= attemptStart && (type === "server" || level !== "info"),
+    ({ timestamp, type, level, message }) =>
+      timestamp >= attemptStart && (type === "server" || level !== "info") && message.trim() !== "",
   );
   const errors = [...new Set(entries.filter(isStartupErrorEntry).map(({ message }) => message))];
   const hasFailed = Boolean(exit?.exitCode) && (exit?.timestamp ?? -1) >= attemptStart;

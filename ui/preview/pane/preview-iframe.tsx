@@ -1,6 +1,6 @@
 import { useAtomValue } from "jotai";
 import { cn } from "#ui/kit/cn.ts";
-import { useAppPreviewUrl } from "#ui/shared/app-run/state-hooks.ts";
+import { useAppPreviewUrl, usePreviewReloadEpoch } from "#ui/shared/app-run/state-hooks.ts";
 import { usePreviewIframe } from "#ui/shared/preview/frame/provider.ts";
 import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
 import { PreviewAnnotationView } from "../annotator/annotation-view.tsx";
@@ -22,11 +22,13 @@ interface PreviewIframeProps extends Pick<PreviewExtensions, "recorder" | "onAtt
 export function PreviewIframe(props: PreviewIframeProps) {
   const appId = useAtomValue(selectedAppIdAtom);
   if (appId === null) return <p className="p-4 text-2">Select an app to see the preview.</p>;
-  return <Pane appId={appId} {...props} />;
+  return <Pane key={appId} appId={appId} {...props} />;
 }
 
 function Pane({ appId, loading, recorder, onAttachFiles }: PreviewIframeProps & { appId: number }) {
   const url = useAppPreviewUrl(appId);
+  // A reload replaces the page alone: an open dialog, a typed path and a drawing stay.
+  const pageKey = `${usePreviewReloadEpoch(appId)}:${recorder?.reloadKey}`;
   const { state, send } = usePreviewIframe(appId);
   const width = useDeviceWidth();
   const annotator = useAnnotator({ isAllowed: !recorder || recorder.phase === "idle" });
@@ -55,7 +57,7 @@ function Pane({ appId, loading, recorder, onAttachFiles }: PreviewIframeProps & 
                 isRecorderBusy && "opacity-50",
               )}
             >
-              <AppPage appId={appId} appUrl={url.appUrl} />
+              <AppPage key={pageKey} appId={appId} appUrl={url.appUrl} />
             </div>
           ) : (
             <PreviewLoadingScreen appId={appId} loading={loading} />
