@@ -53,6 +53,9 @@ async function showIndex(title: string): Promise<void> {
 
 beforeAll(async () => {
   const { studio } = journey;
+  models.mock.onMessage("Add prices", {
+    content: '<velkrin-studio-write path="src/prices.ts">export {};</velkrin-studio-write>',
+  });
   models.mock.onMessage(/./s, { content: "I will look into it." });
   await studio.seedSettings({
     selectedModel: { provider: "ollama", name: "x" },
@@ -71,6 +74,11 @@ test("opening a chat starts its app, shows changed files and takes a picture for
   const screenshots = async () =>
     (await journey.studio.request(appContracts.listAppScreenshots, { appId: app.id })).screenshots;
   await expect.poll(screenshots).toMatchObject([{ commitHash: app.git("rev-parse", "HEAD") }]);
+
+  await page.getByRole("textbox", { name: "Message" }).fill("Add prices");
+  await page.keyboard.press("Enter");
+  await page.getByTestId("approve-proposal-button").click();
+  await expect.poll(screenshots, { timeout: 30_000 }).toHaveLength(2);
 
   await showIndex("Hot room, kühles Wasser");
   await see(page.getByTestId("preview-error-banner")).toBeHidden();

@@ -5,6 +5,7 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { takeStoredMessages } from "#ui/machines/chat-stream/messages.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { useScreenshotManager } from "#ui/shared/preview/screenshot/provider.ts";
 import { chatQuery } from "#ui/shell/data/chat-cache.ts";
 import { useChatMessagesSelector } from "#ui/shell/data/use-chat-messages.ts";
 import { queryKeys } from "#ui/shell/query-keys.ts";
@@ -44,6 +45,7 @@ export function useProposalDecision(proposal: { chatId: number; messageId: numbe
   const queryClient = useQueryClient();
   const { settings } = useSettings();
   const { setError } = useChatStream();
+  const { requestCapture } = useScreenshotManager();
 
   const refresh = async () => {
     const [chat] = await Promise.all([
@@ -60,11 +62,13 @@ export function useProposalDecision(proposal: { chatId: number; messageId: numbe
   const approval = useMutation({
     mutationFn: async () => {
       getTelemetry().capture("chat:approve");
+      const appId = store.get(selectedAppIdAtom);
       const result = await ipcClient.proposal.approveProposal(proposal);
       const { extraFiles: files, extraFilesError, warningMessages = [] } = result;
       if (files?.length) showExternalFilesCommitNotice({ files, error: extraFilesError });
       for (const message of warningMessages) showWarning(message);
       if (!result.success) setError(result.error || "An error occurred while approving");
+      else if (appId !== null) requestCapture(appId, "commit");
     },
     onError: reportFailure("approving"),
     onSettled: () => {
