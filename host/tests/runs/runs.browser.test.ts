@@ -36,6 +36,10 @@ test("the first run prepares the project, and having no specs is no error", asyn
   expect(read("package.json")).toContain("playwright test --config playwright-velkrinStudio");
   expect(read(browserMarkerFile)).toContain(host.home);
   expect(JSON.stringify(window.received(testsEvents.output.channel))).not.toContain("npm warn");
+
+  // As in an earlier version, which could not be restored over what looks like uncommitted work.
+  app.write({ ".gitignore": "", "test-results/trace.zip": "" });
+  expect(app.git("status", "--porcelain")).not.toContain("test-results");
 });
 
 // Playwright starts another browser after each failure, so a run has at most one, as its last test.

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
@@ -34,17 +34,33 @@ export async function writeAppFile(appPath: string, file: string, text: string):
 /** Never throws. */
 export async function ensurePlaywrightGitignore(appPath: string): Promise<void> {
   try {
-    const text = (await readAppFile(appPath, ".gitignore")) ?? "";
-    const present = new Set(text.split("\n").map((line) => line.trim()));
-    const missing = artifactPatterns.filter((pattern) => !present.has(pattern));
-    if (missing.length === 0) return;
-    const ended = text === "" || text.endsWith("\n") ? text : `${text}\n`;
-    const section = ["", "# Playwright test artifacts", ...missing, ""].join("\n");
-    await writeAppFile(appPath, ".gitignore", ended + section);
-    log.info(`Appended ${missing.length} gitignore entries`);
+    await ignoreArtifacts(appPath, ".gitignore", (text) =>
+      writeAppFile(appPath, ".gitignore", text),
+    );
+    // Earlier versions of .gitignore lack the lines. With one of them checked out, the artifacts
+    // would count as uncommitted work, and git's own list is the only one that stays.
+    const exclude = ".git/info/exclude";
+    if (existsSync(join(appPath, dirname(exclude))))
+      await ignoreArtifacts(appPath, exclude, (text) =>
+        writeWholeFile(join(appPath, exclude), text),
+      );
   } catch (error) {
     log.warn(`Failed to update .gitignore: ${errorMessage(error)}`);
   }
+}
+
+async function ignoreArtifacts(
+  appPath: string,
+  file: string,
+  write: (text: string) => Promise<void>,
+): Promise<void> {
+  const text = (await readAppFile(appPath, file)) ?? "";
+  const present = new Set(text.split("\n").map((line) => line.trim()));
+  const missing = artifactPatterns.filter((pattern) => !present.has(pattern));
+  if (missing.length === 0) return;
+  const ended = text === "" || text.endsWith("\n") ? text : `${text}\n`;
+  await write(ended + ["", "# Playwright test artifacts", ...missing, ""].join("\n"));
+  log.info(`Appended ${missing.length} gitignore entries`);
 }
 
 /** Never throws. A script of the user's own stays. */
