@@ -29,6 +29,8 @@ export function attachAppProcessOutput(run: LocalRun, start: AppStart): () => st
 
   readText(child.stdout, (message) => {
     log.debug(`${name} stdout: ${message.slice(0, loggedLength)}`);
+    // pnpm reports the end that we asked for as "ELIFECYCLE Command failed".
+    if (run.isStopping && message.includes("ELIFECYCLE")) return;
     tail = (tail + message).slice(-keptOutputLength);
     if (start.isNeon && message.includes("created or renamed from another")) {
       child.stdin.write("\r\n");

@@ -11,6 +11,7 @@ import { startTestHost } from "#testing/host.ts";
 import { isAlive } from "#testing/processes.ts";
 import { appRunController } from "../app-run/controller.ts";
 import { installFakeDocker } from "../test-support/fake-docker.ts";
+import { smallServer } from "../test-support/small-server.ts";
 import { addRunnableApp } from "../test-support/test-run.ts";
 import { collectIdleApps } from "./idle-collection.ts";
 import { getProxyFallbackPortStart } from "./ports.ts";
@@ -86,6 +87,15 @@ test("a restart by host code keeps the preview, and one that is cancelled before
     phase: "ready",
     previewReloadEpoch: previewReloadEpoch + 1,
   });
+});
+
+test("a stop is not shown as a failed command", async () => {
+  const lastWords = `process.on("SIGTERM", () => process.stdout.write("ELIFECYCLE Command failed.", process.exit));`;
+  const app = addRunnableApp(host, { "server.cjs": lastWords + smallServer("Hello") });
+  await app.start();
+  await app.restart();
+  await expect.poll(app.printed).toMatch(/Local:.*Local:/s);
+  expect(app.printed()).not.toContain("ELIFECYCLE");
 });
 
 test("what a server prints reloads the preview and asks the user, but never moves the preview", async () => {
