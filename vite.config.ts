@@ -13,6 +13,8 @@ export default defineConfig({
     // The page comes from this machine, so its parts may be large.
     chunkSizeWarningLimit: 3_000,
     rolldownOptions: {
+      // On a slow machine this advice for developers would greet the user of `npm start`.
+      checks: { bundlerTimings: false },
       output: {
         // What every start needs comes in three files, which the browser compiles at the same time.
         // Left to itself the bundler makes 150 of them, and the browser pays for each.

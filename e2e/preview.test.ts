@@ -43,6 +43,9 @@ export default function Index() {
 `,
   });
 
+const screenshots = async () =>
+  (await journey.studio.request(appContracts.listAppScreenshots, { appId: app.id })).screenshots;
+
 /** The old frame shows a change first, and is then replaced: a click in between would be lost. */
 async function showIndex(title: string): Promise<void> {
   const oldFrame = await page.getByTestId("preview-iframe-element").elementHandle();
@@ -71,17 +74,17 @@ test("opening a chat starts its app, shows changed files and takes a picture for
     timeout: 100_000,
   });
   await see(page.getByTestId("preview-navigate-back-button")).toBeDisabled();
-  const screenshots = async () =>
-    (await journey.studio.request(appContracts.listAppScreenshots, { appId: app.id })).screenshots;
   await expect.poll(screenshots).toMatchObject([{ commitHash: app.git("rev-parse", "HEAD") }]);
 
+  await showIndex("Hot room, kühles Wasser");
+  await see(page.getByTestId("preview-error-banner")).toBeHidden();
+});
+
+test("an approved proposal gets a picture of its own", async () => {
   await page.getByRole("textbox", { name: "Message" }).fill("Add prices");
   await page.keyboard.press("Enter");
   await page.getByTestId("approve-proposal-button").click();
   await expect.poll(screenshots, { timeout: 30_000 }).toHaveLength(2);
-
-  await showIndex("Hot room, kühles Wasser");
-  await see(page.getByTestId("preview-error-banner")).toBeHidden();
 });
 
 test("the toolbar follows and steers the page", async () => {
