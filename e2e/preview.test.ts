@@ -168,6 +168,8 @@ test("a picked component goes into the prompt with its file and line", async () 
   await button("Select component").click();
   await frame().getByRole("link", { name: "Prices" }).click();
   await see(page.getByTestId("selected-component-display")).toContainText("src/pages/Index.tsx:9");
+  // Its text becomes editable a moment later, and would receive what is typed.
+  await see(frame().getByText("Prices", { exact: true })).toBeFocused();
   await page.getByRole("textbox", { name: "Message" }).fill("Make it a button");
   await button("Send message").click();
   await expect.poll(prompts).toMatch(/Make it a button.*src\/pages\/Index\.tsx/);
