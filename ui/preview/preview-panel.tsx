@@ -32,9 +32,7 @@ export function PreviewPanel({ modes = {}, recorder, onAttachFiles }: PreviewExt
     }
     if (lacksNode)
       return <NodeInstallPrompt appId={appId} status={node.data} isCheckFailed={node.isError} />;
-    return (
-<PreviewIframe loading={loading} recorder={recorder} onAttachFiles={onAttachFiles} />
-    );
+    return <PreviewIframe loading={loading} recorder={recorder} onAttachFiles={onAttachFiles} />;
   };
   const messagesBar = (
     <SystemMessagesBar isOpen={isConsoleOpen} onToggle={() => setConsoleOpen(!isConsoleOpen)} />
