@@ -92,6 +92,13 @@ async function prepareDay(studio: Studio, model: ScriptedModel) {
     await page.waitForURL(({ searchParams }) => searchParams.get("id") === String(chatId));
   }
 
+  /** Shows what looks the same early and late: a longer transcript is no leak. */
+  async function rest() {
+    await show(empty);
+    await preview("Notes").waitFor();
+    return page;
+  }
+
   async function takeTurn(n: number) {
     const [path, content, answer] = ["src/day.ts", `export const turn = ${n};`, `Done with ${n}.`];
     const isAgent = n % 10 >= 5;
@@ -110,7 +117,8 @@ async function prepareDay(studio: Studio, model: ScriptedModel) {
   }
 
   async function stopAndStartApp(n: number) {
-    if (n % 10 === 0) await show(empty);
+    // The page starts the app that it shows, and that start would supersede the stop.
+    if (n % 10 === 0) await rest();
     await studio.request(appContracts.stopApp, { appId: notes });
     await studio.request(appContracts.runApp, { appId: notes });
     await preview("Notes").waitFor();
@@ -131,12 +139,7 @@ async function prepareDay(studio: Studio, model: ScriptedModel) {
       { what: "tab switches", times: 500, run: (n: number) => show(chats[n % 3] ?? empty) },
       { what: "windows", times: 20, run: openAndCloseWindow },
     ],
-    /** Shows what looks the same early and late: a longer transcript is no leak. */
-    async rest() {
-      await show(empty);
-      await preview("Notes").waitFor();
-      return page;
-    },
+    rest,
   };
 }
 

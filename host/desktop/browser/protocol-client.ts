@@ -18,6 +18,7 @@ interface Message {
 }
 
 interface PendingCommand {
+  sessionId: string;
   method: string;
   resolve(result: never): void;
   reject(error: Error): void;
@@ -29,6 +30,8 @@ export class ProtocolClient implements ProtocolSession {
   readonly #pending = new Map<number, PendingCommand>();
   // The browser's own events stand under the empty session.
   readonly #events = new Map<string, Emitter<ProtocolEvents>>([["", new Emitter()]]);
+  /** For each session, the one through which it was attached. */
+  readonly #parents = new Map<string, string>();
   #lastId = 0;
   #closed = false;
 
@@ -67,7 +70,7 @@ export class ProtocolClient implements ProtocolSession {
     if (this.#closed) return Promise.reject(new Error(`${method}: the browser has gone`));
     const id = ++this.#lastId;
     return new Promise((resolve, reject) => {
-      this.#pending.set(id, { method, resolve, reject });
+      this.#pending.set(id, { sessionId, method, resolve, reject });
       const session = sessionId === "" ? {} : { sessionId };
       this.#output.write(`${JSON.stringify({ id, method, params, ...session })}\0`);
     });
@@ -76,14 +79,27 @@ export class ProtocolClient implements ProtocolSession {
   #receive({ id, method, params, result, error, sessionId = "" }: Message): void {
     if (id === undefined) {
       if (method) this.#events.get(sessionId)?.emit(method, ...([params] as never));
-      if (method === "Target.detachedFromTarget")
-        this.#events.delete((params as unknown as { sessionId: string }).sessionId);
+      const target = () => (params as unknown as { sessionId: string }).sessionId;
+      if (method === "Target.attachedToTarget") this.#parents.set(target(), sessionId);
+      if (method === "Target.detachedFromTarget") this.#endSession(target());
       return;
     }
     const command = this.#pending.get(id);
     this.#pending.delete(id);
     if (error) command?.reject(new Error(`${command.method}: ${error.message}`));
     else command?.resolve(result as never);
+  }
+
+  /** The browser never answers what a session was still asked, and may not report its frames' end. */
+  #endSession(sessionId: string): void {
+    this.#events.delete(sessionId);
+    this.#parents.delete(sessionId);
+    for (const [id, command] of this.#pending) {
+      if (command.sessionId !== sessionId) continue;
+      this.#pending.delete(id);
+      command.reject(new Error(`${command.method}: the target has gone`));
+    }
+    for (const [child, parent] of this.#parents) if (parent === sessionId) this.#endSession(child);
   }
 
   #close(): void {
