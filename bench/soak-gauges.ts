@@ -73,15 +73,12 @@ export function descendantsOf(pid: number): number[] {
   return below(pid);
 }
 
-/** The processor time that a process has used so far, in ms; 0 once it has ended. */
+/** What a process and its ended children have used so far, in ms; 0 once it has ended. */
 export function processorTime(pid: number): number {
   try {
     const stat = readFileSync(`/proc/${pid}/stat`, "utf8");
-    const [user, system] = stat
-      .slice(stat.lastIndexOf(")") + 2)
-      .split(" ")
-      .slice(11);
-    return (Number(user) + Number(system)) * 10;
+    const fields = stat.slice(stat.lastIndexOf(")") + 2).split(" ");
+    return fields.slice(11, 15).reduce((sum, ticks) => sum + Number(ticks) * 10, 0);
   } catch {
     return 0;
   }

@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { appendFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Page } from "@playwright/test";
@@ -18,7 +18,7 @@ import { descendantsOf, processorTime, readHostGauges, readPageGauges } from "./
 
 const firstOfEach = 10;
 const settleMs = 15_000;
-const idleMs = 60_000;
+const idleMs = 30_000;
 
 /** A long day in the built application: what it holds at the end, beside what it held early on. */
 export async function benchmarkSoak(): Promise<Figure[]> {
@@ -48,7 +48,9 @@ export async function benchmarkSoak(): Promise<Figure[]> {
       bare: early[name]?.value,
       unit,
     }));
-    return [...held, ...(await measureIdle(pid))];
+    const idleInChat = await measureIdle(pid, "beside a running app");
+    await studio.open("/");
+    return [...held, ...idleInChat, ...(await measureIdle(pid, "on the home page"))];
   } catch (error) {
     console.error(`More in ${await studio.saveEvidence("soak")}`);
     throw error;
@@ -146,6 +148,7 @@ async function prepareDay(studio: Studio, model: ScriptedModel) {
 async function addSmallApp(studio: Studio, name: string): Promise<number> {
   const { app } = await studio.request(appContracts.createApp, { name });
   writeFileSync(join(app.resolvedPath, "server.cjs"), smallServer(name));
+  appendFileSync(join(app.resolvedPath, ".git", "info", "exclude"), "server.*\n");
   await studio.request(appContracts.updateAppCommands, {
     appId: app.id,
     installCommand: "true",
@@ -155,7 +158,7 @@ async function addSmallApp(studio: Studio, name: string): Promise<number> {
   return app.id;
 }
 
-async function measureIdle(hostPid: number): Promise<Figure[]> {
+async function measureIdle(hostPid: number, where: string): Promise<Figure[]> {
   // The collections of the last measurement are not idle time.
   await wait(settleMs);
   const pids = [hostPid, ...descendantsOf(hostPid)];
@@ -166,7 +169,7 @@ async function measureIdle(hostPid: number): Promise<Figure[]> {
   );
   const total = shares.reduce((sum, share) => sum + share);
   return [
-    { what: "idle: share of a core, host, browser and apps", ours: total, unit: "%", aim: 1 },
-    { what: "idle: the host alone", ours: shares[0] ?? 0, unit: "%" },
+    { what: `idle ${where}: all processes, of a core`, ours: total, unit: "%", aim: 1 },
+    { what: "of that, the host and its git commands", ours: shares[0] ?? 0, unit: "%" },
   ];
 }
