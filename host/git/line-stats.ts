@@ -31,7 +31,7 @@ export async function readTrackedLineStats(path: string): Promise<Map<string, Li
   );
 }
 
-/** The same for a file that no commit has. Git reports a new folder as one entry, without lines. */
+/** The same for a file that no commit has. A folder has no lines. */
 export async function readNewFileLineStats(path: string, filePath: string): Promise<LineStats> {
   const file = join(path, filePath);
   const status = await lstat(file).catch(() => null);

@@ -21,6 +21,9 @@ test("uncommitted files are listed with the lines that they gained and lost", as
     "large.txt": "x\n".repeat(300_000),
     "café.txt": "a\nb",
     "folder/a.txt": "a",
+    "folder/[id]/é.txt": "a\nb",
+    "folder/.gitignore": "*.log",
+    "folder/ignored.log": "a",
     ".velkrinStudio/plan.md": "plan",
   });
   const file = (path: string, status: string, additions = 0, deletions = 0) => ({
@@ -36,9 +39,20 @@ test("uncommitted files are listed with the lines that they gained and lost", as
     file("large.txt", "modified"),
     { ...file("new name.txt", "renamed", 1), oldPath: "old.txt" },
     file("café.txt", "added", 2),
-    file("folder/", "added"),
+    file("folder/.gitignore", "added", 1),
+    file("folder/[id]/é.txt", "added", 2),
+    file("folder/a.txt", "added", 1),
   ]);
   expect(await listUncommittedPaths({ path: app.path })).toContain("old.txt");
+});
+
+test("a huge new folder stays one entry, and does not hide the files of a small one", async () => {
+  const packages = Array.from({ length: 501 }, (_, index) => [`packages/${index}.js`, ""] as const);
+  app.write({ ...Object.fromEntries(packages), "src/shop/cart.ts": "a" });
+  expect(await listUncommittedFiles({ path: app.path })).toMatchObject([
+    { path: "packages/" },
+    { path: "src/shop/cart.ts" },
+  ]);
 });
 
 test("line ends that git converts are no change", async () => {

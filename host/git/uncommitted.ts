@@ -1,5 +1,6 @@
 import type { UncommittedFile } from "#bridge/contracts/git.ts";
 import { noLines, readNewFileLineStats, readTrackedLineStats } from "./line-stats.ts";
+import { readGit } from "./run.ts";
 import {
   isUserVisiblePath,
   parseStatusEntry,
@@ -8,13 +9,17 @@ import {
 } from "./status-lines.ts";
 import { readStatus } from "./working-tree.ts";
 
+const listFailure = "Failed to get uncommitted files";
+/** Each poll reads all of them, and the window renders a row for each. */
+const maxFilesOfNewFolders = 500;
+
 /** The paths with changes that the user sees; a rename counts with both of its names. */
 export async function listUncommittedPaths({ path }: { path: string }): Promise<string[]> {
   return (await statusLines(path)).flatMap(parseStatusPaths).filter(isUserVisiblePath);
 }
 
 export async function listUncommittedFiles({ path }: { path: string }): Promise<UncommittedFile[]> {
-  const entries = await listEntries(path);
+  const entries = await expandNewFolders(path, await listEntries(path));
   if (entries.length === 0) return [];
   const tracked = await readTrackedLineStats(path);
   const files: UncommittedFile[] = [];
@@ -32,6 +37,32 @@ export async function findRenamedFrom({ path, filePath }: { path: string; filePa
   return (await listEntries(path)).find((entry) => entry.path === filePath)?.oldPath;
 }
 
+/**
+ * Git reports a new folder as one entry that ends with "/". Replaces it with its files, smallest
+ * folder first: one beyond the limit, such as packages that nothing ignores, stays one entry.
+ */
+async function expandNewFolders(path: string, entries: StatusEntry[]): Promise<StatusEntry[]> {
+  const folders = entries.map((entry) => entry.path).filter((name) => name.endsWith("/"));
+  if (folders.length === 0) return entries;
+  const args = ["ls-files", "-z", "--others", "--exclude-standard"];
+  const untracked = (await readGit(args, path, listFailure)).split("\0");
+  const filesByFolder = new Map(folders.map((folder) => [folder, [] as string[]]));
+  for (const file of untracked)
+    for (let end = file.indexOf("/"); end !== -1; end = file.indexOf("/", end + 1))
+      filesByFolder.get(file.slice(0, end + 1))?.push(file);
+
+  let total = 0;
+  for (const [folder, files] of [...filesByFolder].toSorted(
+    ([, a], [, b]) => a.length - b.length,
+  )) {
+    total += files.length;
+    if (total > maxFilesOfNewFolders) filesByFolder.delete(folder);
+  }
+  return entries.flatMap(
+    (entry) => filesByFolder.get(entry.path)?.map((file) => ({ ...entry, path: file })) ?? entry,
+  );
+}
+
 async function listEntries(path: string): Promise<StatusEntry[]> {
   return (await statusLines(path))
     .flatMap((line) => parseStatusEntry(line) ?? [])
@@ -39,5 +70,5 @@ async function listEntries(path: string): Promise<StatusEntry[]> {
 }
 
 async function statusLines(path: string): Promise<string[]> {
-  return (await readStatus(path, "Failed to get uncommitted files")).split("\n").filter(Boolean);
+  return (await readStatus(path, listFailure)).split("\n").filter(Boolean);
 }

@@ -78,6 +78,7 @@ test("compares a renamed file with its old text, and refuses a path outside the 
     oldContent: text,
     newContent: `${text}four\n`,
   });
+  expect((await diffOf("packages/")).newContent).toBe("<files of new folder not shown>");
   await expect(diffOf("../secret")).rejects.toThrow("Invalid file path");
 });
 

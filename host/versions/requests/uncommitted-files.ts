@@ -17,6 +17,13 @@ export function registerUncommittedFiles(): void {
   registerContractHandler(gitContracts.getUncommittedFileDiff, async (_event, input) => {
     const path = folderOfApp(input.appId);
     const file = locate(path, input.filePath);
+    // A new folder with too many files to list, or one that is a repository of its own.
+    if (input.filePath.endsWith("/"))
+      return {
+        path: input.filePath,
+        oldContent: "",
+        newContent: "<files of new folder not shown>",
+      };
     const [oldText, newText] = await Promise.all([
       readCommitted(path, input.filePath),
       readCurrent(file).catch(() => ""),

@@ -41,7 +41,7 @@ function UncommittedDiff(file: { appId: number; filePath: string }) {
   });
   if (isError) return <DiffNotice isError>{t("preview.failedToLoadChanges")}</DiffNotice>;
   if (!diff) return <DiffNotice>{t("preview.loadingChanges")}</DiffNotice>;
-  // Such as a new folder, which git lists as one entry.
+  // Such as a new file that is empty.
   if (!diff.oldContent && !diff.newContent)
     return <DiffNotice>{t("preview.noChangesToDisplay")}</DiffNotice>;
   return (

@@ -6,7 +6,7 @@ import { ancestorFolderPaths, parentFolderPath } from "../paths.ts";
 
 export type FileChangeMarker = "unsaved" | "uncommitted";
 
-/** Git lists an untracked folder as one entry that ends with "/"; it stands for all its files. */
+/** A huge untracked folder is one entry that ends with "/"; it stands for all its files. */
 function collectUncommittedPaths(
   uncommitted: readonly Pick<UncommittedFile, "path" | "status">[],
   files: readonly string[],
