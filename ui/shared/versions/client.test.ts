@@ -105,6 +105,22 @@ test("closing gives up the lease, drops a waiting selection and ends with the pr
   expect([host.take(acquire), host.take(release).length, machines.dispatched]).toEqual([[], 1, []]);
 });
 
+test("a version whose checkout fails is no longer shown as viewed, and the history stays", async () => {
+  const { machines, client, publish } = await connect();
+  machines.answer = () => ({ kind: "applied" });
+  await client.send(appId, { type: "SELECT_VERSION", versionId: "aaaa" });
+  const onBranch = { ...session, checkedOutVersionId: null };
+  publish({ state: { type: "checking-out", session: onBranch } });
+  expect(selectDiffTargetVersionId(client.getState(appId))).toBe("aaaa");
+
+  publish({ state: { type: "browsing", session: { ...onBranch, targetVersionId: null } } });
+  expect(selectDiffTargetVersionId(client.getState(appId))).toBeNull();
+  expect(client.panes.isPaneVisible(appId)).toBe(true);
+
+  await client.send(appId, { type: "VIEW_VERSION_DIFF", appId, versionId: "bbbb", file: null });
+  expect(selectDiffTargetVersionId(client.getState(appId))).toBe("bbbb");
+});
+
 test("a refused selection gives its lease back, unless that version is the previewed one", async () => {
   const { host, machines, client, publish } = await connect();
   publish({ state: previewing });

@@ -22,7 +22,10 @@ export function mergeVersionPaneState(
   host: VersionPreviewProjectedState,
   pane: VersionPaneState,
 ): VersionPreviewState {
-  const diff = pane.type === "viewing-diff" ? pane : null;
+  // The host is back at "browsing" when it could not check out the version chosen in the history.
+  const hasSelectionFailed =
+    host.type === "browsing" && pane.type === "viewing-diff" && pane.paneVisible;
+  const diff = pane.type === "viewing-diff" && !hasSelectionFailed ? pane : null;
   switch (host.type) {
     case "resolving-origin":
     case "checking-out":
@@ -38,7 +41,7 @@ export function mergeVersionPaneState(
     case "viewing-diff":
       if (pane.type === "closed") return closedVersionPreview;
       return {
-        type: pane.type,
+        type: diff ? "viewing-diff" : "browsing",
         session: {
           appId,
           originBranch: null,
