@@ -5,6 +5,7 @@ import { Badge } from "#ui/kit/badge.tsx";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
+import { useAppRunState } from "#ui/shared/app-run/state-hooks.ts";
 import { catchAppRunFailure, useRunApp } from "#ui/shared/app-run/use-run-app.ts";
 import { useSwitchToPublishableKey } from "#ui/shared/integrations/use-supabase-legacy-key.ts";
 import { showError, showInfo, showSuccess } from "#ui/shell/toasts/toasts.tsx";
@@ -23,6 +24,7 @@ export function RunStatus({ appId, specs, usesNeonBranch }: RunStatusProps) {
   const { runError, isolation } = useAtomValue(currentTestRunStateAtom);
   const { run, canRun, isRunning, isAppRunning } = useRunTests(appId);
   const { runApp } = useRunApp();
+  const isAppStarting = useAppRunState(appId).phase === "starting";
   const hasSpecs = specs.length > 0;
 
   const start = (
@@ -48,8 +50,10 @@ export function RunStatus({ appId, specs, usesNeonBranch }: RunStatusProps) {
         </p>
       )}
       {!isAppRunning && hasSpecs && !isRunning && (
-        <Banner variant="warn" action={start}>
-          Start the app to run tests.
+        <Banner variant="warn" action={!isAppStarting && start}>
+          {isAppStarting
+            ? "Tests can run once the app has started."
+            : "Start the app to run tests."}
         </Banner>
       )}
       {runError && (

@@ -2,7 +2,7 @@ import { useMutation, useQueryClient } from "@tanstack/react-query";
 import { useAtomValue, useSetAtom } from "jotai";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { useAppPreviewUrl } from "#ui/shared/app-run/state-hooks.ts";
+import { useAppPreviewUrl, useAppRunState } from "#ui/shared/app-run/state-hooks.ts";
 import { fileNameOf } from "#ui/shared/file-names.ts";
 import { usePreviewIframe } from "#ui/shared/preview/frame/provider.ts";
 import { recordingStartPath } from "#ui/shared/preview/paths.ts";
@@ -53,7 +53,9 @@ export function useRecordTest(appId: number) {
   const { state } = usePreviewIframe(appId);
   const setPendingStart = useSetAtom(pendingRecordingStartAtom);
   const setPreviewMode = useSetAtom(previewModeAtom);
+  const isAppStarting = useAppRunState(appId).phase === "starting";
   const obstacle =
+    (isAppStarting && "Wait for the app to start.") ||
     (!isAppRunning && "Start the app to record a test.") ||
     (isRunning && "Wait for the current test run to finish.") ||
     (isRecording && "A recording session is already in progress.");
