@@ -27,7 +27,7 @@ export default defineConfig({
           globalSetup: "testing/scaffold.ts",
           include: ["e2e/**/*.test.ts", ...heavyTests],
           environment: "node",
-          maxWorkers: 3,
+          maxWorkers: 4,
           sequence: { groupOrder: 1 },
           testTimeout: 120_000,
           hookTimeout: 120_000,
