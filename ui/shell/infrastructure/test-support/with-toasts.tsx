@@ -4,6 +4,12 @@ import { Toaster } from "#ui/kit/toast.tsx";
 import { renderInWindow } from "./test-window.tsx";
 import { queryClient } from "../../start/query-client.ts";
 
+// Toasts stay, since a busy machine may take seconds to look for one. So they must not block clicks.
+const clicksPassToasts = `
+  [data-sonner-toaster] { pointer-events: none; }
+  [data-sonner-toaster] button { pointer-events: auto; }
+`;
+
 /** Renders a view with the window's own cache, which shows failures, and with its toasts. */
 export async function renderWithToasts(
   View: FunctionComponent,
@@ -14,7 +20,8 @@ export async function renderWithToasts(
     () => (
       <>
         <View />
-        <Toaster duration={1000} />
+        <Toaster duration={Infinity} />
+        <style>{clicksPassToasts}</style>
       </>
     ),
     { ...options, queryClient },
