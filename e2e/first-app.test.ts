@@ -21,5 +21,6 @@ test("from an empty machine to an app in the sidebar", async () => {
   const git = (...args: string[]) =>
     execFileSync("git", ["-C", folder, ...args], { encoding: "utf8", env: studio.env }).trim();
   expect(git("log", "--format=%s")).toBe("Init Morvint Studio app");
-  expect(git("status", "--porcelain")).toBe("");
+  // The app is starting meanwhile, which edits pnpm's settings.
+  expect(git("status", "--porcelain", "--", ":!pnpm-workspace.yaml")).toBe("");
 });
