@@ -11,7 +11,7 @@ import { isFramelessWindow } from "#ui/kit/platform.ts";
 import { useApps } from "#ui/shell/data/use-apps.ts";
 import { useSystemPlatform } from "#ui/shell/services/use-system-platform.ts";
 import { composerAttachmentsAtom } from "#ui/shell/state/composer.ts";
-import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
 import { WindowControls } from "#ui/shell/layout/window-controls.tsx";
 
 /** The selected app, the chat tabs and, where the system renders none, the window's buttons. */
@@ -28,7 +28,6 @@ export function TitleBar() {
       {isFrameless && !hasControls && <div className="mr-6 w-12 shrink-0" />}
       <AppButton />
       <ChatTabStrip
-        selectedChatId={useAtomValue(selectedChatIdAtom)}
         services={{
           previewFrames,
           hasPendingAttachments: () => store.get(composerAttachmentsAtom).length > 0,

@@ -4,8 +4,7 @@ import { useEffect } from "react";
 import { takeStoredMessages } from "#ui/machines/chat-stream/messages.ts";
 import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
 import { chatQuery } from "#ui/shell/data/chat-cache.ts";
-import { chatMessagesAtom } from "#ui/shell/state/chats.ts";
-import { withEntry } from "#ui/shell/state/collections.ts";
+import { chatMessagesAtom, replaceChatMessagesAtom } from "#ui/shell/state/chats.ts";
 
 /** Brings the stored messages into the window when a chat opens, and whenever they change. */
 export function useLoadMessages(chatId: number | null): void {
@@ -26,6 +25,6 @@ export function useLoadMessages(chatId: number | null): void {
     if (!chat || (!isFresh && store.get(chatMessagesAtom).has(chat.id))) return;
     // What a running turn has sent is newer than the database.
     if (manager.getIsStreaming(chat.id)) takeStoredMessages(store, chat.id, chat.messages);
-    else store.set(chatMessagesAtom, (all) => withEntry(all, chat.id, chat.messages));
+    else store.set(replaceChatMessagesAtom, chat.id, chat.messages);
   }, [store, manager, chat, isFetching, isFetchedAfterMount]);
 }

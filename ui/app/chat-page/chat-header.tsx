@@ -1,5 +1,6 @@
 import { useAtom, useAtomValue } from "jotai";
 import { PanelRight, Plus, SquareTerminal } from "lucide-react";
+import { memo } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { useChatActions } from "#ui/navigation/chat-list/use-chat-actions.ts";
@@ -11,7 +12,7 @@ import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection
 import { useTranslator } from "#ui/shell/translations/translator.ts";
 
 /** The bar above the chat: a new chat, and the toggles of the history, the terminal and the side area. */
-export function ChatHeader({
+export const ChatHeader = memo(function ChatHeader({
   codeAppId,
 }: {
   /** Null in a project without code. */ codeAppId: number | null;
@@ -47,7 +48,7 @@ export function ChatHeader({
       {codeAppId !== null && <RepositoryNotices key={codeAppId} appId={codeAppId} />}
     </>
   );
-}
+});
 
 function TerminalToggle() {
   const { t } = useTranslator("chat");

@@ -30,6 +30,9 @@ const renderBrowser = (props: { onClose: () => void }) => (
   </Suspense>
 );
 
+/** One element for all chats, so that React skips it when the chat changes. */
+const notificationTip = <NotificationTipBanner />;
+
 const cardViews = { FileEditor: AppFileEditor, TestAssertionsCard };
 
 /** A chat, and beside it the app that it builds. The features that fill the page meet here. */
@@ -73,7 +76,7 @@ const ChatLayout = memo(function ChatLayout({
           composer={
             chatId !== null && (
               <>
-                <NotificationTipBanner />
+                {notificationTip}
                 <ChatInputContainer chatId={chatId} />
               </>
             )

@@ -27,11 +27,11 @@ export function ComposerToolbar({
   className,
   children,
 }: ComposerToolbarProps) {
-  useChatModeToggleShortcut();
+  useChatModeToggleShortcut(chatId);
   return (
     <div className={cn("@container flex items-center gap-0.5 pr-2 pb-2", className)}>
       <ChatModeSelector chatId={chatId} />
-      <ModelPicker className="px-1.5" />
+      <ModelPicker chatId={chatId} className="px-1.5" />
       <ToolbarButton
         aria-pressed={isOn}
         aria-label={

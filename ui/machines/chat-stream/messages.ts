@@ -1,6 +1,5 @@
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
-import { chatMessagesAtom } from "#ui/shell/state/chats.ts";
-import { withEntry } from "#ui/shell/state/collections.ts";
+import { chatMessagesAtom, replaceChatMessagesAtom } from "#ui/shell/state/chats.ts";
 import type { WindowStateStore } from "#ui/shell/state/store.ts";
 
 /** Brings what the database holds of a chat into the window, which may be ahead of it. */
@@ -9,10 +8,9 @@ export function takeStoredMessages(
   chatId: number,
   stored: readonly ChatMessage[],
 ): void {
-  const all = store.get(chatMessagesAtom);
-  const shown = all.get(chatId) ?? [];
+  const shown = store.get(chatMessagesAtom).get(chatId) ?? [];
   if (shown.length > stored.length) return;
-  store.set(chatMessagesAtom, withEntry(all, chatId, mergeMessages(stored, shown)));
+  store.set(replaceChatMessagesAtom, chatId, mergeMessages(stored, shown));
 }
 
 /** A message that is still being written is longer here than in the database. */

@@ -1,7 +1,10 @@
 import { useAtomValue } from "jotai";
 import { cn } from "#ui/kit/cn.ts";
 import { useAppPreviewUrl, usePreviewReloadEpoch } from "#ui/shared/app-run/state-hooks.ts";
-import { usePreviewIframe } from "#ui/shared/preview/frame/provider.ts";
+import {
+  usePreviewIframeSelector,
+  usePreviewIframeSend,
+} from "#ui/shared/preview/frame/provider.ts";
 import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
 import { PreviewAnnotationView } from "../annotator/annotation-view.tsx";
 import { useAnnotator } from "../annotator/use-annotator.ts";
@@ -29,12 +32,12 @@ function Pane({ appId, loading, recorder, onAttachFiles }: PreviewIframeProps & 
   const url = useAppPreviewUrl(appId);
   // A reload replaces the page alone: an open dialog, a typed path and a drawing stay.
   const pageKey = `${usePreviewReloadEpoch(appId)}:${recorder?.reloadKey}`;
-  const { state, send } = usePreviewIframe(appId);
+  const send = usePreviewIframeSend(appId);
   const width = useDeviceWidth();
   const annotator = useAnnotator({ isAllowed: !recorder || recorder.phase === "idle" });
   useCloudSyncErrors(appId, url?.mode === "cloud");
   const isRecorderBusy = recorder?.phase === "busy";
-  const error = loading ? undefined : state.error;
+  const error = usePreviewIframeSelector(appId, (state) => (loading ? undefined : state.error));
 
   return (
     <div className="relative isolate flex h-full flex-col">

@@ -3,7 +3,10 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useElementSize } from "#ui/kit/use-element-size.ts";
 import { useAppPreviewUrl } from "#ui/shared/app-run/state-hooks.ts";
-import { usePreviewIframe } from "#ui/shared/preview/frame/provider.ts";
+import {
+  usePreviewIframeSelector,
+  usePreviewIframeSend,
+} from "#ui/shared/preview/frame/provider.ts";
 import { canGoBack, canGoForward } from "#ui/shared/preview/frame/state.ts";
 import { showError } from "#ui/shell/toasts/toasts.tsx";
 import type { PreviewRecorder } from "../extensions.ts";
@@ -23,7 +26,10 @@ interface PreviewToolbarProps {
 }
 
 export function PreviewToolbar({ appId, loading, recorder, onAnnotate }: PreviewToolbarProps) {
-  const { state, send } = usePreviewIframe(appId);
+  const send = usePreviewIframeSend(appId);
+  const hasPageBehind = usePreviewIframeSelector(appId, canGoBack);
+  const hasPageAhead = usePreviewIframeSelector(appId, canGoForward);
+  const path = usePreviewIframeSelector(appId, (state) => previewPathForUrl(state.currentUrl));
   const url = useAppPreviewUrl(appId);
   const [width, ref] = useElementSize("clientWidth");
   const hasNoPage = loading || !url;
@@ -67,7 +73,7 @@ export function PreviewToolbar({ appId, loading, recorder, onAnnotate }: Preview
       <IconButton
         label="Navigate back"
         data-testid="preview-navigate-back-button"
-        disabled={hasNoPage || !canGoBack(state)}
+        disabled={hasNoPage || !hasPageBehind}
         onClick={() => move("back")}
       >
         <ArrowLeft />
@@ -75,7 +81,7 @@ export function PreviewToolbar({ appId, loading, recorder, onAnnotate }: Preview
       <IconButton
         label="Navigate forward"
         data-testid="preview-navigate-forward-button"
-        disabled={hasNoPage || !canGoForward(state)}
+        disabled={hasNoPage || !hasPageAhead}
         onClick={() => move("forward")}
       >
         <ArrowRight />
@@ -83,12 +89,7 @@ export function PreviewToolbar({ appId, loading, recorder, onAnnotate }: Preview
       <DeviceModeButton />
       {/* Moves to a second row before the address box gets too narrow to use. */}
       <div className="flex min-w-0 grow basis-xs items-center gap-1">
-        <AddressBox
-          appId={appId}
-          path={previewPathForUrl(state.currentUrl)}
-          disabled={hasNoPage}
-          onNavigate={navigate}
-        />
+        <AddressBox appId={appId} path={path} disabled={hasNoPage} onNavigate={navigate} />
         <IconButton
           label="Refresh preview"
           data-testid="preview-refresh-button"

@@ -74,7 +74,7 @@ test("in a chat that has started, the choice goes to the chat alone", async () =
   const chat = { id: 3, modelSelection: null, messages: [{ id: 1 }] } as Chat;
   host.answer(chatContracts.getChat, () => ({ ...chat }));
   host.answer(chatContracts.updateChat, (change) => void Object.assign(chat, change));
-  await renderInWindow(ModelPicker, { path: "/chat?id=3" });
+  await renderInWindow(() => <ModelPicker chatId={3} />);
   await openMenus(/^OpenAI/, /^GPT 5/);
   await expect.poll(() => chat.modelSelection).toEqual({ ...gpt5, effortLevel: "low" });
   await expect.element(trigger).toHaveTextContent("GPT 5 (Low)");

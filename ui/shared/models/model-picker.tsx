@@ -12,16 +12,19 @@ import { type ModelSettingKey, useModelChoice } from "./use-model-choice.ts";
 
 interface ModelPickerProps extends Pick<ButtonProps, "id" | "variant" | "size" | "className"> {
   settingKey?: ModelSettingKey;
+  /** The chat whose composer holds the picker. */
+  chatId?: number | null;
 }
 
 /** Chooses the provider, model and effort of the next turns. Styled for a toolbar by default. */
 export function ModelPicker({
   settingKey = "selectedModel",
+  chatId = null,
   className,
   ...button
 }: ModelPickerProps) {
   const [open, setOpen] = useState(false);
-  const choice = useModelChoice(settingKey);
+  const choice = useModelChoice(settingKey, chatId);
   const ollama = useOllamaModels();
   const lmStudio = useLmStudioModels();
   if (!choice.hasSettings) return null;

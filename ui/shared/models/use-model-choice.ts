@@ -1,5 +1,4 @@
 import { useQueryClient } from "@tanstack/react-query";
-import { useLocation } from "@tanstack/react-router";
 import type { LanguageModel } from "#bridge/contracts/language-model.ts";
 import { modelSelectionKey, withResolvedEffortLevel } from "#bridge/shared/model-effort.ts";
 import type { ModelSelection, UserSettings } from "#bridge/shared/settings-record.ts";
@@ -26,15 +25,12 @@ export type ModelChoice = ReturnType<typeof useModelChoice>;
 const fallbackSelection: ModelSelection = { provider: "auto", name: "auto" };
 
 /** The model that a picker shows, and where its choice goes: to a started chat, else to the settings. */
-export function useModelChoice(settingKey: ModelSettingKey) {
+export function useModelChoice(settingKey: ModelSettingKey, chatId: number | null) {
   const queryClient = useQueryClient();
   const { settings, updateSettings, changeSettings } = useSettings();
   const isDefaultModel = settingKey === "selectedModel";
-  const routeChatId = useLocation({
-    select: ({ pathname, search }) => (pathname === "/chat" ? search.id : undefined),
-  });
   const { chat, isLoading, setChatSelection } = useChatModeSelection(
-    isDefaultModel ? routeChatId : null,
+    isDefaultModel ? chatId : null,
   );
   const { data: catalog } = useLanguageModelsByProviders();
 

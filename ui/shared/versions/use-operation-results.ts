@@ -6,8 +6,7 @@ import { createEventClient } from "#bridge/window/clients.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
 import { queryKeys } from "#ui/shell/query-keys.ts";
-import { chatMessagesAtom } from "#ui/shell/state/chats.ts";
-import { withEntry } from "#ui/shell/state/collections.ts";
+import { replaceChatMessagesAtom } from "#ui/shell/state/chats.ts";
 import { showError, showSuccess, showWarning } from "#ui/shell/toasts/toasts.tsx";
 
 const events = createEventClient(versionPreviewEvents);
@@ -27,7 +26,7 @@ export function useOperationResults(): void {
     async function reloadChat(chatId: number) {
       try {
         const { messages } = await ipcClient.chat.getChat(chatId);
-        store.set(chatMessagesAtom, (all) => withEntry(all, chatId, messages));
+        store.set(replaceChatMessagesAtom, chatId, messages);
       } catch {
         showWarning("The version changed, but the restored chat could not be refreshed.");
       }

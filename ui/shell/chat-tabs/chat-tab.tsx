@@ -1,9 +1,11 @@
-import type { ComponentProps } from "react";
+import { atom, useAtomValue } from "jotai";
+import { type ComponentProps, useMemo } from "react";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { Avatar } from "#ui/kit/avatar.tsx";
 import { StripTab } from "#ui/kit/strip-tab.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { initialsOf } from "../avatar.ts";
+import { selectedChatIdAtom } from "../state/selection.ts";
 import { useTranslator } from "../translations/translator.ts";
 import { ChatTabActivityIndicator } from "./activity-indicator.tsx";
 import { truncateTabTitle } from "./order.ts";
@@ -19,6 +21,9 @@ interface ChatTabProps extends Omit<ComponentProps<typeof StripTab>, "onSelect" 
 export function ChatTab({ chat, appName, tabs, ...props }: ChatTabProps) {
   const { t } = useTranslator("chat");
   const { window, actions } = tabs;
+  const isSelected = useAtomValue(
+    useMemo(() => atom((get) => get(selectedChatIdAtom) === chat.id), [chat.id]),
+  );
   const title = chat.title?.trim() || t("newChat");
   return (
     <Tooltip
@@ -32,6 +37,7 @@ export function ChatTab({ chat, appName, tabs, ...props }: ChatTabProps) {
     >
       <StripTab
         {...props}
+        active={isSelected}
         icon={<Avatar initials={initialsOf(appName)} />}
         trailing={<ChatTabActivityIndicator chatId={chat.id} chatStreams={window.chatStreams} />}
         closeLabel={t("closeChatTab", { title })}

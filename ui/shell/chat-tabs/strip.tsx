@@ -8,12 +8,13 @@ import { TooltipProvider } from "#ui/kit/tooltip.tsx";
 import { useApps } from "../data/use-apps.ts";
 import { useSettings } from "../services/use-settings.ts";
 import { chatTabOrderAtom } from "../state/chat-tabs.ts";
+import { selectedChatIdAtom } from "../state/selection.ts";
 import { showError } from "../toasts/toasts.tsx";
 import { useTranslator } from "../translations/translator.ts";
 import { ChatTab } from "./chat-tab.tsx";
 import { tabOrder, visibleTabCount } from "./order.ts";
 import { OverflowMenu } from "./overflow-menu.tsx";
-import type { ChatTabServices } from "./services.ts";
+import type { ChatTabs, ChatTabServices } from "./services.ts";
 import { allChatsQuery } from "./session.ts";
 import { currentWindowSessionId } from "./session-storage.ts";
 import { ChatTabMenu } from "./tab-menu.tsx";
@@ -23,7 +24,6 @@ import { offerChatTab } from "./transfer-source.ts";
 import { useChatTabs } from "./use-chat-tabs.ts";
 
 interface ChatTabStripProps {
-  selectedChatId: number | null;
   /** Those of the first render count. */
   services?: ChatTabServices;
 }
@@ -33,7 +33,7 @@ const noChats: readonly ChatListItem[] = [];
 const noServices: ChatTabServices = {};
 
 /** The chats that are open in this window. It takes all the space that its row has left. */
-export function ChatTabStrip({ selectedChatId, services = noServices }: ChatTabStripProps) {
+export function ChatTabStrip({ services = noServices }: ChatTabStripProps) {
   const { t } = useTranslator("chat");
   const isMultiWindow = useSettings().settings?.enableMultiWindow === true;
   const { apps } = useApps();
@@ -46,20 +46,17 @@ export function ChatTabStrip({ selectedChatId, services = noServices }: ChatTabS
 
   const shown = tabOrder(chats, cells);
   const visibleCount = visibleTabCount(width, shown.length);
-  const isSelectedHidden =
+  const isHidden = (chatId: number) =>
     width > 0 &&
-    chats.some(({ id }) => id === selectedChatId) &&
-    (cells.closedIds.has(selectedChatId ?? 0) ||
-      shown.findIndex(({ id }) => id === selectedChatId) >= visibleCount);
-  useLayoutEffect(() => {
-    if (selectedChatId !== null && isSelectedHidden) actions.reveal(selectedChatId);
-  }, [selectedChatId, isSelectedHidden, actions]);
+    chats.some(({ id }) => id === chatId) &&
+    (cells.closedIds.has(chatId) || shown.findIndex(({ id }) => id === chatId) >= visibleCount);
 
   const appNameOf = (appId: number) => apps.find(({ id }) => id === appId)?.name ?? `App ${appId}`;
 
   const startDrag = (event: DragEvent, chat: ChatListItem) => {
     const { dataTransfer: drag } = event;
-    const isHeldBack = chat.id === selectedChatId && services.hasPendingAttachments?.();
+    const isSelected = chat.id === tabs.window.store.get(selectedChatIdAtom);
+    const isHeldBack = isSelected && services.hasPendingAttachments?.();
     if (isMultiWindow && isHeldBack) showError(t("moveTabAttachmentsBlocked"));
     else if (isMultiWindow && !offerChatTab(tabs, chat, drag)) {
       event.preventDefault();
@@ -96,7 +93,6 @@ export function ChatTabStrip({ selectedChatId, services = noServices }: ChatTabS
               chat={chat}
               appName={appNameOf(chat.appId)}
               tabs={tabs}
-              active={chat.id === selectedChatId}
               className={chat.id === draggedId ? "opacity-50" : undefined}
               draggable
               onDragStart={(event) => startDrag(event, chat)}
@@ -114,6 +110,23 @@ export function ChatTabStrip({ selectedChatId, services = noServices }: ChatTabS
           <OverflowMenu chats={shown.slice(visibleCount)} appNameOf={appNameOf} tabs={tabs} />
         )}
       </div>
+      <RevealSelectedTab isHidden={isHidden} tabs={tabs} />
     </TooltipProvider>
   );
+}
+
+/** Apart from the strip, so that a change of the selection renders only the two tabs concerned. */
+function RevealSelectedTab({
+  isHidden,
+  tabs: { actions },
+}: {
+  isHidden: (chatId: number) => boolean;
+  tabs: ChatTabs;
+}) {
+  const selectedId = useAtomValue(selectedChatIdAtom);
+  const hiddenId = selectedId !== null && isHidden(selectedId) ? selectedId : null;
+  useLayoutEffect(() => {
+    if (hiddenId !== null) actions.reveal(hiddenId);
+  }, [hiddenId, actions]);
+  return null;
 }

@@ -8,7 +8,7 @@ import {
   type StreamingPatch,
 } from "#bridge/shared/chat-turns/streaming-patch.ts";
 import { queryKeys } from "../query-keys.ts";
-import { chatMessagesAtom } from "../state/chats.ts";
+import { chatMessagesAtom, replaceChatMessagesAtom } from "../state/chats.ts";
 import { withEntry } from "../state/collections.ts";
 import type { WindowStateStore } from "../state/store.ts";
 
@@ -30,8 +30,7 @@ export function showChatChunk(
 ): void {
   const { chatId, messages, streamingMessageId, streamingPatch, streamingPreview } = chunk;
   if (streamingPreview) chatStreams?.setPreview(chatId, streamingPreview.content);
-  if (messages)
-    store.set(chatMessagesAtom, withEntry(store.get(chatMessagesAtom), chatId, messages));
+  if (messages) store.set(replaceChatMessagesAtom, chatId, messages);
   else if (streamingMessageId !== undefined && streamingPatch) {
     const isApplied = applyStreamingPatch(store, chatId, streamingMessageId, streamingPatch);
     if (!isApplied)

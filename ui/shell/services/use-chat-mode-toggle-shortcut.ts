@@ -1,8 +1,6 @@
-import { useLocation } from "@tanstack/react-router";
 import { useSetAtom } from "jotai";
 import { chatModeSchema } from "#bridge/shared/settings/choices.ts";
 import { isMacPlatform } from "#ui/kit/platform.ts";
-import { chatIdAt } from "../chat-tabs/presentations.ts";
 import { useChatModeSelection } from "../data/use-chat-mode-selection.ts";
 import { hasManuallySelectedChatModeAtom } from "../state/composer.ts";
 import { getTelemetry } from "../telemetry/telemetry.ts";
@@ -10,9 +8,8 @@ import { commandModifier, useKeyboardShortcut } from "./use-keyboard-shortcut.ts
 
 const modes = chatModeSchema.options;
 
-/** Ctrl, or Cmd, with "." cycles the mode of the shown chat, or that of the home screen. */
-export function useChatModeToggleShortcut() {
-  const chatId = useLocation({ select: chatIdAt });
+/** Ctrl, or Cmd, with "." cycles the mode of a chat; without one, that of the home screen. */
+export function useChatModeToggleShortcut(chatId: number | null) {
   const { settings, selectedMode, setChatMode } = useChatModeSelection(chatId);
   const setChosenByHand = useSetAtom(hasManuallySelectedChatModeAtom);
 

@@ -1,6 +1,6 @@
 import { MutationCache, QueryCache, QueryClient } from "@tanstack/react-query";
+import { shareUnchanged } from "../state/share-unchanged.ts";
 import { showError } from "../toasts/toasts.tsx";
-import { shareUnchanged } from "./share-unchanged.ts";
 
 interface Meta extends Record<string, unknown> {
   /** Shows a failure; without it the caller deals with it. */

@@ -3,11 +3,22 @@ import type { AgentTodo } from "#bridge/contracts/agent.ts";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { withEntry } from "./collections.ts";
 import { selectedChatIdAtom } from "./selection.ts";
+import { shareUnchanged } from "./share-unchanged.ts";
 
 // All maps are by chat.
 
 /** A chat without an entry has not been loaded yet. */
 export const chatMessagesAtom = atom<ReadonlyMap<number, readonly ChatMessage[]>>(new Map());
+
+/** Replaces the messages of a chat. Those that are unchanged keep their identity, and so their views. */
+export const replaceChatMessagesAtom = atom(
+  null,
+  (get, set, chatId: number, messages: readonly ChatMessage[]) => {
+    const all = get(chatMessagesAtom);
+    const shared = shareUnchanged(all.get(chatId), messages) as readonly ChatMessage[];
+    set(chatMessagesAtom, withEntry(all, chatId, shared));
+  },
+);
 
 /** Chats whose message list scrolls to its end once it has loaded. */
 export const pendingScrollToBottomAtom = atom<ReadonlySet<number>>(new Set<number>());

@@ -1,4 +1,4 @@
-import { useAtomValue } from "jotai";
+import { useAtomValue, useStore } from "jotai";
 import { History } from "lucide-react";
 import { use, useState } from "react";
 import { Banner } from "#ui/kit/banner.tsx";
@@ -18,13 +18,14 @@ const choiceText = `Choose "Restore code & fork chat" to also roll the codebase 
 /** Starts a new chat from the point before a prompt, with or without the code of that time. */
 export function RestoreButton({ messageId, className }: { messageId: number; className?: string }) {
   const appId = useAtomValue(selectedAppIdAtom);
-  const chatId = useAtomValue(selectedChatIdAtom);
+  const store = useStore();
   const { state, projection, send } = useVersionPreview(appId);
   const { canRestore } = projection.capabilities;
   const hasCode = use(HasCodeContext);
   const [isOpen, setOpen] = useState(false);
 
   const requestRestoreToMessage = (restoreCodebase: boolean) => {
+    const chatId = store.get(selectedChatIdAtom);
     if (appId === null || chatId === null) return;
     setOpen(false);
     send({ type: "RESTORE_TO_MESSAGE", appId, chatId, messageId, restoreCodebase });

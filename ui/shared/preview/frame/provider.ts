@@ -2,11 +2,11 @@ import { useStore } from "jotai";
 import { useCallback, useEffect, useMemo } from "react";
 import { createManagerProvider } from "#ui/machines/manager-provider.tsx";
 import { useEntityDeletedHandler } from "#ui/shell/services/entity-disposal.tsx";
-import { useKeyedSnapshot } from "#ui/shell/services/store-hooks.ts";
+import { useKeyedSnapshot, useKeyedStoreSelector } from "#ui/shell/services/store-hooks.ts";
 import { useAppRunRemoteManager } from "../../app-run/provider.ts";
 import { followAppRuns } from "./follow-app-runs.ts";
 import { PreviewIframeManager } from "./manager.ts";
-import type { PreviewIframeEvent } from "./state.ts";
+import type { PreviewIframeEvent, PreviewIframeState } from "./state.ts";
 
 const previewIframe = createManagerProvider<PreviewIframeManager>({
   name: "PreviewIframe",
@@ -30,6 +30,14 @@ const noApp = 0;
 export function usePreviewIframe(appId: number | null) {
   const state = useKeyedSnapshot(usePreviewIframeManager(), appId ?? noApp);
   return { state, send: usePreviewIframeSend(appId) };
+}
+
+/** Renders again only when the selected value changes; the whole state does with every tab switch. */
+export function usePreviewIframeSelector<Value>(
+  appId: number,
+  select: (state: PreviewIframeState) => Value,
+): Value {
+  return useKeyedStoreSelector(usePreviewIframeManager(), appId, select);
 }
 
 /** The returned function does nothing while `appId` is null. */

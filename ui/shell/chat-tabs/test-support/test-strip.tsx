@@ -1,5 +1,5 @@
 import { useSearch } from "@tanstack/react-router";
-import { createStore, useAtomValue } from "jotai";
+import { createStore } from "jotai";
 import { vi, expect } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { chatContracts, type ChatListItem } from "#bridge/contracts/chat.ts";
@@ -54,10 +54,9 @@ export async function openWindow({
   store.set(chatTabSessionAtom, { openChatIds, selectedChatId, closedChatIds: [], updatedAt: 1 });
   const { screen, router, queryClient } = await renderInWindow(
     function Bar() {
-      const selected = useAtomValue(selectedChatIdAtom);
       return (
         <header className="flex h-bar" style={{ width }}>
-          <ChatTabStrip selectedChatId={selected} services={services} />
+          <ChatTabStrip services={services} />
         </header>
       );
     },
