@@ -26,6 +26,7 @@ const programs = {
   },
   display: { commands: ["Xvfb"], debian: "xvfb" },
   windowManager: { commands: ["openbox"], debian: "openbox" },
+  portLookup: { commands: ["lsof", "fuser"], debian: "lsof" },
   // Debian keeps `initdb` itself off the search path.
   postgres: { commands: ["initdb", "pg_createcluster"], debian: "postgresql" },
 };
@@ -41,6 +42,11 @@ const desktopExtras = [
     debian: "xdg-utils",
     purpose: "opening links and folders",
     isThere: () => isOnPath("xdg-open"),
+  },
+  {
+    debian: "lsof",
+    purpose: "freeing an app's port after a crash",
+    isThere: () => programs.portLookup.commands.some(isOnPath),
   },
   { debian: "fonts-noto-cjk", purpose: "the chosen language", isThere: hasFontForLanguage },
 ];

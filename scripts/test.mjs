@@ -2,5 +2,5 @@
 import { installPackages, installPrograms, runScript } from "./prepare.mjs";
 
 installPackages();
-installPrograms(["git", "browser", "display", "windowManager", "postgres"]);
+installPrograms(["git", "browser", "display", "windowManager", "portLookup", "postgres"]);
 process.exit(await runScript("scripts/run-checks.ts", process.argv.slice(2)));
