@@ -39,7 +39,19 @@ async function buildForNode(input: Record<string, string>, dir: string): Promise
     // small files, which would take longer to load than all of ours.
     external: (id) => !/^([./#]|\w:[\\/]|(zod|drizzle-orm)(\/|$))/.test(id),
   });
-  await bundle.write({ dir, format: "esm", sourcemap: true, cleanDir: true });
+  await bundle.write({
+    dir,
+    format: "esm",
+    sourcemap: true,
+    cleanDir: true,
+    // Node reads a file several times as fast when it is all ASCII. Names and lines stay, for the log.
+    comments: false,
+    minify: {
+      compress: false,
+      mangle: false,
+      codegen: { removeWhitespace: false, asciiOnly: true },
+    },
+  });
   await bundle.close();
 }
 

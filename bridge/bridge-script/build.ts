@@ -1,9 +1,9 @@
 import { join } from "node:path";
 import { rolldown } from "rolldown";
-import type { BridgeScripts } from "./settings.ts";
+import type { BridgeScripts, ViewScripts } from "./settings.ts";
 
 /** Bundles the bridge script; takes some 50 ms. */
-export async function buildBridgeScripts(): Promise<BridgeScripts> {
+export async function buildBridgeScripts(): Promise<BridgeScripts & ViewScripts> {
   const [isolated, main, viewPage, viewActions, viewWindow] = await Promise.all([
     bundle("isolated-world.ts"),
     bundle("main-world.ts"),

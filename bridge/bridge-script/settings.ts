@@ -7,6 +7,10 @@ export interface BridgeScripts {
   isolated: string;
   /** For the page's own world. */
   main: string;
+}
+
+/** The scripts of the embedded browser. */
+export interface ViewScripts {
   /** For the pages of embedded views. */
   viewPage: string;
   /** Declares `bundled`, the `PageActions` of such a page. */

@@ -35,11 +35,12 @@ import type {
 import type { EmbeddedViews } from "./views/views.ts";
 import { createBoxes } from "./windows/box.ts";
 import type { Bounds } from "./windows/place.ts";
+import type { Target } from "./windows/target.ts";
 import { BrowserWindow, type WindowServices } from "./windows/window.ts";
 
 const logger = createLogger("desktop");
 
-/** The shell of a running browser; `startShell` creates it. */
+/** The shell of one browser; `startShell` creates it. */
 export class DesktopShell implements Shell {
   readonly packagedUrl: string;
   readonly ipc = new IpcHub();
@@ -61,6 +62,7 @@ export class DesktopShell implements Shell {
   readonly #windows = new Set<BrowserWindow>();
   readonly #loadViews: () => Promise<EmbeddedViews>;
   #views: Promise<EmbeddedViews> | null = null;
+  #prepared: Target | null = null;
   #lastId = 0;
   #relaunchArgs: string[] | null = null;
   #isQuitting = false;
@@ -102,13 +104,14 @@ export class DesktopShell implements Shell {
       return new EmbeddedViews({
         program: options.program,
         folder: join(options.userData, "partitions"),
-        scripts: options.bridge.scripts,
+        scripts: options.readViewScripts(),
         dialogs: this.dialogs,
         server,
         openWindow: (path) => browser.openWindow(path),
       });
     };
     browser.on("died", (details) => {
+      this.#prepared = null;
       this.#events.emit("child-process-gone", { type: "browser", ...details });
       for (const window of this.#windows) window.detach(details);
     });
@@ -119,6 +122,15 @@ export class DesktopShell implements Shell {
         );
     });
     browser.on("lost", () => void this.#giveUp(options.name));
+  }
+
+  started(): Promise<void> {
+    return this.#browser.started();
+  }
+
+  async prepareWindow(): Promise<void> {
+    this.#prepared = await this.#browser.openWindow("/");
+    this.#prepared.events.on("closed", () => (this.#prepared = null));
   }
 
   windows(): ShellWindow[] {
@@ -132,7 +144,9 @@ export class DesktopShell implements Shell {
       ?.bounds()
       .catch(() => null);
     const window = new BrowserWindow(id, { ...options, ...offsetFrom(previous) }, this.#services);
-    await window.attach(await this.#browser.openWindow("/"));
+    const prepared = this.#prepared;
+    this.#prepared = null;
+    await window.attach(prepared ?? (await this.#browser.openWindow("/")));
     this.#windows.add(window);
     window.page.on("navigation-started", ({ url, mainFrame }) => {
       if (!mainFrame) this.session.remember(url);

@@ -53,7 +53,8 @@ export class SessionData implements Session {
 
   /** Lets all cookies expire but the one that lets the product page in. */
   async #clearCookies(): Promise<void> {
-    await expireCookies(this.#options.browser, (domain) => domain !== new URL(pageOrigin).hostname);
+    const { hostname } = new URL(pageOrigin);
+    await expireCookies(this.#options.browser, ({ domain }) => domain !== hostname);
   }
 
   async #clearStorage(origin: string, storageTypes: string): Promise<void> {
@@ -72,21 +73,19 @@ export class SessionData implements Session {
 
 export async function expireCookies(
   browser: BrowserCommands,
-  isOfDomain: (domain: string) => boolean,
+  isUnwanted: (cookie: { domain: string; value: string }) => boolean,
 ): Promise<void> {
   const { cookies } = await browser.send("Storage.getCookies");
   await browser.send("Storage.setCookies", {
-    cookies: cookies
-      .filter(({ domain }) => isOfDomain(domain))
-      .map(({ name, domain, path, secure, partitionKey }) => ({
-        name,
-        value: "",
-        domain,
-        path,
-        secure,
-        ...(partitionKey && { partitionKey }),
-        expires: 1,
-      })),
+    cookies: cookies.filter(isUnwanted).map(({ name, domain, path, secure, partitionKey }) => ({
+      name,
+      value: "",
+      domain,
+      path,
+      secure,
+      ...(partitionKey && { partitionKey }),
+      expires: 1,
+    })),
   });
 }
 

@@ -1,11 +1,11 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import type { ChannelLists } from "#bridge/bridge-script/channel-lists.ts";
-import type { BridgeScripts } from "#bridge/bridge-script/settings.ts";
+import type { BridgeScripts, ViewScripts } from "#bridge/bridge-script/settings.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { BrowserNotFoundError, findBrowser } from "./browser-path.ts";
 import { BrowserKeeper } from "./browser/browser-keeper.ts";
-import { hostRules, isPageDomain, pageOrigin } from "./server/access.ts";
+import { hostRules, pageOrigin } from "./server/access.ts";
 import { PageServer } from "./server/page-server.ts";
 import { expireCookies } from "./session-data.ts";
 import type { BrowserCommands, Shell } from "./types.ts";
@@ -29,6 +29,8 @@ export interface ShellOptions {
    * have time until the browser runs.
    */
   bridge: { scripts: BridgeScripts; channels: ChannelLists | Promise<ChannelLists> };
+  /** Called when the first embedded view opens. */
+  readViewScripts(): ViewScripts;
   /** A browser that the user has chosen; else the first that is found. */
   browserPath?: string;
   /** Runs without a visible window; so it does anyway where there is no display. */
@@ -39,7 +41,10 @@ export interface ShellOptions {
   exit?(code: number): void;
 }
 
-/** Starts the browser that renders the windows; fails with a `BrowserNotFoundError` without one. */
+/**
+ * Starts the browser that renders the windows, and returns before it runs: see `Shell.started`.
+ * Fails with a `BrowserNotFoundError` without one.
+ */
 export async function startShell(options: ShellOptions): Promise<Shell> {
   const program = findBrowser(options.browserPath);
   if (!program) throw new BrowserNotFoundError();
@@ -62,22 +67,15 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     hold: (url) => server.hold(url),
     prepareWindows: (started) =>
       Promise.all([
-        // Others of our domain could only be planted, and enough of them make every request fail.
-        expireCookies(started, isPageDomain).then(() =>
-          started.send("Storage.setCookies", { cookies: [server.access.cookie] }),
-        ),
+        started.send("Storage.setCookies", { cookies: [server.access.cookie] }),
+        expireCookies(started, (cookie) => server.access.isPlanted(cookie)),
         ...grantedPermissions.map((name) => grantToPage(started, name)),
       ]),
   });
-  const starting = Promise.all([
+  const [{ DesktopShell }, channels] = await Promise.all([
     import("./desktop-shell.ts"),
     options.bridge.channels,
-    browser.started(),
   ]);
-  const [{ DesktopShell }, channels] = await starting.catch((error: unknown) => {
-    server.close();
-    throw error;
-  });
   return new DesktopShell({ ...options, program: program.path }, channels, server, browser);
 }
 

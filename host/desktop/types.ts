@@ -29,10 +29,14 @@ export interface Shell extends EventSource<ShellEvents> {
   readonly dialogs: Dialogs;
   readonly session: Session;
   readonly secrets: SecretStore;
+  /** Resolves when the browser runs, and fails when it could not start. */
+  started(): Promise<void>;
   quit(): void;
   relaunch(args: string[]): void;
   /** Open windows, in the order in which they were opened. */
   windows(): ShellWindow[];
+  /** Opens an empty window for the next `createWindow`, so that the process of its page can start. */
+  prepareWindow(): Promise<void>;
   createWindow(options: WindowOptions): Promise<ShellWindow>;
   createView(options: ViewOptions): Promise<EmbeddedView>;
   /** Serves a custom URL scheme to the pages; pages ask for it as a path of their own origin. */
@@ -121,6 +125,8 @@ export type PageEvents = {
   "document-ended": [];
   /** The product page has loaded and receives what the host sends. */
   loaded: [];
+  /** The product page has fetched its files and has had nothing to do for half a second. */
+  idle: [];
   "load-failed": [details: { url: string; code: string; description: string }];
   "will-prevent-unload": [];
   "navigation-started": [navigation: { url: string; mainFrame: boolean; sameDocument: boolean }];

@@ -14,27 +14,28 @@ import { findPnpm } from "#host/runner/pnpm/probes.ts";
 
 const logger = createLogger("main");
 
-/** Starting a program blocks the host, which the first screen needs for about this long. */
-const firstScreenMs = 1_500;
-
 /** What can wait until the first window is there. */
 export function finishStartUp(
   shell: Pick<Shell, "crashDumps" | "on" | "windows">,
   settings: UserSettings,
 ): void {
   logger.info("Crash dumps directory:", shell.crashDumps);
-  void gitAddSafeDirectory(join(getAppsFolder(), "*"));
-  const lookUp = setTimeout(() => void lookUpPrograms(), firstScreenMs);
-  shell.on("will-quit", () => clearTimeout(lookUp));
-  // A page receives nothing before it has loaded.
-  const end = shell.windows()[0]?.page.on("loaded", () => {
-    end?.();
-    void getManagedNodeVersion().then((version) => reportRuntimeSource(settings, version));
-  });
   shell.on("will-quit", startUpdateFeed(settings, new UpdateCheck(applicationVersion)));
+  const page = shell.windows()[0]?.page;
+  if (!page) {
+    void runFirstPrograms(settings);
+    return;
+  }
+  // Starting a program blocks the host, which the first screen needs.
+  const stopWaiting = page.on("idle", () => {
+    stopWaiting();
+    void runFirstPrograms(settings);
+  });
 }
 
-async function lookUpPrograms(): Promise<void> {
+async function runFirstPrograms(settings: UserSettings): Promise<void> {
+  void gitAddSafeDirectory(join(getAppsFolder(), "*"));
+  reportRuntimeSource(settings, await getManagedNodeVersion());
   await searchPathReady();
   // pnpm too, so that the first app to be opened does not wait for it.
   await Promise.all([logStartupExecutablePaths(), findPnpm()]);

@@ -40,7 +40,7 @@ export const channels = channelLists({
   eventTables: { ...contracts.eventTables, ...contracts.unkeyedEventTables },
 });
 
-/** Runs once, when the desktop is there: data first, then the first window. */
+/** Runs once, while the browser still starts: data first, then the first window. */
 export async function onReady(
   shell: Shell,
   { launches, lock }: { launches: string[][]; lock: InstanceLock | undefined },
@@ -84,6 +84,11 @@ export async function onReady(
   shell.on("quit", closeDatabase);
 
   const settings = await readSettingsWithRemoteDefaults();
+  await shell.started();
+  // A second launch, made while this one started, asks for a window.
+  const isHidden = launches.every(subsystems.background.isHiddenLaunch);
+  // The subsystems start while the window's process does. Its page loads after them.
+  if (!isHidden && !isQuitting()) await shell.prepareWindow();
   // What starts after the quit's clean-up is never stopped, and a session lock reads as a crash.
   if (isQuitting()) return;
   reportDamagedKeyFile(shell);
@@ -94,8 +99,7 @@ export async function onReady(
   installProtocolHandlers(shell);
   await onFirstRunMaybe(settings);
   forgetLegacyWindowSessions();
-  // A second launch, made while this one started, asks for a window.
-  if (launches.every(subsystems.background.isHiddenLaunch)) windows.product.skipInitial();
+  if (isHidden) windows.product.skipInitial();
   else await windows.product.openInitial();
   subsystems.background.start(() => {
     windows.product

@@ -15,7 +15,7 @@ import { applicationFolder } from "#host/core/project-files.ts";
 import { getUserDataPath, platformAppDataFolder, setShellUserData } from "#host/core/user-data.ts";
 
 // The browser takes longest to start. So this file imports what that needs and nothing else; the
-// rest of the application is loaded meanwhile.
+// rest of the application is loaded, and the data opened, meanwhile.
 
 const logger = createLogger("main");
 
@@ -87,15 +87,14 @@ function startDesktop(userData: string, channels: Promise<ChannelLists>): Promis
     entry: "index.html",
     openToTests: buildMode() === "test",
     bridge: {
-      scripts: {
-        isolated: readScript("isolated"),
-        main: readScript("main"),
-        viewPage: readScript("viewPage"),
-        viewActions: readScript("viewActions"),
-        viewWindow: readScript("viewWindow"),
-      },
+      scripts: { isolated: readScript("isolated"), main: readScript("main") },
       channels,
     },
+    readViewScripts: () => ({
+      viewPage: readScript("viewPage"),
+      viewActions: readScript("viewActions"),
+      viewWindow: readScript("viewWindow"),
+    }),
     ...(pageServer && { pageServer: new URL(pageServer) }),
     ...(browserPath && { browserPath }),
   });

@@ -24,7 +24,7 @@ type KeeperEvents = {
 interface KeeperOptions extends Omit<BrowserOptions, "prepare"> {
   /** Keeps the request for a page of our own waiting until the returned function is called. */
   hold(url: string): () => void;
-  /** Commands that take long and that only windows wait for, not the browser's start. */
+  /** Commands that take long and that only the pages of windows wait for, not the browser's start. */
   prepareWindows(browser: BrowserCommands): Promise<unknown>;
 }
 
@@ -50,6 +50,8 @@ export class BrowserKeeper implements BrowserCommands {
   constructor(options: KeeperOptions) {
     this.#options = options;
     this.#running = this.#start();
+    // `started` reports it.
+    this.#running.catch(() => {});
   }
 
   /** Fails when the first browser did not start. */
@@ -65,8 +67,7 @@ export class BrowserKeeper implements BrowserCommands {
   /** Opens a window on a page of our own, which loads after `begin`. */
   async openWindow(path: string): Promise<Target> {
     const { targets, windowsPrepared } = await this.#running;
-    await windowsPrepared;
-    return await targets.openWindow(path);
+    return await targets.openWindow(path, windowsPrepared);
   }
 
   async stop(): Promise<void> {
@@ -81,9 +82,10 @@ export class BrowserKeeper implements BrowserCommands {
     const process = await startBrowser({
       ...options,
       prepare(client) {
-        windowsPrepared = prepareWindows(client);
-        // A failure is reported to whoever opens a window.
-        windowsPrepared.catch(() => {});
+        windowsPrepared = prepareWindows(client).catch((error: unknown) => {
+          if (!client.isClosed)
+            logger.error("The browser could not be prepared for windows:", error);
+        });
         return announceTargets(client);
       },
     });

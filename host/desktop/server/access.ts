@@ -27,6 +27,11 @@ export class PageAccess {
     return headers.host === pageHost && this.#knowsToken(headers.cookie ?? "");
   }
 
+  /** Whether a cookie is sent to our server and is not ours. Enough of them make every request fail. */
+  isPlanted({ domain, value }: { domain: string; value: string }): boolean {
+    return (domain === pageHost || domain === `.${pageHost}`) && value !== this.#token;
+  }
+
   #knowsToken(cookies: string): boolean {
     const wanted = Buffer.from(`${cookieName}=${this.#token}`);
     return cookies.split("; ").some((cookie) => {
@@ -34,11 +39,6 @@ export class PageAccess {
       return given.length === wanted.length && timingSafeEqual(given, wanted);
     });
   }
-}
-
-/** Whether a cookie of this domain is sent to our server. */
-export function isPageDomain(domain: string): boolean {
-  return domain === pageHost || domain === `.${pageHost}`;
 }
 
 /**

@@ -63,3 +63,16 @@ test("another site cannot open the page's sockets", async () => {
   const [error] = (await once(socket, "error")) as [Error];
   expect(error.message).toContain("403");
 });
+
+test("a window that asks before it has the cookie is sent to ask again, once", async () => {
+  const url = `${pageOrigin}/?window=1`;
+  const ask = async () => {
+    const stale = { ...headers(), cookie: `planted=${"x".repeat(100_000)}` };
+    const request = get({ host: "127.0.0.1", port, path: "/?window=1", headers: stale });
+    const [response] = (await once(request, "response")) as [IncomingMessage];
+    return [response.statusCode, response.headers.location];
+  };
+  server.hold(url)();
+  expect(await ask()).toEqual([307, url]);
+  expect(await ask()).toEqual([403, undefined]);
+});

@@ -11,6 +11,9 @@ import { servePageFiles } from "./page-files.ts";
 
 const logger = createLogger("page_server");
 
+// The first request may be sent before planted cookies have expired. A browser keeps fewer.
+const maxHeaderSize = 1024 * 1024;
+
 export interface PageServerOptions {
   pageDir: string;
   entry: string;
@@ -38,7 +41,7 @@ export class PageServer {
   readonly #held = new Map<string, Promise<void>>();
   readonly #schemes = new Map<string, Handler>();
   readonly #files: ReturnType<typeof servePageFiles>;
-  readonly #server = http.createServer((request, response) => {
+  readonly #server = http.createServer({ maxHeaderSize }, (request, response) => {
     this.#answer(request, response).catch((error: unknown) => {
       // Pages end requests at will, above all those for media.
       logger.debug("Request failed:", request.url, error);
@@ -69,10 +72,7 @@ export class PageServer {
   hold(url: string): () => void {
     const { promise, resolve } = Promise.withResolvers<void>();
     this.#held.set(url, promise);
-    return () => {
-      this.#held.delete(url);
-      resolve();
-    };
+    return resolve;
   }
 
   /** The returned function takes the page away. */
@@ -92,14 +92,18 @@ export class PageServer {
   }
 
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { pathname, href } = new URL(request.url ?? "/", pageOrigin);
+    const held = this.#held.get(href);
+    await held;
+    this.#held.delete(href);
     if (!this.access.isAllowed(request)) {
-      response.writeHead(403).end("Forbidden");
+      // The first window may ask before its browser has this run's cookie. By now it has.
+      if (held) response.writeHead(307, { Location: href }).end();
+      else response.writeHead(403).end("Forbidden");
       return;
     }
     // No other page may load these as its scripts or pictures.
     response.setHeader("Cross-Origin-Resource-Policy", "same-origin");
-    const { pathname, href } = new URL(request.url ?? "/", pageOrigin);
-    await this.#held.get(href);
     const scheme = pathname.split("/", 2)[1] ?? "";
     const handler = this.#schemes.get(scheme);
     const layerPage = this.#layerPages.get(pathname);

@@ -25,6 +25,7 @@ export class TestShell {
     const display = await startTestDisplay();
     process.env.DISPLAY = display.name;
     const folder = mkdtempSync(join(tmpdir(), "morvint-shell-"));
+    const scripts = await buildBridgeScripts();
     const options: ShellOptions = {
       name: "Morvint Studio",
       userData: join(folder, "data"),
@@ -32,19 +33,21 @@ export class TestShell {
       pageDir: join(folder, "page"),
       entry: "index.html",
       bridge: {
-        scripts: await buildBridgeScripts(),
+        scripts,
         channels: {
           invokeChannels: ["echo", "fail", "nobody"],
           sendChannels: ["note"],
           receiveChannels: ["event"],
         },
       },
+      readViewScripts: () => scripts,
       openToTests: true,
       exit() {},
     };
     mkdirSync(options.pageDir);
     writeFileSync(join(options.pageDir, options.entry), html);
-    const shell = await startShell(options).catch(async (error: unknown) => {
+    const shell = await startShell(options);
+    await shell.started().catch(async (error: unknown) => {
       await display.stop();
       throw error;
     });

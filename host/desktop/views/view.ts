@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Protocol } from "devtools-protocol/types/protocol.d.ts";
 import type { WebSocket } from "ws";
-import type { BridgeScripts } from "#bridge/bridge-script/settings.ts";
+import type { ViewScripts } from "#bridge/bridge-script/settings.ts";
 import { TimeLimitError, untilAborted, withTimeLimit } from "#host/base/time-limit.ts";
 import type { ProtocolSession } from "../browser/protocol-client.ts";
 import { Emitter } from "../emitter.ts";
@@ -22,7 +22,7 @@ const longestLoadMs = 30_000;
 const longestScriptMs = 30_000;
 
 interface ViewContext {
-  scripts: BridgeScripts;
+  scripts: ViewScripts;
   dialogs: Dialogs;
   window: ShellWindow | null;
 }

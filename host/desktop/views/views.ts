@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import type { BridgeScripts } from "#bridge/bridge-script/settings.ts";
+import type { ViewScripts } from "#bridge/bridge-script/settings.ts";
 import { viewSocketPath } from "#bridge/shared/embedded-view.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { WebSocketServer } from "ws";
@@ -17,7 +17,7 @@ export interface ViewServices {
   program: string;
   /** Holds a folder for each partition. */
   folder: string;
-  scripts: BridgeScripts;
+  scripts: ViewScripts;
   dialogs: Dialogs;
   server: Pick<PageServer, "serveSocket" | "serveLayerPage">;
   /** Opens one of our windows on a page of the server. */

@@ -46,6 +46,8 @@ export async function runInOwnWorld(
   forgetLoggedValues(session);
   await Promise.all([
     session.send("Runtime.enable"),
+    // Nobody reads the stack of what a page logs or throws, and for it a script is parsed again.
+    session.send("Runtime.setMaxCallStackSizeToCapture", { size: 0 }),
     session.send("Runtime.addBinding", { name: bindingName, executionContextName: worldName }),
     session.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName }),
   ]);

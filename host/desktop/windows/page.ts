@@ -170,6 +170,7 @@ export class Page implements PageEndpoint {
         if (isAllowed) this.#announceNavigation({ url, mainFrame, sameDocument: false });
         return isAllowed;
       }),
+      session.send("Page.setLifecycleEventsEnabled", { enabled: true }),
       session.send("Runtime.runIfWaitingForDebugger"),
     ]);
   }
@@ -208,6 +209,10 @@ export class Page implements PageEndpoint {
       this.#announceNavigation({ url, mainFrame: frameId === id, sameDocument: true });
     });
     session.on("Page.loadEventFired", () => this.#document.finishLoading());
+    session.on("Page.lifecycleEvent", ({ frameId, name }) => {
+      if (frameId === id && name === "networkIdle" && this.#document.isProductPage)
+        this.#events.emit("idle");
+    });
     session.on("Page.javascriptDialogOpening", ({ type }) => {
       if (type === "beforeunload") this.#events.emit("will-prevent-unload");
     });

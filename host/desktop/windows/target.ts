@@ -93,12 +93,13 @@ export class Targets {
     );
   }
 
-  /** Opens a window on a page of our own, which loads after `begin`. */
-  async openWindow(path: string): Promise<Target> {
+  /** Opens a window on a page of our own, which loads after `begin` and not before `prepared`. */
+  async openWindow(path: string, prepared: Promise<unknown>): Promise<Target> {
     // The browser does not tell which window belongs to which call, but the address does.
     const url = `${pageOrigin}${path}?window=${randomUUID()}`;
     // What is set up for a page reaches its first document only while the browser waits for it.
-    const begin = this.#hold(url);
+    const release = this.#hold(url);
+    const begin = () => void prepared.then(release);
     const { promise, resolve, reject } = Promise.withResolvers<Target>();
     const timer = setTimeout(() => reject(new Error("The browser opened no window.")), openTimeout);
     this.#awaited.set(url, (target) => resolve({ ...target, begin }));
@@ -106,7 +107,7 @@ export class Targets {
     try {
       return await promise;
     } catch (error) {
-      begin();
+      release();
       throw error;
     } finally {
       clearTimeout(timer);
