@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { page } from "vitest/browser";
+import { cleanup } from "vitest-browser-react";
 import { imageGenerationContracts } from "#bridge/contracts/image-generation.ts";
 import type { ImageGenerationJob } from "#bridge/shared/machines/image-generation.ts";
 import { button, ComposerHost, type } from "../test-support/test-composer.tsx";
@@ -49,7 +50,7 @@ test("the dialog stays open when the host refuses a job, and closes when it admi
   });
 });
 
-test("only this app's finished chat images go with a message, and each goes once", async () => {
+test("only this app's finished chat images go with a message, and each goes once, also after a reload", async () => {
   const { machines } = await openWithJobs({
     "a b": {},
     late: { lateAfterCancel: true },
@@ -63,6 +64,11 @@ test("only this app's finished chat images go with a message, and each goes once
     "hello @media:a%20b.png @media:second.png",
     "again",
   ]);
+
+  await cleanup();
+  await openWithJobs({ second: {}, third: {} });
+  await expect.element(page.getByText("third.png")).toBeVisible();
+  await expect.element(page.getByText("second.png")).not.toBeInTheDocument();
 });
 
 test("a pending job can be cancelled and a failed one retried", async () => {

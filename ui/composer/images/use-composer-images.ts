@@ -1,10 +1,19 @@
-import { atom, useAtomValue, useStore } from "jotai";
+import { useAtomValue, useStore } from "jotai";
+import { atomWithStorage } from "jotai/utils";
 import type { ImageGenerationJob } from "#bridge/shared/machines/image-generation.ts";
 import { useImageGenerationJobs } from "#ui/shared/image-generation/use-image-generation.ts";
 import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
 
-/** Jobs that the user dismissed, cancelled or retried, and images that went with a message. */
-const dismissedImageJobIdsAtom = atom<ReadonlySet<string>>(new Set<string>());
+/**
+ * Jobs that the user dismissed, cancelled or retried, and images that went with a message. Stored,
+ * because the jobs are the host's: another window or a reloaded one would send the images again.
+ */
+const dismissedImageJobIdsAtom = atomWithStorage<readonly string[]>(
+  "dismissed-image-jobs",
+  [],
+  undefined,
+  { getOnInit: true },
+);
 
 const shownStatuses = new Set(["pending", "success", "error"]);
 
@@ -14,14 +23,14 @@ export function useComposerImages() {
   const allJobs = useImageGenerationJobs();
   const appId = useAtomValue(selectedAppIdAtom);
 
-  const jobsWithout = (dismissed: ReadonlySet<string>): ImageGenerationJob[] =>
+  const jobsWithout = (dismissed: readonly string[]): ImageGenerationJob[] =>
     allJobs.filter(
       ({ id, source, status, targetAppId, lateAfterCancel }) =>
         source === "chat" &&
         shownStatuses.has(status) &&
         !lateAfterCancel &&
         (appId === null || targetAppId === appId) &&
-        !dismissed.has(id),
+        !dismissed.includes(id),
     );
 
   return {
@@ -35,7 +44,7 @@ export function useComposerImages() {
       if (jobIds.length === 0) return;
       // Jobs that the host has forgotten need no mark any more.
       const isKnown = (jobId: string) => allJobs.some(({ id }) => id === jobId);
-      store.set(dismissedImageJobIdsAtom, (ids) => new Set([...ids, ...jobIds].filter(isKnown)));
+      store.set(dismissedImageJobIdsAtom, (ids) => [...ids, ...jobIds].filter(isKnown));
     },
   };
 }
