@@ -54,9 +54,11 @@ export function ThemesSubMenu({
     .map((theme) => ({ ...theme, id: customThemeSelectionId(theme.id) }))
     .toSorted((a, b) => Number(b.id === selectedId) - Number(a.id === selectedId))
     .slice(0, maxShownCustomThemes);
+  // An app or the settings may still name a deleted theme, which has the effect of none.
+  const exists = [...themes, ...shown].some(({ id }) => id === selectedId);
   return (
     <SubMenu icon={<Palette />} label={t("themes")}>
-      <MenuRadioGroup value={selectedId} onValueChange={selectTheme}>
+      <MenuRadioGroup value={exists ? selectedId : noTheme} onValueChange={selectTheme}>
         <MenuRadioItem value={noTheme} icon={<Ban />} data-testid="theme-option-none">
           {t("noTheme")}
         </MenuRadioItem>
