@@ -1,5 +1,5 @@
 /// <reference types="@vitest/browser-playwright" />
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { cdp, page, userEvent } from "vitest/browser";
 import { skillContracts } from "#bridge/contracts/skill.ts";
 import { chatInputValueAtom } from "#ui/shell/state/chats.ts";
@@ -59,6 +59,27 @@ test("a stored text opens with chips, and the cursor stays where the user types"
   await expect.poll(() => store.get(chatInputValueAtom)).toBe("Do: Fix @file:src/App.tsx");
   await userEvent.keyboard("{Backspace}");
   await expect.poll(() => store.get(chatInputValueAtom)).toBe("Do: Fix ");
+});
+
+test("dictated words interrupt no typing, neither here nor in another field", async () => {
+  const { store } = await new ComposerHost().openChat();
+  const dictate = (words: string) =>
+    store.set(chatInputValueAtom, `${store.get(chatInputValueAtom)} ${words}`);
+  vi.spyOn(performance, "now").mockReturnValue(0);
+  onTestFinished(() => void vi.restoreAllMocks());
+  await type("Make it gre");
+  dictate("and round");
+  await expectText("Make it gre and round");
+  await userEvent.keyboard("en");
+  await expectText("Make it green and round");
+
+  const other = document.body.appendChild(document.createElement("input"));
+  onTestFinished(() => other.remove());
+  other.focus();
+  store.set(chatInputValueAtom, "Other words");
+  await expectText("Other words");
+  await userEvent.keyboard("here");
+  expect(other.value).toBe("here");
 });
 
 test("the up arrow in an empty editor recalls the ten latest prompts", async () => {

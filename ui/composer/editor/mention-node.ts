@@ -56,6 +56,12 @@ export function $setContent(pieces: readonly TextPiece[]): void {
   paragraph.selectEnd();
 }
 
+/** Adds to the end of the editor's content and leaves the cursor where it is. */
+export function $appendContent(pieces: readonly TextPiece[]): void {
+  const paragraph = $getRoot().getLastChild();
+  if ($isElementNode(paragraph)) paragraph.append(...pieces.flatMap($createNodes));
+}
+
 /** The editor's content in the form that is stored and sent. */
 export function $getEncodedText(targets: readonly MentionTarget[]): string {
   const encode = (node: LexicalNode): string => {

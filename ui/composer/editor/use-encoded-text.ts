@@ -1,7 +1,7 @@
-import { $getRoot, type LexicalEditor } from "lexical";
+import { $getRoot, type LexicalEditor, SKIP_DOM_SELECTION_TAG } from "lexical";
 import { useEffectEvent, useLayoutEffect, useRef } from "react";
 import { decodeMentions, type MentionNames, type MentionTarget } from "./mention-encoding.ts";
-import { $getEncodedText, $setContent } from "./mention-node.ts";
+import { $appendContent, $getEncodedText, $setContent } from "./mention-node.ts";
 
 interface EncodedText {
   value: string;
@@ -12,17 +12,20 @@ interface EncodedText {
 
 /** Marks the updates that show a text from outside; they are no edits. */
 const fromOutside = "from-outside";
+/** For so long after an edit the user counts as typing. */
+const typingPauseMs = 1500;
 
 /** Keeps the editor's content and the composer text, whose mentions are encoded, in step. */
 export function useEncodedText(
   editor: LexicalEditor,
   { value, onChange, targets, names }: EncodedText,
 ): void {
-  const lastEdit = useRef<string>(null);
+  const lastEdit = useRef<{ text: string; at: number }>(null);
 
   const reportEdit = useEffectEvent(() => {
-    lastEdit.current = editor.getEditorState().read(() => $getEncodedText(targets));
-    onChange(lastEdit.current);
+    const text = editor.getEditorState().read(() => $getEncodedText(targets));
+    lastEdit.current = { text, at: performance.now() };
+    onChange(text);
   });
   useLayoutEffect(
     () =>
@@ -35,13 +38,28 @@ export function useEncodedText(
 
   useLayoutEffect(() => {
     // Rebuilding moves the cursor, so it never follows an edit or happens without need.
-    if (value === lastEdit.current) return;
+    const edit = lastEdit.current;
+    if (value === edit?.text) return;
     lastEdit.current = null;
     const pieces = decodeMentions(value, names);
     const shown = editor.getEditorState().read($getText);
     if (pieces.map(({ text }) => text).join("") === shown) return;
-    editor.update(() => $setContent(pieces), { tag: fromOutside, discrete: true });
+
+    // Dictated words arrive whenever they are recognized, also in the middle of a typed word.
+    const isAddedWhileTyping =
+      edit?.text && value.startsWith(edit.text) && performance.now() - edit.at < typingPauseMs;
+    const $show = isAddedWhileTyping
+      ? () => $appendContent(decodeMentions(value.slice(edit.text.length), names))
+      : () => $setContent(pieces);
+    const tag = isInOtherField(editor) ? [fromOutside, SKIP_DOM_SELECTION_TAG] : fromOutside;
+    editor.update($show, { tag, discrete: true });
   }, [editor, value, names]);
 }
 
 const $getText = () => $getRoot().getTextContent();
+
+/** Placing the editor's cursor would take the focus from there. */
+function isInOtherField(editor: LexicalEditor): boolean {
+  const field = document.activeElement?.closest("input, textarea, iframe, [role=textbox]");
+  return Boolean(field) && field !== editor.getRootElement();
+}

@@ -1,3 +1,4 @@
+import { useLexicalComposerContext } from "@lexical/react/LexicalComposerContext";
 import { CircleStop, Mic } from "lucide-react";
 import { useEffect, useState } from "react";
 import { cn } from "#ui/kit/cn.ts";
@@ -25,19 +26,22 @@ export function useDictation(updateText: TextUpdater) {
   );
   useEffect(
     () => () => {
-      // What is already being transcribed still reaches the text, which outlives the view.
-      if (recorder.status.getSnapshot() !== "transcribing") recorder.cancel();
+      // What was said so far still reaches the text, which outlives the view.
+      if (recorder.status.getSnapshot() === "idle") recorder.cancel();
+      else void recorder.stop();
     },
     [recorder],
   );
   return { recorder, status: useStoreSnapshot(recorder.status) };
 }
 
+/** Stands inside the editor's row. */
 export function DictationButton({
   recorder,
   status,
   disabled,
 }: Dictation & { disabled?: boolean }) {
+  const [editor] = useLexicalComposerContext();
   const [isEnabled, setEnabled] = useState(false);
   const { label, icon } = {
     idle: { label: isEnabled ? "Voice to text" : "Enable voice to text", icon: <Mic /> },
@@ -52,6 +56,8 @@ export function DictationButton({
       className={cn(status === "recording" && "bg-danger-wash text-danger hover:text-danger")}
       onClick={() => {
         setEnabled(true);
+        // The button is disabled during recognition and would drop the focus.
+        if (status === "recording") editor.focus();
         void (status === "recording" ? recorder.stop() : recorder.start());
       }}
     >
