@@ -58,11 +58,18 @@ test("dictation says when its model cannot be fetched, and works once it can", s
   await page.getByText(/Could not load the speech recognition model from https:/).waitFor(slow);
 
   // The build names the hub, so its requests are led to the local one.
+  let isBlocked = true;
   await page.context().route("https://huggingface.co/**", async (route) => {
     const { pathname } = new URL(route.request().url());
     const url = `${server.env.VITE_MORVINT_MODEL_HUB_URL}${pathname}`;
-    await route.fulfill({ response: await route.fetch({ url }) });
+    const body = isBlocked && pathname.endsWith(".onnx") ? "<p>Blocked by a proxy</p>" : undefined;
+    await route.fulfill({ response: await route.fetch({ url }), body });
   });
+  await dictate();
+  await page.getByText(/protobuf parsing failed/).waitFor(slow);
+
+  // Neither the cache nor the runtime may keep what the proxy sent.
+  isBlocked = false;
   await dictate();
   await expectPage(editor()).toHaveText(`Please: ${recognizedWords}`, slow);
 });

@@ -14,7 +14,7 @@ export interface SpeechRequest {
 
 export type SpeechAnswer = { id: number } & ({ result: unknown } | { error: string });
 
-/** The on-device speech models. Their worker starts on first use and stays. */
+/** The on-device speech models. Their worker starts on first use and stays until a job fails. */
 class SpeechRuntime {
   readonly #modelHub: string;
   readonly #waiting = new Map<number, PromiseWithResolvers<unknown>>();
@@ -50,15 +50,22 @@ class SpeechRuntime {
 
   #startWorker(): Worker {
     const worker = new Worker(new URL("./speech-worker.ts", import.meta.url), { type: "module" });
+    const stop = () => {
+      worker.terminate();
+      this.#worker = null;
+    };
+    let hasFailed = false;
     worker.addEventListener("message", ({ data }: MessageEvent<SpeechAnswer>) => {
       const outcome = this.#waiting.get(data.id);
       this.#waiting.delete(data.id);
       if ("error" in data) outcome?.reject(new Error(data.error));
       else outcome?.resolve(data.result);
+      // Once a model has failed to load or run, the runtime repeats that error for every later job.
+      hasFailed ||= "error" in data;
+      if (hasFailed && this.#waiting.size === 0) stop();
     });
     worker.addEventListener("error", ({ message }) => {
-      worker.terminate();
-      this.#worker = null;
+      stop();
       for (const { reject } of this.#waiting.values()) reject(new Error(message));
       this.#waiting.clear();
     });

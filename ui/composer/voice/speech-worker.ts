@@ -7,6 +7,7 @@ import type { SpeechAnswer, SpeechJob, SpeechRequest } from "./speech-runtime.ts
 
 const recognitionModel = "onnx-community/whisper-base";
 const synthesisModel = "onnx-community/Supertonic-TTS-ONNX";
+const voicePath = `${synthesisModel}/resolve/main/voices/F1.bin`;
 
 env.allowLocalModels = false;
 env.useBrowserCache = true;
@@ -15,10 +16,13 @@ env.useWasmCache = true;
 if (env.backends.onnx.wasm) env.backends.onnx.wasm.wasmPaths = { wasm, mjs };
 
 /** Loads on first use and keeps the result; after a failure the next use tries again. */
-function loadOnce<Model>(what: string, load: () => Promise<Model>): () => Promise<Model> {
+function loadOnce<Model>(what: string, path: string, load: () => Promise<Model>) {
   let loading: Promise<Model> | null = null;
-  return () =>
-    (loading ??= load().catch((cause: unknown) => {
+  return (): Promise<Model> =>
+    (loading ??= load().catch(async (cause: unknown) => {
+      // The runtime caches whatever arrives, even the page of a proxy that blocks the download.
+      // After a network failure, which is a TypeError, the complete files are worth keeping.
+      if (!(cause instanceof TypeError)) await deleteCachedFiles(path);
       loading = null;
       throw new Error(`Could not load the ${what} from ${env.remoteHost}: ${errorMessage(cause)}`, {
         cause,
@@ -26,18 +30,28 @@ function loadOnce<Model>(what: string, load: () => Promise<Model>): () => Promis
     }));
 }
 
-const loadSpeechRecognizer = loadOnce("speech recognition model", () =>
+async function deleteCachedFiles(path: string): Promise<void> {
+  const cache = await caches.open(env.cacheKey);
+  for (const request of await cache.keys())
+    if (request.url.includes(path)) await cache.delete(request);
+}
+
+const loadSpeechRecognizer = loadOnce("speech recognition model", recognitionModel, () =>
   pipeline("automatic-speech-recognition", recognitionModel, { dtype: "fp32" }),
 );
 
-const loadSpeechSynthesizer = loadOnce("speech synthesis model", () =>
+const loadSpeechSynthesizer = loadOnce("speech synthesis model", synthesisModel, () =>
   pipeline("text-to-speech", synthesisModel, { dtype: "fp32" }),
 );
 
-const loadVoice = loadOnce("voice", async () => {
-  const response = await fetch(`${env.remoteHost}${synthesisModel}/resolve/main/voices/F1.bin`);
-  if (!response.ok) throw new Error(`HTTP ${response.status}`);
-  return new Float32Array(await response.arrayBuffer());
+/** The runtime does not cache the voice; our copy of it serves when the hub cannot be reached. */
+const loadVoice = loadOnce("voice", voicePath, async () => {
+  const url = env.remoteHost + voicePath;
+  const cache = await caches.open(env.cacheKey);
+  const failure = await cache.add(url).catch((error: unknown) => error);
+  const copy = await cache.match(url);
+  if (!copy) throw failure;
+  return new Float32Array(await copy.arrayBuffer());
 });
 
 async function run(job: SpeechJob): Promise<string | Blob | null> {

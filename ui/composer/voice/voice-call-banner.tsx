@@ -24,7 +24,7 @@ export function VoiceCallBanner({
         {status === "listening" ? <Mic /> : status === "speaking" ? <Volume2 /> : <Spinner />}
       </Tile>
       <div className="min-w-0 flex-1">
-        <h3 className="font-medium">{t("voiceCall.title")}</h3>
+        <p className="font-medium">{t("voiceCall.title")}</p>
         <p aria-live="polite" className="truncate text-small text-2">
           {status === "thinking" && lastTranscript
             ? t("voiceCall.youSaid", { transcript: lastTranscript })
