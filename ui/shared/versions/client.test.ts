@@ -10,7 +10,7 @@ import { RemoteMachineClient } from "#ui/machines/remote-client.ts";
 import { TestMachineHost } from "#ui/machines/test-support/test-machine-host.ts";
 import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
 import { VersionPreviewClient } from "./client.ts";
-import { selectDiffTargetVersionId } from "./state.ts";
+import { selectDiffFile, selectDiffTargetVersionId } from "./state.ts";
 
 const appId = 3;
 const { acquirePreviewWindowInterest: acquire, releasePreviewWindowInterest: release } =
@@ -119,6 +119,22 @@ test("a version whose checkout fails is no longer shown as viewed, and the histo
 
   await client.send(appId, { type: "VIEW_VERSION_DIFF", appId, versionId: "bbbb", file: null });
   expect(selectDiffTargetVersionId(client.getState(appId))).toBe("bbbb");
+});
+
+test("when a second version's checkout fails, the first is shown again and its files can be chosen", async () => {
+  const { machines, client, publish } = await connect();
+  machines.answer = () => ({ kind: "applied" });
+  publish({ state: previewing });
+  await client.send(appId, { type: "SELECT_VERSION", versionId: "bbbb" });
+  publish({ state: { type: "checking-out", session: { ...session, targetVersionId: "bbbb" } } });
+  await client.send(appId, { type: "SELECT_DIFF_FILE", file: { versionId: "bbbb", path: "b.ts" } });
+
+  publish({ state: previewing });
+  expect(selectDiffTargetVersionId(client.getState(appId))).toBe("aaaa");
+  expect(selectDiffFile(client.getState(appId))).toBeNull();
+  const file = { versionId: "aaaa", path: "a.ts" };
+  await client.send(appId, { type: "SELECT_DIFF_FILE", file });
+  expect(selectDiffFile(client.getState(appId))).toEqual(file);
 });
 
 test("a refused selection gives its lease back, unless that version is the previewed one", async () => {

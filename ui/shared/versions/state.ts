@@ -31,8 +31,12 @@ export function mergeVersionPaneState(
     case "checking-out":
     case "previewing":
     case "restoring": {
-      const isDiffVisible = diff !== null && diff.versionId === host.session.targetVersionId;
-      const selectedDiffFile = isDiffVisible ? diff.file : null;
+      const { targetVersionId } = host.session;
+      // Beside the history the host decides: after a failed checkout it stays on the version before.
+      const isDiffVisible =
+        diff !== null && (diff.paneVisible || diff.versionId === targetVersionId);
+      const selectedDiffFile =
+        isDiffVisible && diff.file?.versionId === targetVersionId ? diff.file : null;
       return { ...host, session: { ...host.session, isDiffVisible, selectedDiffFile } };
     }
     // Nothing is checked out, so the pane alone decides.
