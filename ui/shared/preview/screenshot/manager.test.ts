@@ -1,6 +1,7 @@
 import { QueryClient } from "@tanstack/react-query";
 import { beforeEach, expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { gitContracts } from "#bridge/contracts/git.ts";
 import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
 import { ScreenshotManager } from "./manager.ts";
 
@@ -14,6 +15,7 @@ beforeEach(() => {
   host = new TestHost();
   host.answer(appContracts.getCurrentCommitHash, () => ({ commitHash: "abc" }));
   host.answer(appContracts.listAppScreenshots, () => ({ screenshots: [] }));
+  host.answer(gitContracts.getUncommittedFiles, () => []);
   host.accept(appContracts.saveAppScreenshot);
   asked = [];
   manager = new ScreenshotManager({
@@ -80,6 +82,17 @@ test("the picture of a page that was replaced meanwhile is not saved", async () 
   respond(0);
   respond(1);
   expect(saved()).toMatchObject([{ dataUrl: "picture 1" }]);
+});
+
+test("the picture of uncommitted work does not replace that of the last commit", async () => {
+  host.answer(gitContracts.getUncommittedFiles, () => [
+    { path: "a.ts", status: "added" as const, additions: 1, deletions: 0 },
+  ]);
+  send("IFRAME_LOADED");
+  manager.requestCapture(1, "stream");
+  await pass(3000);
+  respond(0);
+  expect(saved()).toMatchObject([{ commitHash: "0".repeat(40) }]);
 });
 
 test("looks once whether an app lacks a picture, and takes none without a commit", async () => {

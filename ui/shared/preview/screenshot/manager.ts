@@ -21,6 +21,12 @@ import {
 /** How long a page gets to fetch its data and images before its picture is taken. */
 const settleMs = 3000;
 
+/**
+ * Uncommitted work, such as an agent's, belongs to no version. Under this hash its picture shows on
+ * the app's card, and does not replace that of the last commit.
+ */
+const uncommittedHash = "0".repeat(40);
+
 interface Services {
   frames: Pick<PreviewIframeManager, "post">;
   queryClient: QueryClient;
@@ -118,7 +124,11 @@ function elapsed(settleToken: number): Event {
 async function resolveCommit(appId: number, requestId: string): Promise<Event> {
   try {
     const { commitHash } = await ipcClient.app.getCurrentCommitHash({ appId });
-    if (commitHash) return { type: "COMMIT_RESOLVED", hash: commitHash, requestId };
+    if (commitHash) {
+      const uncommitted = await ipcClient.git.getUncommittedFiles({ appId });
+      const hash = uncommitted.length > 0 ? uncommittedHash : commitHash;
+      return { type: "COMMIT_RESOLVED", hash, requestId };
+    }
   } catch (error) {
     console.warn("Failed to resolve commit hash for screenshot", error);
   }
