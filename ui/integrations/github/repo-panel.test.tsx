@@ -1,6 +1,7 @@
 import "#ui/styles/base.css";
 import { beforeEach, expect, test } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
+import { gitContracts } from "#bridge/contracts/git.ts";
 import { githubContracts } from "#bridge/contracts/github.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
 import {
@@ -78,6 +79,15 @@ test("a rejected push is forced only after a confirmation, and not without the h
   machines.setStatus("disconnected");
   await expect.element(screen.getByText(/temporarily unavailable/)).toBeVisible();
   await expect.element(button("Sync to GitHub")).toBeDisabled();
+});
+
+test("a successful push says that uncommitted changes were left out", async () => {
+  host.answer(gitContracts.getUncommittedFiles, () => [
+    { path: "a.ts", status: "added" as const, additions: 1, deletions: 0 },
+  ]);
+  const { screen, show } = await openPanel();
+  show({ type: "idle", banner: { kind: "success", completedOperation: "push", message: "Sent" } });
+  await expect.element(screen.getByText(/^Uncommitted changes are not on GitHub/)).toBeVisible();
 });
 
 test("a branch dialog ignores an earlier success, outlasts a failure, and closes with its own success", async () => {

@@ -1,7 +1,9 @@
 import { RefreshCw } from "lucide-react";
 import { gitHubRepoUrl } from "#bridge/shared/github-url.ts";
+import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Status } from "#ui/kit/status.tsx";
+import { useUncommittedFiles } from "#ui/shared/versions/use-repository-status.ts";
 import { WebLink } from "#ui/shared/web-link.tsx";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
 import { BranchControls } from "../branches/branch-controls.tsx";
@@ -59,6 +61,18 @@ export function GitHubSyncPanel({ appId, linkedRepo, hasBranch }: GitHubSyncPane
       {conflicts && <ConflictBox ops={ops} conflicts={conflicts} />}
       {banner?.kind === "info" && <p className="text-small text-2">{banner.message}</p>}
       {banner?.kind === "success" && <Status variant="ok">{banner.message}</Status>}
+      {banner?.completedOperation === "push" && <UnpushedChangesNote appId={appId} />}
     </div>
+  );
+}
+
+/** A push sends only commits, and an agent's turn makes none. */
+function UnpushedChangesNote({ appId }: { appId: number }) {
+  const { hasUncommittedFiles } = useUncommittedFiles(appId);
+  if (!hasUncommittedFiles) return null;
+  return (
+    <Banner variant="warn">
+      Uncommitted changes are not on GitHub. Use "Review & commit" in the chat, then sync again.
+    </Banner>
   );
 }
