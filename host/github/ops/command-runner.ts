@@ -8,10 +8,11 @@ import {
 import type { AppOperationGate } from "#host/apps/operation-gate.ts";
 import { gitConflictedFiles, gitErrorCodeOf, isRebaseInProgress } from "#host/git/index.ts";
 import type { MachineContext } from "#host/machines/definition.ts";
+import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { log } from "../log.ts";
 import { acceptResolvedConflicts } from "../repository/conflicts.ts";
 import { sanitizeGitHubOpError } from "./error-text.ts";
-import { claimsOf, performGitHubOp } from "./operations.ts";
+import { claimsOf, mayChangeFiles, performGitHubOp } from "./operations.ts";
 import { currentVerification } from "./reduce-conflicts.ts";
 import type { GitHubOpsCommand, GitHubOpsHostEvent, GitHubOpsTypes } from "./state.ts";
 import type { GitHubOpsToastPresenter } from "./toast-presenter.ts";
@@ -84,6 +85,9 @@ export class GitHubOpsCommandRunner {
       const failure = { code: gitErrorCodeOf(error), message };
       this.#context.send({ type: "OP_FAILED", op, invocationRef, failure });
       return;
+    } finally {
+      // Also after a failure: a push may have pulled first, and a conflict leaves merged files.
+      if (mayChangeFiles(op)) scheduleCloudSandboxSync({ appId: this.#appId, fullSync: true });
     }
     this.#context.send({ type: "OP_SUCCEEDED", op, invocationRef });
   }

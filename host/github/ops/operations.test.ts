@@ -1,15 +1,17 @@
 import { randomUUID } from "node:crypto";
 import { appendFileSync, cpSync, existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeAll, describe, expect, test, vi } from "vitest";
+import { afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { distributedMachineEvents } from "#bridge/contracts/distributed-machine.ts";
 import type { GitHubOp } from "#bridge/shared/machines/github-ops.ts";
 import { loadApp } from "#host/apps/app-records.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
+import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
 import { commit } from "#host/versions/test-support/test-preview.ts";
 import { startTestHost } from "#testing/host.ts";
+import { CloudSandboxService } from "#testing/services/cloud-sandbox.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { GitHubService, gitHubUser } from "#testing/services/github.ts";
 import { hang } from "#testing/services/server.ts";
@@ -17,6 +19,7 @@ import { openGitHubOps } from "../test-support/test-ops.ts";
 
 vi.setConfig({ testTimeout: 60_000 });
 const gitHub = new GitHubService();
+serveForTests(new CloudSandboxService());
 const server = serveForTests(gitHub);
 const host = startTestHost();
 
@@ -299,4 +302,18 @@ test("of two windows the first one acts and is told of the failure; a deletion w
   ]);
   expect(host.window.received("toast:error")).toHaveLength(toastsBefore);
   expect(asking.received(distributedMachineEvents.disposed.channel)).toHaveLength(1);
+});
+
+test("a switch of the branch reaches the app's cloud sandbox", async () => {
+  writeSettings({ runtimeMode2: "cloud", providerSettings: { auto: { apiKey: { value: "k" } } } });
+  onTestFinished(() => void writeSettings({ runtimeMode2: "host" }));
+  const app = addRunnableApp(host, { "index.html": "Old" }, {});
+  app.git("branch", "old");
+  commit(app, { "index.html": "New" });
+  await app.start();
+  const ops = await openGitHubOps(host.window, app.appId);
+
+  await ops.run({ type: "switch", branch: "old" });
+  await expect.poll(() => app.get("/index.html")).toContain("Old");
+  await app.stop();
 });

@@ -49,6 +49,10 @@ export function claimsOf(
   return { appId, operation, resources, refuseWhenRecording: actions[type] };
 }
 
+export function mayChangeFiles({ type }: GitHubOp): boolean {
+  return !["fetch", "create-branch", "delete-branch", "rename-branch", "disconnect"].includes(type);
+}
+
 export async function performGitHubOp(appId: number, op: GitHubOp): Promise<void> {
   switch (op.type) {
     case "push":

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { type BufferedProcessResult, spawnBuffered } from "#host/base/spawn-buffered.ts";
+import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
 import { resolveSpawnCommand } from "#host/runner/processes/spawn-command.ts";
 import { defineTool, type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
@@ -41,6 +42,8 @@ export const executeCommandTool = defineTool({
     const refusal = await askForApproval(wanted, call);
     if (refusal) throw new ToolFailure(refusal);
     const result = await runCommand(wanted, call);
+    // Nobody knows which files the command has changed.
+    scheduleCloudSandboxSync({ appId: call.appId, fullSync: true });
     announceFileChanges(call);
     const report = [describeEnd(result), result.stdout.trim(), result.stderr.trim()]
       .filter(Boolean)
