@@ -48,6 +48,7 @@ test("reads the routes of any other app from its router files", () => {
     <Route path="/" element={<Home />} />
     <Route element={<About />} path='/about-us' />
     <Route element={<Layout />}><Link path="/no" /></Route>
+    <Route path="" element={<Page title="Overview" />} />
     <Route path="/users/:id" /> <Route path="/" /> <Route path="*" />`;
   expect(toRoutes(parseRouterFileRoutes(source))).toEqual([
     { path: "/", label: "Home" },

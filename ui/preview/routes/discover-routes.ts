@@ -34,8 +34,10 @@ export function findRouterFiles(files: readonly string[]): string[] {
 
 export function parseRouterFileRoutes(source: string): string[] {
   // An earlier attribute may hold an element, and with it a ">".
-  const attributes = source.matchAll(/<Route\s(?:[^<>{]|\{[^{}]*\})*?\bpath=(["'])(.+?)\1/g);
-  return Array.from(attributes, ([, , path = ""]) => path).filter((path) => !/^\/?\*$/.test(path));
+  const attributes = source.matchAll(/<Route\s(?:[^<>{]|\{[^{}]*\})*?\bpath=(["'])(.*?)\1/g);
+  return Array.from(attributes, ([, , path = ""]) => path).filter(
+    (path) => path && !/^\/?\*$/.test(path),
+  );
 }
 
 export function toRoutes(paths: readonly string[]): PreviewRoute[] {
