@@ -1,8 +1,5 @@
-import { createLogger } from "#host/base/logging.ts";
+import { createLogger, type Logger } from "#host/base/logging.ts";
 
-const logger = createLogger("retryWithRateLimit");
-
-const maxAttempts = 11;
 const maxBackoffMs = 30_000;
 /** A longer timer would fire at once. */
 const maxTimerMs = 2 ** 31 - 1;
@@ -34,10 +31,6 @@ export function statusOf(error: unknown): number | undefined {
   return typeof status === "number" ? status : undefined;
 }
 
-function isRateLimitError(error: unknown): boolean {
-  return statusOf(error) === 429;
-}
-
 /** Doubles with each attempt, counted from 1, and adds up to a tenth at random. */
 export function backoffMs(firstMs: number, attempt: number): number {
   return Math.round(firstMs * 2 ** (attempt - 1) * (1 + Math.random() / 10));
@@ -47,10 +40,20 @@ export function wait(ms: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, Math.min(ms, maxTimerMs)));
 }
 
+interface RetryPolicy {
+  logger: Logger;
+  maxAttempts: number;
+  /** The HTTP statuses that are worth another attempt, and what the log calls them. */
+  statuses: readonly number[];
+  reason: string;
+  delayMs(attempt: number, error: unknown): number;
+}
+
 /** `label` names the operation in the log. */
-export async function retryWithRateLimit<T>(
+export async function retryRequest<T>(
   operation: () => Promise<T>,
   label: string,
+  { logger, maxAttempts, statuses, reason, delayMs }: RetryPolicy,
 ): Promise<T> {
   for (let attempt = 1; ; attempt++) {
     try {
@@ -58,18 +61,32 @@ export async function retryWithRateLimit<T>(
       if (attempt > 1) logger.info(`${label}: Success after ${attempt} attempts`);
       return result;
     } catch (error) {
-      if (!isRateLimitError(error)) throw error;
+      if (!statuses.some((status) => status === statusOf(error))) throw error;
       if (attempt === maxAttempts) {
-        logger.error(`${label}: Failed after ${attempt} attempts due to rate limit`);
+        logger.error(`${label}: Failed after ${attempt} attempts due to ${reason}`);
         throw error;
       }
-      const asked = error instanceof RateLimitError ? error.retryAfterMs : undefined;
-      const delay = asked ?? Math.min(backoffMs(2000, attempt), maxBackoffMs);
-      const how = asked === undefined ? "retrying in" : "honoring Retry-After:";
-      logger.warn(`${label}: Rate limited (attempt ${attempt}/${maxAttempts}), ${how} ${delay}ms`);
+      const delay = delayMs(attempt, error);
+      logger.warn(
+        `${label}: ${reason} (attempt ${attempt}/${maxAttempts}), retrying in ${delay}ms`,
+      );
       await wait(delay);
     }
   }
+}
+
+const rateLimitPolicy: RetryPolicy = {
+  logger: createLogger("retryWithRateLimit"),
+  maxAttempts: 11,
+  statuses: [429],
+  reason: "rate limit",
+  delayMs: (attempt, error) =>
+    (error instanceof RateLimitError ? error.retryAfterMs : undefined) ??
+    Math.min(backoffMs(2000, attempt), maxBackoffMs),
+};
+
+export function retryWithRateLimit<T>(operation: () => Promise<T>, label: string): Promise<T> {
+  return retryRequest(operation, label, rateLimitPolicy);
 }
 
 /** One request that gives up on a service that hangs. */
