@@ -1,8 +1,8 @@
-import { splitSqlStatements, tokenizeSql, type SqlToken } from "./scanner.ts";
+import { classifyStatements, type StatementFinding } from "./classify-statements.ts";
+import type { SqlToken } from "./scanner.ts";
 import { calledFunctions, executedByExplain, keywordOf, keywordsOf } from "./tokens.ts";
 
 type Reason =
-  | "unparseable_or_incomplete"
   | "delete"
   | "update"
   | "truncate"
@@ -14,10 +14,7 @@ type Reason =
   | "drop_column"
   | "data_modifying_cte";
 
-interface Finding {
-  reason: Reason | null;
-  command: string | null;
-}
+type Finding = StatementFinding<Reason>;
 
 export interface DataDeletionVerdict extends Finding {
   sql: string;
@@ -55,12 +52,10 @@ export function classifySqlDataDeletion(text: string): {
   deletesData: boolean;
   statements: DataDeletionVerdict[];
 } {
-  const statements = splitSqlStatements(text).map(({ sql, incomplete }) => {
-    const finding: Finding = incomplete
-      ? { reason: "unparseable_or_incomplete", command: null }
-      : classify(tokenizeSql(sql));
-    return { sql: sql.trim(), deletesData: finding.reason !== null, ...finding };
-  });
+  const statements = classifyStatements(text, classify).map((statement) => ({
+    ...statement,
+    deletesData: statement.reason !== null,
+  }));
   return { deletesData: statements.some((statement) => statement.deletesData), statements };
 }
 

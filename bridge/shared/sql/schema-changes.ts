@@ -1,8 +1,8 @@
-import { splitSqlStatements, tokenizeSql, type SqlToken } from "./scanner.ts";
+import { classifyStatements, type StatementFinding } from "./classify-statements.ts";
+import type { SqlToken } from "./scanner.ts";
 import { calledFunctions, keywordsOf, topLevelTokens } from "./tokens.ts";
 
 type Reason =
-  | "unparseable_or_incomplete"
   | "schema_definition"
   | "authorization"
   | "metadata"
@@ -10,10 +10,7 @@ type Reason =
   | "select_into"
   | "schema_function";
 
-interface Finding {
-  reason: Reason | null;
-  command: string | null;
-}
+type Finding = StatementFinding<Reason>;
 
 export interface SchemaChangeVerdict extends Finding {
   sql: string;
@@ -72,12 +69,10 @@ export function classifySqlSchemaChanges(text: string): {
   mutatesSchema: boolean;
   statements: SchemaChangeVerdict[];
 } {
-  const statements = splitSqlStatements(text).map(({ sql, incomplete }) => {
-    const finding: Finding = incomplete
-      ? { reason: "unparseable_or_incomplete", command: null }
-      : classify(tokenizeSql(sql));
-    return { sql: sql.trim(), mutatesSchema: finding.reason !== null, ...finding };
-  });
+  const statements = classifyStatements(text, classify).map((statement) => ({
+    ...statement,
+    mutatesSchema: statement.reason !== null,
+  }));
   return { mutatesSchema: statements.some((statement) => statement.mutatesSchema), statements };
 }
 
