@@ -31,6 +31,14 @@ const hitlPolicySchema = z.object({
 });
 export type HitlPolicy = z.infer<typeof hitlPolicySchema>;
 
+export const defaultHitlPolicy: HitlPolicy = {
+  enabled: true,
+  blockExternalCommunication: true,
+  blockGitPush: true,
+  blockFinancialSpend: true,
+  blockDestructiveFs: true,
+};
+
 const missionMilestoneSchema = z.object({
   /** "milestone-" and the position in the ledger, from 1. */
   id: z.string(),

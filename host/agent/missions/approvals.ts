@@ -1,9 +1,14 @@
 // Tool calls that wait for the user's decision. The ledger records them; the waiting is in memory.
 import { randomInt } from "node:crypto";
 import { EventEmitter } from "node:events";
-import type { HitlPolicy, Mission, MissionPendingApproval } from "#bridge/contracts/mission.ts";
+import {
+  defaultHitlPolicy,
+  type HitlPolicy,
+  type Mission,
+  type MissionPendingApproval,
+} from "#bridge/contracts/mission.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { defaultHitlPolicy, type HitlActionCategory } from "./hitl-policy.ts";
+import type { HitlActionCategory } from "./hitl-policy.ts";
 import { historyEntry } from "./ledger-format.ts";
 import { isMissionHalted, readMissionLedger, writeMissionLedger } from "./ledger.ts";
 

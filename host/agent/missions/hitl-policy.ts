@@ -1,13 +1,5 @@
 // Which tool calls of a mission need a human in the loop.
-import type { HitlPolicy } from "#bridge/contracts/mission.ts";
-
-export const defaultHitlPolicy: HitlPolicy = {
-  enabled: true,
-  blockExternalCommunication: true,
-  blockGitPush: true,
-  blockFinancialSpend: true,
-  blockDestructiveFs: true,
-};
+import { defaultHitlPolicy, type HitlPolicy } from "#bridge/contracts/mission.ts";
 
 /** Options may stand between the two words, with blanks in their values: "git -C my app push". */
 const gitPush = /\bgit(?:\.exe)?\s+(?:-[^;&|\n]*\s)?push\b/;

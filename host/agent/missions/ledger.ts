@@ -1,11 +1,10 @@
 // A mission's whole state is one Markdown file in its project. All access is synchronous, so that
 // no two changes of the host interleave.
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
-import type { Mission } from "#bridge/contracts/mission.ts";
+import { defaultHitlPolicy, type Mission } from "#bridge/contracts/mission.ts";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { writeWholeFileSync } from "#host/base/write-whole-file.ts";
-import { defaultHitlPolicy } from "./hitl-policy.ts";
 import { defaultManager, historyEntry, milestoneIdAt } from "./ledger-format.ts";
 import { parseMissionLedger } from "./parse-ledger.ts";
 import { missionArtifactsDir, missionLedgerPath, slugifyMissionTitle } from "./paths.ts";

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import type { HitlPolicy } from "#bridge/contracts/mission.ts";
+import { defaultHitlPolicy, type HitlPolicy } from "#bridge/contracts/mission.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Checkbox } from "#ui/kit/checkbox.tsx";
 import { Field } from "#ui/kit/field.tsx";
@@ -19,13 +19,7 @@ const emptyMissionForm = {
   objective: "",
   context: "",
   deliverables: "",
-  hitlPolicy: {
-    enabled: true,
-    blockExternalCommunication: true,
-    blockGitPush: true,
-    blockFinancialSpend: true,
-    blockDestructiveFs: true,
-  },
+  hitlPolicy: defaultHitlPolicy,
 };
 
 const gates = [
