@@ -306,7 +306,7 @@ test("of two windows the first one acts and is told of the failure; a deletion w
 
 test("a switch of the branch reaches the app's cloud sandbox", async () => {
   writeSettings({ runtimeMode2: "cloud", providerSettings: { auto: { apiKey: { value: "k" } } } });
-  onTestFinished(() => void writeSettings({ runtimeMode2: "host" }));
+  onTestFinished(() => writeSettings({ runtimeMode2: "host" }));
   const app = addRunnableApp(host, { "index.html": "Old" }, {});
   app.git("branch", "old");
   commit(app, { "index.html": "New" });
