@@ -10,6 +10,8 @@ test.each([
   ["ALTER TABLE t ALTER COLUMN c DROP NOT NULL, DROP CONSTRAINT k", "schema_definition", null],
   ["ALTER TABLE t DROP IF EXISTS c", "schema_definition", "drop_column"],
   ['ALTER TABLE t DROP "first name"', "schema_definition", "drop_column"],
+  ["CREATE TABLE t (a int REFERENCES u (id) ON DELETE CASCADE)", "schema_definition", null],
+  [String.raw`INSERT INTO t VALUES (E'it\'s; \\')`, null, null],
   ["GRANT DELETE ON t TO anon", "authorization", null],
   ["SECURITY LABEL ON TABLE t IS 'x'", "metadata", null],
   ["DO $$ BEGIN NULL; END $$", "dynamic_execution", "dynamic_execution"],
@@ -35,6 +37,20 @@ test.each([
 ])("classifies %s", (sql, schema, data) => {
   expect(classifySqlSchemaChanges(sql).statements.map(({ reason }) => reason)).toEqual([schema]);
   expect(classifySqlDataDeletion(sql).statements.map(({ reason }) => reason)).toEqual([data]);
+});
+
+test.each([
+  String.raw`SELECT E'\''; DELETE FROM t; --'`,
+  `SELECT e'a'\n'\\''; DELETE FROM t; --'`,
+  String.raw`SELECT DATE'2024-01-01', name'\'; DELETE FROM t; --'`,
+  "SELECT 1 AS a$b$; DELETE FROM t; --$b$",
+  "SELECT $é$ ' $é$; DELETE FROM t; --'",
+  "-- note\rDELETE FROM t",
+  "EXPLAIN ANALYSE DELETE FROM t",
+  "COPY (DELETE FROM t RETURNING *) TO STDOUT",
+  "CREATE TABLE x AS WITH gone AS (DELETE FROM t RETURNING *) SELECT * FROM gone",
+])("finds the DELETE that PostgreSQL runs in %j", (sql) => {
+  expect(sqlDeletesData(sql)).toBe(true);
 });
 
 test("one statement decides for the whole text", () => {

@@ -86,12 +86,23 @@ function classify(tokens: SqlToken[]): Finding {
   if (command === "WITH" && (has("DELETE") || has("UPDATE"))) {
     return { reason: "data_modifying_cte", command: "WITH DATA CHANGE" };
   }
+  if ((command === "COPY" || command === "CREATE") && hasNestedChange(tokens)) {
+    return { reason: "data_modifying_cte", command: `${command} DATA CHANGE` };
+  }
   const explained = command === "EXPLAIN" ? executedByExplain(tokens) : undefined;
   if (explained?.length) return classify(explained);
 
   return calledFunctions(tokens).some(({ name }) => name === "DBLINK_EXEC")
     ? { reason: "dynamic_execution", command: "DBLINK_EXEC" }
     : { reason: null, command };
+}
+
+/** Such as `COPY (DELETE ...)` or `CREATE TABLE t AS WITH gone AS (DELETE ...)`. */
+function hasNestedChange(tokens: SqlToken[]): boolean {
+  return tokens.some(
+    (token, index) =>
+      ["DELETE", "UPDATE"].includes(keywordOf(token) ?? "") && tokens[index - 1]?.value === "(",
+  );
 }
 
 /** COLUMN is optional, and a name such as "first name" makes no token: only known words are safe. */

@@ -13,8 +13,8 @@ export type SqlToken =
   | { type: "word"; value: string; quoted: true; raw: string };
 
 interface ScanHandlers {
-  /** May return the index of the last character that it consumed. */
-  onNormalChar(found: { char: string; index: number }): number | void;
+  /** Returns the index of the last character that it consumed. */
+  onNormalChar(found: { char: string; index: number }): number;
   onDoubleQuotedIdentifier?(found: {
     identifier: string;
     startIndex: number;
@@ -22,8 +22,12 @@ interface ScanHandlers {
   }): void;
 }
 
-const dollarTag = /\$(?:[A-Za-z_]\w*)?\$/y;
-const word = /[A-Za-z_][\w$]*/y;
+// These follow PostgreSQL's own lexer: where the two disagree, a literal can hide a statement.
+const dollarTag = /\$(?:[A-Za-z_\P{ASCII}][\w\P{ASCII}]*)?\$/uy;
+const word = /(?!\s)[A-Za-z_\P{ASCII}][\w$\P{ASCII}]*/uy;
+const lineComment = /--[^\n\r]*/y;
+/** Two literals with only a line break between them are one. */
+const literalContinuation = /'[ \t\f]*(?:--[^\n\r]*)?[\n\r](?:[ \t\n\r\f]|--[^\n\r]*[\n\r])*'/y;
 const unterminated = -1;
 
 /** Walks the text once. Returns whether it ends inside something that needs closing. */
@@ -36,7 +40,7 @@ function scanSql(sql: string, handlers: ScanHandlers): boolean {
       const identifier = sql.slice(index + 1, end).replaceAll('""', '"');
       handlers.onDoubleQuotedIdentifier?.({ identifier, startIndex: index, endIndex: end });
     }
-    index = end ?? handlers.onNormalChar({ char, index }) ?? index;
+    index = end ?? handlers.onNormalChar({ char, index });
   }
   return false;
 }
@@ -45,11 +49,10 @@ function scanSql(sql: string, handlers: ScanHandlers): boolean {
 function endOfConstruct(sql: string, start: number): number | undefined {
   const char = sql.charAt(start);
   if (char === "'" || char === '"') return endOfQuoted(sql, start, char);
+  if ("Ee".includes(char) && sql[start + 1] === "'") return endOfEscapeString(sql, start + 1);
   if (sql.startsWith("/*", start)) return endOfBlockComment(sql, start);
-  if (sql.startsWith("--", start)) {
-    const lineEnd = sql.indexOf("\n", start);
-    return lineEnd === -1 ? sql.length - 1 : lineEnd;
-  }
+  const comment = char === "-" && matchAt(lineComment, sql, start);
+  if (comment) return start + comment.length - 1;
   const tag = char === "$" && matchAt(dollarTag, sql, start);
   if (!tag) return undefined;
   const closing = sql.indexOf(tag, start + tag.length);
@@ -60,6 +63,19 @@ function endOfQuoted(sql: string, start: number, quote: string): number {
   let end = sql.indexOf(quote, start + 1);
   while (end !== -1 && sql[end + 1] === quote) end = sql.indexOf(quote, end + 2);
   return end === -1 ? unterminated : end;
+}
+
+/** In `E'...'` a backslash escapes the next character, also a quote. */
+function endOfEscapeString(sql: string, start: number): number {
+  for (let index = start + 1; index < sql.length; index++) {
+    if (sql[index] === "\\" || sql.startsWith("''", index)) index++;
+    else if (sql[index] === "'") {
+      const continuation = matchAt(literalContinuation, sql, index);
+      if (!continuation) return index;
+      index += continuation.length - 1;
+    }
+  }
+  return unterminated;
 }
 
 /** Block comments nest. */
@@ -84,9 +100,12 @@ export function splitSqlStatements(sql: string): SqlStatement[] {
   let start = 0;
   const incomplete = scanSql(sql, {
     onNormalChar({ char, index }) {
-      if (char !== ";") return;
-      statements.push({ sql: sql.slice(start, index), incomplete: false });
-      start = index + 1;
+      if (char === ";") {
+        statements.push({ sql: sql.slice(start, index), incomplete: false });
+        start = index + 1;
+      }
+      // A word is skipped whole: a "$" or an "E" inside it begins no literal.
+      return index + (matchAt(word, sql, index) ?? char).length - 1;
     },
   });
   statements.push({ sql: sql.slice(start), incomplete });

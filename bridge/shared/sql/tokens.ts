@@ -21,17 +21,19 @@ export function topLevelTokens(tokens: SqlToken[]): SqlToken[] {
   });
 }
 
+const isAnalyze = (keyword?: string) => keyword === "ANALYZE" || keyword === "ANALYSE";
+
 /** The statement that an EXPLAIN really runs; undefined when it only plans. */
 export function executedByExplain(tokens: SqlToken[]): SqlToken[] | undefined {
   const rest = tokens.slice(tokens.findIndex((token) => keywordOf(token) === "EXPLAIN") + 1);
-  if (keywordOf(rest[0]) === "ANALYZE") return rest.slice(keywordOf(rest[1]) === "VERBOSE" ? 2 : 1);
+  if (isAnalyze(keywordOf(rest[0]))) return rest.slice(keywordOf(rest[1]) === "VERBOSE" ? 2 : 1);
   if (rest[0]?.value !== "(") return undefined;
 
   const end = indexOfClosingParenthesis(rest);
   const options = topLevelTokens(rest.slice(1, end)).map(keywordOf);
   const analyzes = options.some(
     (option, index) =>
-      option === "ANALYZE" && !["FALSE", "OFF", "NO"].includes(options[index + 1] ?? ""),
+      isAnalyze(option) && !["FALSE", "OFF", "NO"].includes(options[index + 1] ?? ""),
   );
   return analyzes ? rest.slice(end + 1) : undefined;
 }
