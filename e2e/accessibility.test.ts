@@ -78,7 +78,9 @@ test("the keyboard leads from the gallery through a dialog to the chat and its v
   await see(button("Rename app")).toBeFocused();
 
   await journey.studio.open(`/chat?id=${ids.chatId}&appId=${ids.appId}`);
-  model.stream("- [x] Read the `timetable`\n\n```ts\nconst stops = 3; // so far\n```\n");
+  model.stream(
+    "#### Stops\n\n- [x] Read the `timetable`\n\n```ts\nconst stops = 3; // so far\n```\n",
+  );
   await page.getByRole("textbox", { name: "Message" }).fill("List the stops");
   await page.keyboard.press("Enter");
   await see(page.getByText("so far")).toBeVisible();

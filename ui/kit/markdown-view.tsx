@@ -3,6 +3,7 @@ import { type Components, Streamdown } from "streamdown/core";
 import { ClippedText } from "./clipped-text.tsx";
 import { cn } from "./cn.ts";
 import { CodeBlock } from "./code-block.tsx";
+import { headingElements } from "./markdown-headings.tsx";
 
 export interface MarkdownViewProps {
   text: string;
@@ -84,10 +85,10 @@ const prose = cn(
 );
 
 // The renderer's own elements carry the classes of another look.
-const tags =
-  "h1 h2 h3 h4 h5 h6 p a strong ul ol li blockquote hr table thead tbody tr th td img sup sub section";
+const tags = "p a strong ul ol li blockquote hr table thead tbody tr th td img sup sub section";
 const elements: Components = {
   ...Object.fromEntries(tags.split(" ").map((tag) => [tag, tag])),
+  ...headingElements,
   input: ({ checked }) => <input type="checkbox" aria-label="Done" checked={checked} disabled />,
   pre: ({ children }) => children,
   code: ({ className, children }) => <MarkdownCode className={className}>{children}</MarkdownCode>,

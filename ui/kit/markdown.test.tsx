@@ -37,6 +37,21 @@ test("a fence becomes a code block, coloured in its language, and short code sta
   expect(screen.getByText("isNear").element().closest("pre")).toBeNull();
 });
 
+test("headings keep their tags, and expose levels without gaps while the text grows", async () => {
+  const start = "#### Intro\n\n# Plan\n\n```\n# code\n```\n\n#### Step\n\n";
+  const screen = await render(<Markdown streaming onOpenLink={() => {}} text={start} />);
+  const outline = () =>
+    screen
+      .getByRole("heading")
+      .elements()
+      .map(({ tagName, ariaLevel }) => `${tagName}:${ariaLevel}`);
+  await expect.poll(outline).toEqual(["H4:2", "H1:2", "H4:3"]);
+  await screen.rerender(
+    <Markdown streaming onOpenLink={() => {}} text={`${start}###### Detail\n\n### Risks`} />,
+  );
+  await expect.poll(outline).toEqual(["H4:2", "H1:2", "H4:3", "H6:4", "H3:3"]);
+});
+
 test("Copy takes the code without the blank lines around it and says so for a while", async () => {
   const writeText = vi.spyOn(navigator.clipboard, "writeText").mockResolvedValue();
   const screen = await render(<CodeBlock code={"\n\n  npm test\n"} />);

@@ -44,6 +44,7 @@ export function Markdown({ text, streaming, components, onOpenLink, className }:
   };
   return (
     <div
+      data-markdown
       className={cn("min-w-0 text-read wrap-anywhere", className)}
       onClick={openLink}
       onAuxClick={openLink}
