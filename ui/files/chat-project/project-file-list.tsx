@@ -48,8 +48,8 @@ export function ProjectFileList({
   const manager = useFileManager({
     appId: projectId,
     existingPaths: data.paths,
-    onMoved(paths) {
-      if (selectedPath !== null && paths.includes(selectedPath)) onSelect(null);
+    onMoved(isGone) {
+      if (selectedPath !== null && isGone(selectedPath)) onSelect(null);
     },
   });
   const { actions } = manager;

@@ -29,8 +29,8 @@ type FileDialog =
 interface FileManagerOptions {
   appId: number;
   existingPaths: readonly string[];
-  /** Receives the paths that were renamed, moved or deleted. */
-  onMoved: (paths: string[]) => void;
+  /** After a rename, move or deletion. `isGone` also holds for what lay in a folder that went. */
+  onMoved: (isGone: (path: string) => boolean) => void;
 }
 
 export type FileManager = ReturnType<typeof useFileManager>;
@@ -47,6 +47,9 @@ export function useFileManager({ appId, existingPaths, onMoved }: FileManagerOpt
     setAsked((last) => ({ dialog, opening: (last?.opening ?? 0) + 1, isOpen: true }));
   const closeDialog = () => setAsked((last) => last && { ...last, isOpen: false });
 
+  const reportMoved = (paths: string[]) =>
+    onMoved((path) => paths.some((moved) => `${path}/`.startsWith(`${moved}/`)));
+
   const naming = useMutation({
     async mutationFn({ request, name }: { request: NameRequest; name: string }) {
       const path = joinRelativePath(request.folder, name);
@@ -55,7 +58,7 @@ export function useFileManager({ appId, existingPaths, onMoved }: FileManagerOpt
       if (request.kind === "rename") {
         const entries = [{ from: request.path, to: path, overwrite: false }];
         assertDone(await ipcClient.fileManager.movePaths({ appId, entries }), "Rename failed");
-        onMoved([request.path]);
+        reportMoved([request.path]);
       } else {
         const { createFile, createFolder } = ipcClient.fileManager;
         await (request.kind === "new-file" ? createFile : createFolder)({ appId, path });
@@ -71,7 +74,7 @@ export function useFileManager({ appId, existingPaths, onMoved }: FileManagerOpt
         await ipcClient.fileManager.deletePaths({ appId, paths: [path] }),
         "Delete failed",
       );
-      onMoved([path]);
+      reportMoved([path]);
     },
     onSuccess: closeDialog,
     onError: showFailure,
@@ -82,7 +85,7 @@ export function useFileManager({ appId, existingPaths, onMoved }: FileManagerOpt
     onSuccess({ done, failure }) {
       const imported = done.filter(({ kind }) => kind === "import").length;
       const moved = done.filter(({ kind }) => kind === "move").map(({ from }) => from);
-      onMoved(moved);
+      reportMoved(moved);
       if (failure !== undefined) showError(failure);
       else if (imported > 0) showSuccess(`Imported ${countOf(imported, "item")}`);
       else if (moved.length > 0) setClipboard((held) => (held?.kind === "move" ? null : held));

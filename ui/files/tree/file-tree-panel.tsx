@@ -37,7 +37,7 @@ export function FileTreePanel({ appId, files, appRootPath }: FileTreePanelProps)
   const manager = useFileManager({
     appId,
     existingPaths: files,
-    onMoved: (paths) => setSelected((file) => (file && paths.includes(file.path) ? null : file)),
+    onMoved: (isGone) => setSelected((file) => (file && isGone(file.path) ? null : file)),
   });
 
   const renderName = ({ name, path, isDirectory }: FileTreeNode) => (

@@ -1,0 +1,40 @@
+import { expect, test } from "vitest";
+import { page } from "vitest/browser";
+import { type ChatProjectEntry, chatProjectContracts } from "#bridge/contracts/chat-project.ts";
+import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
+import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
+import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import "#ui/styles/base.css";
+import { ChatProjectFilesPanel } from "./chat-project-files-panel.tsx";
+
+const entries: ChatProjectEntry[] = [
+  { name: "maps", path: "maps", type: "dir" },
+  { name: "bay.png", path: "maps/bay.png", type: "file" },
+  { name: "maps.png", path: "maps.png", type: "file" },
+];
+
+const row = (path: string) => page.getByRole("tree").getByTitle(path, { exact: true });
+const nothingSelected = page.getByText(/^Select a file to preview it/);
+
+test.each([
+  ["maps/bay.png", true],
+  ["maps.png", false],
+])("deleting the folder maps while %s shows closes the viewer: %s", async (path, closes) => {
+  const host = new TestHost();
+  host.answer(chatProjectContracts.listFiles, () => entries);
+  host.answer(fileManagerContracts.deletePaths, () => ({ results: [{ path: "maps", ok: true }] }));
+  await renderWithToasts(() => (
+    <div style={{ width: 900, height: 400 }}>
+      <ChatProjectFilesPanel projectId={3} />
+    </div>
+  ));
+  await row("maps").click();
+  await row(path).click();
+  await expect.element(nothingSelected).not.toBeInTheDocument();
+
+  await row("maps").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
+  expect(nothingSelected.query() !== null).toBe(closes);
+});
