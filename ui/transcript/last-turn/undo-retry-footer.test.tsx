@@ -3,6 +3,7 @@ import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
 import { formatResponseTag as tag } from "#bridge/shared/response-tags/format.ts";
+import { readDraft } from "#ui/shared/drafts.ts";
 import { previewModeAtom } from "#ui/shell/state/panels.ts";
 import { renderChat } from "../test-support/render-chat.tsx";
 import { TestChat } from "../test-support/test-chat.ts";
@@ -99,6 +100,15 @@ test("retry restores first, and sends the prompt's files instead of their tags",
     ]);
   expect(chat.versionIntents()).toMatchObject([restoreOf(chat, "bbbb")]);
   fetched.mockRestore();
+});
+
+test("a prompt that the restore has removed goes into the composer when its turn is refused", async () => {
+  const { chat, press } = await showLastTurn();
+  await press("Retry");
+  await expect.poll(() => chat.submitted()).toHaveLength(1);
+  const intentId = chat.submitted()[0]?.intentId ?? "";
+  chat.publishStream({ lastAcceptance: { intentId, acceptance: "rejected", error: "No room" } });
+  await expect.poll(() => readDraft(chat.store, chat.chatId).text).toBe("Add tides");
 });
 
 test("retry of an answer without a commit redoes it in place", async () => {

@@ -4,6 +4,7 @@ import { useRef, useState } from "react";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { restoreWhenRefused } from "#ui/shared/drafts.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { versionsQuery } from "#ui/shared/versions/use-versions.ts";
 import { chatMessagesAtom } from "#ui/shell/state/chats.ts";
@@ -84,8 +85,11 @@ export function useLastTurn(chatId: number, messages: readonly ChatMessage[]) {
       expectedHeadOid,
       currentChatMessageId,
     });
-    // The restore has removed the prompt, so it is sent again wherever the user is by now.
-    if (resend) streamMessage({ chatId, ...resend, redo: false });
+    if (!resend) return;
+    // The restore has removed the prompt. So it is sent again wherever the user is by now, and goes
+    // into the composer if the host does not take it.
+    const draft = { text: resend.prompt, attachments: resend.attachments };
+    streamMessage({ chatId, ...resend, redo: false, ...restoreWhenRefused(store, chatId, draft) });
   };
 
   const rollBackOrAsk = async (app: number, rollback: Rollback, resend?: Prompt) => {

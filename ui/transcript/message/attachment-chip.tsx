@@ -25,10 +25,12 @@ export function MessageAttachmentChip({ attachment, size }: MessageAttachmentChi
   const [isViewing, setViewing] = useState(false);
   const [failedUrl, setFailedUrl] = useState<string>();
   const isImage = type.startsWith("image/");
-  const isLoadable = url !== "" && url !== failedUrl;
+  // Anybody can write the tag into a prompt, so an address that is not the host's is not loaded.
+  const isLoadable = url !== attachment.url && url !== failedUrl;
   const isViewable =
     /^(?:image|video|audio)\//.test(type) || mediaKindOf(name) || viewableDocument.test(name);
-  const open = isLoadable && isViewable ? () => setViewing(true) : () => void openLocalFile(path);
+  const openFile = path ? () => void openLocalFile(path) : undefined;
+  const open = isLoadable && isViewable ? () => setViewing(true) : openFile;
   const isUpload = attachmentType === "upload-to-codebase";
   const onError = () => setFailedUrl(url);
 
