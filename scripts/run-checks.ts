@@ -1,5 +1,6 @@
 // Every check of the project, in the order in which a fault is cheapest to find.
 import { spawn } from "node:child_process";
+import { installScaffold } from "#testing/scaffold.ts";
 import { build } from "./build.ts";
 
 interface Check {
@@ -15,8 +16,13 @@ const staticChecks: Check[] = [
 ];
 
 const started = performance.now();
-const failed = (await Promise.all(staticChecks.map(run))).flat();
-await build();
+// None of these keeps all cores busy, and the first install of the scaffold waits for the network.
+const [results] = await Promise.all([
+  Promise.all(staticChecks.map(run)),
+  build(),
+  installScaffold(),
+]);
+const failed = results.flat();
 failed.push(
   ...(await run({ name: "tests", command: ["vitest", "run", ...process.argv.slice(2)] })),
 );
