@@ -1,12 +1,5 @@
-import { execFileSync } from "node:child_process";
-import {
-  appendFileSync,
-  mkdirSync,
-  mkdtempSync,
-  realpathSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
+import { execFileSync, execSync } from "node:child_process";
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll } from "vitest";
@@ -31,6 +24,14 @@ export interface TestApp {
 
 /** Starting processes is what takes a test its time; maintenance would add one to every commit. */
 const gitConfig = "[user]\nname = Ada\nemail = ada@example.com\n[maintenance]\nauto = false\n";
+
+/** In one shell, which starts a process faster than a test's large worker does. */
+const firstCommit = [
+  "git init --quiet -b main",
+  `printf '${gitConfig}' >> .git/config`,
+  "git add --all",
+  "git commit --quiet --allow-empty -m First",
+].join(" && ");
 
 export type TestHost = ReturnType<typeof startTestHost>;
 
@@ -92,10 +93,7 @@ export function createTestHost() {
     const git = (...args: string[]) =>
       execFileSync("git", args, { cwd: folder, encoding: "utf8" }).trim();
     writeFiles(folder, files);
-    git("init", "--quiet", "-b", "main");
-    appendFileSync(join(folder, ".git/config"), gitConfig);
-    git("add", "--all");
-    git("commit", "--quiet", "--allow-empty", "-m", "First");
+    execSync(firstCommit, { cwd: folder });
     const { id } = db
       .insert(apps)
       .values({ name: path, path, ...row })
