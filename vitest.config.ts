@@ -1,8 +1,20 @@
 import { playwright } from "@vitest/browser-playwright";
+import type { Plugin } from "vite";
 import { defaultExclude, defineConfig } from "vitest/config";
 import { findBrowser } from "./host/desktop/browser-path.ts";
+import { testBrowserFlags } from "./testing/browser-flags.ts";
 
-const executablePath = findBrowser()?.path;
+/** Debian's build of the browser without its own windows takes a sixth less time for the screens. */
+const executablePath = findBrowser("/usr/lib/chromium/chromium-headless-shell")?.path;
+
+/** Every screen test file loads the packages anew, and source maps are three quarters of them. */
+const withoutPackageSourceMaps: Plugin = {
+  name: "without-package-source-maps",
+  transform: {
+    filter: { id: /\/\.vite\/.*\/deps\// },
+    handler: (code) => ({ code, map: { mappings: "" } }),
+  },
+};
 
 /** Tests that start a browser or kill a process: too many of them at once starve each other. */
 const heavyTests = ["{host,worker}/**/{kill,*.kill,*.browser}.test.ts"];
@@ -27,7 +39,8 @@ export default defineConfig({
           globalSetup: "testing/scaffold.ts",
           include: ["e2e/**/*.test.ts", ...heavyTests],
           environment: "node",
-          maxWorkers: 4,
+          // A journey keeps about 1.3 cores busy.
+          maxWorkers: "75%",
           sequence: { groupOrder: 1 },
           testTimeout: 120_000,
           hookTimeout: 120_000,
@@ -37,19 +50,23 @@ export default defineConfig({
       {
         extends: "./vite.config.ts",
         root: ".",
+        plugins: [withoutPackageSourceMaps],
         // Found before the tests run: a dependency found later reloads the page in their middle.
         // Forced, because the cache does not notice when sources begin to import another package.
         optimizeDeps: { entries: ["ui/**/*.{ts,tsx}"], force: true },
         test: {
           name: "ui",
           include: ["ui/**/*.test.{ts,tsx}"],
+          setupFiles: "testing/screen-setup.ts",
           testTimeout: 60_000,
           expect: { poll: { timeout: 10_000 } },
           browser: {
             enabled: true,
             headless: true,
+            // The first page waits until the packages are optimised, while the host tests start.
+            connectTimeout: 180_000,
             screenshotFailures: false,
-            provider: playwright({ launchOptions: { executablePath } }),
+            provider: playwright({ launchOptions: { executablePath, args: testBrowserFlags } }),
             instances: [{ browser: "chromium" }],
           },
         },

@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll } from "vitest";
+import { testBrowserFlags } from "#testing/browser-flags.ts";
 import { Studio, type StudioOptions } from "./studio.ts";
 
 /**
@@ -10,7 +11,11 @@ export function startJourney(options: () => StudioOptions = () => ({})): {
 } {
   let studio: Studio | undefined;
   beforeAll(async () => {
-    studio = await Studio.start(options());
+    const { browserFlags = [], ...others } = options();
+    studio = await Studio.start({
+      ...others,
+      browserFlags: [...testBrowserFlags, ...browserFlags],
+    });
   });
   afterEach(async ({ task }) => {
     if (!studio || task.result?.state !== "fail") return;

@@ -24,6 +24,12 @@ const programs = {
     ],
     debian: "chromium",
   },
+  // The screen tests are faster with it, and take the browser above without it.
+  headlessBrowser: {
+    commands: ["chromium-headless-shell"],
+    debian: "chromium-headless-shell",
+    isOptional: true,
+  },
   display: { commands: ["Xvfb"], debian: "xvfb" },
   windowManager: { commands: ["openbox"], debian: "openbox" },
   portLookup: { commands: ["lsof", "fuser"], debian: "lsof" },
@@ -105,7 +111,9 @@ function nodeProgram() {
 /** Installs missing programs where this user may; else names the command that does. */
 export function installPrograms(names) {
   if (process.platform !== "linux") return;
-  const missing = names.map((name) => programs[name]).filter((one) => !one.commands.some(isOnPath));
+  const missing = names
+    .map((name) => programs[name])
+    .filter((one) => !one.commands.some(isOnPath) && (!one.isOptional || mayInstall()));
   const packages = missing.map(({ debian }) => debian);
   if (!canRunPackagedNode()) packages.push("libatomic1");
   if (packages.length === 0) return;

@@ -2,5 +2,13 @@
 import { installPackages, installPrograms, runScript } from "./prepare.mjs";
 
 installPackages();
-installPrograms(["git", "browser", "display", "windowManager", "portLookup", "postgres"]);
+installPrograms([
+  "git",
+  "browser",
+  "headlessBrowser",
+  "display",
+  "windowManager",
+  "portLookup",
+  "postgres",
+]);
 process.exit(await runScript("scripts/run-checks.ts", process.argv.slice(2)));
