@@ -9,7 +9,8 @@ import { findBrowser } from "../host/desktop/browser-path.ts";
 import { startTestDisplay } from "../host/desktop/test-support/test-display.ts";
 import { type Figure, median } from "./measure.ts";
 
-const runs = 5;
+const runs = 7;
+const undisturbedMs = 2_500;
 const host = join(import.meta.dirname, "..", "dist", "host", "main.js");
 const emptyPage = "data:text/html,<title>Empty</title><h1>Empty</h1>";
 
@@ -77,6 +78,8 @@ async function timeToPaint(
   const started = Date.now();
   const child = spawn(program, args, { env, stdio: "ignore" });
   const exited = new Promise((resolve) => child.on("exit", resolve));
+  // A debugger that is attached slows a page's start. The page's own clock can be read afterwards.
+  await wait(undisturbedMs);
   const browser = await connectToBrowser(window.profile);
   const painted = await firstPaint(
     () => browser.contexts().flatMap((context) => context.pages()),

@@ -1,3 +1,4 @@
+import "./first-requests.ts";
 import { QueryClientProvider } from "@tanstack/react-query";
 import { Provider as StateProvider } from "jotai";
 import { createRoot } from "react-dom/client";
@@ -5,6 +6,7 @@ import { HostMachinesProvider } from "#ui/machines/host-machines-provider.tsx";
 import { EntityDisposalProvider } from "#ui/shell/services/entity-disposal.tsx";
 import { subscribeShellEvents } from "#ui/shell/services/shell-events.ts";
 import { AppRoot } from "./app-root.tsx";
+import { preloadCurrentPage } from "./routes/router.tsx";
 import { queryClient } from "#ui/shell/start/query-client.ts";
 import { windowStateStore } from "#ui/shell/state/store.ts";
 import {
@@ -16,6 +18,7 @@ import {
 
 console.log("Running in mode:", import.meta.env.MODE);
 subscribeShellEvents();
+preloadCurrentPage();
 if (readMirroredTelemetryConsent()) {
   startTelemetry();
   identifyTelemetryUser(readMirroredTelemetryUserId());

@@ -161,6 +161,12 @@ export const appRouter = createRouter({
   defaultErrorComponent: RouteErrorBoundary,
 });
 
+/** Starts to load the code of the page at the address. The router would wait for the session. */
+export function preloadCurrentPage(): void {
+  const route = routes.find(({ fullPath }) => fullPath === location.pathname);
+  if (route) void appRouter.loadRouteChunk(route);
+}
+
 // In development: no window can exchange its router while it shows one of the pages.
 import.meta.hot?.accept(() => location.reload());
 

@@ -1,5 +1,5 @@
 import { useAtomValue } from "jotai";
-import { useMemo, useState } from "react";
+import { useDeferredValue, useMemo, useState } from "react";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
@@ -16,6 +16,9 @@ interface ChatGroupsProps {
   onDelete: (chat: ChatListItem) => void;
 }
 
+/** As many as a window usually has room for. The others follow when it has been painted. */
+const firstRows = 30;
+
 /** Chats under the headings of their age. */
 export function ChatGroups({ chats, ...actions }: ChatGroupsProps) {
   const { t } = useTranslator("chat");
@@ -23,24 +26,27 @@ export function ChatGroups({ chats, ...actions }: ChatGroupsProps) {
   const now = useNow();
   const groups = useMemo(() => groupChats(chats, new Date(now)), [chats, now]);
   const [announcement, setAnnouncement] = useState("");
+  const rowLimit = useDeferredValue(Infinity, firstRows);
   return (
     <>
       {/* One list for all groups: a row that moves to another group stays the same and keeps the focus. */}
-      {groups.flatMap((group) => [
-        <GroupLabel key={group.label} className="mt-2">
-          {t(group.label)}
-        </GroupLabel>,
-        ...group.chats.map((chat) => (
-          <ChatRow
-            key={chat.id}
-            chat={chat}
-            title={chat.title || t("newChat")}
-            isSelected={chat.id === selectedChatId}
-            announce={setAnnouncement}
-            {...actions}
-          />
-        )),
-      ])}
+      {groups
+        .flatMap((group) => [
+          <GroupLabel key={group.label} className="mt-2">
+            {t(group.label)}
+          </GroupLabel>,
+          ...group.chats.map((chat) => (
+            <ChatRow
+              key={chat.id}
+              chat={chat}
+              title={chat.title || t("newChat")}
+              isSelected={chat.id === selectedChatId}
+              announce={setAnnouncement}
+              {...actions}
+            />
+          )),
+        ])
+        .slice(0, rowLimit)}
       <p role="status" className="sr-only">
         {announcement}
       </p>
