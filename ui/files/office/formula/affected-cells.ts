@@ -22,23 +22,32 @@ export function findAffectedCells(
   const affected = findChangedCells(before, after);
   if (!affected) return undefined;
   const indexes = sheetIndexes(after);
-  const unaffected = new Set<WorkbookPosition & { references: Reference[] }>();
-  for (const [sheet, { grid }] of after.entries())
-    for (const [row, cells] of grid.entries())
-      for (const { col, references, readsClock } of formulasOfRow(cells)) {
-        if (readsClock) affected.push({ sheet, row, col });
-        else unaffected.add({ sheet, row, col, references });
-      }
+  const sheets = after.map(({ grid }) => grid.map(formulasOfRow));
+  const found = new Set<string>();
+  // This runs over all formulas within a key press, so it allocates only for those that it adds.
+  const addFormulas = (isAffected: (formula: RowFormula, sheet: number) => boolean) =>
+    sheets.forEach((rows, sheet) =>
+      rows.forEach((formulas, row) => {
+        for (const formula of formulas) {
+          if (!isAffected(formula, sheet)) continue;
+          const key = `${sheet} ${row} ${formula.col}`;
+          if (!found.has(key)) affected.push({ sheet, row, col: formula.col });
+          found.add(key);
+        }
+      }),
+    );
 
+  addFormulas(({ readsClock }) => readsClock);
   // The list grows while it is walked.
   for (const cell of affected) {
     if (affected.length > maxAffectedCells) return undefined;
-    for (const formula of unaffected)
-      for (const { sheet, range } of formula.references) {
-        if (!isInRange(range, cell)) continue;
-        const target = sheet === null ? formula.sheet : indexes.get(sheet.toLowerCase());
-        if (target === cell.sheet && unaffected.delete(formula)) affected.push(formula);
-      }
+    addFormulas(({ references }, own) =>
+      references.some(
+        ({ sheet, range }) =>
+          isInRange(range, cell) &&
+          (sheet === null ? own : indexes.get(sheet.toLowerCase())) === cell.sheet,
+      ),
+    );
   }
   return affected;
 }

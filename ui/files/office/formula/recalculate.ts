@@ -61,7 +61,11 @@ class Recalculation {
   computeAll(): WorkbookValues {
     for (const sheet of this.#sheets)
       sheet.values = sheet.grid.map((cells) => cells.map(({ text }) => text));
-    return this.#computeRest();
+    for (const sheet of this.#sheets)
+      sheet.grid.forEach((cells, row) => {
+        for (const { col } of formulasOfRow(cells)) this.#compute(sheet, row, col);
+      });
+    return this.#values();
   }
 
   /** Takes the values of all other cells from `earlier`, which stays as it is. */
@@ -76,14 +80,21 @@ class Recalculation {
         sheet.started[row * sheet.width + col] = 0;
       }
     }
-    return this.#computeRest();
+    // In the order of `computeAll`, so that a new loop is entered at the same cell.
+    for (const cell of cells.toSorted(
+      (a, b) => a.sheet - b.sheet || a.row - b.row || a.col - b.col,
+    )) {
+      const sheet = this.#sheets[cell.sheet];
+      if (sheet) this.#compute(sheet, cell.row, cell.col);
+    }
+    return this.#values();
   }
 
-  #computeRest(): WorkbookValues {
-    for (const sheet of this.#sheets)
-      sheet.grid.forEach((cells, row) => {
-        for (const { col } of formulasOfRow(cells)) if (this.#begin(sheet, row, col)) this.#drain();
-      });
+  #compute(sheet: SheetRun, row: number, col: number): void {
+    if (this.#begin(sheet, row, col)) this.#drain();
+  }
+
+  #values(): WorkbookValues {
     return new Map(this.#workbook.map(({ id }, index) => [id, this.#sheets[index]?.values ?? []]));
   }
 

@@ -14,7 +14,6 @@ export const optionColor = (index: number): string =>
 interface GridCellProps {
   row: number;
   col: number;
-  left: number;
   width: number;
   cell: SheetCell;
   value: FormulaValue;
@@ -22,7 +21,7 @@ interface GridCellProps {
 }
 
 export const GridCell = memo(function GridCell(props: GridCellProps) {
-  const { row, col, left, width, cell, isSelected } = props;
+  const { row, col, width, cell, isSelected } = props;
   const { bold, italic, underline, align, color, numberFormat, options } = cell.style ?? {};
   const text = valueToText(props.value);
   const isError = isFormulaText(cell.text) && isErrorText(text);
@@ -37,14 +36,14 @@ export const GridCell = memo(function GridCell(props: GridCellProps) {
       data-col={col}
       title={isError ? text : undefined}
       className={cn(
-        "absolute h-full cursor-cell truncate border-r border-b px-1.5 py-1 aria-selected:bg-accent-wash",
+        // Neither positioned nor `overflow: hidden`: each would give every cell a layer to paint.
+        "shrink-0 cursor-cell overflow-clip text-ellipsis whitespace-nowrap border-r border-b px-1.5 py-1 aria-selected:bg-accent-wash",
         bold && "font-semibold",
         italic && "italic",
         underline && "underline",
         isError && "text-danger",
       )}
       style={{
-        left,
         width,
         textAlign: align ?? (numericValue(props.value) === undefined || options ? "left" : "right"),
         backgroundColor: fill,

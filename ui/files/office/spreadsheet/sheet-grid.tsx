@@ -37,6 +37,7 @@ export function SheetGrid({ session }: SessionProps) {
   const [menuTarget, setMenuTarget] = useState<GridTarget>({});
   const edges = columnEdges(widths);
   const { rows, cols } = visibleLines(view, grid.length, edges);
+  const skippedWidth = (edges[cols[0] ?? 0] ?? rowHeaderWidth) - rowHeaderWidth;
 
   useEffect(() => {
     const element = scroller.current;
@@ -124,7 +125,7 @@ export function SheetGrid({ session }: SessionProps) {
                   "sticky left-0 z-10",
                   row >= range.minRow && row <= range.maxRow && selectedHeader,
                 )}
-                style={{ width: rowHeaderWidth }}
+                style={{ width: rowHeaderWidth, marginRight: skippedWidth }}
               >
                 {row + 1}
               </div>
@@ -133,7 +134,6 @@ export function SheetGrid({ session }: SessionProps) {
                   key={col}
                   row={row}
                   col={col}
-                  left={edges[col] ?? 0}
                   width={widths[col] ?? 0}
                   cell={cellAt(grid, { row, col })}
                   value={values[row]?.[col] ?? ""}
