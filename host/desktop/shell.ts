@@ -63,7 +63,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     headless: options.headless ?? !hasDisplay(),
     openToTests: options.openToTests ?? false,
     // Modules that are fetched in the background are compiled at every start, despite the code cache.
-    flags: ["--disable-features=BackgroundResourceFetch"],
+    disabledFeatures: ["BackgroundResourceFetch"],
     hold: (url) => server.hold(url),
     prepareWindows: (started) =>
       Promise.all([

@@ -24,6 +24,8 @@ export interface BrowserOptions {
   openToTests: boolean;
   /** Added to the command line. */
   flags?: string[];
+  /** Switched off besides those that no browser of ours has. */
+  disabledFeatures?: string[];
   /** Added to the preferences of a new profile. */
   preferences?: object;
   /** The first commands to the browser; it is ready when they have succeeded. */
@@ -47,6 +49,13 @@ export interface BrowserExit {
 
 const stopTimeout = 3_000;
 const profileTimeout = 5_000;
+
+const backgroundFeatures = [
+  // It describes every form to the browser's maker, and keeps trying while there is no network.
+  "AutofillServerCommunication",
+  // It keeps waking a thread in every process, for statistics.
+  "EnableHangWatcher",
+];
 
 // The browser's sandbox does not run for root.
 const sandboxFlags = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
@@ -83,6 +92,7 @@ async function tryToStart(options: BrowserOptions): Promise<BrowserProcess | nul
       "--disable-component-update",
       "--disable-sync",
       "--disable-quic",
+      `--disable-features=${[...backgroundFeatures, ...(options.disabledFeatures ?? [])].join()}`,
       ...sandboxFlags,
       ...(options.flags ?? []),
       ...(headless ? ["--headless=new"] : []),

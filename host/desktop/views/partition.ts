@@ -112,10 +112,8 @@ export class Partition {
       headless: true,
       openToTests: false,
       preferences: withoutDialogs.preferences,
-      flags: [
-        ...withoutDialogs.flags,
-        `--disable-features=${[...unwantedFeatures, ...withoutDialogs.features].join()}`,
-      ],
+      flags: withoutDialogs.flags,
+      disabledFeatures: [...unwantedFeatures, ...withoutDialogs.features],
       prepare: async (browser) => {
         this.#follow(browser);
         if (!isKept) Object.assign(context, await browser.send("Target.createBrowserContext", {}));
