@@ -79,7 +79,8 @@ export function AppTerminal({ appId, appName: knownName, fitSignal, onExit }: Ap
           >
             <div
               ref={screenRef}
-              className="size-full [zoom:calc(1/var(--zoom,1))] [&_.xterm-viewport]:bg-transparent!"
+              // Contained, since the emulator forces a layout for each row that it gives to screen readers.
+              className="size-full contain-strict [zoom:calc(1/var(--zoom,1))] [&_.xterm-viewport]:bg-transparent!"
             />
           </div>
         </ContextMenu>

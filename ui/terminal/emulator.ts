@@ -5,23 +5,24 @@ import { Unicode11Addon } from "@xterm/addon-unicode11";
 import { WebLinksAddon } from "@xterm/addon-web-links";
 import { type ITheme, Terminal } from "@xterm/xterm";
 import "@xterm/xterm/css/xterm.css";
-import { lastLines, scrollbackLines } from "#bridge/shared/terminal-scrollback.ts";
+import { scrollbackLines } from "#bridge/shared/terminal-scrollback.ts";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
+import { Backlog } from "./backlog.ts";
 import type { TerminalSize } from "./connection.ts";
 import { readToken, searchDecorations } from "./theme.ts";
 
-/**
- * Of output that comes faster than it can be shown, only the newest waits: no more than this, and
- * no more lines than the scrollback holds. So the prompt is back soon after Ctrl+C.
- */
-const maxBacklog = 2 * 1024 * 1024;
-const pieceLength = 32 * 1024;
-const piecePauseMs = 10;
-/** While output is being skipped, each piece only shows that the flood goes on. */
-const floodPauseMs = 100;
-
 /** The largest that the host accepts. */
 const maxSize: TerminalSize = { cols: 500, rows: 200 };
+
+/**
+ * Of output that comes faster than it can be shown, only the newest waits, about as much as the
+ * scrollback holds. So the prompt is back soon after Ctrl+C.
+ */
+const backlogLimits = { lines: scrollbackLines + maxSize.rows, length: 2 * 1024 * 1024 };
+const usualPace = { pieceLength: 8 * 1024, pauseMs: 0 };
+/** A flood brings more than this between two pieces, which then only show that it goes on. */
+const floodLength = 64 * 1024;
+const floodPace = { pieceLength: 4 * 1024, pauseMs: 100 };
 
 const copy = (text: string) => navigator.clipboard.writeText(text).catch(console.warn);
 
@@ -30,7 +31,8 @@ export class Emulator {
   readonly #terminal: Terminal;
   readonly #fit = new FitAddon();
   readonly #search = new SearchAddon({ highlightLimit: 1_000 });
-  #backlog = "";
+  readonly #backlog = new Backlog(backlogLimits);
+  #lengthSinceLastPiece = 0;
   #isWriting = false;
   #isSearching = false;
 
@@ -76,8 +78,8 @@ export class Emulator {
   }
 
   write(text: string): void {
-    this.#backlog += text;
-    if (this.#backlog.length > maxBacklog) this.#backlog = this.#backlog.slice(-maxBacklog / 2);
+    this.#backlog.add(text);
+    this.#lengthSinceLastPiece += text.length;
     if (!this.#isWriting) this.#writeBacklog();
   }
 
@@ -117,7 +119,7 @@ export class Emulator {
 
   /** Also leaves the modes that a killed program has switched on. */
   reset(): void {
-    this.#backlog = "";
+    this.#backlog.clear();
     this.#terminal.reset();
   }
 
@@ -126,21 +128,21 @@ export class Emulator {
   }
 
   dispose(): void {
-    this.#backlog = "";
+    this.#backlog.clear();
     this.#terminal.dispose();
   }
 
   #writeBacklog(): void {
-    const newest = lastLines(this.#backlog, scrollbackLines + maxSize.rows);
-    const isFlooded = newest.length < this.#backlog.length || newest.length >= maxBacklog / 2;
-    const piece = newest.slice(0, pieceLength);
-    this.#backlog = newest.slice(piece.length);
+    const { pieceLength, pauseMs } =
+      this.#lengthSinceLastPiece > floodLength ? floodPace : usualPace;
+    this.#lengthSinceLastPiece = 0;
+    const piece = this.#backlog.take(pieceLength);
     this.#isWriting = piece !== "";
     if (!this.#isWriting) return;
     this.#terminal.write(piece, () => {
       // Without a pause, rendering would keep the page from reading the host's other messages.
       if (piece.length < pieceLength) this.#writeBacklog();
-      else setTimeout(() => this.#writeBacklog(), isFlooded ? floodPauseMs : piecePauseMs);
+      else setTimeout(() => this.#writeBacklog(), pauseMs);
     });
   }
 }

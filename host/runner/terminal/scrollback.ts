@@ -1,4 +1,4 @@
-import { lastLines, scrollbackLines } from "#bridge/shared/terminal-scrollback.ts";
+import { scrollbackLines } from "#bridge/shared/terminal-scrollback.ts";
 import { isUtf8Continuation } from "#host/base/tail-output-buffer.ts";
 
 const maxBytes = 2 * 1024 * 1024;
@@ -24,4 +24,14 @@ function trimScrollback(text: string): string {
   const bytes = Buffer.from(lines).subarray(-maxBytes);
   const firstCharacter = bytes.findIndex((byte) => !isUtf8Continuation(byte));
   return bytes.toString("utf8", firstCharacter);
+}
+
+/** The end of a text with at most `count` lines; what follows the last line break is one too. */
+function lastLines(text: string, count: number): string {
+  let lineEnd = text.length;
+  for (let lines = 0; lines < count; lines++) {
+    lineEnd = lineEnd > 0 ? text.lastIndexOf("\n", lineEnd - 1) : -1;
+    if (lineEnd < 0) return text;
+  }
+  return text.slice(lineEnd + 1);
 }
