@@ -1,8 +1,16 @@
-import { useEffect, useState } from "react";
+import { useEffect, useState, useSyncExternalStore } from "react";
 
 const delaysMs = { typing: 100, deleting: 50, complete: 1500 };
 
-/** Types each text, deletes it again and goes on to the next. */
+function onVisibilityChange(listener: () => void): () => void {
+  document.addEventListener("visibilitychange", listener);
+  return () => document.removeEventListener("visibilitychange", listener);
+}
+
+/**
+ * Types each text, deletes it again and goes on to the next. Every step costs a frame, so it pauses
+ * in a hidden window. With reduced motion it shows one text whole.
+ */
 export function useTypewriterPlaceholder(texts: readonly string[]): string {
   const [{ index, length, isDeleting }, setState] = useState({
     index: 0,
@@ -10,8 +18,11 @@ export function useTypewriterPlaceholder(texts: readonly string[]): string {
     isDeleting: false,
   });
   const text = texts[index % texts.length] ?? "";
+  const isHidden = useSyncExternalStore(onVisibilityChange, () => document.hidden);
+  const isCalm = matchMedia("(prefers-reduced-motion: reduce)").matches;
 
   useEffect(() => {
+    if (isHidden || isCalm) return undefined;
     const after = (delayMs: number, next: { index: number; length: number; isDeleting: boolean }) =>
       setTimeout(() => setState(next), delayMs);
     const schedule = () => {
@@ -23,7 +34,7 @@ export function useTypewriterPlaceholder(texts: readonly string[]): string {
     };
     const timer = schedule();
     return () => clearTimeout(timer);
-  }, [index, length, isDeleting, text]);
+  }, [index, length, isDeleting, text, isHidden, isCalm]);
 
-  return text.slice(0, length);
+  return isCalm ? text : text.slice(0, length);
 }
