@@ -19,6 +19,7 @@ import { descendantsOf, processorTime, readHostGauges, readPageGauges } from "./
 const firstOfEach = 10;
 const settleMs = 15_000;
 const idleMs = 30_000;
+const idlePages = { "/library": "in the library", "/": "at home, placeholder typing" };
 
 /** A long day in the built application: what it holds at the end, beside what it held early on. */
 export async function benchmarkSoak(): Promise<Figure[]> {
@@ -48,9 +49,12 @@ export async function benchmarkSoak(): Promise<Figure[]> {
       bare: early[name]?.value,
       unit,
     }));
-    const idleInChat = await measureIdle(pid, "beside a running app");
-    await studio.open("/");
-    return [...held, ...idleInChat, ...(await measureIdle(pid, "on the home page"))];
+    const idle = await measureIdle(pid, "beside a running app");
+    for (const [path, where] of Object.entries(idlePages)) {
+      await studio.open(path);
+      idle.push(...(await measureIdle(pid, where)));
+    }
+    return [...held, ...idle];
   } catch (error) {
     console.error(`More in ${await studio.saveEvidence("soak")}`);
     throw error;
