@@ -14,13 +14,20 @@ export function shareUnchanged(before: unknown, after: unknown): unknown {
     return isSame ? before : items;
   }
   if (!isPlainObject(before) || !isPlainObject(after)) return after;
-  const entries = Object.keys(after).map(
-    (key) => [key, shareUnchanged(before[key], after[key])] as const,
-  );
-  const isSame =
-    entries.length === Object.keys(before).length &&
-    entries.every(([key, value]) => value === before[key] && Object.hasOwn(before, key));
-  return isSame ? before : Object.fromEntries(entries);
+  // A loop, not a list of entries: this runs over every message of a long chat.
+  const keys = Object.keys(after);
+  const shared = { ...after };
+  let isSame = keys.length === Object.keys(before).length;
+  for (const key of keys) {
+    const old = before[key];
+    const next = after[key];
+    if (old === next) isSame &&= old !== undefined || Object.hasOwn(before, key);
+    else {
+      shared[key] = shareUnchanged(old, next);
+      isSame &&= shared[key] === old;
+    }
+  }
+  return isSame ? before : shared;
 }
 
 function isPlainObject(value: unknown): value is Record<string, unknown> {
