@@ -3,6 +3,9 @@ import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
 import { leaveOutHostContracts } from "./scripts/window-contracts.ts";
 
+// On a slow machine this advice for developers would greet the user of `npm start`.
+const checks = { bundlerTimings: false };
+
 export default defineConfig({
   root: "ui",
   base: "/",
@@ -13,8 +16,7 @@ export default defineConfig({
     // The page comes from this machine, so its parts may be large.
     chunkSizeWarningLimit: 3_000,
     rolldownOptions: {
-      // On a slow machine this advice for developers would greet the user of `npm start`.
-      checks: { bundlerTimings: false },
+      checks,
       output: {
         // What every start needs comes in three files, which the browser compiles at the same time.
         // Left to itself the bundler makes 150 of them, and the browser pays for each.
@@ -28,5 +30,5 @@ export default defineConfig({
       },
     },
   },
-  worker: { format: "es" },
+  worker: { format: "es", rolldownOptions: { checks } },
 });
