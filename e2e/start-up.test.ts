@@ -24,6 +24,8 @@ test("the first window opens after the question of the import, and follows the l
   await expect.poll(() => box.isClosed()).toBe(true);
   await (await studio.window()).getByRole("navigation").first().waitFor();
   await expect.poll(() => studio.log()).toContain("hostname mcp-oauth-return");
+  // What waits for the first screen runs after it.
+  await expect.poll(() => studio.log()).toContain("Startup executable paths");
 });
 
 test("a key is stored encrypted, whatever a .env file says of the mode", async () => {
