@@ -43,6 +43,7 @@ import { taskContracts } from "./task.ts";
 import { templateContracts } from "./template.ts";
 import { terminalContracts } from "./terminal.ts";
 import { testsContracts, testsEvents } from "./tests.ts";
+import { transcriptionContracts } from "./transcription.ts";
 import { upgradeContracts } from "./upgrade.ts";
 import { userInputContracts, userInputEvents } from "./user-input.ts";
 import { vercelContracts } from "./vercel.ts";
@@ -138,5 +139,5 @@ export const sendTables = { firstPrompt: firstPromptSendContracts };
 export const streamContracts = { chatStream: chatStreamContract, helpStream: helpStreamContract };
 
 /** The typed client has no namespace for these: the views that use them build their own clients. */
-export const unkeyedRequestTables = { plan: planContracts };
+export const unkeyedRequestTables = { plan: planContracts, transcription: transcriptionContracts };
 export const unkeyedEventTables = { plan: planEvents, versionPreview: versionPreviewEvents };

@@ -1,6 +1,7 @@
 import type { LogWarningsFunction } from "ai";
 import { createLogger } from "#host/base/logging.ts";
 import type { Subsystem } from "#host/machines/subsystem.ts";
+import { registerTranscriptionHandler } from "./gateway/transcription.ts";
 import { HelpChat } from "./help-chat.ts";
 import { registerCustomModelHandlers } from "./requests/custom-models.ts";
 import { registerCustomProviderHandlers } from "./requests/custom-providers.ts";
@@ -19,6 +20,7 @@ export function createModelsSubsystem(): Subsystem {
       registerModelListHandlers();
       registerCustomProviderHandlers();
       registerCustomModelHandlers();
+      registerTranscriptionHandler();
       helpChat.registerHandlers();
     },
     start() {

@@ -1,7 +1,12 @@
 import { extname } from "node:path";
 import { z } from "zod";
+import {
+  MAX_TRANSCRIPTION_AUDIO_BYTES,
+  transcriptionContracts,
+  type TranscriptionRequest,
+  transcriptionRequestSchema,
+} from "#bridge/contracts/transcription.ts";
 import { createLoggedContractHandler } from "#bridge/host/registrar.ts";
-import { defineContract } from "#bridge/shared/contract.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readSettings } from "#host/core/settings/index.ts";
@@ -15,48 +20,10 @@ import {
 
 const logger = createLogger("llm_engine_provider");
 
-export const MAX_TRANSCRIPTION_AUDIO_BYTES = 10 * 1024 * 1024;
-
 const audioTypes: Readonly<Record<string, string>> = {
   ".mp3": "audio/mpeg",
   ".wav": "audio/wav",
   ".m4a": "audio/mp4",
-};
-
-const transcriptionRequestSchema = z.object({
-  audioData: z
-    .instanceof(Uint8Array)
-    .refine(({ length }) => length > 0, "Audio data cannot be empty")
-    .refine(
-      ({ length }) => length <= MAX_TRANSCRIPTION_AUDIO_BYTES,
-      `Audio data cannot exceed ${MAX_TRANSCRIPTION_AUDIO_BYTES} bytes`,
-    ),
-  filename: z
-    .string()
-    .trim()
-    .min(1)
-    .max(255)
-    .refine(
-      (name) => !/[/\\]|^\.\.?$/.test(name),
-      "Filename must not contain path separators or traversal segments",
-    ),
-  /** Travels in a header. */
-  requestId: z
-    .string()
-    .trim()
-    .min(1)
-    .max(128)
-    .regex(/^[\w.:-]*$/, "Request ID contains invalid characters"),
-});
-type TranscriptionRequest = z.output<typeof transcriptionRequestSchema>;
-
-/** Windows dictate on the device, so neither the bridge nor the subsystem lists this channel. */
-export const transcriptionContracts = {
-  transcribeAudio: defineContract({
-    channel: "pro:transcribe-audio",
-    input: transcriptionRequestSchema,
-    output: z.object({ text: z.string() }),
-  }),
 };
 
 export function registerTranscriptionHandler(): void {

@@ -1,18 +1,17 @@
 import { keysFor, loginShell, startModelTests } from "../test-support/model-calls.ts";
-import { beforeAll, describe, expect, test, vi } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { helpContracts, helpStreamContract } from "#bridge/contracts/help.ts";
 import { languageModelContracts as contracts } from "#bridge/contracts/language-model.ts";
 import { miscContracts } from "#bridge/contracts/misc.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
+import {
+  MAX_TRANSCRIPTION_AUDIO_BYTES,
+  transcriptionContracts,
+} from "#bridge/contracts/transcription.ts";
 import { db, languageModels } from "#host/core/database/index.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { hang } from "#testing/services/server.ts";
 import { findCatalogModel } from "../catalog/selection.ts";
-import {
-  MAX_TRANSCRIPTION_AUDIO_BYTES,
-  registerTranscriptionHandler,
-  transcriptionContracts,
-} from "../gateway/transcription.ts";
 import { validateProviderApiKey } from "../key-validation.ts";
 
 const { mock, server, host, calls, modelsUrl } = startModelTests();
@@ -211,7 +210,6 @@ describe("help chat", () => {
 });
 
 describe("transcription", () => {
-  beforeAll(registerTranscriptionHandler);
   const audioData = new TextEncoder().encode("before SOUND after").subarray(7, 12);
   const request = { audioData, filename: " note.m4a ", requestId: "r:1" };
 
