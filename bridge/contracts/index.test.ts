@@ -24,7 +24,7 @@ const events = [
 
 test("no channel is lost or new by accident", () => {
   expect(new Set(requests).size).toBe(362);
-  expect(events).toHaveLength(51);
+  expect(events).toHaveLength(52);
   expect(sends).toHaveLength(2);
 });
 

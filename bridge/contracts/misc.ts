@@ -149,5 +149,10 @@ export const miscEvents = {
     channel: "chat:stream:end",
     payload: z.object({ chatId: z.number() }),
   }),
+  chatCompactionComplete: defineEvent({
+    channel: "chat:compaction:complete",
+    /** The path is relative to the app's folder. */
+    payload: z.object({ chatId: z.number(), backupPath: z.string() }),
+  }),
   errorToast: defineEvent({ channel: "toast:error", payload: errorToastMessageSchema }),
 };

@@ -76,6 +76,7 @@ async function compactChat(turn: Turn): Promise<void> {
       pendingCompaction: false,
     });
   });
+  turn.events.sendCompactionComplete(backupPath);
   logger.info(
     `Compaction completed for chat ${chatId}: ${history.length} messages -> 1 summary (originals preserved)`,
   );

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { languageModelContracts } from "#bridge/contracts/language-model.ts";
+import { miscEvents } from "#bridge/contracts/misc.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
 import { getOllamaBaseUrl } from "#host/models/addresses.ts";
@@ -113,6 +114,9 @@ test("a chat that reached the threshold is compacted before its next new task", 
   expect(sentHistory()).toEqual([expect.stringContaining("\nWe chose &lt;Cart&gt;\n"), "Fourth"]);
   const { compactionBackupPath, pendingCompaction } = loadChatWithApp(chat.id);
   expect(pendingCompaction).toBe(false);
+  expect(host.window.received(miscEvents.chatCompactionComplete.channel)).toEqual([
+    { chatId: chat.id, backupPath: compactionBackupPath },
+  ]);
   expect(sentHistory()[0]).toContain(compactionBackupPath);
   expect(readFileSync(join(app.folder, compactionBackupPath!), "utf8")).toContain(
     '<msg role="assistant">\nLonger\n</msg>',

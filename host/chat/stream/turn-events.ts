@@ -51,6 +51,11 @@ export class TurnEvents {
     this.#send(chunk.channel, payload);
   }
 
+  sendCompactionComplete(backupPath: string): void {
+    const { chatId } = this.#identity;
+    this.#send(miscEvents.chatCompactionComplete.channel, { chatId, backupPath });
+  }
+
   /** Sends exactly one of the end and the error. */
   finish(result: TurnResult): TurnOutcome {
     const { error, warningMessages } = result;
