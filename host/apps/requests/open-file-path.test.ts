@@ -14,8 +14,12 @@ registerOpenFilePath(() => ({
 
 const open = (path: string) => new TestWindow().request(systemContracts.openFilePath, path);
 
-test("opens media of apps", async () => {
-  const files = ["/apps/shop/.morvint/media/a.PNG", "/apps/shop/.velkrinStudio/media/x/b.pdf"];
+test("opens media of apps and artifacts of missions", async () => {
+  const files = [
+    "/apps/shop/.morvint/media/a.PNG",
+    "/apps/shop/.velkrinStudio/media/x/b.pdf",
+    "/apps/shop/.morvint/missions/leads/artifacts/report.md",
+  ];
   for (const file of files) await open(file);
   expect(opened).toEqual(files);
 });
@@ -27,6 +31,8 @@ test.each([
   ["/apps/shop/.morvint/media", outside],
   ["/apps/shop/media/a.png", outside],
   ["/apps/shop/.morvint/media/../../../../etc/a.png", outside],
+  ["/apps/shop/.morvint/missions/leads/artifacts/../consensus.md", outside],
+  ["/apps/shop/.morvint/missions/leads/artifacts/run.sh", "File type '.sh' is not allowed."],
   ["/apps/shop/.morvint/media/a.exe", "File type '.exe' is not allowed."],
   ["/apps/shop/.morvint/media/a.html", "File type '.html' is not allowed."],
   ["/apps/shop/.morvint/media/a", "File type '' is not allowed."],

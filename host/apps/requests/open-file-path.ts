@@ -14,14 +14,16 @@ const openableMediaExtensions: ReadonlySet<string> = new Set(
   ).split(" "),
 );
 
-/** Opens a media file of an app with its default application. */
+const missionArtifactPath = /[\\/]\.morvint[\\/]missions[\\/][^\\/]+[\\/]artifacts[\\/]./;
+
+/** Opens a media file of an app, or an artifact of a mission, with its default application. */
 export function registerOpenFilePath(shell: () => Pick<Shell, "openPath">): void {
   const handle = createLoggedIpcHandle("shell_handlers");
   handle("open-file-path", async function openFilePath(_event, path) {
     if (typeof path !== "string" || path === "")
       throw new VelkrinStudioError("No file path provided.", ErrorKind.External);
     const file = resolve(path);
-    if (!isInsideMediaFolder(file))
+    if (!isInsideMediaFolder(file) && !missionArtifactPath.test(file))
       throw new VelkrinStudioError(
         "Can only open files within .morvint/media directories.",
         ErrorKind.External,

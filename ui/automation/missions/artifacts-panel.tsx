@@ -8,11 +8,12 @@ import { Dialog } from "#ui/kit/dialog.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Status } from "#ui/kit/status.tsx";
+import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useAction } from "../use-action.ts";
 import { type OpenState, useDialogSubject } from "../use-dialog-subject.ts";
 import { copyText } from "./copy-text.ts";
 import { DetailsSection, Rows } from "./details-section.tsx";
-import { formatTime, showInFolder } from "./use-missions.ts";
+import { formatTime, openInSystemEditor, showInFolder } from "./use-missions.ts";
 
 export function ArtifactsPanel({ mission }: { mission: MissionView }) {
   const { projectId, slug, missionDirPath, artifacts = [] } = mission;
@@ -79,6 +80,11 @@ function ArtifactRow({ artifact, onView }: { artifact: MissionArtifact; onView: 
       <Button size="sm" onClick={onView}>
         View
       </Button>
+      <Tooltip text="Open in system editor">
+        <Button size="sm" onClick={() => openInSystemEditor(fullPath)}>
+          Open
+        </Button>
+      </Tooltip>
       <IconButton size="sm" label="Show in folder" onClick={() => showInFolder(fullPath)}>
         <FolderOpen />
       </IconButton>
@@ -113,8 +119,8 @@ function ArtifactViewerDialog({
           >
             Copy
           </Button>
-          <Button className="mr-auto" onClick={() => showInFolder(artifact.fullPath)}>
-            Show in folder
+          <Button className="mr-auto" onClick={() => openInSystemEditor(artifact.fullPath)}>
+            Open in Editor
           </Button>
           <Button onClick={() => dialog.onOpenChange(false)}>Close</Button>
         </>

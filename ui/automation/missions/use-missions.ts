@@ -27,9 +27,13 @@ export const missionQuery = ({ projectId, slug }: MissionRef) =>
     queryFn: () => ipcClient.mission.getMission({ projectId, slug }),
   });
 
-/** The host opens no file outside an app's media folder, so every "Open" shows the path instead. */
 export function showInFolder(path: string): void {
   ipcClient.system.showItemInFolder(path).catch((error: unknown) => console.error(error));
+}
+
+/** A worker wrote the file, so the host opens only harmless types; others show in their folder. */
+export function openInSystemEditor(path: string): void {
+  ipcClient.system.openFilePath(path).catch(() => showInFolder(path));
 }
 
 export function formatTime(time: string): string {
