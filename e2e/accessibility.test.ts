@@ -71,6 +71,15 @@ test("the keyboard leads from the gallery through a dialog to the chat and its v
   await see(page.locator("body")).not.toBeFocused();
   expect(await findViolations()).toEqual([]);
 
+  await button("More options").press("Enter");
+  await see(page.getByRole("menu")).toBeVisible();
+  expect(await findViolations()).toEqual([]);
+  await page.keyboard.press("Escape");
+  await see(button("More options")).toBeFocused();
+  await button("Rename app").hover();
+  await see(page.getByRole("region", { name: "Tooltip" })).toHaveText("Rename app");
+  expect(await findViolations()).toEqual([]);
+
   await button("Rename app").press("Enter");
   await see(page.getByRole("dialog").getByRole("textbox")).toBeFocused();
   expect(await findViolations()).toEqual([]);

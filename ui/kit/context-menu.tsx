@@ -1,6 +1,6 @@
 import { ContextMenu as BaseContextMenu } from "@base-ui/react/context-menu";
 import type { ReactElement, ReactNode } from "react";
-import { menuPopup } from "./menu-look.tsx";
+import { MenuPopup } from "./menu.tsx";
 
 interface ContextMenuProps {
   /** The same items as in a `Menu`. */
@@ -14,11 +14,7 @@ export function ContextMenu({ menu, onOpenChange, children }: ContextMenuProps) 
   return (
     <BaseContextMenu.Root onOpenChange={(open) => onOpenChange?.(open)}>
       <BaseContextMenu.Trigger render={children} />
-      <BaseContextMenu.Portal>
-        <BaseContextMenu.Positioner collisionPadding={8} className="outline-none">
-          <BaseContextMenu.Popup className={menuPopup}>{menu}</BaseContextMenu.Popup>
-        </BaseContextMenu.Positioner>
-      </BaseContextMenu.Portal>
+      <MenuPopup sideOffset={-5}>{menu}</MenuPopup>
     </BaseContextMenu.Root>
   );
 }

@@ -1,8 +1,9 @@
 import { Menu as BaseMenu } from "@base-ui/react/menu";
 import { ChevronRight } from "lucide-react";
-import type { ReactElement, ReactNode } from "react";
+import { createContext, type ReactElement, type ReactNode, useContext } from "react";
 import { cn } from "./cn.ts";
 import { MenuCheck, menuHint, menuLabel, menuPopup, menuRow } from "./menu-look.tsx";
+import { usePopupLandmark } from "./popup-landmark.ts";
 import { Shortcut } from "./shortcut.tsx";
 
 interface MenuProps {
@@ -41,17 +42,24 @@ type MenuPopupProps = Pick<MenuProps, "side" | "align" | "className" | "children
   alignOffset?: number;
 };
 
+const IsInMenuContext = createContext(false);
+
 /** The open menu without its trigger: `Menu`, `SubMenu` and `ContextMenu` put it in place. */
 export function MenuPopup({ className, children, sideOffset = 4, ...place }: MenuPopupProps) {
+  const landmark = usePopupLandmark("menu");
+  // A submenu is rendered inside the portal of its menu, and shares that landmark.
+  const isSubMenu = useContext(IsInMenuContext);
   return (
-    <BaseMenu.Portal>
+    <BaseMenu.Portal {...(!isSubMenu && landmark)}>
       <BaseMenu.Positioner
         {...place}
         sideOffset={sideOffset}
         collisionPadding={8}
         className="outline-none"
       >
-        <BaseMenu.Popup className={cn(menuPopup, className)}>{children}</BaseMenu.Popup>
+        <BaseMenu.Popup className={cn(menuPopup, className)}>
+          <IsInMenuContext value>{children}</IsInMenuContext>
+        </BaseMenu.Popup>
       </BaseMenu.Positioner>
     </BaseMenu.Portal>
   );

@@ -4,6 +4,7 @@ import type { ReactNode } from "react";
 import { cn } from "./cn.ts";
 import { fieldFrame } from "./field-frame.ts";
 import { MenuCheck, menuHint, menuLabel, menuPopup, menuRow } from "./menu-look.tsx";
+import { usePopupLandmark } from "./popup-landmark.ts";
 
 export interface SelectOption<Value> {
   value: Value;
@@ -51,6 +52,7 @@ export function Select<Value>({
   finalFocus,
   ...props
 }: SelectProps<Value>) {
+  const landmark = usePopupLandmark("options");
   const all = options.flatMap((entry) => ("options" in entry ? entry.options : [entry]));
   const chosen = all.find((option) => Object.is(option.value, value));
   return (
@@ -77,6 +79,7 @@ export function Select<Value>({
       </BaseSelect.Trigger>
       <BaseSelect.Portal>
         <BaseSelect.Positioner
+          {...landmark}
           align="start"
           alignItemWithTrigger={false}
           sideOffset={4}

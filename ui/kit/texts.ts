@@ -10,7 +10,11 @@ export const englishTexts = {
   copy: "Copy",
   delete: "Delete",
   deleting: "Deleting...",
+  menu: "Menu",
+  options: "Options",
+  retry: "Retry",
   showMore: "Show more",
+  tooltip: "Tooltip",
   deleteItemTitle: (itemType: string) => `Delete ${itemType}?`,
   deleteItemConfirmation: (itemName: string) =>
     `Are you sure you want to delete "${itemName}"? This action cannot be undone.`,
