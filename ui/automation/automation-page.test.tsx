@@ -99,3 +99,27 @@ test("a refused mission keeps its input, also after the dialog was closed", asyn
     },
   ]);
 });
+
+test.for([
+  [missionContracts.listMissions, "Missions (0)", "No Autonomous Missions Found"],
+  [taskContracts.listTasks, "Scheduled Tasks (0)", "No tasks yet."],
+] as const)(
+  "a list that cannot be loaded is not shown as empty: $1",
+  async ([list, tab, empty]) => {
+    let isLocked = true;
+    host.answer(list, () => {
+      if (isLocked) throw new Error("The database is locked.");
+      return list === taskContracts.listTasks
+        ? { items: [], totalCount: 0, page: 1, pageSize: 10 }
+        : [];
+    });
+    const { screen, click } = await renderPage();
+    await screen.getByRole("tab", { name: tab }).click();
+    await expect.element(screen.getByRole("alert")).toHaveTextContent("The database is locked.");
+    await expect.element(screen.getByText(empty)).not.toBeInTheDocument();
+
+    isLocked = false;
+    await click("Retry");
+    await expect.element(screen.getByText(empty)).toBeVisible();
+  },
+);

@@ -78,11 +78,7 @@ export function AutomationPage() {
           </div>
         </div>
         <TabPanel value="missions">
-          <MissionsTab
-            missions={missions.data ?? []}
-            isLoading={missions.isLoading}
-            onCreate={newMission}
-          />
+          <MissionsTab list={missions} onCreate={newMission} />
         </TabPanel>
         <TabPanel value="tasks" keepMounted>
           <TasksTab taskPage={taskPage} onEdit={taskDialog.show} />

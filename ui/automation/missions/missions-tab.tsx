@@ -1,9 +1,10 @@
-import { useQueryClient } from "@tanstack/react-query";
+import { useQueryClient, type UseQueryResult } from "@tanstack/react-query";
 import { Target } from "lucide-react";
 import { useState } from "react";
 import type { MissionSummaryView } from "#bridge/contracts/mission.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
+import { LoadFailure } from "#ui/kit/load-failure.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { useAction } from "../use-action.ts";
 import { useDialogSubject } from "../use-dialog-subject.ts";
@@ -12,12 +13,11 @@ import { type DetailsTab, MissionDetailsDialog } from "./mission-details-dialog.
 import { missionQuery, type MissionRef } from "./use-missions.ts";
 
 interface MissionsTabProps {
-  missions: MissionSummaryView[];
-  isLoading: boolean;
+  list: UseQueryResult<MissionSummaryView[]>;
   onCreate: () => void;
 }
 
-export function MissionsTab({ missions, isLoading, onCreate }: MissionsTabProps) {
+export function MissionsTab({ list, onCreate }: MissionsTabProps) {
   const queryClient = useQueryClient();
   const details = useDialogSubject<MissionRef>();
   const [tab, setTab] = useState<DetailsTab>("overview");
@@ -30,7 +30,11 @@ export function MissionsTab({ missions, isLoading, onCreate }: MissionsTabProps)
     load.mutate({ projectId, slug }, { onSuccess: (_mission, ref) => details.show(ref) });
   };
 
-  if (isLoading) return <Status variant="busy">Loading autonomous missions…</Status>;
+  // A failed refresh is silent: the list stays as it was.
+  if (list.isLoadingError)
+    return <LoadFailure title="Error loading missions" error={list.error} onRetry={list.refetch} />;
+  const missions = list.data;
+  if (!missions) return <Status variant="busy">Loading autonomous missions…</Status>;
   if (missions.length === 0) return <NoMissions onCreate={onCreate} />;
   return (
     <div className="flex flex-col gap-3">

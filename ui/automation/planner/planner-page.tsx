@@ -6,6 +6,7 @@ import type { PlannerTask, PlannerTaskStatus } from "#bridge/contracts/planner.t
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
+import { LoadFailure } from "#ui/kit/load-failure.tsx";
 import { Page, PageHeader } from "#ui/kit/page.tsx";
 import { useNow } from "#ui/shell/data/use-now.ts";
 import { queryKeys } from "#ui/shell/query-keys.ts";
@@ -24,11 +25,12 @@ export function PlannerPage() {
   const { appId } = useSearch({ from: "/planner" });
   const navigate = useNavigate();
   const [filter, setFilter] = useState(noFilter);
-  const { data: cards = noCards } = useQuery({
+  const list = useQuery({
     queryKey: queryKeys.planner.list({ appId }),
     queryFn: () => ipcClient.planner.listTasks({ appId }),
     meta: { showErrorToast: true },
   });
+  const cards = list.data ?? noCards;
   // Deferred, so that a full board renders in slices and input stays responsive.
   const shown = filterCards(useDeferredValue(cards), filter, useNow());
 
@@ -72,7 +74,10 @@ export function PlannerPage() {
           onAppIdChange={(next) => void navigate({ to: "/planner", search: { appId: next } })}
         />
       </div>
-      <div ref={board} className="flex flex-1 gap-2 overflow-x-auto">
+      {list.isLoadingError && (
+        <LoadFailure title="Error loading tasks" error={list.error} onRetry={list.refetch} />
+      )}
+      <div ref={board} hidden={list.isLoadingError} className="flex flex-1 gap-2 overflow-x-auto">
         {plannerColumns.map((column) => (
           <BoardColumn
             key={column.value}

@@ -3,6 +3,7 @@ import type { ScheduledTask } from "#bridge/contracts/task.ts";
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
+import { LoadFailure } from "#ui/kit/load-failure.tsx";
 import { useDialogSubject } from "../use-dialog-subject.ts";
 import { ScheduledTaskCard } from "./scheduled-task-card.tsx";
 import { type TaskPageState, useDeleteTask } from "./use-tasks.ts";
@@ -13,12 +14,13 @@ interface TasksTabProps {
 }
 
 export function TasksTab({ taskPage, onEdit }: TasksTabProps) {
-  const { tasks, isLoading, total, pageCount } = taskPage;
+  const { tasks, isLoading, loadError, refetch, total, pageCount } = taskPage;
   const deletion = useDialogSubject<ScheduledTask>();
   const deleteTask = useDeleteTask();
   return (
     <div className="flex flex-col gap-2">
-      {!isLoading && total === 0 && (
+      {loadError && <LoadFailure title="Error loading tasks" error={loadError} onRetry={refetch} />}
+      {!isLoading && !loadError && total === 0 && (
         <EmptyState icon={<Clock />} title="No tasks yet." className="py-12">
           Create a task to run a prompt now, on a schedule, or both — in any code or codeless
           project.

@@ -19,12 +19,23 @@ export type TaskPageState = ReturnType<typeof useTaskPage>;
 /** The tasks of the page that the user has turned to. */
 export function useTaskPage() {
   const [page, setPage] = useState(1);
-  const { data, isLoading } = useTaskList({ page, pageSize: tasksPerPage });
+  const { data, isLoading, error, refetch } = useTaskList({ page, pageSize: tasksPerPage });
   const total = data?.totalCount ?? 0;
   const pageCount = Math.max(1, Math.ceil(total / tasksPerPage));
   // The last task of the last page was deleted.
   if (data && page > pageCount) setPage(pageCount);
-  return { tasks: data?.items ?? [], isLoading, total, page, pageCount, setPage };
+  // A failed refresh is silent: the list stays as it was.
+  const loadError = data ? null : error;
+  return {
+    tasks: data?.items ?? [],
+    isLoading,
+    loadError,
+    refetch,
+    total,
+    page,
+    pageCount,
+    setPage,
+  };
 }
 
 export function useDeleteTask() {

@@ -16,6 +16,7 @@ import { type ReactNode, useState } from "react";
 import { Avatar } from "../avatar.tsx";
 import { Badge } from "../badge.tsx";
 import { Banner } from "../banner.tsx";
+import { LoadFailure } from "../load-failure.tsx";
 import { Button, type ButtonProps } from "../button.tsx";
 import { Card } from "../card.tsx";
 import { Checkbox } from "../checkbox.tsx";
@@ -419,6 +420,11 @@ function Banners() {
             Could not load provider data: timed out
           </Banner>
         )}
+        <LoadFailure
+          title="Error loading apps"
+          error={new Error("The database is locked.")}
+          onRetry={() => setFailed(true)}
+        />
       </div>
     </Group>
   );

@@ -2,6 +2,7 @@ import { Image, ImagePlus, Search } from "lucide-react";
 import { useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
+import { LoadFailure } from "#ui/kit/load-failure.tsx";
 import { Page, PageHeader } from "#ui/kit/page.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { GenerateImageDialog } from "#ui/shared/image-generation/generate-image-dialog.tsx";
@@ -51,6 +52,10 @@ function MediaResults({ search }: { search: string }) {
       </LibraryGrid>
     );
   }
+  if (library.error)
+    return (
+      <LoadFailure title="Error loading media" error={library.error} onRetry={library.refetch} />
+    );
   if (search) return <EmptyState icon={<Search />} title="No results found." />;
   return (
     <EmptyState

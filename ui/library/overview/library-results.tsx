@@ -1,5 +1,6 @@
 import { LibraryBig, Search } from "lucide-react";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
+import { LoadFailure } from "#ui/kit/load-failure.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { useMediaLibrary } from "#ui/shared/library/use-media-library.ts";
 import { usePrompts } from "#ui/shared/library/use-prompts.ts";
@@ -43,6 +44,9 @@ export function LibraryResults({ filter, search }: { filter: LibraryFilter; sear
       </LibraryGrid>
     );
   }
+  // Prompts and themes report a failure in a toast; the media list has none.
+  if (media.error && shows("media"))
+    return <LoadFailure title="Error loading media" error={media.error} onRetry={media.refetch} />;
   if (search) return <EmptyState icon={<Search />} title="No results found." />;
   return <EmptyState icon={<LibraryBig />} title={emptyTexts[filter]} />;
 }

@@ -3,6 +3,7 @@ import { useState } from "react";
 import type { Skill } from "#bridge/contracts/skill.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
+import { LoadFailure } from "#ui/kit/load-failure.tsx";
 import { Page, PageHeader } from "#ui/kit/page.tsx";
 import { useSkills } from "#ui/shared/library/use-skills.ts";
 import { GoBackButton } from "#ui/shell/sidebar/go-back-button.tsx";
@@ -12,7 +13,7 @@ import { SkillRow } from "./skill-row.tsx";
 import { useOpenSkillsFolder } from "./use-skill-actions.ts";
 
 export function SkillsPage() {
-  const { skills, isLoading } = useSkills();
+  const { skills, isLoading, error, refetch } = useSkills();
   const openFolder = useOpenSkillsFolder();
   const [editor, setEditor] = useState<{ open: boolean; skill?: Skill }>({ open: false });
   const create = () => setEditor({ open: true });
@@ -41,7 +42,15 @@ export function SkillsPage() {
         <SlashCommand name="skill-name" /> in a chat, or let the agent decide when one applies.
       </p>
       {isLoading && <p className="py-3 text-2">Loading…</p>}
-      {!isLoading && skills.length === 0 && (
+      {error && (
+        <LoadFailure
+          title="Error loading skills"
+          error={error}
+          onRetry={refetch}
+          className="my-3"
+        />
+      )}
+      {!isLoading && !error && skills.length === 0 && (
         <EmptyState
           icon={<Sparkles />}
           title="No skills yet"

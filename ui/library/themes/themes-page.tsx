@@ -2,6 +2,7 @@ import { Palette, Plus } from "lucide-react";
 import { useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
+import { LoadFailure } from "#ui/kit/load-failure.tsx";
 import { Page, PageHeader } from "#ui/kit/page.tsx";
 import { CustomThemeDialog } from "#ui/shared/themes/custom-theme-dialog.tsx";
 import { useCustomThemes } from "#ui/shared/themes/use-themes.ts";
@@ -9,7 +10,7 @@ import { LibraryGrid } from "../library-grid.tsx";
 import { themeItem } from "../library-items.ts";
 
 export function ThemesPage() {
-  const { customThemes, isLoading } = useCustomThemes();
+  const { customThemes, isLoading, error, refetch } = useCustomThemes();
   const [isCreating, setCreating] = useState(false);
   return (
     <Page width="full">
@@ -23,7 +24,15 @@ export function ThemesPage() {
         }
       />
       {isLoading && <p className="text-2">Loading...</p>}
-      {!isLoading && customThemes.length === 0 && (
+      {error && (
+        <LoadFailure
+          title="Error loading themes"
+          error={error}
+          onRetry={refetch}
+          className="mb-4"
+        />
+      )}
+      {!isLoading && !error && customThemes.length === 0 && (
         <EmptyState icon={<Palette />} title="No custom themes yet. Create one to get started." />
       )}
       <LibraryGrid items={customThemes.map(themeItem)} />

@@ -3,6 +3,7 @@ import { useState } from "react";
 import type { AppCollection } from "#bridge/contracts/app-collection.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
+import { LoadFailure } from "#ui/kit/load-failure.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { CollectionFormDialog } from "../collections/collection-form-dialog.tsx";
 import { DeleteCollectionDialog } from "../collections/delete-collection-dialog.tsx";
@@ -22,7 +23,7 @@ interface CollectionsTabProps {
 
 export function CollectionsTab({ search, openId, onOpenIdChange }: CollectionsTabProps) {
   const { apps } = useApps();
-  const { collections, isLoading } = useAppCollections();
+  const { collections, isLoading, error, refetch } = useAppCollections();
   const [form, setForm] = useState<{ open: boolean; collection: AppCollection | null }>({
     open: false,
     collection: null,
@@ -63,6 +64,8 @@ export function CollectionsTab({ search, openId, onOpenIdChange }: CollectionsTa
           ))}
         </div>
       );
+    if (error)
+      return <LoadFailure title="Error loading collections" error={error} onRetry={refetch} />;
     if (search) return <EmptyState title="No collections match your search." />;
     return (
       <EmptyState

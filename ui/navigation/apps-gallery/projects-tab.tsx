@@ -1,8 +1,8 @@
 import { useNavigate } from "@tanstack/react-router";
 import { SquareStack } from "lucide-react";
-import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
+import { LoadFailure } from "#ui/kit/load-failure.tsx";
 import { Skeleton } from "#ui/kit/skeleton.tsx";
 import { withMember, withoutMember } from "#ui/shell/state/collections.ts";
 import { useApps } from "#ui/shell/data/use-apps.ts";
@@ -19,7 +19,7 @@ interface ProjectsTabProps {
 }
 
 export function ProjectsTab({ search, selection, onSelectionChange }: ProjectsTabProps) {
-  const { apps, loading, error } = useApps();
+  const { apps, loading, error, refreshApps } = useApps();
   const navigate = useNavigate();
   const projects = sortAppsFavoritesFirst(apps.filter((app) => !app.isDefaultChatProject));
   const shown = projects.filter(matchesName(search));
@@ -41,11 +41,7 @@ export function ProjectsTab({ search, selection, onSelectionChange }: ProjectsTa
         />
       );
     if (error)
-      return (
-        <Banner variant="danger" title="Error loading apps">
-          {error.message}
-        </Banner>
-      );
+      return <LoadFailure title="Error loading apps" error={error} onRetry={refreshApps} />;
     if (search) return <EmptyState title="No apps match your search." />;
     return (
       <EmptyState

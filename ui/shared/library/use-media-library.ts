@@ -13,7 +13,7 @@ export type MediaLibrary = ReturnType<typeof useMediaLibrary>;
 /** The media files of all apps. Its changes show their outcome as a toast. */
 export function useMediaLibrary({ enabled = true } = {}) {
   const { settings } = useSettings();
-  const { data, isLoading } = useQuery({
+  const { data, isLoading, error, refetch } = useQuery({
     queryKey: queryKeys.media.all,
     queryFn: () => ipcClient.media.listAllMedia(),
     staleTime: settings?.isTestMode ? 0 : freshForMs,
@@ -25,6 +25,8 @@ export function useMediaLibrary({ enabled = true } = {}) {
   return {
     mediaApps: data?.apps ?? noMedia,
     isLoading,
+    error,
+    refetch,
     renameMediaFile: rename.mutate,
     deleteMediaFile: remove.mutate,
     moveMediaFile: move.mutate,

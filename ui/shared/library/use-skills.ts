@@ -6,11 +6,11 @@ import { queryKeys } from "#ui/shell/query-keys.ts";
 const noSkills: readonly Skill[] = [];
 
 export function useSkills({ enabled = true } = {}) {
-  const { data, isLoading, error } = useQuery({
+  const { data, isLoading, error, refetch } = useQuery({
     queryKey: queryKeys.skills.list,
     queryFn: () => ipcClient.skill.listSkills(),
     enabled,
     meta: { showErrorToast: true },
   });
-  return { skills: data?.skills ?? noSkills, isLoading, error };
+  return { skills: data?.skills ?? noSkills, isLoading, error, refetch };
 }

@@ -22,6 +22,7 @@ export function TranslatedKit({ children }: { children: ReactNode }) {
       confirm: t("confirm"),
       delete: t("delete"),
       deleting: t("deleting"),
+      retry: t("retry"),
       showMore: t("showMore"),
     }),
     [t],
