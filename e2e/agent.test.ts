@@ -157,10 +157,10 @@ test(
     await button("Add Comment").click();
     await button("View comment for Replace the placeholder").click();
     await page.getByRole("dialog").getByText("Call it Hot room").waitFor();
-    await button("View comments").click();
+    await button("View comments: 1").click();
     await button("Send Comments").click();
     await content.getByText("Hot room").waitFor();
-    await button("View comments").waitFor({ state: "hidden" });
+    await button("View comments: 1").waitFor({ state: "hidden" });
     expect(lastPrompt()).toContain("> Replace the placeholder\\n\\nCall it Hot room");
 
     model.reply(

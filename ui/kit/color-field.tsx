@@ -53,7 +53,9 @@ export function ColorField({
             onChange(target.value);
             onCommit?.(target.value);
           }}
-          className="block size-box appearance-none overflow-hidden rounded-1 border border-line-field [&::-webkit-color-swatch]:border-none [&::-webkit-color-swatch-wrapper]:p-0"
+          // The picker's own swatch knows only hex colours, and would show transparent as black.
+          style={{ backgroundColor: CSS.supports("color", value) ? value : undefined }}
+          className="block size-box appearance-none rounded-1 border border-line-field [&::-webkit-color-swatch]:invisible"
         />
       }
       {...props}

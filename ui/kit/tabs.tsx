@@ -39,7 +39,7 @@ interface TabProps {
 export function Tab({ icon, children, ...props }: TabProps) {
   return (
     <BaseTabs.Tab
-      className="flex h-form items-center gap-1.5 border-b-2 border-transparent whitespace-nowrap text-2 icon-14 transition-colors select-none hover:border-line-2 hover:text-1 data-active:border-accent data-active:font-semibold data-active:text-1 data-disabled:text-off"
+      className="flex h-form items-center gap-1.5 border-b-2 border-transparent whitespace-nowrap text-2 icon-14 outline-offset-2 transition-colors select-none hover:border-line-2 hover:text-1 data-active:border-accent data-active:font-semibold data-active:text-1 data-disabled:text-off"
       {...props}
     >
       {icon}
@@ -52,5 +52,5 @@ export function TabPanel({
   className,
   ...props
 }: Omit<BaseTabs.Panel.Props, "className"> & { className?: string }) {
-  return <BaseTabs.Panel className={cn("-outline-offset-2", className)} {...props} />;
+  return <BaseTabs.Panel className={cn("rounded-2", className)} {...props} />;
 }

@@ -48,7 +48,7 @@ function Section<Item extends object>({ title, items, Row }: SectionProps<Item>)
   if (items.length === 0) return null;
   return (
     <section>
-      <h4 className="mb-1 font-medium text-3">{title}</h4>
+      <h2 className="mb-1 font-medium text-3">{title}</h2>
       <ul className="flex flex-col gap-1">
         {items.map((item, index) => (
           <Row key={index} {...item} />

@@ -19,7 +19,7 @@ export function SelectedComponentsStrip() {
       className="max-h-[180px] overflow-y-auto py-1 pr-2 pl-3 text-small"
     >
       <header className="flex items-center justify-between">
-        <h3 className="font-medium text-2">Selected Components ({components.length})</h3>
+        <h2 className="font-medium text-2">Selected Components ({components.length})</h2>
         <Tooltip side="top" text="Clear all selected components">
           <Button size="sm" variant="ghost" onClick={selection.clear}>
             Clear all

@@ -36,7 +36,7 @@ export function ToolConsentBanner({
         <span className="flex h-chip items-center text-accent">
           {mcp ? <Plug /> : <Terminal />}
         </span>
-        <h3 className="min-w-0 font-semibold wrap-anywhere">
+        <h2 className="min-w-0 font-semibold wrap-anywhere">
           Allow <code className="text-code font-medium">{toolName}</code>
           {mcp?.serverName && (
             <>
@@ -45,7 +45,7 @@ export function ToolConsentBanner({
             </>
           )}{" "}
           to run?
-        </h3>
+        </h2>
         {queueTotal > 1 && (
           <span className="shrink-0 text-small leading-chip text-2">(1 of {queueTotal})</span>
         )}

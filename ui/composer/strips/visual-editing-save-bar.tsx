@@ -50,15 +50,17 @@ function SaveBar({ appId, edits }: { appId: number; edits: VisualEditingChange[]
   return (
     <div className="flex flex-wrap items-center gap-2 py-1.5 pr-2 pl-3 text-small icon-14">
       <Paintbrush className="text-2" />
-      <span className="flex-1">
+      <span className="grow">
         <b className="font-semibold">{edits.length}</b> component{edits.length > 1 && "s"} modified
       </span>
-      <Button size="sm" variant="ink" busy={save.isPending} onClick={() => save.mutate()}>
-        {save.isPending ? "Saving..." : "Save Changes"}
-      </Button>
-      <Button size="sm" disabled={save.isPending} onClick={reset}>
-        Discard
-      </Button>
+      <span className="flex gap-2">
+        <Button size="sm" variant="ink" busy={save.isPending} onClick={() => save.mutate()}>
+          {save.isPending ? "Saving..." : "Save Changes"}
+        </Button>
+        <Button size="sm" disabled={save.isPending} onClick={reset}>
+          Discard
+        </Button>
+      </span>
     </div>
   );
 }

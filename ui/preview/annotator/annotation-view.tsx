@@ -53,6 +53,8 @@ export function PreviewAnnotationView({
             variant="tool"
             label={t(`preview.annotator.${name}`)}
             pressed={tool === name}
+            // The button that opened the annotator is covered by it.
+            autoFocus={tool === name}
             onClick={() => setTool(name)}
           >
             <Icon />

@@ -71,6 +71,12 @@ function Offer({ anchor, place, scrollArea, onAdd, onDismiss }: OfferProps) {
   );
   useEvent(document, "keydown", ({ key }) => key === "Escape" && onDismiss());
 
+  /** The form is outside the panel; when it closes, the focus returns to the plan. */
+  const leave = (action: () => void) => {
+    scrollArea.focus({ preventScroll: true });
+    action();
+  };
+
   if (!isEditing)
     return (
       <div ref={ref} className="fixed z-50 flex rounded-2 shadow-menu">
@@ -89,9 +95,9 @@ function Offer({ anchor, place, scrollArea, onAdd, onDismiss }: OfferProps) {
       <Quote text={anchor.selectedText} />
       <CommentForm
         submitLabel="Add Comment"
-        onSubmit={onAdd}
-        onCancel={() => setEditing(false)}
-        onEscape={onDismiss}
+        onSubmit={(comment) => leave(() => onAdd(comment))}
+        onCancel={() => leave(() => setEditing(false))}
+        onEscape={() => leave(onDismiss)}
       />
     </div>
   );

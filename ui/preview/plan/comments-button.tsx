@@ -20,7 +20,7 @@ export function PlanCommentsButton({ annotations, isSending, onSend }: PlanComme
       className="max-h-[min(400px,var(--available-height))] w-[320px] gap-2"
       trigger={
         <Button
-          aria-label="View comments"
+          aria-label={`View comments: ${annotations.length}`}
           className="absolute top-3 right-4 z-1 tabular-nums shadow-menu"
         >
           <MessageSquare />

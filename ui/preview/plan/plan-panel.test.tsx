@@ -118,7 +118,7 @@ test("a mark survives the highlighting of its code, and a rewritten plan keeps t
 
   rewrite("Something else");
   await expect.element(content).toHaveTextContent("Something else");
-  await button("View comments").click();
+  await button("View comments: 1").click();
   await button("Send Comments").click();
   await vi.waitFor(() =>
     expect(chat.submitted()).toMatchObject([

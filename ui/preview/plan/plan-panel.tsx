@@ -52,11 +52,17 @@ function CommentablePlan({ chatId, plan }: { chatId: number; plan: ChatPlan }) {
   return (
     <>
       <PlanCommentsButton {...comments} />
-      <div ref={setScrollArea} className="min-h-0 flex-1 overflow-y-auto px-4">
+      <div
+        ref={setScrollArea}
+        role="group"
+        aria-label="Plan"
+        tabIndex={0}
+        className="min-h-0 flex-1 overflow-y-auto px-4 -outline-offset-2"
+      >
         <article className="mx-auto max-w-2xl">
           <header className="flex flex-col gap-1 border-b py-4 pr-12">
-            <h2 className="flex items-center gap-2 text-title wrap-anywhere">
-              <FileText className="shrink-0 text-2" />
+            <h2 className="flex items-start gap-2 text-title wrap-anywhere">
+              <FileText className="h-lh shrink-0 text-2" />
               {plan.title || "Implementation Plan"}
             </h2>
             {plan.summary && <p className="wrap-anywhere text-2">{plan.summary}</p>}

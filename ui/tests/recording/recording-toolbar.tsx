@@ -40,7 +40,7 @@ export function RecordingToolbar({ controller }: Pick<RowProps, "controller">) {
           isAwaiting={state.awaitingAssertions === true}
         />
       ) : (
-        <div className="flex h-bar items-center gap-2 px-2">
+        <div className="@container flex h-bar items-center gap-2 px-2">
           <Row controller={controller} state={state} />
         </div>
       )}
@@ -64,11 +64,14 @@ function RecordingRow({ controller, state: { actions, isolation, authMode } }: R
         <CircleDot className="text-danger" />
         Recording
       </span>
-      <span className="shrink-0 text-small text-3">{countOf(actions.length, "step")}</span>
+      <span className="mr-auto shrink-0 text-small text-3">{countOf(actions.length, "step")}</span>
       {isolation?.mode !== "none" && authMode === "none" && (
         <Badge variant="warn">signed out</Badge>
       )}
-      <p role="status" className="min-w-0 flex-1 truncate border-l border-line-2 pl-2">
+      <p
+        role="status"
+        className="min-w-0 flex-1 truncate border-l border-line-2 pl-2 @max-md:sr-only"
+      >
         <span className="sr-only">Latest generated test code:</span>
         {latest ? (
           <code className="font-mono text-code">
