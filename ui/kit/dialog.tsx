@@ -69,7 +69,7 @@ export function Dialog({
             className={cn(dialogPopup, "relative max-h-full", widths[size], className)}
             {...props}
           >
-            <header className={cn("flex flex-col gap-1 p-4 pb-0", !footer && "pr-12")}>
+            <header className={cn("flex flex-col gap-1 p-4 pb-2", !footer && "pr-12")}>
               <BaseDialog.Title className="text-title wrap-anywhere">{title}</BaseDialog.Title>
               {description && (
                 <BaseDialog.Description className="wrap-anywhere text-2">
@@ -77,7 +77,9 @@ export function Dialog({
                 </BaseDialog.Description>
               )}
             </header>
-            <div className={cn("min-h-0 flex-1 overflow-y-auto px-4 pb-4", children && "pt-3")}>
+            <div
+              className={cn("min-h-0 flex-1 overflow-y-auto px-4", children ? "pt-1 pb-4" : "pb-2")}
+            >
               {children}
             </div>
             {footer ? (

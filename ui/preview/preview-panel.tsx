@@ -22,6 +22,7 @@ export function PreviewPanel({ modes = {}, recorder, onAttachFiles }: PreviewExt
   const node = useQuery({ ...nodejsStatusQuery, enabled: appId !== null });
   const { loading } = useRunningApp(appId, node.data?.nodeVersion);
   const [isConsoleOpen, setConsoleOpen] = useState(false);
+  const [wasToggled, setToggled] = useState(false);
   // Not `isLoading`: that comes back with every new attempt after a failed check.
   const lacksNode = appId !== null && node.isFetched && !node.data?.nodeVersion;
 
@@ -34,8 +35,13 @@ export function PreviewPanel({ modes = {}, recorder, onAttachFiles }: PreviewExt
       return <NodeInstallPrompt appId={appId} status={node.data} isCheckFailed={node.isError} />;
     return <PreviewIframe loading={loading} recorder={recorder} onAttachFiles={onAttachFiles} />;
   };
+  const toggleConsole = () => {
+    setConsoleOpen(!isConsoleOpen);
+    setToggled(true);
+  };
+  // The bar is mounted anew in its other place, and takes the focus along.
   const messagesBar = (
-    <SystemMessagesBar isOpen={isConsoleOpen} onToggle={() => setConsoleOpen(!isConsoleOpen)} />
+    <SystemMessagesBar isOpen={isConsoleOpen} autoFocus={wasToggled} onToggle={toggleConsole} />
   );
 
   return (

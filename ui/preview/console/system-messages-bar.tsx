@@ -6,14 +6,21 @@ import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
 import { useTranslator } from "#ui/shell/translations/translator.ts";
 import { plainLogText } from "./log-text.ts";
 
+interface SystemMessagesBarProps {
+  isOpen: boolean;
+  autoFocus: boolean;
+  onToggle(): void;
+}
+
 /** Opens and closes the console; while closed it shows the newest line. */
-export function SystemMessagesBar({ isOpen, onToggle }: { isOpen: boolean; onToggle(): void }) {
+export function SystemMessagesBar({ isOpen, autoFocus, onToggle }: SystemMessagesBarProps) {
   const { t } = useTranslator("home");
   const latest = useLatestPreviewConsoleEntry(useAtomValue(selectedAppIdAtom));
   return (
     <button
       type="button"
       aria-expanded={isOpen}
+      autoFocus={autoFocus}
       onClick={onToggle}
       className={cn(
         "flex w-full shrink-0 items-center gap-2 px-3 text-left text-2 -outline-offset-2 transition-colors hover:bg-hover",

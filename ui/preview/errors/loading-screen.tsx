@@ -99,13 +99,16 @@ const PreviewLoadingLogRow = memo(function PreviewLoadingLogRow({
   const level = startupLogDisplayLevel(entry);
   return (
     <div
-      className={cn("flex items-start gap-2 border-l-mark py-0.5 pr-3 pl-2.5", looks[level].edge)}
+      className={cn(
+        "flex flex-wrap items-start gap-x-2 border-l-mark py-0.5 pr-3 pl-2.5",
+        looks[level].edge,
+      )}
     >
       <time className="shrink-0 text-3">{formatConsoleTime(entry.timestamp)}</time>
       <Badge variant={looks[level].badge} className="w-12 justify-center">
         {level}
       </Badge>
-      <span className="min-w-0 whitespace-pre-wrap wrap-anywhere">
+      <span className="min-w-0 grow basis-xs whitespace-pre-wrap wrap-anywhere">
         {plainLogText(entry.message).trim()}
       </span>
     </div>

@@ -6,12 +6,12 @@ import { useFocusFallback } from "./use-focus-fallback.ts";
 
 const button = (name: string) => page.getByRole("button", { name });
 
-function Rows({ isSaving = false }) {
+function Rows({ isSaving = false, isClosed = false }) {
   useFocusFallback();
   const [names, setNames] = useState(["a", "b", "c"]);
   return (
     <main>
-      <ul>
+      <ul inert={isClosed}>
         {names.map((name) => (
           <li key={name}>
             <button
@@ -45,4 +45,11 @@ test("a control that was disabled for a while gets the focus back", async () => 
   await expect.element(document.body).toHaveFocus();
   await screen.rerender(<Rows />);
   await expect.element(button("Delete a")).toHaveFocus();
+});
+
+test("the focus leaves a panel that becomes inert for what is around it", async () => {
+  const screen = await render(<Rows />);
+  await userEvent.tab();
+  await screen.rerender(<Rows isClosed />);
+  await expect.element(page.getByRole("main")).toHaveFocus();
 });

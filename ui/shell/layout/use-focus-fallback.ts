@@ -1,9 +1,9 @@
 import { useEffect } from "react";
 
 /**
- * Keeps the keyboard focus from falling to the body. When the focused control is removed, the
- * focus moves to what stands in its place; a control that was disabled meanwhile gets it back.
- * Screens that know a better place move the focus themselves, and are left alone.
+ * Keeps the keyboard focus from falling to the body. When the focused control is removed or
+ * becomes inert, the focus moves to what stands in its place; a control that was disabled meanwhile
+ * gets it back. Screens that know a better place move the focus themselves, and are left alone.
  */
 export function useFocusFallback(): void {
   useEffect(() => {
@@ -17,11 +17,13 @@ export function useFocusFallback(): void {
       if (!removal && records.every(({ type }) => type === "childList")) return;
       const [control, ...ancestors] = path;
       const neighbours = [removal?.nextSibling, removal?.previousSibling].filter(
-        (node) => !(node instanceof Element && node.matches(":disabled, [inert]")),
+        (node) => !(node instanceof Element && node.matches(":disabled")),
       );
       cancelAnimationFrame(frame);
       frame = requestAnimationFrame(() => {
-        if (document.activeElement !== document.body) return;
+        // The browser takes the focus from an inert control only after this frame's callbacks.
+        const { activeElement, body } = document;
+        if (activeElement !== body && !activeElement?.closest("[inert]")) return;
         const place =
           [control, ...neighbours, ...ancestors].find(isInPage) ?? document.querySelector("main");
         if (place) focusAnyElement(place);
@@ -37,7 +39,8 @@ export function useFocusFallback(): void {
       if (!(event.target instanceof Element) || !event.target.matches(":focus-visible")) return;
       // Only the ancestors are watched: a subtree observer would run for every streamed word.
       path = event.composedPath().filter((node) => node instanceof Element);
-      for (const ancestor of path.slice(1)) observer.observe(ancestor, { childList: true });
+      for (const ancestor of path.slice(1))
+        observer.observe(ancestor, { childList: true, attributeFilter: ["inert"] });
       observer.observe(event.target, { attributeFilter: ["disabled"] });
     };
 
@@ -51,10 +54,11 @@ export function useFocusFallback(): void {
   }, []);
 }
 
-/** False for what is gone or hidden, and for the layers that hold dialogs and menus. */
+/** False for what is gone, hidden or inert, and for the layers that hold dialogs and menus. */
 const isInPage = (node: Node | null | undefined): node is HTMLElement =>
   node instanceof HTMLElement &&
   node.checkVisibility() &&
+  node.closest("[inert]") === null &&
   node.closest("header, aside, main, [role$=dialog]") !== null;
 
 /** An element that is no control can hold the focus until it leaves; Tab goes on from there. */
