@@ -115,7 +115,7 @@ test.for([
     });
     const { screen, click } = await renderPage();
     await screen.getByRole("tab", { name: tab }).click();
-    await expect.element(screen.getByText("The database is locked.")).toBeVisible();
+    await expect.element(screen.getByText(/The database is locked/)).toBeVisible();
     await expect.element(screen.getByText(empty)).not.toBeInTheDocument();
 
     isLocked = false;
