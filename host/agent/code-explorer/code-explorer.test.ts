@@ -1,6 +1,8 @@
 import { readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
+import { connectTelemetry } from "#bridge/host/telemetry.ts";
+import type { PageEndpoint } from "#host/desktop/types.ts";
 import { getTypeScriptCachePath } from "#host/core/folders.ts";
 import { startTestHost, writeFiles } from "#testing/host.ts";
 import { installTypeScript, tsconfig } from "../test-support/test-typescript.ts";
@@ -58,6 +60,23 @@ test("finds a symbol and what it calls, keeps the index, and builds it again aft
   );
 });
 
+test("scores spread along imports, and along calls and base classes with one-letter names", async () => {
+  const app = host.addApp({
+    "tsconfig.json": tsconfig,
+    "src/boot.ts": `export class Boot extends B { run = () => tools.t(); }
+      import "./setup";
+      import { B } from "./base";
+      import * as tools from "./tools";`,
+    "src/setup.ts": "export type Setup = 1;",
+    "src/base.ts": "export const B = class {};",
+    "src/tools.ts": "export const t = () => {};",
+  });
+  installTypeScript(app.folder, 6);
+  const { files } = await explore(app.folder, "Boot", { maxDepth: 1 });
+  const names = files.flatMap(({ symbols }) => symbols.map(({ name }) => name));
+  expect(names).toEqual(expect.arrayContaining(["Boot", "Setup", "B", "t"]));
+});
+
 test("tells what a project lacks, and finds the app of a workspace", async () => {
   const app = host.addApp();
   const failure = (kind: string, text: string) => ({
@@ -92,9 +111,15 @@ test("survives a crash, gives up on a project after two, and yields to a type ch
   writeFiles(host.home, {
     "worker.mjs": `process.on("message", ({ requestId, input }) => {
       if (input.query === "crash") process.exit(3);
+      if (input.query === "fill the heap") {
+        console.error("FATAL ERROR: Reached heap limit Allocation failed - JavaScript heap out of memory");
+        process.exit(134);
+      }
       process.send({ requestId, success: true, data: { query: String(process.pid) } });
     });`,
   });
+  const send = vi.fn();
+  connectTelemetry(() => [{ page: { send } as unknown as PageEndpoint }]);
   const explorer = new CodeExplorer(join(host.home, "worker.mjs"));
   const pidFor = async (appPath: string, query = "") =>
     (await explorer.requestCodeExploration({ appPath, query })).query;
@@ -103,7 +128,7 @@ test("survives a crash, gives up on a project after two, and yields to a type ch
     "Code explorer host exited with code 3 before replying",
   );
   await pidFor("/large");
-  await expect(pidFor("/large", "crash")).rejects.toThrow(
+  await expect(pidFor("/large", "fill the heap")).rejects.toThrow(
     "Code explorer is unavailable for this project",
   );
   await expect(pidFor("/large")).rejects.toThrow("Code explorer is unavailable for this project");
@@ -114,6 +139,15 @@ test("survives a crash, gives up on a project after two, and yields to a type ch
   expect(() => process.kill(Number(pid), 0)).toThrow("ESRCH");
   expect(await pidFor("/small")).not.toBe(pid);
   await explorer.stop();
+  expect(send.mock.calls.map(([, event]) => event.properties)).toMatchObject([
+    { reason: "nonzero_exit", exit_code: 3, crash_loop_guard_triggered: false },
+    {
+      reason: "v8_fatal_error",
+      crash_loop_guard_triggered: true,
+      fatal_error_type: "FatalError",
+      fatal_error_location: "Reached heap limit",
+    },
+  ]);
 });
 
 test.each([

@@ -91,7 +91,7 @@ export class CodeExplorer {
     return { process, resident };
   }
 
-  #noteHostCrash(generation: number, { code, hadActiveRequest }: ProcessExit): void {
+  #noteHostCrash(generation: number, { code, hadActiveRequest, fatalError }: ProcessExit): void {
     if (code === 0 && !hadActiveRequest) return;
     const pending = Number(hadActiveRequest);
     log.warn(
@@ -102,12 +102,15 @@ export class CodeExplorer {
     sendTelemetryEvent("code_explorer:host_crash", {
       error: true,
       generation,
-      // The engine aborts the process when its heap is used up.
-      reason: code === "SIGABRT" ? "v8_fatal_error" : exitReason,
+      reason: fatalError ? "v8_fatal_error" : exitReason,
       exit_code: code,
       pending_request_count: pending,
       had_active_request: hadActiveRequest,
       crash_loop_guard_triggered: isCrashLoop,
+      ...(fatalError && {
+        fatal_error_type: fatalError.type,
+        fatal_error_location: fatalError.location,
+      }),
     });
   }
 

@@ -9,11 +9,21 @@ const log = createLogger("code-explorer");
 /** The worker forces collections to measure what its indexes cost. */
 const runtimeOptions = ["--expose-gc", "--max-old-space-size=3584"];
 
+/** Enough for the engine's last words, which end with a native stack trace. */
+const keptStderrLength = 16_384;
+
+/** A failure of the JavaScript engine itself, usually a heap that is used up. */
+interface FatalError {
+  type: "FatalError";
+  location: string;
+}
+
 export interface ProcessExit {
   /** The exit code, or the signal that ended the process. */
   code: number | string;
   wasRequested: boolean;
   hadActiveRequest: boolean;
+  fatalError: FatalError | undefined;
 }
 
 /** One background process. The exclusive slot gives it one request at a time. */
@@ -30,7 +40,11 @@ export class ExplorerProcess {
     this.#child = startProcess(process.execPath, [...runtimeOptions, program], {
       stdio: ["ignore", "ignore", "pipe", "ipc"],
     });
-    this.#child.stderr?.setEncoding("utf8").on("data", (text: string) => log.info(text.trimEnd()));
+    let stderr = "";
+    this.#child.stderr?.setEncoding("utf8").on("data", (text: string) => {
+      log.info(text.trimEnd());
+      stderr = (stderr + text).slice(-keptStderrLength);
+    });
     this.#child.on("error", (error) =>
       log.error(`Code explorer host error: ${errorMessage(error)}`),
     );
@@ -39,10 +53,16 @@ export class ExplorerProcess {
     });
     // Unlike "exit", this also follows a start that failed.
     this.#child.once("close", (code, signal) => {
+      const fatalError = findFatalError(stderr, signal);
+      if (fatalError) {
+        const { type, location } = fatalError;
+        log.error(`Code explorer host fatal error: ${type} at ${location}`, stderr);
+      }
       const exit = {
         code: code ?? signal ?? "unknown",
         wasRequested: this.#isStopRequested,
         hadActiveRequest: this.#active !== undefined,
+        fatalError,
       };
       onExit(exit);
       this.#settle(exit);
@@ -68,4 +88,14 @@ export class ExplorerProcess {
     this.#active?.resolve(outcome);
     this.#active = undefined;
   }
+}
+
+/**
+ * Node has no event for this: it prints "FATAL ERROR: <location> <message>" and aborts, which on
+ * Windows is an exit code and no signal. Only the location of a failed allocation has blanks.
+ */
+function findFatalError(stderr: string, signal: NodeJS.Signals | null): FatalError | undefined {
+  const location = /^FATAL ERROR: (.+(?= Allocation failed)|\S+)/m.exec(stderr)?.[1];
+  if (location === undefined && signal !== "SIGABRT") return undefined;
+  return { type: "FatalError", location: location ?? "unknown" };
 }

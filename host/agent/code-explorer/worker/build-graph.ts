@@ -89,11 +89,13 @@ class GraphBuilder {
     const visit = (node: TS.Node, outerOwner: GraphNode | undefined) => {
       const owner =
         (this.#kinds.has(node.kind) && positions?.get(node.getStart(source))) || outerOwner;
-      // Calls, `extends` and `implements` all name their target by an identifier.
-      if (owner && this.#isReference(node)) connect(owner, this.#declarationOf(node, checker));
+      if (owner)
+        for (const used of this.#usesIn(node)) connect(owner, this.#declarationOf(used, checker));
       this.#ts.forEachChild(node, (child) => visit(child, owner));
     };
-    visit(source, undefined);
+    // A declaration at a file's first token stands for the file: it owns the top level, and it is
+    // what an import of the file leads to.
+    visit(source, positions?.get(source.getStart()));
   }
 
   #describe(node: TS.Node, file: AppFile): GraphNode | undefined {
@@ -111,12 +113,24 @@ class GraphBuilder {
     return { kind, name, qualifiedName, ...placeOf(node, file) };
   }
 
-  #isReference(node: TS.Node): boolean {
-    if (!this.#ts.isIdentifier(node)) return false;
+  /** What the node itself, not one of its children, calls, imports, extends or refers to. */
+  #usesIn(node: TS.Node): TS.Node[] {
+    const ts = this.#ts;
+    if (ts.isCallExpression(node)) return [node.expression];
+    if (ts.isImportDeclaration(node)) return [node.moduleSpecifier];
+    if (ts.isClassDeclaration(node) || ts.isInterfaceDeclaration(node)) {
+      const bases = node.heritageClauses?.flatMap(({ types }) => types) ?? [];
+      return bases.map(({ expression }) => expression);
+    }
+    return ts.isIdentifier(node) && node.text.length > 1 && !this.#isDeclaredName(node)
+      ? [node]
+      : [];
+  }
+
+  #isDeclaredName(node: TS.Identifier): boolean {
     const parent = node.parent as TS.NamedDeclaration;
-    if (this.#kinds.has(parent.kind) && parent.name === node) return false;
     return (
-      node.text.length > 1 || (this.#ts.isCallExpression(parent) && parent.expression === node)
+      parent.name === node && (this.#kinds.has(parent.kind) || this.#ts.isImportSpecifier(parent))
     );
   }
 
