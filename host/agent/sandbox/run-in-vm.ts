@@ -6,6 +6,7 @@ import { VmBudgetClock } from "./budget-clock.ts";
 import { createSandboxHostCalls, type HostCalls } from "./host-calls.ts";
 import { loadSandboxInterpreter } from "./interpreter.ts";
 import {
+  clampTimeout,
   maxWallClockMs,
   type SandboxProgress,
   type SandboxRunResult,
@@ -19,36 +20,42 @@ const maxSavedBytes = 10 * 1024 * 1024;
 
 type Report = (progress: SandboxProgress) => void;
 
+interface VmRunRequest extends SandboxWorkerData {
+  wallClockTimeoutMs?: number;
+  /** In place of the host calls that read the app's files. */
+  capabilities?: HostCalls;
+}
+
 /** Runs a script on the calling thread, which it blocks while the script computes. */
 export async function runSandboxScriptInVm(
-  request: SandboxWorkerData,
+  request: VmRunRequest,
   report: Report,
 ): Promise<SandboxRunResult> {
   const { appPath, script, timeoutMs } = request;
-  const deadline = performance.now() + maxWallClockMs;
+  const wallClockMs = clampTimeout(request.wallClockTimeoutMs, maxWallClockMs);
+  // Neither clock counts the loading of the interpreter.
+  let deadline = Infinity;
   const timeout = Promise.withResolvers<never>();
   const clock = new VmBudgetClock(timeoutMs, () => timeout.reject(vmTimeoutError(timeoutMs)));
   const isOverdue = () => performance.now() >= deadline;
 
-  const hostCalls = createSandboxHostCalls(appPath, (hostCall) =>
-    report({ type: "hostCall", hostCall }),
-  );
+  const hostCalls =
+    request.capabilities ??
+    createSandboxHostCalls(appPath, (hostCall) => report({ type: "hostCall", hostCall }));
   const interpret = await loadSandboxInterpreter(
     wrapHostCallsWithBudget(hostCalls, clock, report),
     () => clock.isSpent || isOverdue(),
   );
 
-  const wallClock = setTimeout(
-    () => timeout.reject(wallClockError(maxWallClockMs)),
-    maxWallClockMs,
-  );
+  deadline = performance.now() + wallClockMs;
+  const wallClock = setTimeout(() => timeout.reject(wallClockError(wallClockMs)), wallClockMs);
   clock.start();
   report({ type: "vmBudgetStart" });
   let output: string;
   try {
     output = await Promise.race([interpret(script), timeout.promise]);
   } catch (error) {
-    if (isOverdue()) throw wallClockError(maxWallClockMs);
+    if (isOverdue()) throw wallClockError(wallClockMs);
     throw clock.isSpent ? vmTimeoutError(timeoutMs) : error;
   } finally {
     clearTimeout(wallClock);

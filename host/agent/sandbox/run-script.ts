@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { Worker } from "node:worker_threads";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { workerFile } from "#host/core/worker-files.ts";
@@ -41,7 +42,10 @@ export async function runSandboxScript({
   abortSignal?.throwIfAborted();
   const timeoutMs = clampTimeout(request.timeoutMs, maxVmTimeMs);
   const workerData: SandboxWorkerData = { ...request, timeoutMs };
-  const worker = new Worker(workerFile("sandbox"), { workerData, env: {}, execArgv: [] });
+  const program = workerFile("sandbox");
+  if (!existsSync(program))
+    throw internal("Sandbox worker script is missing from the application build.");
+  const worker = new Worker(program, { workerData, env: {}, execArgv: [] });
 
   const { promise, resolve, reject } = Promise.withResolvers<SandboxRunResult>();
   const clock = new VmBudgetClock(timeoutMs, () => reject(vmTimeoutError(timeoutMs)));

@@ -5,6 +5,7 @@ import { storeMediaManifestEntries } from "#host/apps/files/media-manifest.ts";
 import { temporaryRepository } from "#host/git/test-support/test-repository.ts";
 import { writeFiles } from "#testing/host.ts";
 import { VmBudgetClock } from "./budget-clock.ts";
+import { runSandboxScriptInVm } from "./run-in-vm.ts";
 import { runSandboxScript, type SandboxRunRequest } from "./run-script.ts";
 
 const app = temporaryRepository();
@@ -55,6 +56,17 @@ test.each([
 ])("%s is stopped when its time is up", async (script) => {
   await expect(run(script, { timeoutMs: 50.9 })).rejects.toThrow(
     "Sandbox script timed out after 50ms of VM execution.",
+  );
+});
+
+test.each([
+  ["waits for a host call", "await wait()"],
+  ["computes while a host call has paused its budget", "wait(); for (;;);"],
+])("the wall clock ends a script that %s", async (_what, script) => {
+  const capabilities = { wait: () => new Promise(() => {}) };
+  const request = { appPath: app.path, script, timeoutMs: 60_000, wallClockTimeoutMs: 50.9 };
+  await expect(runSandboxScriptInVm({ ...request, capabilities }, () => {})).rejects.toThrow(
+    "Sandbox host execution timed out after 50ms.",
   );
 });
 
