@@ -2,11 +2,16 @@ import type { ServerResponse } from "node:http";
 import { createLogger } from "#host/base/logging.ts";
 import { listenOnLoopback } from "./loopback.ts";
 import { renderOAuthResultPage } from "./result-page.ts";
+import type { SignInTrace } from "./sign-in-trace.ts";
 
 const logger = createLogger("mcp_oauth_flow");
 
 /** `callback` resolves with the parameters of the first request that carries the expected state. */
-export async function bindMcpOAuthCallbackListener(port: number, expectedState: string) {
+export async function bindMcpOAuthCallbackListener(
+  port: number,
+  expectedState: string,
+  trace: SignInTrace,
+) {
   const { promise: callback, resolve } = Promise.withResolvers<URLSearchParams>();
   let isClaimed = false;
   const close = await listenOnLoopback(port, (request, response) => {
@@ -20,6 +25,7 @@ export async function bindMcpOAuthCallbackListener(port: number, expectedState: 
     if (isClaimed || params.get("state") !== expectedState) {
       const reason = isClaimed ? "inactive" : "state-mismatch";
       logger.info(`Ignoring ${reason} OAuth callback on port ${port}; keeping active flow alive.`);
+      if (!isClaimed) trace.ignore("CALLBACK", reason);
       show(
         response,
         "error",
@@ -29,6 +35,7 @@ export async function bindMcpOAuthCallbackListener(port: number, expectedState: 
       return;
     }
     isClaimed = true;
+    trace.step("CALLBACK", params.get("code") ? "exchanging" : "failed");
     // The listener is closed next, so the page has to be sent first.
     response.once("close", () => resolve(params));
     if (params.get("code"))

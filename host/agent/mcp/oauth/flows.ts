@@ -10,6 +10,7 @@ import { describeMcpFailure } from "../describe-failure.ts";
 import { provisionGoogleWorkspaceMcpServers } from "../google-workspace.ts";
 import { requireMcpServer } from "../server-rows.ts";
 import type { Interaction } from "./provider.ts";
+import { SignInTrace } from "./sign-in-trace.ts";
 import { signInTimeoutMs, signInToServer } from "./sign-in.ts";
 import { revokeMcpOAuthWriteAuthority, writeMcpOAuthState } from "./store.ts";
 
@@ -24,6 +25,12 @@ interface FlowRequest {
 interface FlowResult {
   success: boolean;
   error: string | null;
+}
+
+interface Attempt {
+  port: number;
+  cancellation: AbortController;
+  trace: SignInTrace;
 }
 
 const failure = (error: string): FlowResult => ({ success: false, error });
@@ -44,7 +51,7 @@ const ledger = new PendingReceiptLedger<FlowResult>({
 });
 
 /** By server. There is at most one for each server, and one for each port. */
-const attempts = new Map<number, { port: number; cancellation: AbortController }>();
+const attempts = new Map<number, Attempt>();
 
 /** Resolves when the attempt has ended. A request that is delivered twice starts one attempt. */
 export async function startMcpOAuth(
@@ -92,14 +99,20 @@ async function runMcpOAuthFlow(
   const port = callbackPort ?? server.oauthCallbackPort ?? DEFAULT_MCP_OAUTH_CALLBACK_PORT;
   const superseded = "OAuth flow superseded by a new Connect attempt.";
   cancelMcpOAuthForServer(serverId, superseded);
-  for (const other of attempts.values())
-    if (other.port === port) other.cancellation.abort(new Error(superseded));
+  const holder = [...attempts.values()].find(
+    (other) => other.port === port && !other.cancellation.signal.aborted,
+  );
+  holder?.cancellation.abort(new Error(superseded));
 
-  const attempt = { port, cancellation: new AbortController() };
+  const trace = new SignInTrace(holder?.trace);
+  const attempt = { port, cancellation: new AbortController(), trace };
+  const { signal } = attempt.cancellation;
   attempts.set(serverId, attempt);
   try {
-    const { signal } = attempt.cancellation;
-    await signInToServer(server, server.url, { callbackPort: port, signal, openInBrowser });
+    await signInToServer(server, server.url, { callbackPort: port, signal, openInBrowser }, trace);
+  } catch (error) {
+    if (!signal.aborted) trace.fail(error);
+    throw error;
   } finally {
     attempt.cancellation.abort();
     if (attempts.get(serverId) === attempt) attempts.delete(serverId);

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { createServer } from "node:net";
 import { afterAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { mcpContracts as mcp } from "#bridge/contracts/mcp.ts";
+import { transitionTrace } from "#bridge/shared/state/transition-trace.ts";
 import { startTestHost } from "#testing/host.ts";
 import { mcpClientManager } from "../client-manager.ts";
 import { requireMcpServer } from "../server-rows.ts";
@@ -34,6 +35,11 @@ const connect = (
 const nextOpened = async () =>
   new URL(await vi.waitUntil(() => desktop.opened.shift(), { timeout: 20_000 }));
 const statusOf = async (id: number) => (await window.request(mcp.listTools, id)).status;
+const lastSteps = (count: number) =>
+  transitionTrace
+    .dump("mcp_oauth")
+    .slice(-count)
+    .map(({ from, event, to, ignoredReason }) => [from, event, ignoredReason ?? to].join(" "));
 
 test("registers, signs in with PKCE, refreshes an expired token once, and disconnects", async () => {
   const [id, port] = [await add(), await freePort()];
@@ -48,6 +54,13 @@ test("registers, signs in with PKCE, refreshes an expired token once, and discon
   );
   expect(await (await visit(authorization.href)).text()).toContain("Authorization successful");
   expect(await results).toMatchObject([{ success: true }, { success: true }]);
+  expect(lastSteps(5)).toEqual([
+    "idle CONNECT binding",
+    "binding BINDS_SETTLED awaitingCallback",
+    "awaitingCallback CALLBACK state-mismatch",
+    "awaitingCallback CALLBACK exchanging",
+    "exchanging EXCHANGE_OK connected",
+  ]);
   expect(requireMcpServer(id).oauthCallbackPort).toBe(port);
   expect(requireMcpServer(id).oauthState).not.toMatch(/plain:|token/);
 
@@ -59,6 +72,7 @@ test("registers, signs in with PKCE, refreshes an expired token once, and discon
   expect(guarded.grants).toEqual(["authorization_code", "refresh_token"]);
 
   expect(await connect(id)).toMatchObject({ success: true });
+  expect(lastSteps(1)).toEqual(["awaitingCallback AUTHORIZED_SILENTLY connected"]);
   expect(desktop.opened).toEqual([]);
 
   const earlier = new McpOAuthClientProvider(requireMcpServer(id));
@@ -83,6 +97,12 @@ test("a new attempt takes over the port, and a refusal by the user ends it", asy
   const page = await fetch(`http://localhost:${port}/callback?error=<denied>&state=${state}`);
   expect(await page.text()).toContain("&#60;denied&#62;");
   expect((await second).error).toBe("OAuth callback error: <denied>");
+  expect(lastSteps(4)).toEqual([
+    "awaitingCallback CONNECT superseding",
+    "superseding SOCKETS_CLOSED binding",
+    "binding BINDS_SETTLED awaitingCallback",
+    "awaitingCallback CALLBACK failed",
+  ]);
 });
 
 test.each([
@@ -108,6 +128,7 @@ test("a port that another process holds is not used", async () => {
   onTestFinished(() => void holder.close());
   await once(holder, "listening");
   expect((await connect(await add(), port)).error).toContain("another local process is holding");
+  expect(lastSteps(1)).toEqual(["binding BINDS_SETTLED failed"]);
 });
 
 test("tells a server without OAuth from one that needs it", async () => {

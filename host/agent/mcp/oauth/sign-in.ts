@@ -4,6 +4,7 @@ import { untilAborted, withTimeLimit } from "#host/base/time-limit.ts";
 import type { McpServerRow } from "#host/core/database/index.ts";
 import { bindMcpOAuthCallbackListener, callbackError } from "./callback-listener.ts";
 import { type Interaction, McpOAuthClientProvider } from "./provider.ts";
+import type { SignInTrace } from "./sign-in-trace.ts";
 
 export const signInTimeoutMs = 300_000;
 
@@ -12,6 +13,7 @@ export async function signInToServer(
   server: McpServerRow,
   serverUrl: string,
   interaction: Omit<Interaction, "state">,
+  trace: SignInTrace,
 ): Promise<void> {
   const { callbackPort, signal } = interaction;
   const state = randomBytes(16).toString("base64url");
@@ -22,7 +24,9 @@ export async function signInToServer(
   // An attempt that this one has superseded may still be closing its listener.
   const params = await withKeyedLock(`mcp-oauth-port:${callbackPort}`, async () => {
     signal.throwIfAborted();
-    const listener = await bindMcpOAuthCallbackListener(callbackPort, state);
+    if (trace.status === "superseding") trace.step("SOCKETS_CLOSED", "binding");
+    const listener = await bindMcpOAuthCallbackListener(callbackPort, state, trace);
+    trace.step("BINDS_SETTLED", "awaitingCallback");
     try {
       const returned = auth(provider, options).then((result) =>
         result === "AUTHORIZED" ? null : listener.callback,
@@ -36,7 +40,10 @@ export async function signInToServer(
       await listener.close();
     }
   });
-  if (!params) return;
+  if (!params) {
+    trace.step("AUTHORIZED_SILENTLY", "connected");
+    return;
+  }
 
   const authorizationCode = params.get("code");
   if (!authorizationCode) throw new Error(`OAuth callback error: ${callbackError(params)}`);
@@ -47,4 +54,5 @@ export async function signInToServer(
   });
   if ((await untilAborted(exchange, signal)) !== "AUTHORIZED")
     throw new Error("OAuth completed without authorization; please try again.");
+  trace.step("EXCHANGE_OK", "connected");
 }
