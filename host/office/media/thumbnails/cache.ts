@@ -10,7 +10,7 @@ import { hasPngSignature } from "./image-dimensions.ts";
 
 const logger = createLogger("media_thumbnails");
 
-const maxThumbnailBytes = 1024 * 1024;
+export const maxThumbnailBytes = 1024 * 1024;
 
 const sha256 = (text: string) => createHash("sha256").update(text).digest("hex");
 

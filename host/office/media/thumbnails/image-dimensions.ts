@@ -27,7 +27,7 @@ export function sniffImageDimensions(image: Buffer): Dimensions {
   return size;
 }
 
-const readPng: HeaderReader = (header) =>
+export const readPng: HeaderReader = (header) =>
   header.length >= 24 && hasPngSignature(header) && hasText(header, 12, "IHDR")
     ? { width: header.readUInt32BE(16), height: header.readUInt32BE(20) }
     : undefined;

@@ -3,9 +3,14 @@ import { stat } from "node:fs/promises";
 import { buffer } from "node:stream/consumers";
 import type { ThumbnailSource } from "#host/apps/protocols/media.ts";
 import { Semaphore } from "#host/base/semaphore.ts";
-import { readCachedThumbnail, thumbnailCachePath, writeThumbnailAtomically } from "./cache.ts";
+import {
+  maxThumbnailBytes,
+  readCachedThumbnail,
+  thumbnailCachePath,
+  writeThumbnailAtomically,
+} from "./cache.ts";
 import { MediaThumbnailError } from "./error.ts";
-import { maxImageArea, sniffImageDimensions } from "./image-dimensions.ts";
+import { maxImageArea, readPng, sniffImageDimensions } from "./image-dimensions.ts";
 
 const thumbnailSide = 240;
 const maxSourceBytes = 32 * 1024 * 1024;
@@ -28,6 +33,7 @@ export function createThumbnailService(scale = scaleToThumbnail): ThumbnailSourc
     const data = await scale(image).catch(() => {
       throw new MediaThumbnailError(415, "Could not create image thumbnail");
     });
+    assertThumbnail(data);
     if (versionOf(await stat(sourcePath)) !== version)
       throw new MediaThumbnailError(409, "Image changed while creating thumbnail");
     await writeThumbnailAtomically(cachePath, data);
@@ -63,6 +69,16 @@ export function createThumbnailService(scale = scaleToThumbnail): ThumbnailSourc
 function assertSourceSize(bytes: number): void {
   if (bytes === 0) throw new MediaThumbnailError(400, "Image file is empty");
   if (bytes > maxSourceBytes) throw new MediaThumbnailError(413, "Image file is too large");
+}
+
+/** The decoder has read an untrusted file, and what it returns is cached and shown. */
+function assertThumbnail(data: Buffer): void {
+  const size = readPng(data);
+  if (!size) throw new MediaThumbnailError(415, "Invalid thumbnail output format");
+  if ([size.width, size.height].some((side) => side === 0 || side > thumbnailSide))
+    throw new MediaThumbnailError(415, "Invalid thumbnail output");
+  if (data.length > maxThumbnailBytes)
+    throw new MediaThumbnailError(413, "Thumbnail output is too large");
 }
 
 async function scaleToThumbnail(image: Buffer): Promise<Buffer> {

@@ -1,4 +1,5 @@
 import {
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -100,6 +101,23 @@ test("a file over 32 MiB gets none", async () => {
   expect(await (await thumbnailOf("huge.png")).text()).toBe("Image file is too large");
 });
 
+test.each([
+  ["no PNG", Buffer.from("GIF89a"), 415, "Invalid thumbnail output format"],
+  ["empty", claiming(0, 240), 415, "Invalid thumbnail output"],
+  ["too high", claiming(240, 241), 415, "Invalid thumbnail output"],
+  [
+    "over 1 MiB",
+    Buffer.concat([claiming(240, 240)], 1024 * 1024 + 1),
+    413,
+    "Thumbnail output is too large",
+  ],
+])("a thumbnail that is %s is refused and not cached", async (_, output, status, message) => {
+  const path = write("source.png", png);
+  const service = createThumbnailService(async () => output);
+  await expect(service.getOrCreate(path, path)).rejects.toMatchObject({ status, message });
+  expect(existsSync(thumbnailCachePath(path, versionOf(path)))).toBe(false);
+});
+
 test("a thumbnail is kept until its source changes, it is damaged or it is invalidated", async () => {
   const path = write("kept.png", png);
   const ask = async (version = versionOf(path)) => {
@@ -136,7 +154,7 @@ test("one is made at a time, 64 wait, and a source that changes meanwhile is ref
   expect(await Promise.race(others)).toBe(429);
   expect(scale).toHaveBeenCalledTimes(1);
 
-  gate.resolve(png);
+  gate.resolve(claiming(240, 120));
   expect(await changing).toBe(409);
   expect((await Promise.all(others)).filter((status) => status === 200)).toHaveLength(64);
 
