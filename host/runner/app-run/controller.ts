@@ -88,6 +88,8 @@ class AppRunController {
       appId === "all"
         ? mainActorHost.beginMachineFence(appRunMachine, policy)
         : mainActorHost.beginFence(appRunMachine, { ...policy, key: appRunActorKey(appId) });
+    // A deletion can still be refused, and the app's machine must then know that its restart ended.
+    if (appId === "all") appRuntimeService.cleanup(appId);
     appRuntimeService.cancelStarts(appId);
     return fence;
   }

@@ -150,9 +150,10 @@ export class AppRuntimeService {
     }
   }
 
-  /** The app is gone: the external operations on it end without a word. */
-  cleanup(appId: number): void {
-    for (const claim of this.#claims) if (claim.appId === appId) this.#claims.delete(claim);
+  /** The app is gone, or all are about to go: their external operations announce no end. */
+  cleanup(appId: number | "all"): void {
+    for (const claim of this.#claims)
+      if (appId === "all" || claim.appId === appId) this.#claims.delete(claim);
   }
 
   async #runStart(

@@ -263,13 +263,18 @@ describe("in Docker", () => {
 });
 
 // Last: it leaves the host without a database.
-test("a reset ends running apps and those that are starting", async () => {
+test("a reset ends running apps and those that are starting, without reporting a failure", async () => {
   const [running, stuck] = [addRunnableApp(host), addRunnableApp(host, {}, silentServer)];
   await running.start();
+  const restarting = addRunnableApp(host, {}, silentServer);
   void stuck.start().catch(() => {});
-  await expect.poll(stuck.pid).toBeGreaterThan(0);
-  const pids = [running.pid(), stuck.pid()];
+  const restart = { appId: restarting.appId, operation: "restart" } as const;
+  void appRunController.executeExternalLifecycle(restart).catch(() => {});
+  for (const { pid } of [stuck, restarting]) await expect.poll(pid).toBeGreaterThan(0);
+  const pids = [running.pid(), stuck.pid(), restarting.pid()];
   await host.window.request(systemContracts.resetAll, undefined);
   expect(pids.filter(isAlive)).toEqual([]);
   expect(runningApps.size).toBe(0);
+  const announced = restarting.output.filter(({ lifecycleOperation }) => lifecycleOperation);
+  expect(announced).toMatchObject([{ type: "agent-lifecycle-started" }]);
 });
