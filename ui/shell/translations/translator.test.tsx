@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from "vitest";
 import { renderHook } from "vitest-browser-react";
 import { en } from "./en/index.ts";
 import { translations } from "./resources.ts";
-import { useTranslator } from "./translator.ts";
+import { showLanguage, useTranslator } from "./translator.ts";
 
 beforeEach(() => changeLanguage("en"));
 
@@ -47,6 +47,18 @@ test("Spanish counts uncommitted changes, and falls back to English without a co
   const { t } = (await translator()).current;
   expect(t("chat:uncommittedChanges", { count: 2 })).toBe("2 cambios sin confirmar");
   expect(t("chat:uncommittedChanges")).toBe("Uncommitted changes");
+});
+
+test("asking for the shown language renders no view again", async () => {
+  const { result, act } = await renderHook(() => useTranslator());
+  const before = result.current;
+  await act(() => showLanguage(undefined));
+  expect(result.current).toBe(before);
+
+  await act(() => showLanguage("es"));
+  expect(result.current.language).toBe("es");
+  await act(() => showLanguage("en"));
+  expect(result.current.language).toBe("en");
 });
 
 type Tree = { [name: string]: string | Tree };

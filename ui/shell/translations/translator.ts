@@ -34,9 +34,14 @@ void addPlugin(translationLoader)
     react: { useSuspense: false },
   });
 
+let lastChange: { language: Language; done?: Promise<unknown> } = { language: "en" };
+
 /** Shows every text in that language from then on; a code that no window knows means English. */
 export async function showLanguage(language: Language | undefined): Promise<void> {
-  await changeLanguage(languageSchema.catch("en").parse(language));
+  const known = languageSchema.catch("en").parse(language);
+  // A change renders every view with a text again, even if the language stays the same.
+  if (known !== lastChange.language) lastChange = { language: known, done: changeLanguage(known) };
+  await lastChange.done;
 }
 
 type FirstOf<Names> = Names extends readonly [infer First extends Namespace, ...unknown[]]
