@@ -6,6 +6,7 @@ import {
 import { configureChatTabStorage } from "#ui/shell/chat-tabs/session-storage.ts";
 import { appRouter } from "./routes/router.tsx";
 import { openChatTabAtom, reloadChatTabSessionAtom } from "#ui/shell/state/chat-tabs.ts";
+import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
 import type { WindowStateStore } from "#ui/shell/state/store.ts";
 
 /** Brings back the window's chat tabs, and opens the chat or app that the window is for. */
@@ -22,6 +23,14 @@ export function adoptSession(session: WindowBootstrap, store: WindowStateStore):
   if (initialEntity?.kind === "chat") store.set(openChatTabAtom, initialEntity.id);
   const target = initialNavigationTarget(session);
   if (target) void appRouter.navigate({ ...target, replace: true });
+  selectRoutedApp(store);
+}
+
+/** The chat page does this too, but only after the sidebar has rendered the wrong panel. */
+function selectRoutedApp(store: WindowStateStore): void {
+  const { pathname, search } = appRouter.latestLocation;
+  if (pathname === "/chat" && search.id !== undefined && typeof search.appId === "number")
+    store.set(selectedAppIdAtom, search.appId);
 }
 
 function initialNavigationTarget({ initialEntity: entity, initialChatAppId }: WindowBootstrap) {
