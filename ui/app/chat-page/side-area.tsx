@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useDeferredValue, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { Dot } from "#ui/kit/dot.tsx";
 import { useOnBrowserUse } from "./use-on-browser-use.ts";
@@ -18,6 +18,8 @@ export function SideArea({ chatId, isChatProject, preview, projectFiles, browser
   const [browserTab, setBrowserTab] = useState<"closed" | "behind" | "shown">("closed");
   useOnBrowserUse(chatId, () => setBrowserTab("shown"));
   const showsBrowser = browserTab === "shown";
+  // The chat is painted first; what stands beside it has to wait for the host anyway.
+  const isChatPainted = useDeferredValue(true, false);
   const workspace = isChatProject ? projectFiles : preview;
   return (
     <section className="flex h-full min-w-0 flex-col">
@@ -46,7 +48,7 @@ export function SideArea({ chatId, isChatProject, preview, projectFiles, browser
       <div className="min-h-0 flex-1">
         {showsBrowser
           ? browser({ onClose: () => setBrowserTab("closed") })
-          : isChatProject !== undefined && workspace}
+          : isChatPainted && isChatProject !== undefined && workspace}
       </div>
     </section>
   );
