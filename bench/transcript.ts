@@ -9,7 +9,7 @@ import { ModelService } from "../testing/services/models.ts";
 import { ServiceServer } from "../testing/services/server.ts";
 import { type Figure, median, startScriptClock, watchLongTasks } from "./measure.ts";
 
-const chatsOfEachSize = 9;
+const chatsOfEachSize = 16;
 const sentence = "The **tide** turns twice a day, and `isNear` marks the sessions at high water. ";
 const paragraph = `${sentence.repeat(5)}\n\n`;
 
@@ -27,15 +27,15 @@ export async function benchmarkTranscript(): Promise<Figure[]> {
       selectedModel: scriptedModelSelection,
       enableContextCompaction: false,
     });
-    const page = await studio.open(short.pop() ?? "");
-    await page.frameLocator("iframe").getByText("Blank App").waitFor({ timeout: 120_000 });
+    const first = await studio.open(short.pop() ?? "");
+    await first.frameLocator("iframe").getByText("Blank App").waitFor({ timeout: 120_000 });
 
-    const [shortTimes, longTimes]: [number[], number[]] = [[], []];
-    for (const [index, path] of short.entries()) {
-      shortTimes.push(await timeToOpen(page, path));
-      longTimes.push(await timeToOpen(page, long[index] ?? ""));
-    }
+    const inTurns = short.flatMap((path, index) => [path, long[index] ?? ""]);
+    const times = await studio.evaluateUninspected(timesToOpen, inTurns);
+    const shortTimes = times.filter((_, index) => index % 2 === 0);
+    const longTimes = times.filter((_, index) => index % 2 === 1);
 
+    const page = await studio.window();
     const answer = model.stream();
     await page.getByRole("textbox", { name: "Message" }).fill("Tell me about the tides.");
     await page.keyboard.press("Enter");
@@ -111,18 +111,20 @@ async function addChats(studio: Studio) {
   return chats;
 }
 
-/** Until the frame after the chat's last message is on the page. */
-async function timeToOpen(page: Page, path: string): Promise<number> {
-  await page.waitForTimeout(500);
-  return page.evaluate(async (address) => {
-    const lastMessage = () => [...document.querySelectorAll("article p")].at(-1);
+/** Runs in the page. Each time lasts until the frame after the chat's last message is there. */
+async function timesToOpen(paths: string[]): Promise<number[]> {
+  const lastMessage = () => [...document.querySelectorAll("article p")].at(-1);
+  const times: number[] = [];
+  for (const path of paths) {
+    await new Promise((resolve) => setTimeout(resolve, 500));
     const before = lastMessage();
     const started = performance.now();
-    history.pushState({}, "", address);
+    history.pushState({}, "", path);
     while ([before, undefined].includes(lastMessage())) await new Promise(requestAnimationFrame);
     await new Promise((resolve) => setTimeout(resolve));
-    return performance.now() - started;
-  }, path);
+    times.push(performance.now() - started);
+  }
+  return times;
 }
 
 async function timeOfPiece(page: Page, answer: Answer, scriptTime: () => Promise<number>) {

@@ -172,6 +172,38 @@ export class Studio {
     return page;
   }
 
+  /**
+   * Runs a function in the first window while Playwright is disconnected; pages from before are
+   * closed afterwards. Playwright turns on the network inspector, for which the page copies out
+   * every message of the host. That takes longer than to receive it, and no user's window does it.
+   */
+  async evaluateUninspected<Input, Result>(
+    run: (input: Input) => Promise<Result>,
+    input: Input,
+  ): Promise<Result> {
+    const profile = join(this.userData, "browser");
+    const page = await this.window();
+    const session = await page.context().newCDPSession(page);
+    const { targetId } = (await session.send("Target.getTargetInfo")).targetInfo;
+    await this.#browser?.close();
+    const socket = new WebSocket(`ws://127.0.0.1:${portOf(profile)}/devtools/page/${targetId}`);
+    try {
+      await once(socket, "open");
+      const expression = `(${String(run)})(${JSON.stringify(input)})`;
+      const params = { expression, awaitPromise: true, returnByValue: true };
+      socket.send(JSON.stringify({ id: 1, method: "Runtime.evaluate", params }));
+      const [{ data }] = (await once(socket, "message")) as [{ data: string }];
+      const { result } = JSON.parse(data) as {
+        result?: { result: { value: Result }; exceptionDetails?: unknown };
+      };
+      if (!result || result.exceptionDetails) throw new Error(`The page failed: ${data}`);
+      return result.result.value;
+    } finally {
+      socket.close();
+      this.#browser = await connectToBrowser(profile);
+    }
+  }
+
   log(): string {
     const file = join(this.userData, "logs", "main.log");
     return existsSync(file) ? readFileSync(file, "utf8") : "";
@@ -232,11 +264,14 @@ export function forgetBrowser(profile: string): void {
 
 /** Attaches to the browser that starts with the profile. */
 export async function connectToBrowser(profile: string): Promise<Browser> {
+  await waitUntil("the browser listens", () => portOf(profile) !== "");
+  return await chromium.connectOverCDP(`http://127.0.0.1:${portOf(profile)}`);
+}
+
+/** Empty until the browser listens: the file is there a moment before it is filled. */
+function portOf(profile: string): string {
   const file = portFile(profile);
-  // The file is there a moment before it is filled.
-  const port = () => (existsSync(file) ? readFileSync(file, "utf8").split("\n", 1)[0] : "");
-  await waitUntil("the browser listens", () => port() !== "");
-  return await chromium.connectOverCDP(`http://127.0.0.1:${port()}`);
+  return existsSync(file) ? (readFileSync(file, "utf8").split("\n", 1)[0] ?? "") : "";
 }
 
 export async function waitUntil(what: string, isTrue: () => boolean, timeoutMs = 30_000) {
