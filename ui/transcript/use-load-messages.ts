@@ -1,6 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { useStore } from "jotai";
-import { useEffect } from "react";
+import { useLayoutEffect } from "react";
 import { takeStoredMessages } from "#ui/machines/chat-stream/messages.ts";
 import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
 import { chatQuery } from "#ui/shell/data/chat-cache.ts";
@@ -19,7 +19,8 @@ export function useLoadMessages(chatId: number | null): void {
     // The host may have added turns while the chat was not shown.
     staleTime: 0,
   });
-  useEffect(() => {
+  // Before the browser paints, so that the messages show a frame earlier.
+  useLayoutEffect(() => {
     // What was cached before this fetch may be older than what the window shows.
     const isFresh = isFetchedAfterMount && !isFetching;
     if (!chat || (!isFresh && store.get(chatMessagesAtom).has(chat.id))) return;

@@ -20,7 +20,6 @@ export function registerCountTokens(): void {
     const chat = loadChatWithApp(chatId);
     const { app } = chat;
     const settings = readSettings();
-    const messages = messagesOf(chatId);
     const mode = resolveChatMode({ storedChatMode: chat.chatMode, settings });
 
     // The agent's prompt depends on its tools; that of build mode is of a similar size.
@@ -33,12 +32,15 @@ export function registerCountTokens(): void {
     const modePrompt = buildSystemPrompt({ ...options, chatMode, toolNames: [] });
     const database = await buildDatabasePrompt({ app, chatMode, settings });
     const mentioned = isToolCallingMode(mode) ? [] : await getMentionedAppCodebases(input, app.id);
+    const codebase = await readCodebaseText(app, settings);
+    // Last: a chat that opens asks for this count too, and its own messages should not wait for it.
+    const messages = messagesOf(chatId);
 
     const estimates = {
       messageHistoryTokens: estimateTokens(messages.map(({ content }) => content).join("")),
       inputTokens: estimateTokens(input),
       systemPromptTokens: estimateTokens(`${modePrompt}\n\n${database}`),
-      codebaseTokens: estimateTokens(await readCodebaseText(app, settings)),
+      codebaseTokens: estimateTokens(codebase),
       mentionedAppsTokens: estimateTokens(formatMentionedApps(mentioned)),
     };
     return {
