@@ -214,6 +214,8 @@ test("each kind is deleted, also the skill that the agent saved", slow, async ()
   await expectPage(page.getByRole("article")).toHaveCount(2);
 
   await goTo("Prompts");
+  // The overview has the same card, and stays until the code of this page has loaded.
+  await page.getByRole("heading", { name: "Library: Prompts" }).waitFor();
   await button("Delete prompt", card("Review")).click();
   await submit("Delete");
   await expectPage(page.getByRole("article")).toHaveText([/House style/]);
