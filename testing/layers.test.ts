@@ -35,10 +35,11 @@ const orders: Rank[][] = [
     ...bridge,
     ["bridge/window"],
     ["ui/kit", "ui/styles"],
-    ["ui/shell"],
+    ["ui/base"],
     ["ui/machines"],
     ["ui/shared"],
     [
+      "ui/shell",
       "ui/navigation",
       "ui/composer",
       "ui/transcript",

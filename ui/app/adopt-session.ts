@@ -2,12 +2,12 @@ import type { WindowBootstrap } from "#bridge/contracts/window-infrastructure.ts
 import {
   promotePriorChatTabWindowSession,
   pruneChatTabWindowSessions,
-} from "#ui/shell/chat-tabs/session-start.ts";
-import { configureChatTabStorage } from "#ui/shell/chat-tabs/session-storage.ts";
+} from "#ui/base/chat-tabs/session-start.ts";
+import { configureChatTabStorage } from "#ui/base/chat-tabs/session-storage.ts";
 import { appRouter } from "./routes/router.tsx";
-import { openChatTabAtom, reloadChatTabSessionAtom } from "#ui/shell/state/chat-tabs.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
-import type { WindowStateStore } from "#ui/shell/state/store.ts";
+import { openChatTabAtom, reloadChatTabSessionAtom } from "#ui/base/state/chat-tabs.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import type { WindowStateStore } from "#ui/base/state/store.ts";
 
 /** Brings back the window's chat tabs, and opens the chat or app that the window is for. */
 export function adoptSession(session: WindowBootstrap, store: WindowStateStore): void {

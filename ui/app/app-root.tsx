@@ -8,15 +8,15 @@ import { getUserInputRequestStore } from "#ui/shared/user-input/request-store.ts
 import { allChatsQuery } from "#ui/shell/chat-tabs/session.ts";
 import { wireWindowInfrastructure } from "#ui/shell/infrastructure/wire.ts";
 import { appRouter } from "./routes/router.tsx";
-import { useEntityDisposal } from "#ui/shell/services/entity-disposal.tsx";
-import { telemetryEventBus } from "#ui/shell/services/shell-events.ts";
-import { appsQuery } from "#ui/shell/data/use-apps.ts";
-import { userSettingsQuery } from "#ui/shell/services/use-settings.ts";
-import { forwardHostTelemetryEvent, getTelemetry } from "#ui/shell/telemetry/telemetry.ts";
-import { showLanguage } from "#ui/shell/translations/translator.ts";
+import { useEntityDisposal } from "#ui/base/services/entity-disposal.tsx";
+import { telemetryEventBus } from "#ui/base/services/shell-events.ts";
+import { appsQuery } from "#ui/base/data/use-apps.ts";
+import { userSettingsQuery } from "#ui/base/data/use-settings.ts";
+import { forwardHostTelemetryEvent, getTelemetry } from "#ui/base/telemetry/telemetry.ts";
+import { showLanguage } from "#ui/base/translations/translator.ts";
 import { adoptSession } from "./adopt-session.ts";
-import { bootstrapWindow } from "#ui/shell/start/bootstrap.ts";
-import { queryClient } from "#ui/shell/start/query-client.ts";
+import { bootstrapWindow } from "./bootstrap.ts";
+import { queryClient } from "#ui/base/query-client.ts";
 
 /** Shows nothing until the host has named this window's session; then the page of the address. */
 export function AppRoot() {

@@ -1,7 +1,7 @@
-import { appsQuery } from "#ui/shell/data/use-apps.ts";
-import { chatListQuery } from "#ui/shell/data/chat-cache.ts";
-import { userSettingsQuery } from "#ui/shell/services/use-settings.ts";
-import { queryClient } from "#ui/shell/start/query-client.ts";
+import { appsQuery } from "#ui/base/data/use-apps.ts";
+import { chatListQuery } from "#ui/base/data/chat-cache.ts";
+import { userSettingsQuery } from "#ui/base/data/use-settings.ts";
+import { queryClient } from "#ui/base/query-client.ts";
 
 // The entry imports this first, so the host answers while the rest of the page's code is run.
 // `AppRoot` waits for these answers.

@@ -3,9 +3,9 @@ import { languageModelContracts } from "#bridge/contracts/language-model.ts";
 import { miscContracts } from "#bridge/contracts/misc.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { defaultUserSettings, type UserSettings } from "#bridge/shared/settings-record.ts";
-import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
-import { renderInWindow } from "#ui/shell/infrastructure/test-support/test-window.tsx";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
+import { renderInWindow } from "#ui/base/test-support/test-window.tsx";
+import { useSettings } from "#ui/base/data/use-settings.ts";
 import { useAutomaticChatMode } from "#ui/shell/layout/automatic-chat-mode.ts";
 
 const openRouter = { id: "openrouter", name: "OpenRouter", type: "cloud" } as const;

@@ -3,18 +3,18 @@ import { QueryClientProvider } from "@tanstack/react-query";
 import { Provider as StateProvider } from "jotai";
 import { createRoot } from "react-dom/client";
 import { HostMachinesProvider } from "#ui/machines/host-machines-provider.tsx";
-import { EntityDisposalProvider } from "#ui/shell/services/entity-disposal.tsx";
-import { subscribeShellEvents } from "#ui/shell/services/shell-events.ts";
+import { EntityDisposalProvider } from "#ui/base/services/entity-disposal.tsx";
+import { subscribeShellEvents } from "#ui/base/services/shell-events.ts";
 import { AppRoot } from "./app-root.tsx";
 import { preloadCurrentPage } from "./routes/router.tsx";
-import { queryClient } from "#ui/shell/start/query-client.ts";
-import { windowStateStore } from "#ui/shell/state/store.ts";
+import { queryClient } from "#ui/base/query-client.ts";
+import { windowStateStore } from "#ui/base/state/store.ts";
 import {
   identifyTelemetryUser,
   readMirroredTelemetryConsent,
   readMirroredTelemetryUserId,
   startTelemetry,
-} from "#ui/shell/telemetry/telemetry.ts";
+} from "#ui/base/telemetry/telemetry.ts";
 
 console.log("Running in mode:", import.meta.env.MODE);
 subscribeShellEvents();

@@ -3,12 +3,12 @@ import { expect, test, vi } from "vitest";
 import { HostMachinesProvider } from "#ui/machines/host-machines-provider.tsx";
 import { PackageManagerWarningProvider } from "#ui/machines/package-manager-warnings.ts";
 import { TestLibrary } from "#ui/navigation/test-support/test-library.ts";
-import { renderInWindow } from "#ui/shell/infrastructure/test-support/test-window.tsx";
+import { renderInWindow } from "#ui/base/test-support/test-window.tsx";
 import { SettingsPage } from "#ui/settings/page/settings-page.tsx";
 import { AppRunRemoteProvider } from "#ui/shared/app-run/provider.ts";
-import { EntityDisposalProvider } from "#ui/shell/services/entity-disposal.tsx";
-import { ThemeProvider } from "#ui/shell/services/theme.tsx";
-import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { EntityDisposalProvider } from "#ui/base/services/entity-disposal.tsx";
+import { ThemeProvider } from "#ui/base/services/theme.tsx";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { AppSidebar } from "./app-sidebar.tsx";
 import {
   showsChatsPanel,

@@ -13,13 +13,13 @@ import {
 import { defaultUserSettings } from "#bridge/shared/settings-record.ts";
 import { primaryWindowSessionId } from "#bridge/shared/window-sessions.ts";
 import { HostMachinesProvider } from "#ui/machines/host-machines-provider.tsx";
-import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { appRouter } from "./routes/router.tsx";
-import { EntityDisposalProvider } from "#ui/shell/services/entity-disposal.tsx";
-import { openChatTabsAtom } from "#ui/shell/state/chat-tabs.ts";
+import { EntityDisposalProvider } from "#ui/base/services/entity-disposal.tsx";
+import { openChatTabsAtom } from "#ui/base/state/chat-tabs.ts";
 import { AppRoot } from "./app-root.tsx";
-import { bootstrapWindow } from "#ui/shell/start/bootstrap.ts";
-import { queryClient } from "#ui/shell/start/query-client.ts";
+import { bootstrapWindow } from "./bootstrap.ts";
+import { queryClient } from "#ui/base/query-client.ts";
 
 const session: WindowBootstrap = {
   windowSessionId: primaryWindowSessionId,

@@ -8,10 +8,10 @@ import { usePreviewIframeManager } from "#ui/shared/preview/frame/provider.ts";
 import { clearCommitDialogStateAtom } from "#ui/shared/versions/commit/dialog-state.ts";
 import { ChatTabStrip } from "#ui/shell/chat-tabs/strip.tsx";
 import { isFramelessWindow } from "#ui/kit/platform.ts";
-import { useApps } from "#ui/shell/data/use-apps.ts";
-import { useSystemPlatform } from "#ui/shell/services/use-system-platform.ts";
-import { composerAttachmentsAtom } from "#ui/shell/state/composer.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { useApps } from "#ui/base/data/use-apps.ts";
+import { useSystemPlatform } from "#ui/base/data/use-system-platform.ts";
+import { composerAttachmentsAtom } from "#ui/base/state/composer.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { WindowControls } from "#ui/shell/layout/window-controls.tsx";
 
 /** The selected app, the chat tabs and, where the system renders none, the window's buttons. */

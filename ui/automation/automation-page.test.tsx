@@ -3,8 +3,8 @@ import { beforeEach, expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { missionContracts } from "#bridge/contracts/mission.ts";
 import { type ScheduledTask, taskContracts } from "#bridge/contracts/task.ts";
-import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
-import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { AutomationPage } from "./automation-page.tsx";
 
 const task = (id: number): ScheduledTask => ({

@@ -1,6 +1,6 @@
 import { useMutation } from "@tanstack/react-query";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 
 interface ActionToasts<Input> {
   success?: string | ((input: Input) => string);

@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 import type { AppListItem } from "#bridge/contracts/app.ts";
-import { useApps } from "#ui/shell/data/use-apps.ts";
+import { useApps } from "#ui/base/data/use-apps.ts";
 
 /** Apps and chat projects, by name. */
 export function useProjects(): AppListItem[] {

@@ -6,7 +6,7 @@ import {
   browserEvents,
 } from "#bridge/contracts/browser.ts";
 import { TestModelHost } from "#ui/shared/models/test-support/test-model-host.ts";
-import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { normalizeBrowserAddress } from "./addresses.ts";
 import { LiveBrowserPanel } from "./live-browser-panel.tsx";
 import "#ui/styles/base.css";

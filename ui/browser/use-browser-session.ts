@@ -7,7 +7,7 @@ import type {
 import { browserHomePage } from "#bridge/shared/browser-addresses.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
 import { automationEventUrl, normalizeBrowserAddress } from "./addresses.ts";
 
 /** The window's work session, and what the agent does in it. The session outlives this hook. */

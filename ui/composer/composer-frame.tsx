@@ -1,7 +1,7 @@
 import { Paperclip } from "lucide-react";
 import type { ComponentProps, ReactNode } from "react";
 import { cn } from "#ui/kit/cn.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { AttachmentChips } from "./attachments/attachment-chips.tsx";
 import { AttachmentTypeDialog } from "./attachments/attachment-type-dialog.tsx";
 import type { Attachments } from "./attachments/use-attachments.ts";

@@ -1,7 +1,7 @@
 import { useLexicalComposerContext } from "@lexical/react/LexicalComposerContext";
 import { ArrowUp, Square } from "lucide-react";
 import { IconButton, type IconButtonProps } from "#ui/kit/icon-button.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 export function SendButton(props: { disabled: boolean; onClick: () => void }) {
   const { t } = useTranslator("chat");

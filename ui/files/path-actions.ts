@@ -1,6 +1,6 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 
 export const showFailure = (error: unknown): void => showError(errorMessage(error));
 

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { SnapshotStore } from "#bridge/shared/state/snapshot-store.ts";
-import { useEntityDeletedHandler } from "#ui/shell/services/entity-disposal.tsx";
-import { useKeyedSnapshot } from "#ui/shell/services/store-hooks.ts";
+import { useEntityDeletedHandler } from "#ui/base/services/entity-disposal.tsx";
+import { useKeyedSnapshot } from "#ui/base/hooks/store-hooks.ts";
 import { KeyedControllerHost } from "./keyed-controller-host.ts";
 import { createManagerProvider } from "./manager-provider.tsx";
 

@@ -9,7 +9,7 @@ import {
   type PlanHandoffWindowTypes,
 } from "#bridge/shared/machines/plan-handoff.ts";
 import { SnapshotStore } from "#bridge/shared/state/snapshot-store.ts";
-import { useEntityDeletedHandler } from "#ui/shell/services/entity-disposal.tsx";
+import { useEntityDeletedHandler } from "#ui/base/services/entity-disposal.tsx";
 import { createManagerProvider } from "./manager-provider.tsx";
 import type { RemoteActorStore } from "./remote-actor-store.ts";
 import type { RemoteMachineClient } from "./remote-client.ts";

@@ -3,7 +3,7 @@ import { expect, test, vi } from "vitest";
 import { render, renderHook } from "vitest-browser-react";
 import { distributedMachineEvents } from "#bridge/contracts/distributed-machine.ts";
 import { counterWindowMachine } from "#bridge/shared/test-support/counter-machine.ts";
-import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { IpcRemoteMachineConnection } from "./connection.ts";
 import { createManagerProvider } from "./manager-provider.tsx";
 import { RemoteMachineProvider } from "./remote-machine-provider.ts";

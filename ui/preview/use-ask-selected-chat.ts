@@ -1,6 +1,6 @@
 import { useAtomValue } from "jotai";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
-import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 
 /** Sends a ready-made prompt into the selected chat; without one it does nothing. */
 export function useAskSelectedChat() {

@@ -2,9 +2,9 @@ import { useStore } from "jotai";
 import { useChatStreamRuntimeDeps } from "#ui/machines/chat-stream/state-hooks.ts";
 import { useAppRunRemoteManager } from "#ui/shared/app-run/provider.ts";
 import { useScreenshotManager } from "#ui/shared/preview/screenshot/provider.ts";
-import { commandModifier, useKeyboardShortcut } from "#ui/shell/services/use-keyboard-shortcut.ts";
-import { previewModeAtom } from "#ui/shell/state/panels.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { commandModifier, useKeyboardShortcut } from "#ui/base/hooks/use-keyboard-shortcut.ts";
+import { previewModeAtom } from "#ui/base/state/panels.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { useAppOutputEvents } from "./app-output/use-app-output-events.ts";
 
 /** What the preview does on every screen of the window. */

@@ -3,13 +3,13 @@ import { useMemo } from "react";
 import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { ChatSubmitRequest } from "#ui/machines/chat-stream/chat-stream.ts";
-import { chatDraftInputsAtom } from "#ui/shell/state/chats.ts";
-import { withEntry } from "#ui/shell/state/collections.ts";
-import { type ChatAttachment, composerAttachmentsAtom } from "#ui/shell/state/composer.ts";
-import { selectedComponentsAtom } from "#ui/shell/state/panels.ts";
-import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
-import type { WindowStateStore } from "#ui/shell/state/store.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { chatDraftInputsAtom } from "#ui/base/state/chats.ts";
+import { withEntry } from "#ui/base/state/collections.ts";
+import { type ChatAttachment, composerAttachmentsAtom } from "#ui/base/state/composer.ts";
+import { selectedComponentsAtom } from "#ui/base/state/panels.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import type { WindowStateStore } from "#ui/base/state/store.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 
 /** What stands in a chat's composer. */
 export interface Draft {

@@ -1,4 +1,4 @@
-import { buildSettings } from "#ui/shell/build-settings.ts";
+import { buildSettings } from "#ui/base/build-settings.ts";
 
 /** The page of a package, whatever version the spec asks for. */
 export function npmPackagePageUrl(spec: string): string {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { terminalContracts } from "#bridge/contracts/terminal.ts";
-import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { connectTerminal, terminalEvents } from "./connection.ts";
 
 const sessionId = "s";

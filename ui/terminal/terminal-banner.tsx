@@ -1,6 +1,6 @@
 import { SquareTerminal, X } from "lucide-react";
 import { IconButton } from "#ui/kit/icon-button.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 export function TerminalBanner({ cwd, onExit }: { cwd?: string; onExit: () => void }) {
   const { t } = useTranslator("chat");

@@ -1,5 +1,5 @@
 import { use } from "react";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { AppTerminal, type AppTerminalProps } from "./app-terminal.tsx";
 import { TerminalBanner } from "./terminal-banner.tsx";
 import { TerminalCard } from "./terminal-notices.tsx";

@@ -1,7 +1,7 @@
 import { Search, X } from "lucide-react";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { Emulator } from "./emulator.ts";
 
 interface TerminalSearchProps {

@@ -2,8 +2,8 @@ import { useEffect, useEffectEvent, useReducer, useState } from "react";
 import type { TerminalOpenResult } from "#bridge/contracts/terminal.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { showSuccess, showWarning } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import {
   connectTerminal,
   type TerminalExit,

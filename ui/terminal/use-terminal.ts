@@ -1,7 +1,7 @@
 import { useAtomValue } from "jotai";
 import { useEffect, useEffectEvent, useRef } from "react";
-import { useTheme } from "#ui/shell/services/theme.tsx";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { useTheme } from "#ui/base/services/theme.tsx";
+import { useSettings } from "#ui/base/data/use-settings.ts";
 import { Emulator } from "./emulator.ts";
 import { terminalFontSizeAtom } from "./font-size.ts";
 import { terminalTheme } from "./theme.ts";

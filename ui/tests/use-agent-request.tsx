@@ -3,9 +3,9 @@ import { useState } from "react";
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
 import type { ChatSubmitRequest } from "#ui/machines/chat-stream/chat-stream.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
-import { useChatModeSelection } from "#ui/shell/data/use-chat-mode-selection.ts";
-import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
-import { showInfo } from "#ui/shell/toasts/toasts.tsx";
+import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { showInfo } from "#ui/base/toasts/toasts.tsx";
 
 const actions = {
   generate: {

@@ -1,7 +1,7 @@
 import { useStore } from "jotai";
 import { useEffect } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { useEntityDeletedHandler } from "#ui/shell/services/entity-disposal.tsx";
+import { useEntityDeletedHandler } from "#ui/base/services/entity-disposal.tsx";
 import { idleRecorder, updateRecorderStateAtom } from "./recording/state.ts";
 import { clearAppTestStateAtom } from "./run-state/atoms.ts";
 import { useTestRunOutput } from "./run-state/use-test-run-output.ts";

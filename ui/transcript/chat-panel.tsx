@@ -1,7 +1,7 @@
 import { useAtomValue } from "jotai";
 import type { ReactNode } from "react";
 import { loadMarkdownView } from "#ui/kit/markdown.tsx";
-import { terminalOpenByChatAtom } from "#ui/shell/state/panels.ts";
+import { terminalOpenByChatAtom } from "#ui/base/state/panels.ts";
 import { type CardViews, CardViewsContext } from "./cards/card-views.ts";
 import { HasCodeContext } from "./has-code.ts";
 import { MessagesList } from "./list/messages-list.tsx";

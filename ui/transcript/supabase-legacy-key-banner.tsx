@@ -5,14 +5,14 @@ import { isSupabaseConnected } from "#bridge/shared/settings/derived.ts";
 import {
   useSupabaseLegacyKeyStatus,
   useSwitchToPublishableKey,
-} from "#ui/shared/integrations/use-supabase-legacy-key.ts";
+} from "#ui/base/data/use-supabase-legacy-key.ts";
 import { TipBanner } from "#ui/shared/notifications/tip-banner.tsx";
-import { useApp } from "#ui/shell/data/use-apps.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { withMember } from "#ui/shell/state/collections.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
-import { showError, showInfo, showSuccess } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useApp } from "#ui/base/data/use-apps.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { withMember } from "#ui/base/state/collections.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { showError, showInfo, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** Not stored: the warning comes back with the next window. */
 const skippedAppsAtom = atom<ReadonlySet<number>>(new Set<number>());

@@ -1,9 +1,9 @@
 import { useSetAtom } from "jotai";
 import { type ReactNode, Suspense, useEffect, useRef, useState } from "react";
 import { Status } from "#ui/kit/status.tsx";
-import { withEntry } from "#ui/shell/state/collections.ts";
-import { terminalOpenByChatAtom } from "#ui/shell/state/panels.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { withEntry } from "#ui/base/state/collections.ts";
+import { terminalOpenByChatAtom } from "#ui/base/state/panels.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** May render a lazy component. `fitSignal` rises whenever the drawer has reached its place. */
 export type RenderTerminal = (props: {

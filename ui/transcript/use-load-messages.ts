@@ -3,8 +3,8 @@ import { useStore } from "jotai";
 import { useLayoutEffect } from "react";
 import { takeStoredMessages } from "#ui/machines/chat-stream/messages.ts";
 import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
-import { chatQuery } from "#ui/shell/data/chat-cache.ts";
-import { chatMessagesAtom, replaceChatMessagesAtom } from "#ui/shell/state/chats.ts";
+import { chatQuery } from "#ui/base/data/chat-cache.ts";
+import { chatMessagesAtom, replaceChatMessagesAtom } from "#ui/base/state/chats.ts";
 
 /** Brings the stored messages into the window when a chat opens, and whenever they change. */
 export function useLoadMessages(chatId: number | null): void {

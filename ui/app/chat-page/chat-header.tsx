@@ -6,10 +6,10 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { useChatActions } from "#ui/navigation/chat-list/use-chat-actions.ts";
 import { HistoryToggle } from "#ui/preview/history/history-toggle.tsx";
 import { RepositoryNotices } from "#ui/preview/history/repository-notices.tsx";
-import { withEntry } from "#ui/shell/state/collections.ts";
-import { isPreviewOpenAtom, terminalOpenByChatAtom } from "#ui/shell/state/panels.ts";
-import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { withEntry } from "#ui/base/state/collections.ts";
+import { isPreviewOpenAtom, terminalOpenByChatAtom } from "#ui/base/state/panels.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** The bar above the chat: a new chat, and the toggles of the history, the terminal and the side area. */
 export const ChatHeader = memo(function ChatHeader({

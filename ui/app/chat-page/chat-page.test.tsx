@@ -1,9 +1,9 @@
 import { useSearch } from "@tanstack/react-router";
 import { expect, test } from "vitest";
-import { renderInWindow } from "#ui/shell/infrastructure/test-support/test-window.tsx";
-import { openChatTabsAtom } from "#ui/shell/state/chat-tabs.ts";
-import { isChatPanelHiddenAtom, isPreviewOpenAtom } from "#ui/shell/state/panels.ts";
-import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { renderInWindow } from "#ui/base/test-support/test-window.tsx";
+import { openChatTabsAtom } from "#ui/base/state/chat-tabs.ts";
+import { isChatPanelHiddenAtom, isPreviewOpenAtom } from "#ui/base/state/panels.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { ChatPanel } from "#ui/transcript/chat-panel.tsx";
 import { renderChat } from "#ui/transcript/test-support/render-chat.tsx";
 import { TestChat } from "#ui/transcript/test-support/test-chat.ts";

@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useRef } from "react";
 import { type GroupProps, usePanelRef } from "react-resizable-panels";
 import { cn } from "#ui/kit/cn.ts";
 import { ResizableDivider, ResizableGroup, ResizablePanel } from "#ui/kit/resizable.tsx";
-import { isChatPanelHiddenAtom, isPreviewOpenAtom } from "#ui/shell/state/panels.ts";
+import { isChatPanelHiddenAtom, isPreviewOpenAtom } from "#ui/base/state/panels.ts";
 
 // In percent of the page's width.
 const hiddenBelow = 5;

@@ -1,6 +1,6 @@
 import { useAtomValue } from "jotai";
 import { lazy } from "react";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import type { RenderTerminal } from "#ui/transcript/terminal-drawer.tsx";
 
 const TerminalPanel = lazy(async () => ({

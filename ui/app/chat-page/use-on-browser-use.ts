@@ -1,7 +1,7 @@
 import { useStore } from "jotai";
 import { useEffect, useEffectEvent } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { chatMessagesAtom } from "#ui/shell/state/chats.ts";
+import { chatMessagesAtom } from "#ui/base/state/chats.ts";
 
 const browserWords =
   /Tessorin|search_google|go_to_url|read_page|click_element|input_text|run_recipe/;

@@ -2,13 +2,13 @@ import { useQuery } from "@tanstack/react-query";
 import { useNavigate } from "@tanstack/react-router";
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { useEffect, useRef } from "react";
-import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
-import { chatQuery } from "#ui/shell/data/chat-cache.ts";
-import { useApps } from "#ui/shell/data/use-apps.ts";
-import { useChats } from "#ui/shell/data/use-chats.ts";
-import { openChatTabAtom } from "#ui/shell/state/chat-tabs.ts";
-import { isPreviewOpenAtom } from "#ui/shell/state/panels.ts";
-import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
+import { chatQuery } from "#ui/base/data/chat-cache.ts";
+import { useApps } from "#ui/base/data/use-apps.ts";
+import { useChats } from "#ui/base/data/use-chats.ts";
+import { openChatTabAtom } from "#ui/base/state/chat-tabs.ts";
+import { isPreviewOpenAtom } from "#ui/base/state/panels.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 
 /**
  * Keeps the window's selection in step with the chat and the app that the address names.

@@ -2,8 +2,8 @@ import { useEffect, useState } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
-import { buildSettings } from "#ui/shell/build-settings.ts";
-import { getTelemetry } from "#ui/shell/telemetry/telemetry.ts";
+import { buildSettings } from "#ui/base/build-settings.ts";
+import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
 import { errorReportUrl } from "./bug-report.ts";
 
 /** Stands in the place of a page that failed. */

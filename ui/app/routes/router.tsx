@@ -10,9 +10,9 @@ import {
 import { z } from "zod";
 import { HomePage } from "#ui/composer/home/home-page.tsx";
 import { RootProviders } from "../root-providers.tsx";
-import { SettingsSectionId } from "#ui/shell/sidebar/settings/setting-ids.ts";
-import { activeSettingsSectionAtom } from "#ui/shell/state/settings-page.ts";
-import { windowStateStore } from "#ui/shell/state/store.ts";
+import { SettingsSectionId } from "#ui/base/settings-page/setting-ids.ts";
+import { activeSettingsSectionAtom } from "#ui/base/settings-page/active-section.ts";
+import { windowStateStore } from "#ui/base/state/store.ts";
 import { RouteErrorBoundary } from "./route-error-boundary.tsx";
 
 const rootRoute = createRootRoute({

@@ -2,8 +2,8 @@ import "#ui/styles/base.css";
 import { expect, test } from "vitest";
 import { missionContracts, type MissionView } from "#bridge/contracts/mission.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
-import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
-import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { ArtifactsPanel } from "./artifacts-panel.tsx";
 
 const fullPath = "/shop/.morvint/missions/leads/artifacts/report.md";

@@ -1,4 +1,4 @@
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 
 export function copyText(text: string, confirmation: string): void {
   navigator.clipboard.writeText(text).then(() => showSuccess(confirmation), showError);

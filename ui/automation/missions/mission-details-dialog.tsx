@@ -6,7 +6,7 @@ import { Card } from "#ui/kit/card.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "#ui/kit/tabs.tsx";
-import { titleCaseWords } from "#ui/shell/text.ts";
+import { titleCaseWords } from "#ui/shared/text.ts";
 import { BotName } from "../bot-name.tsx";
 import type { OpenState } from "../use-dialog-subject.ts";
 import { useOpenChat } from "../use-open-chat.ts";

@@ -8,7 +8,7 @@ import { Select } from "#ui/kit/select.tsx";
 import { Switch } from "#ui/kit/switch.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import { OptionalLabel } from "../optional-label.tsx";
 import { useAction } from "../use-action.ts";
 import { noProject, useProjects } from "../use-projects.ts";

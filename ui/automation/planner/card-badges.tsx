@@ -1,8 +1,8 @@
 import { CalendarClock } from "lucide-react";
 import type { PlannerTask } from "#bridge/contracts/planner.ts";
 import { Badge } from "#ui/kit/badge.tsx";
-import { useNow } from "#ui/shell/data/use-now.ts";
-import { titleCaseWords } from "#ui/shell/text.ts";
+import { useNow } from "#ui/base/hooks/use-now.ts";
+import { titleCaseWords } from "#ui/shared/text.ts";
 import { BotBadge } from "../bot-name.tsx";
 import { formatShortDateTime, isOverdue } from "./board.ts";
 import { useProjectLabel } from "./use-board-projects.ts";

@@ -2,7 +2,7 @@ import type { PlannerTask, PlannerTaskStatus } from "#bridge/contracts/planner.t
 import { Badge } from "#ui/kit/badge.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
-import { titleCaseWords } from "#ui/shell/text.ts";
+import { titleCaseWords } from "#ui/shared/text.ts";
 import type { OpenState } from "../use-dialog-subject.ts";
 import { CardBadges } from "./card-badges.tsx";
 

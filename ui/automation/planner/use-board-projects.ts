@@ -1,4 +1,4 @@
-import { useApps } from "#ui/shell/data/use-apps.ts";
+import { useApps } from "#ui/base/data/use-apps.ts";
 import { projectOption, useProjects } from "../use-projects.ts";
 
 /** The default chat project has no board of its own. */

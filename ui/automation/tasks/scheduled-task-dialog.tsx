@@ -4,7 +4,7 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { FormDialog } from "#ui/kit/form-dialog.tsx";
 import { Switch } from "#ui/kit/switch.tsx";
 import { useOpenings } from "#ui/kit/use-openings.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import type { OpenState } from "../use-dialog-subject.ts";
 import { useAction } from "../use-action.ts";
 import { noProject } from "../use-projects.ts";

@@ -1,7 +1,7 @@
 import type { ScheduledTask } from "#bridge/contracts/task.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { FormDialog } from "#ui/kit/form-dialog.tsx";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import type { OpenState } from "../use-dialog-subject.ts";
 import { useAction } from "../use-action.ts";
 import { sidebarSchedulePresets } from "./schedules.ts";

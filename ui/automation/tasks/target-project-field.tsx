@@ -6,7 +6,7 @@ import { Card } from "#ui/kit/card.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Select } from "#ui/kit/select.tsx";
-import { useApps } from "#ui/shell/data/use-apps.ts";
+import { useApps } from "#ui/base/data/use-apps.ts";
 import { useAction } from "../use-action.ts";
 import { noProject, projectOption, useProjects } from "../use-projects.ts";
 

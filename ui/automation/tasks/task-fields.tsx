@@ -8,8 +8,8 @@ import { Select } from "#ui/kit/select.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { TileChoice } from "#ui/kit/tile-choice.tsx";
-import { useLanguageModelsByProviders } from "#ui/shell/data/use-language-models.ts";
-import { useMcpServers } from "#ui/shell/data/use-mcp-servers.ts";
+import { useLanguageModelsByProviders } from "#ui/base/data/use-language-models.ts";
+import { useMcpServers } from "#ui/base/data/use-mcp-servers.ts";
 import {
   presetToScheduleMinutes,
   scheduleMinutesToPreset,

@@ -1,7 +1,7 @@
 import { Paperclip } from "lucide-react";
 import { useRef } from "react";
 import { MenuItem, SubMenu } from "#ui/kit/menu.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { attachmentTypeOrder, attachmentTypes } from "./attachment-types.tsx";
 import type { AttachmentType } from "./use-attachments.ts";
 

@@ -2,8 +2,8 @@ import { FileText, X } from "lucide-react";
 import { useCallback } from "react";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
-import type { ChatAttachment } from "#ui/shell/state/composer.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import type { ChatAttachment } from "#ui/base/state/composer.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { Chip, ChipList } from "../chip.tsx";
 import { attachmentTypes } from "./attachment-types.tsx";
 

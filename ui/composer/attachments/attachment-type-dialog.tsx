@@ -1,7 +1,7 @@
 import { useRef, useState } from "react";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { OptionButton } from "#ui/kit/option-button.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { attachmentTypeOrder, attachmentTypes } from "./attachment-types.tsx";
 import type { AttachmentType } from "./use-attachments.ts";
 

@@ -1,8 +1,8 @@
 import { useAtom, useStore } from "jotai";
 import { type DragEvent, useState } from "react";
-import { validateAttachmentLimits } from "#ui/shell/data/attachment-limits.ts";
-import { type ChatAttachment, composerAttachmentsAtom } from "#ui/shell/state/composer.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { validateAttachmentLimits } from "#ui/machines/chat-stream/attachment-limits.ts";
+import { type ChatAttachment, composerAttachmentsAtom } from "#ui/base/state/composer.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 
 export type AttachmentType = ChatAttachment["type"];
 export type Attachments = ReturnType<typeof useAttachments>;

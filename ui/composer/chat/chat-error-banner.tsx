@@ -3,7 +3,7 @@ import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
-import { helpServices } from "#ui/shell/help/help-services.ts";
+import { helpServices } from "#ui/base/help-services.ts";
 
 interface ChatErrorBannerProps {
   error: string;

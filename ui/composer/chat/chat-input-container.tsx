@@ -9,9 +9,9 @@ import {
 import { readDraft, writeDraftText } from "#ui/shared/drafts.ts";
 import { GenerateImageDialog } from "#ui/shared/image-generation/generate-image-dialog.tsx";
 import { useChatConsents } from "#ui/shared/user-input/use-user-input.ts";
-import { useChatModeSelection } from "#ui/shell/data/use-chat-mode-selection.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useAttachments } from "../attachments/use-attachments.ts";
 import { ComposerFrame } from "../composer-frame.tsx";
 import { GeneratedImagesStrip } from "../images/generated-images-strip.tsx";

@@ -2,11 +2,11 @@ import { useNavigate } from "@tanstack/react-router";
 import { useAtomValue } from "jotai";
 import { useEffect, useState } from "react";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
-import { useCreateChat } from "#ui/shell/data/use-create-chat.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
+import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useProposal } from "../proposals/use-proposal.ts";
 import { ChatErrorBanner } from "./chat-error-banner.tsx";
 

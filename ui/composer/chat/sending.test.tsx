@@ -2,9 +2,9 @@ import { expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import type { QueuedChatTurn } from "#bridge/shared/chat-turns/chat-stream.ts";
-import { selectChat } from "#ui/shell/chat-tabs/select-chat.ts";
-import { chatDraftInputsAtom } from "#ui/shell/state/chats.ts";
-import { selectedComponentsAtom } from "#ui/shell/state/panels.ts";
+import { selectChat } from "#ui/base/chat-tabs/select-chat.ts";
+import { chatDraftInputsAtom } from "#ui/base/state/chats.ts";
+import { selectedComponentsAtom } from "#ui/base/state/panels.ts";
 import {
   attach,
   button,

@@ -1,8 +1,8 @@
 import { atom, useAtom, useStore } from "jotai";
 import { useEffect, useRef } from "react";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
-import { chatMessagesAtom } from "#ui/shell/state/chats.ts";
-import { withMember, withoutMember } from "#ui/shell/state/collections.ts";
+import { chatMessagesAtom } from "#ui/base/state/chats.ts";
+import { withMember, withoutMember } from "#ui/base/state/collections.ts";
 
 const chatsSwitchedToPlanAtom = atom<ReadonlySet<number>>(new Set<number>());
 

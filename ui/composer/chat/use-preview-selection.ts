@@ -2,8 +2,8 @@ import { useAtomValue, useStore } from "jotai";
 import { usePreviewIframeSend } from "#ui/shared/preview/frame/provider.ts";
 import { usePostToPreviewPage } from "#ui/shared/preview/page-messages.ts";
 import { closeVisualEditorAtom } from "#ui/shared/preview/state.ts";
-import { selectedComponentsAtom } from "#ui/shell/state/panels.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { selectedComponentsAtom } from "#ui/base/state/panels.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 
 /** Changes the picked components together with their marks in the preview. */
 export function usePreviewSelection() {

@@ -5,7 +5,7 @@ import type {
   QueuedMessage,
 } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import { type Draft, readDraft, restoreDraft, writeDraft } from "#ui/shared/drafts.ts";
-import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { usePreviewSelection } from "./use-preview-selection.ts";
 
 interface QueueEdit {

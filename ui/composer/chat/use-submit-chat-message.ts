@@ -14,12 +14,12 @@ import {
   writeDraft,
 } from "#ui/shared/drafts.ts";
 import { useOpenPreviewIfNodeSetupRequired } from "#ui/shared/first-prompt/use-open-preview-if-node-setup-required.ts";
-import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
-import { useChatModeSelection } from "#ui/shell/data/use-chat-mode-selection.ts";
-import { useCreateChat } from "#ui/shell/data/use-create-chat.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
-import { getTelemetry } from "#ui/shell/telemetry/telemetry.ts";
-import { showError, showInfo } from "#ui/shell/toasts/toasts.tsx";
+import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
+import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
+import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
+import { showError, showInfo } from "#ui/base/toasts/toasts.tsx";
 import { encodingOf } from "../editor/mention-encoding.ts";
 import { useComposerImages } from "../images/use-composer-images.ts";
 import { usePlanSwitch } from "./use-plan-switch.ts";

@@ -5,7 +5,7 @@ import { cn } from "#ui/kit/cn.ts";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
 import { InfoMark } from "../info-mark.tsx";
 import { type ContextList, useContextPaths } from "./use-context-paths.ts";
 

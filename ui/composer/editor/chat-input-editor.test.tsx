@@ -2,7 +2,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { cdp, page, userEvent } from "vitest/browser";
 import { skillContracts } from "#bridge/contracts/skill.ts";
-import { chatInputValueAtom } from "#ui/shell/state/chats.ts";
+import { chatInputValueAtom } from "#ui/base/state/chats.ts";
 import { ComposerHost, editor, expectText, message, type } from "../test-support/test-composer.tsx";
 
 const expectOptions = (texts: string[]) =>

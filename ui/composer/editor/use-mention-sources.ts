@@ -1,11 +1,11 @@
 import { useAtomValue } from "jotai";
 import { useMemo } from "react";
-import { useMediaLibrary } from "#ui/shared/library/use-media-library.ts";
-import { usePrompts } from "#ui/shared/library/use-prompts.ts";
+import { useMediaLibrary } from "#ui/base/data/use-media-library.ts";
+import { usePrompts } from "#ui/base/data/use-prompts.ts";
 import { skillSlug } from "#bridge/shared/skill-slug.ts";
-import { useSkills } from "#ui/shared/library/use-skills.ts";
-import { useApp, useApps } from "#ui/shell/data/use-apps.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { useSkills } from "#ui/base/data/use-skills.ts";
+import { useApp, useApps } from "#ui/base/data/use-apps.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import type { MentionNames, MentionTarget } from "./mention-encoding.ts";
 
 /** One entry of a mention menu. */

@@ -1,6 +1,6 @@
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import type { ReactNode } from "react";
-import { homeChatInputValueAtom, homeSelectedAppAtom } from "#ui/shell/state/composer.ts";
+import { homeChatInputValueAtom, homeSelectedAppAtom } from "#ui/base/state/composer.ts";
 import { type Attachments, useAttachments } from "../attachments/use-attachments.ts";
 import { ComposerFrame } from "../composer-frame.tsx";
 import { ChatInputEditor } from "../editor/chat-input-editor.tsx";

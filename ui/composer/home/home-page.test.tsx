@@ -4,7 +4,7 @@ import { page } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { FirstPromptController } from "#ui/shared/first-prompt/controller.ts";
 import { FirstPromptContext } from "#ui/shared/first-prompt/use-first-prompt.ts";
-import { homeActionTypeAtom, homeSelectedAppAtom } from "#ui/shell/state/composer.ts";
+import { homeActionTypeAtom, homeSelectedAppAtom } from "#ui/base/state/composer.ts";
 import {
   attach,
   button,

@@ -4,9 +4,9 @@ import { useEffect, useState } from "react";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Menu, MenuRadioGroup, MenuRadioItem } from "#ui/kit/menu.tsx";
 import { AppSearchDialog } from "#ui/navigation/app-search/app-search-dialog.tsx";
-import { useApps } from "#ui/shell/data/use-apps.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { homeActionTypeAtom, homeSelectedAppAtom } from "#ui/shell/state/composer.ts";
+import { useApps } from "#ui/base/data/use-apps.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { homeActionTypeAtom, homeSelectedAppAtom } from "#ui/base/state/composer.ts";
 import { ToolbarButton } from "../toolbar/toolbar-button.tsx";
 
 const actions = {

@@ -3,10 +3,10 @@ import { ChevronRight } from "lucide-react";
 import { Button } from "#ui/kit/button.tsx";
 import { AppShowcaseCard } from "#ui/navigation/apps-gallery/app-showcase-card.tsx";
 import { sortAppsFavoritesFirst } from "#ui/navigation/apps-gallery/sort-apps.ts";
-import { useAppThumbnails } from "#ui/navigation/apps-gallery/use-app-thumbnails.ts";
-import { useOpenAppDetails } from "#ui/navigation/data/use-open-app-details.ts";
-import { Age } from "#ui/shell/data/age.tsx";
-import { useApps } from "#ui/shell/data/use-apps.ts";
+import { useAppThumbnails } from "#ui/base/data/use-app-thumbnails.ts";
+import { useOpenAppDetails } from "#ui/shared/use-open-app-details.ts";
+import { Age } from "#ui/shared/age.tsx";
+import { useApps } from "#ui/base/data/use-apps.ts";
 
 const maxShownApps = 10;
 

@@ -1,9 +1,9 @@
 import { atom, useAtom } from "jotai";
 import { Button } from "#ui/kit/button.tsx";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
-import { helpServices } from "#ui/shell/help/help-services.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { helpServices } from "#ui/base/help-services.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 const homeConsentBannerDismissedAtom = atom(false);
 

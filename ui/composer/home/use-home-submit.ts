@@ -6,19 +6,19 @@ import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import { restoreWhenRefused } from "#ui/shared/drafts.ts";
 import { type FirstPromptPayload, hasContent } from "#ui/shared/first-prompt/records.ts";
 import { useFirstPromptSend } from "#ui/shared/first-prompt/use-first-prompt.ts";
-import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
-import { useApps } from "#ui/shell/data/use-apps.ts";
-import { useChatModeSelection } from "#ui/shell/data/use-chat-mode-selection.ts";
-import { useCreateChat } from "#ui/shell/data/use-create-chat.ts";
+import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
+import { useApps } from "#ui/base/data/use-apps.ts";
+import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
+import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
 import {
   composerAttachmentsAtom,
   hasManuallySelectedChatModeAtom,
   homeActionTypeAtom,
   homeChatInputValueAtom,
   homeSelectedAppAtom,
-} from "#ui/shell/state/composer.ts";
-import { getTelemetry } from "#ui/shell/telemetry/telemetry.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+} from "#ui/base/state/composer.ts";
+import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 
 /** What the home screen does with the prompt in its composer. */
 export function useHomeSubmit(includePlannerTasks: boolean) {

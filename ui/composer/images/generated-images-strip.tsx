@@ -6,7 +6,7 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { useImageGeneration } from "#ui/shared/image-generation/use-image-generation.ts";
 import { MediaLightbox } from "#ui/shared/media/media-lightbox.tsx";
-import { buildAppMediaUrl } from "#ui/shell/media-addresses.ts";
+import { buildAppMediaUrl } from "#ui/shared/media/media-addresses.ts";
 import { Chip, ChipList } from "../chip.tsx";
 import { useComposerImages } from "./use-composer-images.ts";
 

@@ -2,7 +2,7 @@ import { useAtomValue, useStore } from "jotai";
 import { atomWithStorage } from "jotai/utils";
 import type { ImageGenerationJob } from "#bridge/shared/machines/image-generation.ts";
 import { useImageGenerationJobs } from "#ui/shared/image-generation/use-image-generation.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 
 /**
  * Jobs that the user dismissed, cancelled or retried, and images that went with a message. Stored,

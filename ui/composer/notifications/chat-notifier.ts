@@ -9,10 +9,10 @@ import {
   showNotification,
 } from "#ui/shared/notifications/desktop-notifications.ts";
 import type { UserInputRequests } from "#ui/shared/user-input/entries.ts";
-import { resolveAppName } from "#ui/shell/data/resolve-app-name.ts";
-import { userSettingsQuery } from "#ui/shell/services/use-settings.ts";
-import { truncateAtWord } from "#ui/shell/text.ts";
-import { showWarning } from "#ui/shell/toasts/toasts.tsx";
+import { resolveAppName } from "./resolve-app-name.ts";
+import { userSettingsQuery } from "#ui/base/data/use-settings.ts";
+import { truncateAtWord } from "#ui/shared/text.ts";
+import { showWarning } from "#ui/base/toasts/toasts.tsx";
 import { getChatMetadata } from "./get-chat-metadata.ts";
 
 type Topic = "approval" | "completion";

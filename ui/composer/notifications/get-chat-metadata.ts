@@ -1,7 +1,7 @@
 import type { QueryClient } from "@tanstack/react-query";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { everyChatList } from "#ui/shell/data/chat-cache.ts";
+import { everyChatList } from "#ui/base/data/chat-cache.ts";
 
 /** The title and app of a chat, without a request where a cached list holds it. */
 export async function getChatMetadata(

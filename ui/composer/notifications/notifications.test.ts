@@ -3,8 +3,8 @@ import { toast } from "sonner";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { PendingUserInputRequest } from "#bridge/contracts/user-input.ts";
 import { windowInfrastructureContracts } from "#bridge/contracts/window-infrastructure.ts";
-import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 import { ChatNotifier } from "./chat-notifier.ts";
 import { remindOfDueTasks } from "./use-planner-reminders.ts";
 

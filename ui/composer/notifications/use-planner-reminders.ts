@@ -6,7 +6,7 @@ import {
   notificationPermission,
   showNotification,
 } from "#ui/shared/notifications/desktop-notifications.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 
 const minuteMs = 60_000;
 const thresholds = [

@@ -7,7 +7,7 @@ import { Chevron } from "#ui/kit/chevron.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { Collapse } from "#ui/kit/collapse.tsx";
 import { AutoApproveSwitch } from "#ui/shared/proposals/auto-approve-switch.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { askingStrip } from "../strips/strip.tsx";
 import { ProposalDetails } from "./proposal-details.tsx";
 import { useProposalDecision } from "./use-proposal.ts";

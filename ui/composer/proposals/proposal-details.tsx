@@ -16,7 +16,7 @@ import { Chevron } from "#ui/kit/chevron.tsx";
 import { CodeText } from "#ui/kit/code-text.tsx";
 import { npmPackagePageUrl } from "#ui/shared/npm-packages.ts";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 export function ProposalDetails({ proposal }: { proposal: CodeProposal }) {
   const { t } = useTranslator("chat");

@@ -6,15 +6,15 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { takeStoredMessages } from "#ui/machines/chat-stream/messages.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import { useScreenshotManager } from "#ui/shared/preview/screenshot/provider.ts";
-import { chatQuery } from "#ui/shell/data/chat-cache.ts";
-import { useChatMessagesSelector } from "#ui/shell/data/use-chat-messages.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { isPreviewOpenAtom } from "#ui/shell/state/panels.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
-import { getTelemetry } from "#ui/shell/telemetry/telemetry.ts";
-import { showExternalFilesCommitNotice } from "#ui/shell/toasts/external-files-notice.ts";
-import { showWarning } from "#ui/shell/toasts/toasts.tsx";
+import { chatQuery } from "#ui/base/data/chat-cache.ts";
+import { useChatMessagesSelector } from "#ui/base/data/use-chat-messages.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { isPreviewOpenAtom } from "#ui/base/state/panels.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
+import { showExternalFilesCommitNotice } from "#ui/base/toasts/external-files-notice.ts";
+import { showWarning } from "#ui/base/toasts/toasts.tsx";
 
 /** What the chat's last answer proposes. */
 export function useProposal(chatId: number) {

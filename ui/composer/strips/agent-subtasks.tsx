@@ -8,7 +8,7 @@ import { Badge } from "#ui/kit/badge.tsx";
 import { Collapse } from "#ui/kit/collapse.tsx";
 import { Dot } from "#ui/kit/dot.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
-import { queryKeys } from "#ui/shell/query-keys.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 import { StripToggle } from "./strip.tsx";
 
 type Tasks = readonly AgentTaskSummary[];

@@ -3,8 +3,8 @@ import { Link2, X } from "lucide-react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
-import { chatQuery } from "#ui/shell/data/chat-cache.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { chatQuery } from "#ui/base/data/chat-cache.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { Chip, ChipList } from "../chip.tsx";
 
 /** The other apps whose code the chat's tools may read. */

@@ -3,8 +3,8 @@ import { SquareDashedMousePointer, X } from "lucide-react";
 import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
-import { selectedComponentsAtom } from "#ui/shell/state/panels.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { selectedComponentsAtom } from "#ui/base/state/panels.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { usePreviewSelection } from "../chat/use-preview-selection.ts";
 
 /** The components that were picked in the preview and go with the next prompt. */

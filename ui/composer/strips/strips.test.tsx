@@ -6,7 +6,7 @@ import { type CodeProposal, proposalContracts } from "#bridge/contracts/proposal
 import { userInputContracts, userInputEvents } from "#bridge/contracts/user-input.ts";
 import { visualEditingContracts } from "#bridge/contracts/visual-editing.ts";
 import { previewIframeElementAtom, recordVisualEditAtom } from "#ui/shared/preview/state.ts";
-import { chatTodosAtom } from "#ui/shell/state/chats.ts";
+import { chatTodosAtom } from "#ui/base/state/chats.ts";
 import { button, ComposerHost, message, type } from "../test-support/test-composer.tsx";
 import { contextWarning } from "../tokens/context-limit-banner.tsx";
 import { readablePreview } from "./consent-preview.ts";

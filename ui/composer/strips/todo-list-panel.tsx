@@ -4,7 +4,7 @@ import type { AgentTodo } from "#bridge/contracts/agent.ts";
 import { cn } from "#ui/kit/cn.ts";
 import { Collapse } from "#ui/kit/collapse.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { StripToggle } from "./strip.tsx";
 
 interface TodoListPanelProps {

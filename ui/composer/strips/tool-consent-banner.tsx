@@ -6,7 +6,7 @@ import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import type { ChatConsentRequest } from "#ui/shared/user-input/use-user-input.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { InfoMark } from "../info-mark.tsx";
 import { readablePreview } from "./consent-preview.ts";
 import { askingStrip } from "./strip.tsx";

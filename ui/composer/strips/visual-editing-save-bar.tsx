@@ -13,8 +13,8 @@ import {
   pendingVisualEditsAtom,
   previewIframeElementAtom,
 } from "#ui/shared/preview/state.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { usePreviewSelection } from "../chat/use-preview-selection.ts";
 
 /** Saves what the visual editor changed to the app's source files, or discards it. */

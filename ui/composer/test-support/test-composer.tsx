@@ -34,9 +34,9 @@ import { TestLibrary } from "#ui/navigation/test-support/test-library.ts";
 import { ImageGenerationProvider } from "#ui/shared/image-generation/use-image-generation.ts";
 import { PreviewProviders } from "#ui/shared/preview/providers.tsx";
 import { getUserInputRequestStore } from "#ui/shared/user-input/request-store.ts";
-import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
-import { chatMessagesAtom } from "#ui/shell/state/chats.ts";
-import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
+import { chatMessagesAtom } from "#ui/base/state/chats.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import "#ui/styles/base.css";
 import { ChatInputContainer } from "../chat/chat-input-container.tsx";
 

@@ -8,9 +8,9 @@ import {
   useAppTheme,
   useCustomThemes,
   useThemes,
-} from "#ui/shared/themes/use-themes.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+} from "#ui/base/data/use-themes.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 const noTheme = "";
 

@@ -3,7 +3,7 @@ import { useTransition } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useSummarizeToNewChat } from "#ui/shared/chat-actions/use-summarize-to-new-chat.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useTokenCount } from "./use-token-count.ts";
 
 const longContextTokens = 200_000;

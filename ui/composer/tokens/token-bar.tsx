@@ -2,7 +2,7 @@ import { atom } from "jotai";
 import { cn } from "#ui/kit/cn.ts";
 import { Popover } from "#ui/kit/popover.tsx";
 import { useDraftText } from "#ui/shared/drafts.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useTokenCount } from "./use-token-count.ts";
 
 export const showTokenBarAtom = atom(false);

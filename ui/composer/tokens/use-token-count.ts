@@ -1,7 +1,7 @@
 import { keepPreviousData, skipToken, useQuery } from "@tanstack/react-query";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { useDebouncedValue } from "#ui/shell/data/use-debounced-value.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
+import { useDebouncedValue } from "#ui/base/hooks/use-debounced-value.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 
 /** A count reads the whole codebase, so it waits until the typing pauses. */
 const quietMs = 1000;

@@ -6,11 +6,11 @@ import { Button } from "#ui/kit/button.tsx";
 import { Menu, MenuRadioGroup, MenuRadioItem } from "#ui/kit/menu.tsx";
 import { isMacPlatform } from "#ui/kit/platform.ts";
 import { Toast } from "#ui/kit/toast.tsx";
-import { useChatModeSelection } from "#ui/shell/data/use-chat-mode-selection.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { chatMessagesAtom } from "#ui/shell/state/chats.ts";
-import { hasManuallySelectedChatModeAtom } from "#ui/shell/state/composer.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { chatMessagesAtom } from "#ui/base/state/chats.ts";
+import { hasManuallySelectedChatModeAtom } from "#ui/base/state/composer.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { ToolbarButton } from "./toolbar-button.tsx";
 
 const modes = {

@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import { cn } from "#ui/kit/cn.ts";
 import { Dot } from "#ui/kit/dot.tsx";
 import { ModelPicker } from "#ui/shared/models/model-picker.tsx";
-import { useChatModeToggleShortcut } from "#ui/shell/services/use-chat-mode-toggle-shortcut.ts";
+import { useChatModeToggleShortcut } from "./use-chat-mode-toggle-shortcut.ts";
 import { ChatModeSelector } from "./chat-mode-selector.tsx";
 import { ToolbarButton } from "./toolbar-button.tsx";
 

@@ -4,8 +4,8 @@ import { useEffect, useState } from "react";
 import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
-import { useStoreSnapshot } from "#ui/shell/services/store-hooks.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { useStoreSnapshot } from "#ui/base/hooks/store-hooks.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import { VoiceRecorder } from "./voice-recorder.ts";
 
 /** Changes the text of a composer. The one of the first render is kept. */

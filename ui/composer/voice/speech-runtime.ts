@@ -1,4 +1,4 @@
-import { buildSettings } from "#ui/shell/build-settings.ts";
+import { buildSettings } from "#ui/base/build-settings.ts";
 
 export type SpeechJob =
   | { type: "load-recognizer" | "load-synthesizer" }

@@ -1,10 +1,10 @@
 import { useStore } from "jotai";
 import { useEffect, useEffectEvent, useState } from "react";
 import { lastAssistantMessage } from "#ui/shared/messages/speech.ts";
-import { useStoreSnapshot } from "#ui/shell/services/store-hooks.ts";
-import { chatMessagesAtom } from "#ui/shell/state/chats.ts";
-import type { WindowStateStore } from "#ui/shell/state/store.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { useStoreSnapshot } from "#ui/base/hooks/store-hooks.ts";
+import { chatMessagesAtom } from "#ui/base/state/chats.ts";
+import type { WindowStateStore } from "#ui/base/state/store.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import { VoiceCall } from "./voice-call.ts";
 
 interface VoiceCallOptions {

@@ -3,7 +3,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { Tile } from "#ui/kit/tile.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { VoiceCallState } from "./voice-call.ts";
 
 interface VoiceCallBannerProps extends VoiceCallState {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { systemContracts } from "#bridge/contracts/system.ts";
-import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { createEndOfSpeechDetector } from "./silence.ts";
 import { speechRuntime } from "./speech-runtime.ts";
 import { VoiceCall } from "./voice-call.ts";

@@ -2,8 +2,8 @@ import { expect, test } from "vitest";
 import { page } from "vitest/browser";
 import { type ChatProjectEntry, chatProjectContracts } from "#bridge/contracts/chat-project.ts";
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
-import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
-import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import "#ui/styles/base.css";
 import { ChatProjectFilesPanel } from "./chat-project-files-panel.tsx";
 

@@ -9,7 +9,7 @@ import { cn } from "#ui/kit/cn.ts";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { SearchField } from "#ui/kit/search-field.tsx";
-import { queryKeys } from "#ui/shell/query-keys.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 import { FileManagerDialogs } from "../manager/file-manager-dialogs.tsx";
 import { useFileManager } from "../manager/use-file-manager.ts";
 import { FileTree } from "../tree/file-tree.tsx";

@@ -5,11 +5,11 @@ import type { AppDetails } from "#bridge/contracts/app.ts";
 import { leaveStagedDiffAtom } from "#ui/shared/versions/commit/dialog-state.ts";
 import { isVersionCheckedOut, isVersionPaneTransitioning } from "#ui/shared/versions/state.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
-import { useApp } from "#ui/shell/data/use-apps.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { selectedCodeFileAtom } from "#ui/shell/state/panels.ts";
-import { showWarning } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useApp } from "#ui/base/data/use-apps.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { selectedCodeFileAtom } from "#ui/base/state/panels.ts";
+import { showWarning } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { ShownDiff } from "./use-shown-diff.ts";
 
 export type EditLatest = ReturnType<typeof useEditLatest>;

@@ -1,10 +1,10 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { backFromStagedDiffAtom } from "#ui/shared/versions/commit/dialog-state.ts";
 import { selectDiffFile, selectDiffTargetVersionId } from "#ui/shared/versions/state.ts";
-import { useUncommittedFiles } from "#ui/shared/versions/use-repository-status.ts";
+import { useUncommittedFiles } from "#ui/base/data/use-repository-status.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
-import { useVersionChanges } from "#ui/shared/versions/use-versions.ts";
-import { stagedDiffFileAtom } from "#ui/shell/state/panels.ts";
+import { useVersionChanges } from "#ui/base/data/use-versions.ts";
+import { stagedDiffFileAtom } from "#ui/base/state/panels.ts";
 import { pickDiffFile } from "../diff/diff-browser.tsx";
 
 export interface ShownDiff {

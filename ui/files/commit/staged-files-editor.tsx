@@ -5,8 +5,8 @@ import { Menu, MenuItem, MenuLabel, MenuSeparator } from "#ui/kit/menu.tsx";
 import { ChangedFile } from "#ui/shared/versions/commit/changed-file.tsx";
 import { CommitDialog } from "#ui/shared/versions/commit/commit-dialog.tsx";
 import { useCommitDialog } from "#ui/shared/versions/commit/use-commit-dialog.ts";
-import { useUncommittedFiles } from "#ui/shared/versions/use-repository-status.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useUncommittedFiles } from "#ui/base/data/use-repository-status.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 const testIds = {
   dialog: "editor-commit-dialog",

@@ -2,10 +2,10 @@ import { useQuery } from "@tanstack/react-query";
 import { useAtom } from "jotai";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { ChangedFile } from "#ui/shared/versions/commit/changed-file.tsx";
-import { useUncommittedFiles } from "#ui/shared/versions/use-repository-status.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { stagedDiffFileAtom } from "#ui/shell/state/panels.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useUncommittedFiles } from "#ui/base/data/use-repository-status.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { stagedDiffFileAtom } from "#ui/base/state/panels.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { DiffBrowser, DiffNotice, pickDiffFile } from "./diff-browser.tsx";
 import { FileDiffEditor } from "./file-diff-editor.tsx";
 

@@ -2,8 +2,8 @@ import { ChangeLetter } from "#ui/shared/versions/change-letter.tsx";
 import { FilePath } from "#ui/shared/versions/commit/changed-file.tsx";
 import { selectDiffFile } from "#ui/shared/versions/state.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
-import { useVersionChanges } from "#ui/shared/versions/use-versions.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useVersionChanges } from "#ui/base/data/use-versions.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { DiffBrowser, DiffNotice, pickDiffFile } from "./diff-browser.tsx";
 import { FileDiffEditor } from "./file-diff-editor.tsx";
 

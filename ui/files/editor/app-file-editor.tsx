@@ -1,6 +1,6 @@
 import { lazy, Suspense } from "react";
-import { useAppFileContent } from "#ui/shell/data/use-app-file-content.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useAppFileContent } from "#ui/base/data/use-app-file-content.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { PaneNotice, PreviewError, PreviewLoading } from "../pane-notice.tsx";
 import { useUnsavedFilePaths } from "./edit-states.ts";
 

@@ -1,6 +1,6 @@
 import type { useStore } from "jotai";
 import type { editor, IPosition } from "monaco-editor";
-import { editorCursorAtom } from "#ui/shell/state/panels.ts";
+import { editorCursorAtom } from "#ui/base/state/panels.ts";
 import type { AppFile } from "./edit-states.ts";
 
 /** A line after the end of the text leaves the cursor where it is. */

@@ -1,6 +1,6 @@
 import { atom, useAtomValue } from "jotai";
 import { useEffect, useMemo } from "react";
-import { withEntry, withoutEntry } from "#ui/shell/state/collections.ts";
+import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
 import { encodePath } from "../paths.ts";
 
 export interface AppFile {

@@ -2,7 +2,7 @@ import { ChevronRight, Save } from "lucide-react";
 import { Fragment } from "react";
 import { Dot } from "#ui/kit/dot.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface FileEditorHeaderProps {
   path: string;

@@ -1,7 +1,7 @@
 import { useQueryClient } from "@tanstack/react-query";
 import { useStore } from "jotai";
 import { useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { editorOptions, monaco } from "../monaco/monaco.ts";
 import { ConflictBanner } from "./conflict-banner.tsx";
 import { goToLine, rememberCursor } from "./cursor.ts";

@@ -3,7 +3,7 @@ import { useState } from "react";
 import type { FileOperationResult } from "#bridge/contracts/file-manager.ts";
 import { countOf } from "#bridge/shared/count-of.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { showFailure } from "../path-actions.ts";
 import { joinRelativePath, parentFolderPath } from "../paths.ts";
 import {

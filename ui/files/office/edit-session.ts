@@ -1,5 +1,5 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 
 /** The state of one editor. It lives outside React, so that unsaved edits outlive their view. */
 export abstract class EditSession<State extends { isSaving: boolean } = { isSaving: boolean }> {

@@ -1,7 +1,7 @@
 import { useQuery, useQueryClient } from "@tanstack/react-query";
 import { useStore } from "jotai";
 import type { ReactNode } from "react";
-import { queryKeys } from "#ui/shell/query-keys.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 import { ConflictBanner } from "../editor/conflict-banner.tsx";
 import { type AppFile, useEditState } from "../editor/edit-states.ts";
 import type { EditSession } from "./edit-session.ts";

@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 import type { UncommittedFile } from "#bridge/contracts/git.ts";
-import { useUncommittedFiles } from "#ui/shared/versions/use-repository-status.ts";
+import { useUncommittedFiles } from "#ui/base/data/use-repository-status.ts";
 import { useUnsavedFilePaths } from "../editor/edit-states.ts";
 import { ancestorFolderPaths, parentFolderPath } from "../paths.ts";
 

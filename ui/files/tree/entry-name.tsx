@@ -1,7 +1,7 @@
 import { Link2 } from "lucide-react";
 import { cn } from "#ui/kit/cn.ts";
 import { Dot } from "#ui/kit/dot.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { FileChangeMarker } from "./change-markers.ts";
 
 const markers = {

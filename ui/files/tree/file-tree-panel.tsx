@@ -1,8 +1,8 @@
 import { useAtom } from "jotai";
 import { useMemo, useState } from "react";
 import { SearchField } from "#ui/kit/search-field.tsx";
-import { selectedCodeFileAtom } from "#ui/shell/state/panels.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { selectedCodeFileAtom } from "#ui/base/state/panels.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { FileManagerDialogs } from "../manager/file-manager-dialogs.tsx";
 import { useFileManager } from "../manager/use-file-manager.ts";
 import { useChangeMarkers } from "./change-markers.ts";

@@ -7,8 +7,8 @@ import { Dialog } from "#ui/kit/dialog.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { Select } from "#ui/kit/select.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { useApps } from "#ui/shell/data/use-apps.ts";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { useApps } from "#ui/base/data/use-apps.ts";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 
 interface LinkProjectDialogProps {
   open: boolean;

@@ -2,8 +2,8 @@ import { useSetAtom } from "jotai";
 import { AtSign } from "lucide-react";
 import { escapeRegExp } from "#bridge/shared/escaping.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
-import { chatInputValueAtom } from "#ui/shell/state/chats.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { chatInputValueAtom } from "#ui/base/state/chats.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** Appends a mention of the file, unless the text has it already. */
 export function withFileMention(text: string, path: string): string {

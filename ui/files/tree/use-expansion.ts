@@ -1,5 +1,5 @@
 import { useMemo, useState } from "react";
-import { withEntry } from "#ui/shell/state/collections.ts";
+import { withEntry } from "#ui/base/state/collections.ts";
 import type { FileTreeNode } from "./tree-nodes.ts";
 
 export type Expansion = ReturnType<typeof useExpansion>;

@@ -3,8 +3,8 @@ import { useState } from "react";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { fileNameOf } from "#ui/shared/file-names.ts";
-import { withMember, withoutMember } from "#ui/shell/state/collections.ts";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { withMember, withoutMember } from "#ui/base/state/collections.ts";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 
 /** The list of files does not say which are links, so an entry is asked when its menu opens. */
 export function useLinks(appId: number) {

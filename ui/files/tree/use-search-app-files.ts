@@ -1,8 +1,8 @@
 import { useQuery } from "@tanstack/react-query";
 import type { FileSearchHit } from "#bridge/contracts/app.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { useDebouncedValue } from "#ui/shell/data/use-debounced-value.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
+import { useDebouncedValue } from "#ui/base/hooks/use-debounced-value.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 
 const typingPauseMs = 250;
 

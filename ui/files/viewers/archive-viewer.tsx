@@ -3,7 +3,7 @@ import { File, Folder } from "lucide-react";
 import { Virtuoso } from "react-virtuoso";
 import type { ArchiveEntry } from "#bridge/contracts/app.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 import { PreviewError, PreviewLoading } from "../pane-notice.tsx";
 import { formatByteSize } from "./byte-size.ts";
 import type { ViewedFile } from "./viewed-file.ts";

@@ -2,7 +2,7 @@ import { Code, Eye } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { Choice } from "#ui/kit/choice.tsx";
 import { fileNameOf } from "#ui/shared/file-names.ts";
-import { useAppFileContent } from "#ui/shell/data/use-app-file-content.ts";
+import { useAppFileContent } from "#ui/base/data/use-app-file-content.ts";
 import { AppFileEditor } from "../editor/app-file-editor.tsx";
 import { PreviewError, PreviewLoading } from "../pane-notice.tsx";
 import { MarkdownPreview } from "./markdown-preview.tsx";

@@ -5,7 +5,7 @@ import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { useCopy } from "#ui/kit/use-copy.ts";
 import { MarkdownText } from "#ui/shared/markdown-text.tsx";
-import { showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { markdownOutline, markdownStats, type OutlineEntry } from "./markdown-facts.ts";
 
 export function MarkdownPreview({ text }: { text: string }) {

@@ -1,7 +1,7 @@
 import { Button } from "#ui/kit/button.tsx";
 import { Tile } from "#ui/kit/tile.tsx";
 import { fileNameOf } from "#ui/shared/file-names.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { fileCategories, fileCategory } from "../file-categories.tsx";
 import { PaneNotice } from "../pane-notice.tsx";
 import { fileViewerActions, type ViewedFile } from "./viewed-file.ts";

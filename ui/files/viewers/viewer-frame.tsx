@@ -4,7 +4,7 @@ import { Badge } from "#ui/kit/badge.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { fileNameOf } from "#ui/shared/file-names.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { fileCategories, fileCategory } from "../file-categories.tsx";
 import { fileViewerActions, type ViewedFile } from "./viewed-file.ts";
 

@@ -1,5 +1,5 @@
 import { useAtomValue } from "jotai";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { NeonProjectInfo } from "../neon/project-info.tsx";
 import { AppCommandsEditor } from "./app-commands-editor.tsx";
 import { DatabaseSetupChooser } from "./database-setup-chooser.tsx";

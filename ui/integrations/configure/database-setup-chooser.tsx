@@ -1,8 +1,8 @@
 import { Database } from "lucide-react";
 import { useEffect, useRef } from "react";
 import { Button } from "#ui/kit/button.tsx";
-import { useIntegrationContinue } from "#ui/shared/integrations/use-integration-continue.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useIntegrationContinue } from "#ui/shared/use-integration-continue.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { NeonConnector } from "../neon/connector.tsx";
 import { SupabaseConnector } from "../supabase/connector.tsx";
 

@@ -4,7 +4,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 
 interface EnvVarFormProps {
   initial?: EnvVar;

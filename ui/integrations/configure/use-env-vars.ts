@@ -1,8 +1,8 @@
 import { useMutation, useQuery } from "@tanstack/react-query";
 import type { EnvVar } from "#bridge/contracts/misc.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 
 /** `from` is the key to replace or remove, `to` the variable to put there or to add. */
 interface EnvVarChange {

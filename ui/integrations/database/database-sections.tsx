@@ -1,7 +1,7 @@
 import { useSearch } from "@tanstack/react-router";
 import { Banner } from "#ui/kit/banner.tsx";
-import { useApp } from "#ui/shell/data/use-apps.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useApp } from "#ui/base/data/use-apps.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { IntegrationCard } from "../integration-card.tsx";
 import { NeonConnector } from "../neon/connector.tsx";
 import { SupabaseConnector } from "../supabase/connector.tsx";

@@ -11,8 +11,8 @@ import { systemContracts } from "#bridge/contracts/system.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { defaultUserSettings } from "#bridge/shared/settings-record.ts";
 import { Button } from "#ui/kit/button.tsx";
-import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
-import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { useEnvVars } from "../configure/use-env-vars.ts";
 import { NeonConnector } from "../neon/connector.tsx";
 

@@ -5,7 +5,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Skeleton } from "#ui/kit/skeleton.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** Keeps the place of a label and its field. */
 export function FieldPlaceholder() {

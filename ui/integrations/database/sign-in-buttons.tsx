@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { SignIn } from "./use-sign-in.ts";
 
 /** Starts a sign-in and, while that waits for the browser, cancels it. */

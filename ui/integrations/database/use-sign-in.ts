@@ -3,15 +3,12 @@ import { useEffect, useEffectEvent, useRef } from "react";
 import type { ConnectionFlowState } from "#bridge/contracts/connection-flow.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import {
-  useConnectionFlow,
-  useConnectionFlowReturn,
-} from "#ui/shared/integrations/use-connection-flow.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import type { DatabaseProvider } from "#ui/shell/state/integrations.ts";
-import { showError, showWarning } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useConnectionFlow, useConnectionFlowReturn } from "../use-connection-flow.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import type { DatabaseProvider } from "#ui/base/state/integrations.ts";
+import { showError, showWarning } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 export type SignIn = ReturnType<typeof useSignIn>;
 

@@ -1,8 +1,8 @@
 import "#ui/styles/base.css";
 import { expect, test } from "vitest";
 import { googleDriveContracts as drive } from "#bridge/contracts/google-drive.ts";
-import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
-import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { GoogleDriveSyncPanel } from "./drive-sync-panel.tsx";
 
 const host = new TestHost();

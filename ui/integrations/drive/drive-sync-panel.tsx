@@ -3,7 +3,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { Switch } from "#ui/kit/switch.tsx";
 import { IntegrationCard } from "../integration-card.tsx";
-import { useDriveSync } from "./use-drive-sync.ts";
+import { useDriveSync } from "#ui/base/data/use-drive-sync.ts";
 
 export function GoogleDriveSyncPanel({ appId }: { appId: number }) {
   const { isLoading, account, project, connect, setEnabled, syncNow } = useDriveSync(appId);

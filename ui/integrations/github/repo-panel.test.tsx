@@ -14,8 +14,8 @@ import { defaultUserSettings } from "#bridge/shared/settings-record.ts";
 import { ChatStreamProvider } from "#ui/machines/chat-stream/provider.ts";
 import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
 import { TestMachineHost } from "#ui/machines/test-support/test-machine-host.ts";
-import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
-import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { GitHubRepoPanel } from "./repo-panel.tsx";
 
 const host = new TestHost();

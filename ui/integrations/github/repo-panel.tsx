@@ -1,5 +1,5 @@
-import { folderNameOf } from "#ui/shared/apps/folder-name.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { folderNameOf } from "#ui/shared/folder-name.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
 import { GitHubCollaboratorsPanel } from "./collaborators/collaborators-panel.tsx";
 import { GitHubConnector } from "./connect/connector.tsx";
 import { GitHubSyncPanel } from "./sync/sync-panel.tsx";

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { OutputBox } from "../output-box.tsx";
 
 export function MigrationFailure({ message, details }: { message: string; details?: string }) {

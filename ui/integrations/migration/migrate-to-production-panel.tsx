@@ -6,7 +6,7 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { MigrationFailure } from "./failure.tsx";
 import { MigrationPreviewDialog } from "./preview-dialog.tsx";
 import { useBranchRoles } from "./use-branch-roles.ts";

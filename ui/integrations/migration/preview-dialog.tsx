@@ -3,7 +3,7 @@ import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { Status } from "#ui/kit/status.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { MigrationFailure } from "./failure.tsx";
 import { StatementReview } from "./statement-review.tsx";
 

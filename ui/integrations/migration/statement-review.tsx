@@ -2,7 +2,7 @@ import { TriangleAlert } from "lucide-react";
 import type { MigrationPreview } from "#bridge/contracts/migration.ts";
 import { Banner } from "#ui/kit/banner.tsx";
 import { cn } from "#ui/kit/cn.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** Every statement of a plan, with those marked that can lose data. */
 export function StatementReview({ preview }: { preview: MigrationPreview }) {

@@ -3,9 +3,9 @@ import { ArrowUpRight, FilePlus } from "lucide-react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
-import { helpServices } from "#ui/shell/help/help-services.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { helpServices } from "#ui/base/help-services.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { OutputBox } from "../output-box.tsx";
 import { IntegrationCard } from "../integration-card.tsx";
 

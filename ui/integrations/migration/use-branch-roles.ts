@@ -1,5 +1,5 @@
 import type { AppDetails } from "#bridge/contracts/app.ts";
-import { useNeonConnection } from "#ui/shared/integrations/use-neon-connection.ts";
+import { useNeonConnection } from "#ui/base/data/use-neon-connection.ts";
 
 /** Which of the Neon project's branches the app is built on, and which one is production. */
 export function useBranchRoles(app: AppDetails) {

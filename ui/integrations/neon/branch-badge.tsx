@@ -1,6 +1,6 @@
 import type { NeonBranchInfo } from "#bridge/contracts/neon.ts";
 import { Badge } from "#ui/kit/badge.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 const variants = {
   production: "ok",

@@ -1,10 +1,10 @@
 import { isSupportedFrameworkApp } from "#bridge/shared/supported-framework.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { useNeonConnection } from "#ui/shared/integrations/use-neon-connection.ts";
-import { useApp } from "#ui/shell/data/use-apps.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { showSuccess } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useNeonConnection } from "#ui/base/data/use-neon-connection.ts";
+import { useApp } from "#ui/base/data/use-apps.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { FieldPlaceholder } from "../database/loading.tsx";
 import { SignInButtons } from "../database/sign-in-buttons.tsx";
 import { useSignIn } from "../database/use-sign-in.ts";

@@ -1,6 +1,6 @@
 import { Button } from "#ui/kit/button.tsx";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useDisconnectNeonAccount } from "./use-neon-changes.ts";
 
 /** Shown only while a Neon account is connected. */

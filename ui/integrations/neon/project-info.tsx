@@ -1,7 +1,7 @@
 import type { NeonBranchInfo } from "#bridge/contracts/neon.ts";
 import { Banner } from "#ui/kit/banner.tsx";
-import { useNeonConnection } from "#ui/shared/integrations/use-neon-connection.ts";
-import { useApp } from "#ui/shell/data/use-apps.ts";
+import { useNeonConnection } from "#ui/base/data/use-neon-connection.ts";
+import { useApp } from "#ui/base/data/use-apps.ts";
 import { FactList } from "../configure/fact-list.tsx";
 import { IntegrationCard } from "../integration-card.tsx";
 import { BranchBadge } from "./branch-badge.tsx";

@@ -10,8 +10,8 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { useCopy } from "#ui/kit/use-copy.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 const freshForMs = 5 * 60_000;
 

@@ -4,7 +4,7 @@ import type { AppDetails, DatabaseBranchType } from "#bridge/contracts/app.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { OptionButton } from "#ui/kit/option-button.tsx";
 import { Status } from "#ui/kit/status.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { MigrateToProductionPanel } from "../migration/migrate-to-production-panel.tsx";
 import { useBranchRoles } from "../migration/use-branch-roles.ts";
 import { IntegrationCard } from "../integration-card.tsx";

@@ -11,9 +11,9 @@ import { defaultUserSettings } from "#bridge/shared/settings-record.ts";
 import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
 import { TestMachineHost } from "#ui/machines/test-support/test-machine-host.ts";
 import { gitHubOpsWindowMachine } from "#bridge/shared/machines/github-ops.ts";
-import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
-import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { PublishPanel } from "./publish-panel.tsx";
 
 const host = new TestHost();

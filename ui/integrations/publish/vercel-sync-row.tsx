@@ -3,8 +3,8 @@ import { Upload } from "lucide-react";
 import type { DatabaseBranchType } from "#bridge/contracts/app.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
-import { showError, showSuccess, showWarning } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { showError, showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface VercelSyncRowProps {
   appId: number;

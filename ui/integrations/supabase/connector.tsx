@@ -1,15 +1,15 @@
 import { useQueryClient } from "@tanstack/react-query";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { useApp } from "#ui/shell/data/use-apps.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useApp } from "#ui/base/data/use-apps.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { SignInButtons } from "../database/sign-in-buttons.tsx";
 import { useSignIn } from "../database/use-sign-in.ts";
 import { IntegrationCard } from "../integration-card.tsx";
 import { SupabaseLinkedProject } from "./linked-project.tsx";
 import { SupabaseProjectChooser } from "./project-chooser.tsx";
-import { useSupabaseOrganizations } from "./use-supabase.ts";
+import { useSupabaseOrganizations } from "#ui/base/data/use-supabase.ts";
 
 /** Connects Supabase organizations, and links one of their projects to an app. */
 export function SupabaseConnector({ appId }: { appId: number }) {

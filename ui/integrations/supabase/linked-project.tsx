@@ -10,14 +10,14 @@ import { Select } from "#ui/kit/select.tsx";
 import {
   useSupabaseLegacyKeyStatus,
   useSwitchToPublishableKey,
-} from "#ui/shared/integrations/use-supabase-legacy-key.ts";
+} from "#ui/base/data/use-supabase-legacy-key.ts";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
-import { buildSettings } from "#ui/shell/build-settings.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { showError, showInfo, showSuccess } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { buildSettings } from "#ui/base/build-settings.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { showError, showInfo, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { IntegrationCard } from "../integration-card.tsx";
-import { useSupabaseLink } from "./use-supabase.ts";
+import { useSupabaseLink } from "#ui/base/data/use-supabase.ts";
 
 export function SupabaseLinkedProject({ app }: { app: AppDetails }) {
   const { t } = useTranslator("home");

@@ -7,13 +7,17 @@ import { Button } from "#ui/kit/button.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { Select } from "#ui/kit/select.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { FieldPlaceholder, LoadFailure, RefreshButton } from "../database/loading.tsx";
 import { SignInButtons } from "../database/sign-in-buttons.tsx";
 import type { SignIn } from "../database/use-sign-in.ts";
 import { IntegrationCard } from "../integration-card.tsx";
-import { organizationLabel, useSupabaseLink, useSupabaseOrganizations } from "./use-supabase.ts";
+import {
+  organizationLabel,
+  useSupabaseLink,
+  useSupabaseOrganizations,
+} from "#ui/base/data/use-supabase.ts";
 
 export function SupabaseProjectChooser({ app, signIn }: { app: AppDetails; signIn: SignIn }) {
   const { t } = useTranslator("home");

@@ -2,9 +2,9 @@ import { useQuery } from "@tanstack/react-query";
 import { atom, useAtomValue } from "jotai";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useAppRunRemoteManager } from "#ui/shared/app-run/provider.ts";
-import { useApp } from "#ui/shell/data/use-apps.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { useApp } from "#ui/base/data/use-apps.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 
 const pollIntervalMs = 5000;
 const firstLookBackMs = 10 * 60_000;

@@ -5,8 +5,8 @@ import { Button } from "#ui/kit/button.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { WebLink } from "#ui/shared/web-link.tsx";
-import { helpServices } from "#ui/shell/help/help-services.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
+import { helpServices } from "#ui/base/help-services.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 import { IntegrationCard } from "../integration-card.tsx";
 
 /** Lists the upgrades that the app still needs, and runs one on request. */

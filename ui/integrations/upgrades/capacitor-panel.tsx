@@ -7,9 +7,9 @@ import { Dialog } from "#ui/kit/dialog.tsx";
 import { OptionButton } from "#ui/kit/option-button.tsx";
 import { useCopy } from "#ui/kit/use-copy.ts";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
-import { helpServices } from "#ui/shell/help/help-services.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { helpServices } from "#ui/base/help-services.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { OutputBox } from "../output-box.tsx";
 import { IntegrationCard } from "../integration-card.tsx";
 

@@ -2,8 +2,8 @@ import "#ui/styles/base.css";
 import { expect, test } from "vitest";
 import { capacitorContracts } from "#bridge/contracts/capacitor.ts";
 import { upgradeContracts } from "#bridge/contracts/upgrade.ts";
-import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
-import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { AppUpgradesPanel } from "./app-upgrades-panel.tsx";
 import { CapacitorPanel } from "./capacitor-panel.tsx";
 

@@ -5,7 +5,7 @@ import { Badge } from "#ui/kit/badge.tsx";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { WebLink } from "#ui/shared/web-link.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { vercelPageUrl } from "./site.ts";
 import { useVercelDeployments } from "./use-vercel-deployments.ts";
 

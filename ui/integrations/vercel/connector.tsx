@@ -10,11 +10,11 @@ import { Field } from "#ui/kit/field.tsx";
 import { Select } from "#ui/kit/select.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { useApp } from "#ui/shell/data/use-apps.ts";
-import { useDebouncedValue } from "#ui/shell/data/use-debounced-value.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { showWarning } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useApp } from "#ui/base/data/use-apps.ts";
+import { useDebouncedValue } from "#ui/base/hooks/use-debounced-value.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { showWarning } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { VercelSyncPreviewBox } from "./sync-preview-box.tsx";
 
 const typingPauseMs = 500;

@@ -1,5 +1,5 @@
 import type { AppDetails } from "#bridge/contracts/app.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
 import { VercelConnectedProject } from "./connected-project.tsx";
 import { VercelConnector } from "./connector.tsx";
 import { VercelTokenForm } from "./token-form.tsx";

@@ -1,4 +1,4 @@
-import { buildSettings } from "#ui/shell/build-settings.ts";
+import { buildSettings } from "#ui/base/build-settings.ts";
 
 /** A page of Vercel's website. */
 export function vercelPageUrl(...segments: string[]): string {

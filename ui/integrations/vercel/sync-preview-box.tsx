@@ -2,8 +2,8 @@ import { useQuery } from "@tanstack/react-query";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Status } from "#ui/kit/status.tsx";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** What a new Vercel project receives from the app's Neon database. */
 export function VercelSyncPreviewBox({ appId }: { appId: number }) {

@@ -6,8 +6,8 @@ import { Button } from "#ui/kit/button.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { vercelPageUrl } from "./site.ts";
 
 export function VercelTokenForm() {

@@ -1,7 +1,7 @@
 import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { useApp } from "#ui/shell/data/use-apps.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
+import { useApp } from "#ui/base/data/use-apps.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 
 /** A faster refresh would look as if the button had done nothing. */
 const shortestRefreshMs = 750;

@@ -3,7 +3,7 @@ import { type ReactNode, useState } from "react";
 import type { ImageGenerationJob } from "#bridge/shared/machines/image-generation.ts";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { MediaLightbox } from "#ui/shared/media/media-lightbox.tsx";
-import { buildAppMediaUrl } from "#ui/shell/media-addresses.ts";
+import { buildAppMediaUrl } from "#ui/shared/media/media-addresses.ts";
 
 /** The image of a job, or why there is none. */
 export function ImageJobMedia({ job }: { job: ImageGenerationJob }) {

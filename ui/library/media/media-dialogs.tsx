@@ -11,8 +11,8 @@ import { Field } from "#ui/kit/field.tsx";
 import { FormDialog } from "#ui/kit/form-dialog.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { TargetAppSelector } from "#ui/shared/image-generation/target-app-selector.tsx";
-import type { MediaLibrary } from "#ui/shared/library/use-media-library.ts";
-import { useApps } from "#ui/shell/data/use-apps.ts";
+import type { MediaLibrary } from "#ui/base/data/use-media-library.ts";
+import { useApps } from "#ui/base/data/use-apps.ts";
 
 interface MediaDialogProps {
   file: MediaFile;

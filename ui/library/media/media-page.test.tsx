@@ -5,7 +5,7 @@ import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
 import { TestMachineHost } from "#ui/machines/test-support/test-machine-host.ts";
 import { TestLibrary } from "#ui/navigation/test-support/test-library.ts";
 import { ImageGenerationProvider } from "#ui/shared/image-generation/use-image-generation.ts";
-import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import "#ui/styles/base.css";
 import { MediaPage } from "./media-page.tsx";
 

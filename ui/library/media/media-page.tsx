@@ -6,7 +6,7 @@ import { LoadFailure } from "#ui/kit/load-failure.tsx";
 import { Page, PageHeader } from "#ui/kit/page.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { GenerateImageDialog } from "#ui/shared/image-generation/generate-image-dialog.tsx";
-import { useMediaLibrary } from "#ui/shared/library/use-media-library.ts";
+import { useMediaLibrary } from "#ui/base/data/use-media-library.ts";
 import { RecentImageGenerationsButton } from "../image-jobs/recent-image-generations-button.tsx";
 import { LibraryGrid } from "../library-grid.tsx";
 import { LibrarySearchBox } from "../library-search-box.tsx";

@@ -11,7 +11,7 @@ import { useState } from "react";
 import type { MediaFile } from "#bridge/contracts/media.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Menu, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
-import { buildMediaThumbnailUrl } from "#ui/shell/media-addresses.ts";
+import { buildMediaThumbnailUrl } from "#ui/shared/media/media-addresses.ts";
 
 export type MediaAction = "preview" | "chat" | "rename" | "move" | "delete";
 

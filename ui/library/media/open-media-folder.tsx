@@ -1,12 +1,12 @@
 import { useState, useTransition } from "react";
 import type { AppMedia, MediaFile } from "#bridge/contracts/media.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import type { MediaLibrary } from "#ui/shared/library/use-media-library.ts";
+import type { MediaLibrary } from "#ui/base/data/use-media-library.ts";
 import { MediaLightbox } from "#ui/shared/media/media-lightbox.tsx";
-import { useCreateChat } from "#ui/shell/data/use-create-chat.ts";
-import { buildAppPathMediaUrl } from "#ui/shell/media-addresses.ts";
-import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
+import { buildAppPathMediaUrl } from "#ui/shared/media/media-addresses.ts";
+import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import { DeleteImageDialog, MoveImageDialog, RenameImageDialog } from "./media-dialogs.tsx";
 import { MediaFolderPanel } from "./media-folder-panel.tsx";
 import { type MediaAction, MediaThumbnail } from "./media-thumbnail.tsx";

@@ -3,7 +3,7 @@ import { useState } from "react";
 import type { PromptRecord } from "#bridge/contracts/prompt.ts";
 import { DeleteItemDialog } from "#ui/kit/delete-item-dialog.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
-import { usePrompts } from "#ui/shared/library/use-prompts.ts";
+import { usePrompts } from "#ui/base/data/use-prompts.ts";
 import { PromptEditorDialog } from "./prompt-editor-dialog.tsx";
 
 export function PromptCardActions({ prompt }: { prompt: PromptRecord }) {

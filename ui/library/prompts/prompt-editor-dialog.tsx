@@ -10,7 +10,7 @@ import { Dialog } from "#ui/kit/dialog.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { usePrompts } from "#ui/shared/library/use-prompts.ts";
+import { usePrompts } from "#ui/base/data/use-prompts.ts";
 import { useDraft } from "../use-draft.ts";
 
 interface PromptEditorDialogProps {

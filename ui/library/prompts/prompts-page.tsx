@@ -3,7 +3,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { LoadFailure } from "#ui/kit/load-failure.tsx";
 import { Page, PageHeader } from "#ui/kit/page.tsx";
-import { usePrompts } from "#ui/shared/library/use-prompts.ts";
+import { usePrompts } from "#ui/base/data/use-prompts.ts";
 import { LibraryGrid } from "../library-grid.tsx";
 import { promptItem } from "../library-items.ts";
 import { PromptEditorDialog } from "./prompt-editor-dialog.tsx";

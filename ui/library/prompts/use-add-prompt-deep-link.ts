@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { type PromptOffer, promptOfferSchema } from "#bridge/contracts/prompt.ts";
-import { type ReceivedDeepLink, useDeepLink } from "#ui/shell/services/deep-links.tsx";
-import { showInfo } from "#ui/shell/toasts/toasts.tsx";
+import { type ReceivedDeepLink, useDeepLink } from "#ui/base/services/deep-links.tsx";
+import { showInfo } from "#ui/base/toasts/toasts.tsx";
 
 /** The props of the dialog that creates a prompt. A link that offers one opens it, filled in. */
 export function useAddPromptDeepLink() {

@@ -4,7 +4,7 @@ import { Dialog } from "#ui/kit/dialog.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import { SlashCommand } from "../slash-command.tsx";
 import { useDraft } from "../use-draft.ts";
 import { type SkillDraft, useSaveSkill } from "./use-skill-actions.ts";

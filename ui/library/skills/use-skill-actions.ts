@@ -2,7 +2,7 @@
 import { useMutation } from "@tanstack/react-query";
 import type { Skill } from "#bridge/contracts/skill.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 
 export type SkillDraft = Omit<Skill, "updatedAt">;
 

@@ -4,8 +4,8 @@ import type { CustomThemeRecord } from "#bridge/contracts/template.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { DeleteItemDialog } from "#ui/kit/delete-item-dialog.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
-import { useDeleteCustomTheme } from "#ui/shared/themes/use-themes.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { useDeleteCustomTheme } from "#ui/base/data/use-themes.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import { ThemeEditorDialog } from "./theme-editor-dialog.tsx";
 
 export function ThemeCardActions({ theme }: { theme: CustomThemeRecord }) {

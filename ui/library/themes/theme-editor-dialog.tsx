@@ -6,8 +6,8 @@ import { Dialog } from "#ui/kit/dialog.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { ThemeNameFields } from "#ui/shared/themes/theme-fields.tsx";
-import { useUpdateCustomTheme } from "#ui/shared/themes/use-themes.ts";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { useUpdateCustomTheme } from "#ui/base/data/use-themes.ts";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useDraft } from "../use-draft.ts";
 
 interface ThemeEditorDialogProps {

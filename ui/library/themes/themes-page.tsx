@@ -5,7 +5,7 @@ import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { LoadFailure } from "#ui/kit/load-failure.tsx";
 import { Page, PageHeader } from "#ui/kit/page.tsx";
 import { CustomThemeDialog } from "#ui/shared/themes/custom-theme-dialog.tsx";
-import { useCustomThemes } from "#ui/shared/themes/use-themes.ts";
+import { useCustomThemes } from "#ui/base/data/use-themes.ts";
 import { LibraryGrid } from "../library-grid.tsx";
 import { themeItem } from "../library-items.ts";
 

@@ -1,5 +1,5 @@
 import type { EncodedAttachment } from "#bridge/shared/chat-turns/request.ts";
-import type { ChatAttachment } from "#ui/shell/state/composer.ts";
+import type { ChatAttachment } from "#ui/base/state/composer.ts";
 
 export type { ChatAttachment };
 

@@ -15,7 +15,7 @@ import {
 } from "#bridge/shared/chat-turns/intent.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createInvocationRef, type IdSource } from "#bridge/shared/invocation-ref.ts";
-import { showWarning } from "#ui/shell/toasts/toasts.tsx";
+import { showWarning } from "#ui/base/toasts/toasts.tsx";
 import type { RemoteActorStore } from "../remote-actor-store.ts";
 import { type ChatAttachment, encodeAttachments } from "./attachments.ts";
 

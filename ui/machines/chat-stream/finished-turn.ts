@@ -6,11 +6,11 @@ import {
   type UserSettings,
 } from "#bridge/shared/settings-record.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { isPreviewOpenAtom } from "#ui/shell/state/panels.ts";
-import type { WindowStateStore } from "#ui/shell/state/store.ts";
-import { showExternalFilesCommitNotice } from "#ui/shell/toasts/external-files-notice.ts";
-import { showWarning } from "#ui/shell/toasts/toasts.tsx";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { isPreviewOpenAtom } from "#ui/base/state/panels.ts";
+import type { WindowStateStore } from "#ui/base/state/store.ts";
+import { showExternalFilesCommitNotice } from "#ui/base/toasts/external-files-notice.ts";
+import { showWarning } from "#ui/base/toasts/toasts.tsx";
 import type { PackageManagerWarningManager } from "../package-manager-warnings.ts";
 import { takeStoredMessages } from "./messages.ts";
 

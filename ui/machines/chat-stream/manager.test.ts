@@ -11,10 +11,10 @@ import {
 } from "#bridge/shared/chat-turns/chat-stream.ts";
 import { hashChatTurnPayload } from "#bridge/shared/chat-turns/intent.ts";
 import { defaultUserSettings } from "#bridge/shared/settings-record.ts";
-import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { chatMessagesAtom } from "#ui/shell/state/chats.ts";
-import { isPreviewOpenAtom } from "#ui/shell/state/panels.ts";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { chatMessagesAtom } from "#ui/base/state/chats.ts";
+import { isPreviewOpenAtom } from "#ui/base/state/panels.ts";
 import { RemoteMachineClient } from "../remote-client.ts";
 import type { ChatSubmitRequest } from "./chat-stream.ts";
 import type { ChatStreamRuntimeDeps } from "./finished-turn.ts";

@@ -1,6 +1,6 @@
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
-import { chatMessagesAtom, replaceChatMessagesAtom } from "#ui/shell/state/chats.ts";
-import type { WindowStateStore } from "#ui/shell/state/store.ts";
+import { chatMessagesAtom, replaceChatMessagesAtom } from "#ui/base/state/chats.ts";
+import type { WindowStateStore } from "#ui/base/state/store.ts";
 
 /** Brings what the database holds of a chat into the window, which may be ahead of it. */
 export function takeStoredMessages(

@@ -1,5 +1,5 @@
 import { useMemo } from "react";
-import { useEntityDeletedHandler } from "#ui/shell/services/entity-disposal.tsx";
+import { useEntityDeletedHandler } from "#ui/base/services/entity-disposal.tsx";
 import { createManagerProvider } from "../manager-provider.tsx";
 import { useRemoteMachineManager } from "../remote-machine-provider.ts";
 import { ChatStreamManager } from "./manager.ts";

@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { expect, test, vi } from "vitest";
 import { chatTurnLimits } from "#bridge/shared/chat-turns/request.ts";
 import type { QueuedChatTurn } from "#bridge/shared/chat-turns/chat-stream.ts";
-import { renderInWindow } from "#ui/shell/infrastructure/test-support/test-window.tsx";
+import { renderInWindow } from "#ui/base/test-support/test-window.tsx";
 import { RemoteMachineProvider } from "../remote-machine-provider.ts";
 import { ChatStreamProvider } from "./provider.ts";
 import { ChatHost } from "./test-support/test-chat-host.ts";

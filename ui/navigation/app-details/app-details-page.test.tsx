@@ -2,9 +2,9 @@ import "#ui/styles/base.css";
 import { beforeEach, expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
-import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { TestProjects } from "../dialogs/test-support/test-projects.ts";
-import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { AppDetailsPage } from "./app-details-page.tsx";
 
 const host = new TestProjects();

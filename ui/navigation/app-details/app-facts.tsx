@@ -3,7 +3,7 @@ import { type ReactNode, useState } from "react";
 import type { AppListItem } from "#bridge/contracts/app.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useAppCollections } from "../collections/use-app-collections.ts";
 import { AddAppsToCollectionDialog } from "../dialogs/add-apps-to-collection-dialog.tsx";
 

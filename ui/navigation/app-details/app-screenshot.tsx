@@ -1,6 +1,6 @@
 import { ArrowRight } from "lucide-react";
 import type { AppListItem } from "#bridge/contracts/app.ts";
-import { useAppScreenshots } from "#ui/shell/data/use-app-screenshots.ts";
+import { useAppScreenshots } from "#ui/base/data/use-app-screenshots.ts";
 import { useLoadablePicture } from "#ui/shared/media/use-loadable-picture.ts";
 
 interface AppScreenshotProps {

@@ -7,10 +7,10 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Checkbox } from "#ui/kit/checkbox.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
-import { driveSyncStatusQuery } from "#ui/shared/integrations/drive-sync-status.ts";
-import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
-import { useApps } from "#ui/shell/data/use-apps.ts";
+import { driveSyncStatusQuery } from "#ui/base/data/drive-sync-status.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useApps } from "#ui/base/data/use-apps.ts";
 import type { AppDialogProps } from "./app-dialog-props.ts";
 
 const texts = {

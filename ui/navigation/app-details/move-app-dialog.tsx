@@ -2,8 +2,8 @@ import { useState } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
-import { useApps } from "#ui/shell/data/use-apps.ts";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useApps } from "#ui/base/data/use-apps.ts";
 import type { AppDialogProps } from "./app-dialog-props.ts";
 
 /** Moves the folder of the app into another one, which the user picks. */

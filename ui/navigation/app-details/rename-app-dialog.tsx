@@ -6,10 +6,10 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
-import { useAppFolderNamePreview } from "#ui/shared/apps/use-app-names.ts";
-import { useApps } from "#ui/shell/data/use-apps.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
+import { useAppFolderNamePreview } from "#ui/base/data/use-app-names.ts";
+import { useApps } from "#ui/base/data/use-apps.ts";
 import { OptionButton } from "#ui/kit/option-button.tsx";
 import type { AppDialogProps } from "./app-dialog-props.ts";
 

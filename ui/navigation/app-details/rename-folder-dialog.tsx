@@ -6,10 +6,10 @@ import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
-import { useApps } from "#ui/shell/data/use-apps.ts";
-import { folderNameOf } from "#ui/shared/apps/folder-name.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
+import { useApps } from "#ui/base/data/use-apps.ts";
+import { folderNameOf } from "#ui/shared/folder-name.ts";
 import type { AppDialogProps } from "./app-dialog-props.ts";
 
 /** Renames the folder and leaves the app's name as it is. */

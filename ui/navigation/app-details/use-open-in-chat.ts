@@ -1,8 +1,8 @@
 import { useRef, useState } from "react";
-import { useCreateChat } from "#ui/shell/data/use-create-chat.ts";
-import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
-import { useChats } from "#ui/shell/data/use-chats.ts";
+import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
+import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useChats } from "#ui/base/data/use-chats.ts";
 
 /** Opens the newest chat of an app; one that has none gets its first. */
 export function useOpenInChat(appId: number) {

@@ -1,5 +1,5 @@
 import type { AppSearchHit } from "#bridge/contracts/app.ts";
-import { useSearchApps } from "#ui/shell/data/use-apps.ts";
+import { useSearchApps } from "#ui/base/data/use-apps.ts";
 import { SearchDialog } from "../search/search-dialog.tsx";
 import { useSearchText } from "../search/use-search-text.ts";
 

@@ -1,8 +1,8 @@
 import type { AppListItem } from "#bridge/contracts/app.ts";
-import { useApps } from "#ui/shell/data/use-apps.ts";
-import { useOpenAppDetails } from "../data/use-open-app-details.ts";
+import { useApps } from "#ui/base/data/use-apps.ts";
+import { useOpenAppDetails } from "#ui/shared/use-open-app-details.ts";
 import { AppShowcaseCard } from "./app-showcase-card.tsx";
-import { useAppThumbnails } from "./use-app-thumbnails.ts";
+import { useAppThumbnails } from "#ui/base/data/use-app-thumbnails.ts";
 
 /** As many cards in a row as the page is wide. */
 export const cardGrid = "grid grid-cols-[repeat(auto-fill,minmax(var(--container-tab),1fr))] gap-4";

@@ -2,9 +2,9 @@ import "#ui/styles/base.css";
 import { beforeEach, expect, test } from "vitest";
 import type { Locator } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { TestProjects } from "../dialogs/test-support/test-projects.ts";
-import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { AppsGalleryPage } from "./apps-gallery-page.tsx";
 
 const host = new TestProjects();

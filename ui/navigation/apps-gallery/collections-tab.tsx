@@ -8,7 +8,7 @@ import { Status } from "#ui/kit/status.tsx";
 import { CollectionFormDialog } from "../collections/collection-form-dialog.tsx";
 import { DeleteCollectionDialog } from "../collections/delete-collection-dialog.tsx";
 import { useAppCollections } from "../collections/use-app-collections.ts";
-import { useApps } from "#ui/shell/data/use-apps.ts";
+import { useApps } from "#ui/base/data/use-apps.ts";
 import { matchesName } from "../dialogs/matches-name.ts";
 import { cardGrid } from "./app-grid.tsx";
 import { CollectionDetailView } from "./collection-detail-view.tsx";

@@ -6,9 +6,9 @@ import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
 import { Checkbox } from "#ui/kit/checkbox.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
-import { useApps } from "#ui/shell/data/use-apps.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useApps } from "#ui/base/data/use-apps.ts";
 import { useOpenings } from "#ui/kit/use-openings.ts";
 
 interface DeleteAppsDialogProps {

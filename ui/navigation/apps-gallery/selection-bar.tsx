@@ -1,9 +1,9 @@
 import { FolderPlus, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
-import { keepMembers } from "#ui/shell/state/collections.ts";
+import { keepMembers } from "#ui/base/state/collections.ts";
 import { useAppCollections } from "../collections/use-app-collections.ts";
-import { useApps } from "#ui/shell/data/use-apps.ts";
+import { useApps } from "#ui/base/data/use-apps.ts";
 import { AddAppsToCollectionDialog } from "../dialogs/add-apps-to-collection-dialog.tsx";
 import { DeleteAppsDialog } from "./delete-apps-dialog.tsx";
 

@@ -1,9 +1,9 @@
 import { useAtomValue } from "jotai";
 import { useDeferredValue, useMemo, useState } from "react";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
-import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
-import { useNow } from "#ui/shell/data/use-now.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
+import { useNow } from "#ui/base/hooks/use-now.ts";
 import { GroupLabel } from "#ui/shell/sidebar/group-label.tsx";
 import { ChatRow } from "./chat-row.tsx";
 import { groupChats } from "./group-chats.ts";

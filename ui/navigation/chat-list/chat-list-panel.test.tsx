@@ -2,11 +2,11 @@ import { createStore } from "jotai";
 import { beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { chatContracts, type ChatListItem } from "#bridge/contracts/chat.ts";
-import { openChatTabAtom, openChatTabsAtom } from "#ui/shell/state/chat-tabs.ts";
-import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { openChatTabAtom, openChatTabsAtom } from "#ui/base/state/chat-tabs.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import "#ui/styles/base.css";
 import { TestLibrary } from "../test-support/test-library.ts";
-import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { ChatListPanel } from "./chat-list-panel.tsx";
 
 const host = new TestLibrary();

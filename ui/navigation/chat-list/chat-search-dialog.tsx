@@ -1,7 +1,7 @@
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { useTextSearch } from "#ui/shell/data/use-text-search.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { useTextSearch } from "#ui/base/data/use-text-search.ts";
 import { SearchDialog } from "../search/search-dialog.tsx";
 import { useSearchText } from "../search/use-search-text.ts";
 

@@ -2,12 +2,12 @@ import { useNavigate } from "@tanstack/react-router";
 import { useStore } from "jotai";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { useCreateChat } from "#ui/shell/data/use-create-chat.ts";
-import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
-import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
-import { useChats } from "#ui/shell/data/use-chats.ts";
+import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
+import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
+import { useChats } from "#ui/base/data/use-chats.ts";
 import { useForgetChats } from "./use-forget-chats.ts";
 
 /** Starts and deletes chats of an app. */

@@ -2,9 +2,9 @@ import { useNavigate } from "@tanstack/react-router";
 import { useSetAtom } from "jotai";
 import { useState } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
-import { useChats } from "#ui/shell/data/use-chats.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useChats } from "#ui/base/data/use-chats.ts";
 import { useForgetChats } from "./use-forget-chats.ts";
 
 interface ClearChatsTexts {

@@ -1,9 +1,9 @@
 import { useState } from "react";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
-import { useDebouncedValue } from "#ui/shell/data/use-debounced-value.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
+import { useDebouncedValue } from "#ui/base/hooks/use-debounced-value.ts";
 import { useToggleChatFavorite } from "../data/use-toggle-chat-favorite.ts";
 
 /** As long as the star pops. */

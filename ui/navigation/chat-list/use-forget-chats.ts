@@ -1,8 +1,8 @@
 import { useQueryClient } from "@tanstack/react-query";
 import { useStore } from "jotai";
 import { useCallback } from "react";
-import { removeChatEverywhereAtom } from "#ui/shell/state/chat-tabs.ts";
-import { dropChats } from "#ui/shell/data/chat-cache.ts";
+import { removeChatEverywhereAtom } from "#ui/base/state/chat-tabs.ts";
+import { dropChats } from "#ui/base/data/chat-cache.ts";
 
 /** Returns a function that takes deleted chats out of this window: their tabs, drafts and rows. */
 export function useForgetChats(): (chatIds: readonly number[]) => void {

@@ -1,9 +1,9 @@
 import { useState } from "react";
 import { beforeEach, expect, test, vi } from "vitest";
 import "#ui/styles/base.css";
-import { useApps } from "#ui/shell/data/use-apps.ts";
+import { useApps } from "#ui/base/data/use-apps.ts";
 import { TestLibrary } from "../test-support/test-library.ts";
-import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { CollectionAddAppsDialog } from "./collection-add-apps-dialog.tsx";
 import { CollectionFormDialog } from "./collection-form-dialog.tsx";
 import { DeleteCollectionDialog } from "./delete-collection-dialog.tsx";

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { showSuccess } from "#ui/base/toasts/toasts.tsx";
 
 interface DialogState {
   open: boolean;

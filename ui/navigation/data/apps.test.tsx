@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { TestLibrary } from "../test-support/test-library.ts";
-import { renderHookInWindow } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
-import { useApp, useApps } from "#ui/shell/data/use-apps.ts";
+import { renderHookInWindow } from "#ui/base/test-support/with-toasts.tsx";
+import { useApp, useApps } from "#ui/base/data/use-apps.ts";
 import { useToggleAppFavorite } from "./use-toggle-app-favorite.ts";
 
 const host = new TestLibrary();

@@ -1,10 +1,10 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
-import { hasManuallySelectedChatModeAtom } from "#ui/shell/state/composer.ts";
+import { hasManuallySelectedChatModeAtom } from "#ui/base/state/composer.ts";
 import { TestLibrary } from "../test-support/test-library.ts";
-import { renderHookInWindow } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
-import { useChatModeSelection } from "#ui/shell/data/use-chat-mode-selection.ts";
-import { useChats } from "#ui/shell/data/use-chats.ts";
+import { renderHookInWindow } from "#ui/base/test-support/with-toasts.tsx";
+import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
+import { useChats } from "#ui/base/data/use-chats.ts";
 import { useToggleChatFavorite } from "./use-toggle-chat-favorite.ts";
 
 const host = new TestLibrary();

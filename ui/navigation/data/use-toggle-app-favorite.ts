@@ -2,8 +2,8 @@ import { useMutation, useQueryClient } from "@tanstack/react-query";
 import type { AppListItem } from "#bridge/contracts/app.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 
 /** Makes an app a favourite, or no longer one, and says so. */
 export function useToggleAppFavorite() {

@@ -1,6 +1,6 @@
 import { useMutation, useQueryClient } from "@tanstack/react-query";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { chatListsWith, patchChatLists } from "#ui/shell/data/chat-cache.ts";
+import { chatListsWith, patchChatLists } from "#ui/base/data/chat-cache.ts";
 
 interface Favorite {
   chatId: number;

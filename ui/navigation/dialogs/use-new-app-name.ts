@@ -1,5 +1,5 @@
-import { useAppFolderNamePreview, useAppNameCheck } from "#ui/shared/apps/use-app-names.ts";
-import { useDebouncedValue } from "#ui/shell/data/use-debounced-value.ts";
+import { useAppFolderNamePreview, useAppNameCheck } from "#ui/base/data/use-app-names.ts";
+import { useDebouncedValue } from "#ui/base/hooks/use-debounced-value.ts";
 
 const typingPauseMs = 150;
 

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { Collapsible } from "#ui/kit/collapsible.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { AppImport } from "./use-app-import.ts";
 
 interface AdvancedOptionsProps {

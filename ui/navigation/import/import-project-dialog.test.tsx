@@ -10,7 +10,7 @@ import { ChatHost } from "#ui/machines/chat-stream/test-support/test-chat-host.t
 import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
 import { TestProjects } from "../dialogs/test-support/test-projects.ts";
 import type { ProjectKind } from "../new-project/new-project-dialog.tsx";
-import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { ImportProjectDialog } from "./import-project-dialog.tsx";
 
 const host = new TestProjects();

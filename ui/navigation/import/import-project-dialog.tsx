@@ -10,7 +10,7 @@ import { useOpenings } from "#ui/kit/use-openings.ts";
 import type { ProjectKind } from "../new-project/new-project-dialog.tsx";
 import { useChatProject } from "../new-project/use-chat-project.ts";
 import { ImportAppDialog } from "./import-app-dialog.tsx";
-import { folderNameOf } from "#ui/shared/apps/folder-name.ts";
+import { folderNameOf } from "#ui/shared/folder-name.ts";
 
 interface ImportProjectDialogProps {
   open: boolean;

@@ -1,11 +1,11 @@
 import { useEffect, useState } from "react";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
-import { useApps } from "#ui/shell/data/use-apps.ts";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
+import { useApps } from "#ui/base/data/use-apps.ts";
 import { useNewAppName } from "../dialogs/use-new-app-name.ts";
-import { folderNameOf } from "#ui/shared/apps/folder-name.ts";
+import { folderNameOf } from "#ui/shared/folder-name.ts";
 import { useOpenFirstChat } from "./use-open-first-chat.ts";
 
 interface ImportFolder {

@@ -5,7 +5,7 @@ import { appContracts } from "#bridge/contracts/app.ts";
 import { chatProjectContracts } from "#bridge/contracts/chat-project.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { TestProjects } from "../dialogs/test-support/test-projects.ts";
-import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { NewProjectDialog } from "./new-project-dialog.tsx";
 
 const host = new TestProjects();

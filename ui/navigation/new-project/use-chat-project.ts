@@ -1,10 +1,10 @@
 import { useRef, useState } from "react";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { useCreateChat } from "#ui/shell/data/use-create-chat.ts";
-import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
-import { useApps } from "#ui/shell/data/use-apps.ts";
+import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
+import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useApps } from "#ui/base/data/use-apps.ts";
 
 /** Lets the user pick a folder for a codeless project, creates it and opens its first chat. */
 export function useChatProject({ onCreated }: { onCreated: () => void }) {

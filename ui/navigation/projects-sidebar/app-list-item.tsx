@@ -4,8 +4,8 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { ContextMenu } from "#ui/kit/context-menu.tsx";
 import { MenuItem } from "#ui/kit/menu.tsx";
 import { NavRow } from "#ui/kit/nav-row.tsx";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { DatedName } from "./dated-name.tsx";
 
 interface AppListItemProps {

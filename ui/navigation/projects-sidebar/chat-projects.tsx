@@ -3,7 +3,7 @@ import { Download, Folder, Plus } from "lucide-react";
 import { useState } from "react";
 import type { AppListItem as App } from "#bridge/contracts/app.ts";
 import { NavRow } from "#ui/kit/nav-row.tsx";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { ImportProjectDialog } from "../import/import-project-dialog.tsx";
 import { NewProjectDialog } from "../new-project/new-project-dialog.tsx";
 import { NameWithStar } from "./dated-name.tsx";

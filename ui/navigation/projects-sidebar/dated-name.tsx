@@ -1,5 +1,5 @@
 import { Star } from "lucide-react";
-import { Age } from "#ui/shell/data/age.tsx";
+import { Age } from "#ui/shared/age.tsx";
 
 interface DatedNameProps {
   name: string;

@@ -4,10 +4,10 @@ import { page, userEvent } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { windowInfrastructureContracts } from "#bridge/contracts/window-infrastructure.ts";
-import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import "#ui/styles/base.css";
 import { TestLibrary } from "../test-support/test-library.ts";
-import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { ProjectsSidebar } from "./projects-sidebar.tsx";
 
 const host = new TestLibrary();

@@ -1,6 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useSetAtom } from "jotai";
-import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 
 /** Returns a function that shows the chats of a codeless project. */
 export function useOpenChatProject(): (projectId: number) => void {

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { useDebouncedValue } from "#ui/shell/data/use-debounced-value.ts";
+import { useDebouncedValue } from "#ui/base/hooks/use-debounced-value.ts";
 
 const typingPauseMs = 150;
 

@@ -6,9 +6,9 @@ import { Dialog } from "#ui/kit/dialog.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { createNeonProjectForTemplate } from "#ui/shared/first-prompt/neon-template.ts";
-import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useCreateApp } from "./use-create-app.ts";
 import { useNewAppName } from "../dialogs/use-new-app-name.ts";
 

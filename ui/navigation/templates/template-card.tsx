@@ -5,8 +5,8 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { showError, showWarning } from "#ui/shell/toasts/toasts.tsx";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { showError, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { CommunityTemplateNotice } from "./community-template-notice.tsx";
 import { TemplatePicture } from "./template-picture.tsx";
 

@@ -4,9 +4,9 @@ import { appContracts } from "#bridge/contracts/app.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { templateContracts } from "#bridge/contracts/template.ts";
 import { builtInTemplates } from "#bridge/shared/built-in-templates.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { TestProjects } from "../dialogs/test-support/test-projects.ts";
-import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { TemplatesPage } from "./templates-page.tsx";
 
 const host = new TestProjects();

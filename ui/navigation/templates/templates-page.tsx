@@ -2,11 +2,11 @@ import { useCanGoBack } from "@tanstack/react-router";
 import { useState } from "react";
 import type { AppTemplate } from "#bridge/contracts/template.ts";
 import { Page, PageHeader } from "#ui/kit/page.tsx";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { GoBackButton } from "#ui/shell/sidebar/go-back-button.tsx";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { GoBackButton } from "#ui/shared/go-back-button.tsx";
 import { CreateAppDialog } from "./create-app-dialog.tsx";
 import { TemplateCard } from "./template-card.tsx";
-import { useAppTemplates } from "#ui/shared/apps/use-app-templates.ts";
+import { useAppTemplates } from "#ui/base/data/use-app-templates.ts";
 
 /** Chooses what new apps start from, and creates one. */
 export function TemplatesPage() {

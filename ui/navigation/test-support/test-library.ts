@@ -5,7 +5,7 @@ import { miscContracts } from "#bridge/contracts/misc.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { defaultUserSettings, type UserSettings } from "#bridge/shared/settings-record.ts";
-import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
 
 type AppSeed = Partial<AppListItem> & Pick<AppListItem, "name">;
 type ChatSeed = Partial<ChatListItem>;

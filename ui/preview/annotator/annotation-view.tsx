@@ -4,7 +4,7 @@ import { useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { ColorField } from "#ui/kit/color-field.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { DrawingSurface, type Tool } from "./drawing-surface.tsx";
 import { type Mark, renderAnnotatedFile } from "./marks.ts";
 

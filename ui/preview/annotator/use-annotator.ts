@@ -2,7 +2,7 @@ import { useAtom } from "jotai";
 import { useCallback, useEffect, useRef } from "react";
 import { usePostToPreviewPage, usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
 import { annotatorScreenshotAtom } from "#ui/shared/preview/state.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 
 /** Asks the page for a screenshot to draw on; there is one for as long as the annotator is open. */
 export function useAnnotator({ isAllowed }: { isAllowed: boolean }) {

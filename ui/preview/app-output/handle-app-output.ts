@@ -4,7 +4,7 @@ import type { PackageManagerWarningManager } from "#ui/machines/package-manager-
 import type { ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
 import type { PreviewConsoleStore } from "#ui/shared/app-run/console-store.ts";
 import type { PreviewErrorFacade } from "#ui/shared/preview/frame/error-facade.ts";
-import { showError, showInputRequiredToast } from "#ui/shell/toasts/toasts.tsx";
+import { showError, showInputRequiredToast } from "#ui/base/toasts/toasts.tsx";
 
 type OutputType = AppOutputEvent["type"];
 

@@ -6,8 +6,8 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { usePackageManagerWarningManager } from "#ui/machines/package-manager-warnings.ts";
 import { useAppRunRemoteManager } from "#ui/shared/app-run/provider.ts";
 import { usePreviewIframeManager } from "#ui/shared/preview/frame/provider.ts";
-import { userSettingsQuery } from "#ui/shell/services/use-settings.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { userSettingsQuery } from "#ui/base/data/use-settings.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { createAppOutputHandler } from "./handle-app-output.ts";
 
 /** The window's one listener for the output of running apps. */

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { Virtuoso } from "react-virtuoso";
 import { Skeleton } from "#ui/kit/skeleton.tsx";
 import type { ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
-import { withMember, withoutMember } from "#ui/shell/state/collections.ts";
+import { withMember, withoutMember } from "#ui/base/state/collections.ts";
 import { ConsoleEntryRow } from "./entry-row.tsx";
 import { useStickToBottom } from "./use-stick-to-bottom.ts";
 

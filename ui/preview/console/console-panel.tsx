@@ -5,10 +5,10 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useElementSize } from "#ui/kit/use-element-size.ts";
 import { useAppRunRemoteManager } from "#ui/shared/app-run/provider.ts";
 import { usePreviewConsoleEntries } from "#ui/shared/app-run/state-hooks.ts";
-import { useDebouncedValue } from "#ui/shell/data/use-debounced-value.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { useDebouncedValue } from "#ui/base/hooks/use-debounced-value.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import { ConsoleFilterBar } from "./filter-bar.tsx";
 import { filterEntries, listSources, noFilters } from "./filters.ts";
 

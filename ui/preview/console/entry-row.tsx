@@ -5,8 +5,8 @@ import { Badge } from "#ui/kit/badge.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import type { ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
-import { chatInputValueAtom } from "#ui/shell/state/chats.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { chatInputValueAtom } from "#ui/base/state/chats.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { formatConsoleTime, plainLogText } from "./log-text.ts";
 
 const collapsedLength = 300;

@@ -3,7 +3,7 @@ import { deepEqual } from "#bridge/shared/state/transition.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Select } from "#ui/kit/select.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { type ConsoleFilters, noFilters } from "./filters.ts";
 
 const levels = [

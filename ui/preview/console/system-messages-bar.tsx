@@ -2,8 +2,8 @@ import { useAtomValue } from "jotai";
 import { ChevronDown, ChevronUp, Logs } from "lucide-react";
 import { cn } from "#ui/kit/cn.ts";
 import { useLatestPreviewConsoleEntry } from "#ui/shared/app-run/state-hooks.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { plainLogText } from "./log-text.ts";
 
 interface SystemMessagesBarProps {

@@ -3,7 +3,7 @@ import { useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { Chevron } from "#ui/kit/chevron.tsx";
 import { catchAppRunFailure, useRunApp } from "#ui/shared/app-run/use-run-app.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { plainLogText } from "../console/log-text.ts";
 import { useAskSelectedChat } from "../use-ask-selected-chat.ts";
 import { buildStartupFixPrompt, firstLine } from "./startup-log.ts";

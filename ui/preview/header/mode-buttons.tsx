@@ -5,7 +5,7 @@ import { Count } from "#ui/kit/count.tsx";
 import { Menu, MenuItem } from "#ui/kit/menu.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useElementSize } from "#ui/kit/use-element-size.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { PreviewMode } from "../extensions.ts";
 import { splitHeaderModes } from "./split-header-modes.ts";
 

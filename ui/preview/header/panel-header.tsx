@@ -13,16 +13,16 @@ import {
 } from "lucide-react";
 import { useEffect } from "react";
 import { IconButton } from "#ui/kit/icon-button.tsx";
-import { useCheckProblems } from "#ui/shared/preview/use-check-problems.ts";
+import { useCheckProblems } from "../problems/use-check-problems.ts";
 import { selectDiffTargetVersionId } from "#ui/shared/versions/state.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import {
   isChatPanelHiddenAtom,
   isPreviewOpenAtom,
   previewModeAtom,
-} from "#ui/shell/state/panels.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+} from "#ui/base/state/panels.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { PreviewMode, PreviewModeBodies } from "../extensions.ts";
 import { ModeButtons } from "./mode-buttons.tsx";
 import { VersionViewContext } from "./version-view.tsx";

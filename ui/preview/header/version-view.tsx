@@ -1,7 +1,7 @@
 import { X } from "lucide-react";
 import { Button } from "#ui/kit/button.tsx";
-import { useVersions } from "#ui/shared/versions/use-versions.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useVersions } from "#ui/base/data/use-versions.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** The version's number, counted from the oldest; the start of its id if the list lacks it. */
 function versionViewLabel(id: string, newestFirst: readonly { oid: string }[]): string {

@@ -5,9 +5,9 @@ import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { isVersionPaneTransitioning } from "#ui/shared/versions/state.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** Says that the app is not on "main", and offers the way there. */
 export function BranchNotice({ appId, branch }: { appId: number; branch: string }) {

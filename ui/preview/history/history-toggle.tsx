@@ -2,8 +2,8 @@ import { History } from "lucide-react";
 import { maxListedVersions } from "#bridge/shared/git-ref.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
-import { useVersions } from "#ui/shared/versions/use-versions.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useVersions } from "#ui/base/data/use-versions.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** Counts the app's versions, and opens and closes their history. */
 export function HistoryToggle({ appId }: { appId: number }) {

@@ -4,9 +4,9 @@ import { noBranch } from "#bridge/shared/git-ref.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import { LoadingBar } from "#ui/kit/loading-bar.tsx";
 import { isVersionPaneTransitioning } from "#ui/shared/versions/state.ts";
-import { useCurrentBranch } from "#ui/shared/versions/use-repository-status.ts";
+import { useCurrentBranch } from "#ui/base/data/use-repository-status.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
-import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { BranchNotice } from "./branch-notice.tsx";
 import { UncommittedChangesBanner } from "./uncommitted-changes-banner.tsx";
 

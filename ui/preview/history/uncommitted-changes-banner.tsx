@@ -8,7 +8,7 @@ import {
   type CommitDialogModel,
   useCommitDialog,
 } from "#ui/shared/versions/commit/use-commit-dialog.ts";
-import { useUncommittedFiles } from "#ui/shared/versions/use-repository-status.ts";
+import { useUncommittedFiles } from "#ui/base/data/use-repository-status.ts";
 
 const testIds = {
   dialog: "commit-dialog",

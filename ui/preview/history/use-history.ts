@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
 import type { VersionRecord } from "#bridge/contracts/version.ts";
-import { useVersions } from "#ui/shared/versions/use-versions.ts";
-import { withEntry } from "#ui/shell/state/collections.ts";
+import { useVersions } from "#ui/base/data/use-versions.ts";
+import { withEntry } from "#ui/base/state/collections.ts";
 import { numberVersions, type VersionEntry } from "./entries.ts";
 import { NoteSaver } from "./note-saver.ts";
 

@@ -5,7 +5,7 @@ import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { SearchField } from "#ui/kit/search-field.tsx";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
-import { useAppScreenshots } from "#ui/shell/data/use-app-screenshots.ts";
+import { useAppScreenshots } from "#ui/base/data/use-app-screenshots.ts";
 import { filterVersions, type VersionEntry } from "./entries.ts";
 import { useHistory } from "./use-history.ts";
 import { VersionHistoryRow } from "./version-history-row.tsx";

@@ -10,8 +10,8 @@ import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useLoadablePicture } from "#ui/shared/media/use-loadable-picture.ts";
 import { selectDiffTargetVersionId } from "#ui/shared/versions/state.ts";
 import type { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
-import { Age } from "#ui/shell/data/age.tsx";
-import { useNow } from "#ui/shell/data/use-now.ts";
+import { Age } from "#ui/shared/age.tsx";
+import { useNow } from "#ui/base/hooks/use-now.ts";
 import type { VersionEntry } from "./entries.ts";
 import type { HistoryActions } from "./use-history.ts";
 

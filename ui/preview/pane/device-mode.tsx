@@ -7,7 +7,7 @@ import {
 import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Popover } from "#ui/kit/popover.tsx";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
 
 const devices = {
   desktop: { name: "Desktop", Icon: Monitor, width: undefined },

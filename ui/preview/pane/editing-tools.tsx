@@ -6,8 +6,8 @@ import { useAppPreviewUrl } from "#ui/shared/app-run/state-hooks.ts";
 import { usePreviewIframe } from "#ui/shared/preview/frame/provider.ts";
 import { usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
 import { closeVisualEditorAtom } from "#ui/shared/preview/state.ts";
-import { useApp } from "#ui/shell/data/use-apps.ts";
-import { commandModifier, useKeyboardShortcut } from "#ui/shell/services/use-keyboard-shortcut.ts";
+import { useApp } from "#ui/base/data/use-apps.ts";
+import { commandModifier, useKeyboardShortcut } from "#ui/base/hooks/use-keyboard-shortcut.ts";
 import type { PreviewRecorder } from "../extensions.ts";
 import { recordingStartPath } from "#ui/shared/preview/paths.ts";
 

@@ -5,7 +5,7 @@ import {
   usePreviewIframeSelector,
   usePreviewIframeSend,
 } from "#ui/shared/preview/frame/provider.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { PreviewAnnotationView } from "../annotator/annotation-view.tsx";
 import { useAnnotator } from "../annotator/use-annotator.ts";
 import { PreviewErrorBanner } from "../errors/error-banner.tsx";

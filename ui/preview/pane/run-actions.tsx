@@ -5,9 +5,9 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Menu, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
 import { useAppPreviewUrl } from "#ui/shared/app-run/state-hooks.ts";
 import { catchAppRunFailure, useRunApp } from "#ui/shared/app-run/use-run-app.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** The right end of the toolbar. In a narrow one, "Open in browser" moves into the menu. */
 export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boolean }) {

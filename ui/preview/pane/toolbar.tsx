@@ -8,7 +8,7 @@ import {
   usePreviewIframeSend,
 } from "#ui/shared/preview/frame/provider.ts";
 import { canGoBack, canGoForward } from "#ui/shared/preview/frame/state.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import type { PreviewRecorder } from "../extensions.ts";
 import { AddressBox } from "./address-box.tsx";
 import { DeviceModeButton } from "./device-mode.tsx";

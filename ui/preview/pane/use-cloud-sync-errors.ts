@@ -2,7 +2,7 @@ import { useQuery } from "@tanstack/react-query";
 import { useEffect } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { usePreviewIframeSend } from "#ui/shared/preview/frame/provider.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 
 /** Shows in the preview that local changes did not reach the app's cloud sandbox. */
 export function useCloudSyncErrors(appId: number, isCloud: boolean): void {

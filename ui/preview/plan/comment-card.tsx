@@ -7,7 +7,7 @@ import {
   type PlanAnnotation,
   planAnnotationsAtom,
   removePlanAnnotation,
-} from "#ui/shell/state/plans.ts";
+} from "#ui/base/state/plans.ts";
 import { CommentForm, Quote } from "./comment-form.tsx";
 
 export function PlanCommentCard({ annotation }: { annotation: PlanAnnotation }) {

@@ -8,7 +8,7 @@ import {
   addPlanAnnotation,
   type PlanAnnotation,
   planAnnotationsAtom,
-} from "#ui/shell/state/plans.ts";
+} from "#ui/base/state/plans.ts";
 import { CommentForm, Quote } from "./comment-form.tsx";
 import { floatingLook, type PlanElements, useFloatingBox } from "./floating.ts";
 import { useEvent } from "./use-event.ts";

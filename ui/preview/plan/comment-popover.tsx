@@ -1,6 +1,6 @@
 import { useLayoutEffect, useState } from "react";
 import { createPortal } from "react-dom";
-import type { PlanAnnotation } from "#ui/shell/state/plans.ts";
+import type { PlanAnnotation } from "#ui/base/state/plans.ts";
 import { PlanCommentCard } from "./comment-card.tsx";
 import { floatingLook, type PlanElements, useFloatingBox } from "./floating.ts";
 import { findMark, markAround } from "./marks.ts";

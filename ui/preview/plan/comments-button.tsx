@@ -1,7 +1,7 @@
 import { MessageSquare, Send } from "lucide-react";
 import { Button } from "#ui/kit/button.tsx";
 import { Popover } from "#ui/kit/popover.tsx";
-import type { PlanAnnotation } from "#ui/shell/state/plans.ts";
+import type { PlanAnnotation } from "#ui/base/state/plans.ts";
 import { PlanCommentCard } from "./comment-card.tsx";
 
 interface PlanCommentsButtonProps {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import type { PlanAnnotation } from "#ui/shell/state/plans.ts";
+import type { PlanAnnotation } from "#ui/base/state/plans.ts";
 import { applyAnnotationMarks, clearAnnotationMarks, paintMarks } from "./marks.ts";
 import { selectionToAnnotation } from "./plan-text.ts";
 

@@ -1,4 +1,4 @@
-import type { PlanAnnotation } from "#ui/shell/state/plans.ts";
+import type { PlanAnnotation } from "#ui/base/state/plans.ts";
 import {
   collectPlanTextSegments,
   endOf,

@@ -4,10 +4,10 @@ import { useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
-import { useAcceptPlan, usePlanHandoffSnapshot } from "#ui/shared/plan/use-plan-handoff.ts";
-import { useChatModeSelection } from "#ui/shell/data/use-chat-mode-selection.ts";
-import { withEntry } from "#ui/shell/state/collections.ts";
-import { planAcceptInNewChatAtom } from "#ui/shell/state/plans.ts";
+import { useAcceptPlan, usePlanHandoffSnapshot } from "#ui/shared/use-plan-handoff.ts";
+import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
+import { withEntry } from "#ui/base/state/collections.ts";
+import { planAcceptInNewChatAtom } from "#ui/base/state/plans.ts";
 
 const acceptPrompt =
   "I accept this plan. Call the exit_plan tool now with confirmation: true to begin implementation.";

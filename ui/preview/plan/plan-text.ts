@@ -1,5 +1,5 @@
 // Comments are anchored by offsets into the visible text of the rendered plan, in UTF-16 units.
-import type { PlanAnnotation } from "#ui/shell/state/plans.ts";
+import type { PlanAnnotation } from "#ui/base/state/plans.ts";
 
 export type TextRange = Pick<PlanAnnotation, "startOffset" | "selectionLength">;
 export type PlanAnchor = TextRange & Pick<PlanAnnotation, "selectedText">;

@@ -5,7 +5,7 @@ import {
   clearPlanAnnotations,
   type PlanAnnotation,
   planAnnotationsAtom,
-} from "#ui/shell/state/plans.ts";
+} from "#ui/base/state/plans.ts";
 
 const none: readonly PlanAnnotation[] = [];
 

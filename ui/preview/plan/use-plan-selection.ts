@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from "react";
-import type { PlanAnnotation } from "#ui/shell/state/plans.ts";
+import type { PlanAnnotation } from "#ui/base/state/plans.ts";
 import type { Place } from "./floating.ts";
 import { markAround } from "./marks.ts";
 import { overlapsAnnotation, type PlanAnchor, selectionToAnnotation } from "./plan-text.ts";

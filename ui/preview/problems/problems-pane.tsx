@@ -2,10 +2,10 @@ import { useAtomValue } from "jotai";
 import { CircleCheck, ListChecks, TriangleAlert } from "lucide-react";
 import { Banner } from "#ui/kit/banner.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
-import { useCheckProblems } from "#ui/shared/preview/use-check-problems.ts";
-import { useChatModeSelection } from "#ui/shell/data/use-chat-mode-selection.ts";
-import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useCheckProblems } from "./use-check-problems.ts";
+import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { ProblemList } from "./problem-list.tsx";
 import { RecheckProblemsButton } from "./recheck-button.tsx";
 

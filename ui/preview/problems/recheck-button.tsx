@@ -1,8 +1,8 @@
 import { useMutation } from "@tanstack/react-query";
 import { RefreshCw } from "lucide-react";
 import { Button } from "#ui/kit/button.tsx";
-import { useCheckProblems } from "#ui/shared/preview/use-check-problems.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useCheckProblems } from "./use-check-problems.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface RecheckProblemsButtonProps {
   appId: number;

@@ -1,6 +1,6 @@
 import { useQueries } from "@tanstack/react-query";
-import { appFileContentQuery } from "#ui/shell/data/use-app-file-content.ts";
-import { useApp } from "#ui/shell/data/use-apps.ts";
+import { appFileContentQuery } from "#ui/base/data/use-app-file-content.ts";
+import { useApp } from "#ui/base/data/use-apps.ts";
 import {
   discoverFrameworkRoutes,
   findRouterFiles,

@@ -5,7 +5,7 @@ import { Dialog } from "#ui/kit/dialog.tsx";
 import { Table } from "#ui/kit/table.tsx";
 import { MarkdownText } from "#ui/shared/markdown-text.tsx";
 import { SecurityLevelBadge } from "#ui/shared/security-level.tsx";
-import { withMember, withoutMember } from "#ui/shell/state/collections.ts";
+import { withMember, withoutMember } from "#ui/base/state/collections.ts";
 import { type ReviewedFinding, securityFindingKey, sortByLevel } from "./findings.ts";
 import { SecurityFindingActions } from "./fix-buttons.tsx";
 import type { SecurityFixes } from "./use-security-fixes.ts";

@@ -6,8 +6,8 @@ import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
-import { appFileContentQuery } from "#ui/shell/data/use-app-file-content.ts";
-import { showError, showSuccess, showWarning } from "#ui/shell/toasts/toasts.tsx";
+import { appFileContentQuery } from "#ui/base/data/use-app-file-content.ts";
+import { showError, showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
 
 const filePath = "SECURITY_RULES.md";
 const placeholder = `# ${filePath}\n\nDescribe relevant security context, accepted risks, non-issues, and environment details.`;

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { securityContracts, type SecurityReview } from "#bridge/contracts/security.ts";
-import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { renderChat } from "#ui/transcript/test-support/render-chat.tsx";
 import { TestChat } from "#ui/transcript/test-support/test-chat.ts";
 import { formatReviewAge } from "./findings.ts";

@@ -2,7 +2,7 @@ import { useAtomValue } from "jotai";
 import { Shield, ShieldCheck } from "lucide-react";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { SecurityFindingsTable } from "./findings-table.tsx";
 import { LastReviewed, RunSecurityReviewButton, SecurityReviewHeader } from "./review-header.tsx";
 import { useSecurityFixes } from "./use-security-fixes.ts";

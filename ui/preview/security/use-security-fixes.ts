@@ -3,8 +3,8 @@ import { useRef, useState } from "react";
 import type { SecurityFinding, SecurityReview } from "#bridge/contracts/security.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { showError, showInfo } from "#ui/shell/toasts/toasts.tsx";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { showError, showInfo } from "#ui/base/toasts/toasts.tsx";
 import { buildSecurityFixPrompt, type ReviewedFinding, securityFindingKey } from "./findings.ts";
 import { securityClient, useOpenChat } from "./use-security-review.ts";
 

@@ -5,15 +5,15 @@ import { securityContracts } from "#bridge/contracts/security.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createContractClient } from "#bridge/window/clients.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
-import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
-import { useCreateChat } from "#ui/shell/data/use-create-chat.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
+import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
+import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 import {
   isChatPanelHiddenAtom,
   isPreviewOpenAtom,
   previewModeAtom,
-} from "#ui/shell/state/panels.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+} from "#ui/base/state/panels.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 
 export const securityClient = createContractClient(securityContracts);
 

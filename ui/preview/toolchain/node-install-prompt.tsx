@@ -6,7 +6,7 @@ import { Dot } from "#ui/kit/dot.tsx";
 import { Progress } from "#ui/kit/progress.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
-import { useApp } from "#ui/shell/data/use-apps.ts";
+import { useApp } from "#ui/base/data/use-apps.ts";
 import { useNodeSetup } from "./use-node-setup.ts";
 
 interface NodeInstallPromptProps {

@@ -13,11 +13,11 @@ import {
 } from "#ui/machines/package-manager-warnings.ts";
 import { useRebuildApp, useRunApp } from "#ui/shared/app-run/use-run-app.ts";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
-import { buildSettings } from "#ui/shell/build-settings.ts";
-import { nodejsStatusQuery } from "#ui/shell/data/nodejs-status.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { buildSettings } from "#ui/base/build-settings.ts";
+import { nodejsStatusQuery } from "#ui/base/data/nodejs-status.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 
 const pnpmMinimumNodeVersion = "22.13.0";
 const successShownMs = 2000;

@@ -3,9 +3,9 @@ import { atom, useStore } from "jotai";
 import { useEffect, useEffectEvent, useState } from "react";
 import { ErrorKind, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 
 const checkIntervalMs = 4000;
 const notStarted = { phase: "starting", percent: 0 };

@@ -3,7 +3,7 @@ import { ColorField } from "#ui/kit/color-field.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { Select } from "#ui/kit/select.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { fontFamilyOptions, fontWeightOptions } from "./font-options.ts";
 import type { StyleName, StyleValues } from "./style-values.ts";
 import { StyleToolPopover } from "./tool-popover.tsx";

@@ -13,9 +13,9 @@ import {
   visualEditingComponentAtom,
   visualEditingCoordinatesAtom,
 } from "#ui/shared/preview/state.ts";
-import { withEntry, withoutEntry } from "#ui/shell/state/collections.ts";
-import { selectedComponentsAtom } from "#ui/shell/state/panels.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
+import { selectedComponentsAtom } from "#ui/base/state/panels.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 
 /** As many as a chat tab can remember. */
 const maxSelectedComponents = 100;

@@ -12,7 +12,7 @@ import {
   visualEditingComponentAtom,
   visualEditingCoordinatesAtom,
 } from "#ui/shared/preview/state.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { ImageSwapDialog } from "./image-swap-dialog.tsx";
 import { StyleTools } from "./style-tools.tsx";
 import {

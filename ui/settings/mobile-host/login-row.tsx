@@ -5,8 +5,8 @@ import { Button } from "#ui/kit/button.tsx";
 import { SettingRow } from "#ui/kit/setting-row.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 
 const checkIntervalMs = 2_000;
 

@@ -1,7 +1,7 @@
 import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 
 const refetchInterval = 5_000;
 

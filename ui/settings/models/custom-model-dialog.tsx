@@ -2,7 +2,7 @@ import { useState } from "react";
 import type { LanguageModel } from "#bridge/contracts/language-model.ts";
 import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { FormDialog } from "#ui/kit/form-dialog.tsx";
 import { useSaveCustomModel } from "./use-provider-models.ts";
 

@@ -1,5 +1,5 @@
 import type { ComponentType } from "react";
-import { SettingId, SettingsSectionId } from "#ui/shell/sidebar/settings/setting-ids.ts";
+import { SettingId, SettingsSectionId } from "#ui/base/settings-page/setting-ids.ts";
 import { PluginsPanel } from "../plugins/plugins-panel.tsx";
 import { MobileRelayHostSettings } from "../mobile-host/mobile-relay-host-settings.tsx";
 import { ModelProviderList } from "../providers/model-provider-list.tsx";

@@ -1,9 +1,9 @@
 import { useAtomValue } from "jotai";
 import { Page, PageHeader, PageSection } from "#ui/kit/page.tsx";
-import { GoBackButton } from "#ui/shell/sidebar/go-back-button.tsx";
-import { settingsSectionLabel } from "#ui/shell/sidebar/settings/sections.ts";
-import { SettingsSectionId } from "#ui/shell/sidebar/settings/setting-ids.ts";
-import { activeSettingsSectionAtom } from "#ui/shell/state/settings-page.ts";
+import { GoBackButton } from "#ui/shared/go-back-button.tsx";
+import { settingsSectionLabel } from "#ui/base/settings-page/sections.ts";
+import { SettingsSectionId } from "#ui/base/settings-page/setting-ids.ts";
+import { activeSettingsSectionAtom } from "#ui/base/settings-page/active-section.ts";
 import { sectionContents } from "./sections.ts";
 
 /** Shows the one section that the sidebar or the search has chosen. */

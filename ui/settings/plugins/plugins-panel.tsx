@@ -5,7 +5,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { Skeleton } from "#ui/kit/skeleton.tsx";
-import { SettingId } from "#ui/shell/sidebar/settings/setting-ids.ts";
+import { SettingId } from "#ui/base/settings-page/setting-ids.ts";
 import { AddPluginDialog } from "./add-plugin-dialog.tsx";
 import { PluginCatalog } from "./catalog/plugin-catalog.tsx";
 import { holdsMcpCredentials } from "./data/plugin.ts";

@@ -5,7 +5,7 @@ import { Field } from "#ui/kit/field.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import { Hint } from "./hint.tsx";
 import type { ApiKeyFlows } from "./use-api-key-flows.ts";
 

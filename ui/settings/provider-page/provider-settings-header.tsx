@@ -8,8 +8,8 @@ import { cn } from "#ui/kit/cn.ts";
 import { Dot } from "#ui/kit/dot.tsx";
 import { PageHeader } from "#ui/kit/page.tsx";
 import { Status } from "#ui/kit/status.tsx";
-import { GoBackButton } from "#ui/shell/sidebar/go-back-button.tsx";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { GoBackButton } from "#ui/shared/go-back-button.tsx";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import { Hint } from "./hint.tsx";
 
 interface ProviderSettingsHeaderProps {

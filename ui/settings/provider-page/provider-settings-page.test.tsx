@@ -5,7 +5,7 @@ import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { TestModelHost } from "#ui/shared/models/test-support/test-model-host.ts";
-import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { ProviderSettingsPage } from "./provider-settings-page.tsx";
 import "#ui/styles/base.css";
 

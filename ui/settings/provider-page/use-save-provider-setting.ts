@@ -1,5 +1,5 @@
 import type { ProviderSetting } from "#bridge/shared/settings/accounts.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
 import { useRefreshModels } from "../models/use-provider-models.ts";
 
 /** Changes fields of one provider's entry and keeps all else. `undefined` removes a field. */

@@ -3,7 +3,7 @@ import { Banner } from "#ui/kit/banner.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
 import { CredentialsForm } from "./credentials-form.tsx";
 import { secretOrNone, useCredentials } from "./use-credentials.ts";
 

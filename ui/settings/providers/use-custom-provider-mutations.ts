@@ -1,8 +1,8 @@
 import { useMutation, useQueryClient } from "@tanstack/react-query";
 import type { CustomProviderInput } from "#bridge/contracts/language-model.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 
 /** The host refuses required fields that are empty after this. */
 function trimmed({ id, name, apiBaseUrl, envVarName }: CustomProviderInput): CustomProviderInput {

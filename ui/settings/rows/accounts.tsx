@@ -2,17 +2,14 @@ import { useMutation, useQuery } from "@tanstack/react-query";
 import { Trash2 } from "lucide-react";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { driveAccountQuery } from "#ui/integrations/drive/use-drive-sync.ts";
+import { driveAccountQuery } from "#ui/base/data/use-drive-sync.ts";
 import { NeonDisconnectButton } from "#ui/integrations/neon/disconnect-button.tsx";
-import {
-  organizationLabel,
-  useSupabaseOrganizations,
-} from "#ui/integrations/supabase/use-supabase.ts";
+import { organizationLabel, useSupabaseOrganizations } from "#ui/base/data/use-supabase.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { SettingRow } from "#ui/kit/setting-row.tsx";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { showSuccess } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { SwitchRow } from "./controls.tsx";
 
 /** Writes settings and confirms it with a toast. A failure has the toast of `useSettings`. */

@@ -4,8 +4,8 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Collapsible } from "#ui/kit/collapsible.tsx";
 import { Select } from "#ui/kit/select.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 const longestDescription = 100;
 

@@ -3,9 +3,9 @@ import { FolderOpen } from "lucide-react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { SettingRow } from "#ui/kit/setting-row.tsx";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { PathLine, RowWarning } from "./controls.tsx";
 
 export function CustomAppsFolderSetting() {

@@ -1,10 +1,10 @@
 import { Badge } from "#ui/kit/badge.tsx";
 import { Choice } from "#ui/kit/choice.tsx";
 import { SettingRow } from "#ui/kit/setting-row.tsx";
-import { type Theme, useTheme } from "#ui/shell/services/theme.tsx";
-import { useAppVersion } from "#ui/shell/services/use-app-version.ts";
-import { displayLanguages } from "#ui/shell/translations/resources.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { type Theme, useTheme } from "#ui/base/services/theme.tsx";
+import { useAppVersion } from "#ui/base/data/use-app-version.ts";
+import { displayLanguages } from "#ui/base/translations/resources.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { SelectRow } from "./controls.tsx";
 import { useSettingWriter } from "./use-setting-writer.ts";
 

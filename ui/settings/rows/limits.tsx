@@ -1,4 +1,4 @@
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { FlagRow, SelectRow } from "./controls.tsx";
 import { useSettingWriter } from "./use-setting-writer.ts";
 

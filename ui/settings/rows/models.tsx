@@ -6,8 +6,8 @@ import { ModelPicker } from "#ui/shared/models/model-picker.tsx";
 import {
   candidateFromCatalogModel,
   useLanguageModelsByProviders,
-} from "#ui/shell/data/use-language-models.ts";
-import { useLanguageModelProviders } from "#ui/shell/services/use-language-model-providers.ts";
+} from "#ui/base/data/use-language-models.ts";
+import { useLanguageModelProviders } from "#ui/base/data/use-language-model-providers.ts";
 import { useSettingWriter } from "./use-setting-writer.ts";
 
 const likeSelect = {

@@ -4,9 +4,9 @@ import { Badge } from "#ui/kit/badge.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { SettingRow } from "#ui/kit/setting-row.tsx";
 import { Status } from "#ui/kit/status.tsx";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { PathLine } from "./controls.tsx";
 import { useNodeStatus } from "./use-node-status.ts";
 

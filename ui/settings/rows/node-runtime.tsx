@@ -6,9 +6,9 @@ import { Button } from "#ui/kit/button.tsx";
 import { Choice } from "#ui/kit/choice.tsx";
 import { Progress } from "#ui/kit/progress.tsx";
 import { SettingRow } from "#ui/kit/setting-row.tsx";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { RowWarning } from "./controls.tsx";
 import { useNodeStatus } from "./use-node-status.ts";
 

@@ -3,7 +3,7 @@ import { useState } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 
 const consequence =
   "This will delete all your apps, chats, and settings. This action cannot be undone.";

@@ -5,7 +5,7 @@ import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { supabaseContracts } from "#bridge/contracts/supabase.ts";
 import { systemContracts, systemEvents } from "#bridge/contracts/system.ts";
 import { TestModelHost } from "#ui/shared/models/test-support/test-model-host.ts";
-import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { SupabaseIntegrationSetting } from "./accounts.tsx";
 import { SandboxScriptSwitch } from "./advanced.tsx";
 import { CustomAppsFolderSetting } from "./apps-folder.tsx";

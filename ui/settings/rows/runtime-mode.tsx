@@ -6,11 +6,11 @@ import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
 import { useAppPreviewUrl } from "#ui/shared/app-run/state-hooks.ts";
 import { useRunApp } from "#ui/shared/app-run/use-run-app.ts";
 import { WebLink } from "#ui/shared/web-link.tsx";
-import { buildSettings } from "#ui/shell/build-settings.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { buildSettings } from "#ui/base/build-settings.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { RowWarning, SelectRow } from "./controls.tsx";
 
 const runtimeModes = [

@@ -1,7 +1,7 @@
 import { Badge } from "#ui/kit/badge.tsx";
 import { SettingRow } from "#ui/kit/setting-row.tsx";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { SwitchRow } from "./controls.tsx";
 import { useSettingWriter } from "./use-setting-writer.ts";
 

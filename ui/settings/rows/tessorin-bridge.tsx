@@ -1,8 +1,8 @@
 import { useQuery } from "@tanstack/react-query";
 import type { TessorinBridgeStatus } from "#bridge/contracts/settings.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
 import { FlagRow } from "./controls.tsx";
 
 function tessorinBridgeStatusText(

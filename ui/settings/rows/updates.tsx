@@ -1,9 +1,9 @@
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
-import { buildSettings } from "#ui/shell/build-settings.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { noticeToast, showError } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { buildSettings } from "#ui/base/build-settings.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { noticeToast, showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { SelectRow, SwitchRow } from "./controls.tsx";
 
 /** The host reads the update settings only when it starts. */

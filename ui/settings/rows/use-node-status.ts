@@ -1,5 +1,5 @@
 import { useQuery, useQueryClient } from "@tanstack/react-query";
-import { nodejsStatusQuery } from "#ui/shell/data/nodejs-status.ts";
+import { nodejsStatusQuery } from "#ui/base/data/nodejs-status.ts";
 
 /** The Node.js that runs the apps. It is checked at every showing: the user may have installed one. */
 export function useNodeStatus() {

@@ -1,5 +1,5 @@
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
 
 /** The settings for a control that does not wait for its write. A failure shows as a toast. */
 export function useSettingWriter() {

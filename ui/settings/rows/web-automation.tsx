@@ -9,7 +9,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
 import { SettingRow } from "#ui/kit/setting-row.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { queryKeys } from "#ui/shell/query-keys.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 import { SelectRow, SwitchRow } from "./controls.tsx";
 import { useSettingWriter } from "./use-setting-writer.ts";
 

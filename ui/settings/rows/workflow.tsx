@@ -3,7 +3,7 @@ import { SettingRow } from "#ui/kit/setting-row.tsx";
 import { MacNotificationHelp } from "#ui/shared/notifications/mac-notification-help.tsx";
 import { useEnableNotifications } from "#ui/shared/notifications/use-enable-notifications.ts";
 import { AutoApproveSwitch } from "#ui/shared/proposals/auto-approve-switch.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { FlagRow, SelectRow, SwitchRow } from "./controls.tsx";
 import { useSettingWriter } from "./use-setting-writer.ts";
 

@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import { createManagerProvider } from "#ui/machines/manager-provider.tsx";
 import { useRemoteMachineManager } from "#ui/machines/remote-machine-provider.ts";
-import { useEntityDeletedHandler } from "#ui/shell/services/entity-disposal.tsx";
+import { useEntityDeletedHandler } from "#ui/base/services/entity-disposal.tsx";
 import { AppRunRemoteManager } from "./manager.ts";
 
 const appRun = createManagerProvider<AppRunRemoteManager>({

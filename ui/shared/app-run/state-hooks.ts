@@ -5,7 +5,7 @@ import {
   type AppRunUrl,
   appRunWindowMachine,
 } from "#bridge/shared/machines/app-run.ts";
-import { useKeyedSnapshot, useKeyedStoreSelector } from "#ui/shell/services/store-hooks.ts";
+import { useKeyedSnapshot, useKeyedStoreSelector } from "#ui/base/hooks/store-hooks.ts";
 import type { ConsoleEntry } from "./console-entries.ts";
 import { useAppRunRemoteManager } from "./provider.ts";
 

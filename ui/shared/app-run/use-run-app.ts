@@ -1,7 +1,7 @@
 import { useAtomValue } from "jotai";
 import { usePackageManagerWarningManager } from "#ui/machines/package-manager-warnings.ts";
 import { useRemoteActorMutation } from "#ui/machines/use-remote-actor-mutation.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { useAppRunRemoteManager } from "./provider.ts";
 import { type AppRunOperation, classifyAppRunOutcome, type RestartOptions } from "./requests.ts";
 import { useAppRunState } from "./state-hooks.ts";

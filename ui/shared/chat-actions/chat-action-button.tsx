@@ -3,9 +3,9 @@ import { useEffect } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
-import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
-import { getTelemetry } from "#ui/shell/telemetry/telemetry.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { catchAppRunFailure, useRunApp } from "../app-run/use-run-app.ts";
 import { useSummarizeToNewChat } from "./use-summarize-to-new-chat.ts";
 

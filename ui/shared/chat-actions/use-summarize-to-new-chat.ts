@@ -1,10 +1,10 @@
 import { useStore } from "jotai";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
-import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
-import { useCreateChat } from "#ui/shell/data/use-create-chat.ts";
-import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
+import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 
 /** Continues the selected chat in a new one that starts from its summary. Never rejects. */
 export function useSummarizeToNewChat(): { handleSummarize: () => Promise<void> } {

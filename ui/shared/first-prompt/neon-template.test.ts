@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { miscContracts } from "#bridge/contracts/misc.ts";
 import { neonContracts } from "#bridge/contracts/neon.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { createNeonProjectForTemplate } from "./neon-template.ts";
 
 test("a second attempt uses the linked project, and keeps the variables that linking wrote", async () => {

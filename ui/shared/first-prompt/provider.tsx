@@ -9,9 +9,9 @@ import {
 } from "react";
 import { getEffectiveDefaultChatMode } from "#bridge/shared/settings-record.ts";
 import { useManagerLifecycle } from "#ui/machines/manager-provider.tsx";
-import { useDisposeOnPageHide } from "#ui/shell/services/store-hooks.ts";
-import { useLanguageModelProviders } from "#ui/shell/services/use-language-model-providers.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { useDisposeOnPageHide } from "#ui/base/hooks/store-hooks.ts";
+import { useLanguageModelProviders } from "#ui/base/data/use-language-model-providers.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
 import { FirstPromptController } from "./controller.ts";
 import { AiSetupDialog } from "./setup-panel.tsx";
 import { FirstPromptContext } from "./use-first-prompt.ts";

@@ -1,5 +1,5 @@
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
-import type { ChatAttachment } from "#ui/shell/state/composer.ts";
+import type { ChatAttachment } from "#ui/base/state/composer.ts";
 
 /** A prompt of the home screen that waits to be sent. */
 export interface FirstPromptPayload {

@@ -7,11 +7,11 @@ import { Card } from "#ui/kit/card.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { Dialog, type DialogProps } from "#ui/kit/dialog.tsx";
 import { Tile } from "#ui/kit/tile.tsx";
-import { useLanguageModelProviders } from "#ui/shell/services/use-language-model-providers.ts";
-import { SettingsSectionId } from "#ui/shell/sidebar/settings/setting-ids.ts";
-import { useScrollToSetting } from "#ui/shell/sidebar/settings/use-scroll-to-setting.ts";
-import { getTelemetry } from "#ui/shell/telemetry/telemetry.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useLanguageModelProviders } from "#ui/base/data/use-language-model-providers.ts";
+import { SettingsSectionId } from "#ui/base/settings-page/setting-ids.ts";
+import { useScrollToSetting } from "#ui/base/settings-page/use-scroll-to-setting.ts";
+import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { ProviderIcon } from "../models/provider-icon.tsx";
 import { useFirstPromptStatus } from "./use-first-prompt.ts";
 

@@ -1,7 +1,7 @@
 import { useQueryClient } from "@tanstack/react-query";
 import { useStore } from "jotai";
-import { nodejsStatusQuery } from "#ui/shell/data/nodejs-status.ts";
-import { isPreviewOpenAtom, previewModeAtom } from "#ui/shell/state/panels.ts";
+import { nodejsStatusQuery } from "#ui/base/data/nodejs-status.ts";
+import { isPreviewOpenAtom, previewModeAtom } from "#ui/base/state/panels.ts";
 
 /** Without Node.js the preview panel says how to get it. The function returns whether it opened it. */
 export function useOpenPreviewIfNodeSetupRequired() {

@@ -5,19 +5,19 @@ import { templatesNeedingNeon } from "#bridge/shared/built-in-templates.ts";
 import { generateRandomName } from "#bridge/shared/random-name.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
-import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
-import { useApps } from "#ui/shell/data/use-apps.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
+import { useApps } from "#ui/base/data/use-apps.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
 import {
   composerAttachmentsAtom,
   homeChatInputValueAtom,
   homeSelectedAppAtom,
-} from "#ui/shell/state/composer.ts";
-import { isPreviewOpenAtom } from "#ui/shell/state/panels.ts";
-import { getTelemetry } from "#ui/shell/telemetry/telemetry.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+} from "#ui/base/state/composer.ts";
+import { isPreviewOpenAtom } from "#ui/base/state/panels.ts";
+import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { restoreWhenRefused } from "../drafts.ts";
 import { explicitMode, type FirstPromptPorts } from "./effect-runner.ts";
 import { createNeonProjectForTemplate } from "./neon-template.ts";

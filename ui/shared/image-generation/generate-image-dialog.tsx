@@ -5,7 +5,7 @@ import { Field } from "#ui/kit/field.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { TileChoice } from "#ui/kit/tile-choice.tsx";
 import { useOpenings } from "#ui/kit/use-openings.ts";
-import { useApps } from "#ui/shell/data/use-apps.ts";
+import { useApps } from "#ui/base/data/use-apps.ts";
 import { ImageModelPicker } from "./image-model-picker.tsx";
 import { imageStyles } from "./image-styles.tsx";
 import { TargetAppSelector } from "./target-app-selector.tsx";

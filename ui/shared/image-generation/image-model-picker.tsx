@@ -4,8 +4,8 @@ import type { ModelSelection } from "#bridge/shared/settings-record.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Select } from "#ui/kit/select.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { useLanguageModelProviders } from "#ui/shell/services/use-language-model-providers.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { useLanguageModelProviders } from "#ui/base/data/use-language-model-providers.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
 
 const imageProviderIds = new Set(["openai", "google", "openrouter", "lmstudio", "minimax"]);
 

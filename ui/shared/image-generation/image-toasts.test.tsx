@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
-import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { ImageGenerationToasts } from "./image-toasts.tsx";
 
 const result = { fileName: "fox.png", appId: 1, appName: "Shop" };

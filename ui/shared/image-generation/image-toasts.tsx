@@ -4,7 +4,7 @@ import type { ImageGenerationPresentation } from "#bridge/contracts/image-genera
 import type { ImageGenerationResult } from "#bridge/shared/machines/image-generation.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Toast } from "#ui/kit/toast.tsx";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 
 const resultDurationMs = 10_000;
 

@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import { imageGenerationEvents } from "#bridge/contracts/image-generation.ts";
 import type { ImageGenerationResult } from "#bridge/shared/machines/image-generation.ts";
 import { createEventClient } from "#bridge/window/clients.ts";
-import { buildAppMediaUrl } from "#ui/shell/media-addresses.ts";
+import { buildAppMediaUrl } from "../media/media-addresses.ts";
 import { MediaLightbox } from "../media/media-lightbox.tsx";
 import { ImageGenerationToasts } from "./image-toasts.tsx";
 import { ImageGenerationProvider, useImageGenerationJobs } from "./use-image-generation.ts";

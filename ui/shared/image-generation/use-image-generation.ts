@@ -14,7 +14,7 @@ import { PreparedRequestScope } from "#ui/machines/prepared-request/scope.ts";
 import { useRemoteMachineManager } from "#ui/machines/remote-machine-provider.ts";
 import { RemoteMachineTransportError } from "#ui/machines/transport-error.ts";
 import { useRemoteActor } from "#ui/machines/use-remote-actor.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 
 const newId = (kind: string) => defaultIdSource.next(`image-generation-${kind}`);
 

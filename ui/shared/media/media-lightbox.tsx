@@ -3,7 +3,7 @@ import { ExternalLink, FileX, X } from "lucide-react";
 import { useRef, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
-import { openAppMediaFile, openLocalFile } from "#ui/shell/media-addresses.ts";
+import { openAppMediaFile, openLocalFile } from "./media-addresses.ts";
 import { mediaKindOf } from "./media-kind.ts";
 
 interface MediaLightboxProps {

@@ -4,8 +4,8 @@ import { MenuLabel, MenuSeparator, SubMenu } from "#ui/kit/menu.tsx";
 import {
   candidateFromCatalogModel,
   useLanguageModelsByProviders,
-} from "#ui/shell/data/use-language-models.ts";
-import { useLanguageModelProviders } from "#ui/shell/services/use-language-model-providers.ts";
+} from "#ui/base/data/use-language-models.ts";
+import { useLanguageModelProviders } from "#ui/base/data/use-language-model-providers.ts";
 import { ModelRow, type RowActions } from "./model-row.tsx";
 import { ModelIcon } from "./provider-icon.tsx";
 import type { LocalModelList } from "./use-local-models.ts";

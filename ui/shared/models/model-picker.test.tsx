@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { type Chat, chatContracts } from "#bridge/contracts/chat.ts";
 import { languageModelContracts } from "#bridge/contracts/language-model.ts";
-import { renderInWindow } from "#ui/shell/infrastructure/test-support/test-window.tsx";
+import { renderInWindow } from "#ui/base/test-support/test-window.tsx";
 import { ModelPicker } from "./model-picker.tsx";
 import { providerIconKind } from "./provider-icon.tsx";
 import { TestModelHost } from "./test-support/test-model-host.ts";

@@ -12,7 +12,7 @@ import {
   MenuSeparator,
 } from "#ui/kit/menu.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
-import { titleCaseWords } from "#ui/shell/text.ts";
+import { titleCaseWords } from "../text.ts";
 import { ModelIcon } from "./provider-icon.tsx";
 import type { ModelChoice, ModelOption } from "./use-model-choice.ts";
 

@@ -2,14 +2,14 @@ import { useQueryClient } from "@tanstack/react-query";
 import type { LanguageModel } from "#bridge/contracts/language-model.ts";
 import { modelSelectionKey, withResolvedEffortLevel } from "#bridge/shared/model-effort.ts";
 import type { ModelSelection, UserSettings } from "#bridge/shared/settings-record.ts";
-import { useChatModeSelection } from "#ui/shell/data/use-chat-mode-selection.ts";
+import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
 import {
   findModelInCatalog,
   useLanguageModelsByProviders,
-} from "#ui/shell/data/use-language-models.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { getTelemetry } from "#ui/shell/telemetry/telemetry.ts";
+} from "#ui/base/data/use-language-models.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
 
 /** The settings that hold a model selection. */
 export type ModelSettingKey = "selectedModel" | "routerModel";

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { isMacPlatform } from "#ui/kit/platform.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
 import {
   hasNotifications,
   requestNotificationPermission,

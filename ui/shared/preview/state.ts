@@ -2,7 +2,7 @@ import { atom } from "jotai";
 import type { VisualEditingChange } from "#bridge/contracts/visual-editing.ts";
 import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
 import type { ComponentBox } from "#bridge/shared/preview-page/messages.ts";
-import { withEntry } from "#ui/shell/state/collections.ts";
+import { withEntry } from "#ui/base/state/collections.ts";
 
 /** The frame that shows the selected app, while there is one. */
 export const previewIframeElementAtom = atom<HTMLIFrameElement | null>(null);

@@ -1,7 +1,7 @@
 import { Switch } from "#ui/kit/switch.tsx";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { showInfo } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { showInfo } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** Lets the host apply an answer's changes without asking. */
 export function AutoApproveSwitch({ showToast = true, showLabel = true }) {

@@ -3,7 +3,7 @@ import { useState } from "react";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "#ui/kit/tabs.tsx";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { AiThemeGenerator } from "./ai-theme-generator.tsx";
 import {
   type ThemeDraft,
@@ -11,7 +11,7 @@ import {
   ThemeNameFields,
   ThemePromptField,
 } from "./theme-fields.tsx";
-import { useCreateCustomTheme } from "./use-themes.ts";
+import { useCreateCustomTheme } from "#ui/base/data/use-themes.ts";
 
 interface CustomThemeDialogProps {
   open: boolean;

@@ -3,7 +3,7 @@ import { countOf } from "#bridge/shared/count-of.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { readAsDataUrl } from "#ui/machines/chat-stream/attachments.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 
 export interface ThemeSourceImage {
   /** Of the host's temporary copy. */

@@ -6,7 +6,7 @@ import {
   type UserInputRequest,
 } from "#bridge/contracts/user-input.ts";
 import { VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { UserInputRequestStore } from "./request-store.ts";
 import { selectChatConsents } from "./use-user-input.ts";
 

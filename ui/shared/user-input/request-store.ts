@@ -7,9 +7,9 @@ import { VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { SnapshotStore } from "#bridge/shared/state/snapshot-store.ts";
 import { TaskScope } from "#bridge/shared/state/task-scope.ts";
 import { ipcClient as windowIpcClient, type IpcClient } from "#bridge/window/ipc-client.ts";
-import { withEntry, withMember, withoutEntry, withoutMember } from "#ui/shell/state/collections.ts";
-import type { WindowStateStore } from "#ui/shell/state/store.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { withEntry, withMember, withoutEntry, withoutMember } from "#ui/base/state/collections.ts";
+import type { WindowStateStore } from "#ui/base/state/store.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import {
   applyUpdate,
   type LateEvent,

@@ -1,11 +1,11 @@
 import { useAtomValue, useStore } from "jotai";
 import { useMemo } from "react";
 import type { UserInputQuestion, UserInputRequest } from "#bridge/contracts/user-input.ts";
-import { useStoreSelector, useStoreSnapshot } from "#ui/shell/services/store-hooks.ts";
+import { useStoreSelector, useStoreSnapshot } from "#ui/base/hooks/store-hooks.ts";
 import {
   type DatabaseProvider,
   integrationProviderChoiceAtom,
-} from "#ui/shell/state/integrations.ts";
+} from "#ui/base/state/integrations.ts";
 import type { UserInputRequests } from "./entries.ts";
 import {
   getUserInputRequestStore,

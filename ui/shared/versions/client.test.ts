@@ -8,7 +8,7 @@ import {
 } from "#bridge/shared/machines/version-preview.ts";
 import { RemoteMachineClient } from "#ui/machines/remote-client.ts";
 import { TestMachineHost } from "#ui/machines/test-support/test-machine-host.ts";
-import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { VersionPreviewClient } from "./client.ts";
 import { selectDiffFile, selectDiffTargetVersionId } from "./state.ts";
 

@@ -1,6 +1,6 @@
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
-import type { WindowStateStore } from "#ui/shell/state/store.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import type { WindowStateStore } from "#ui/base/state/store.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import { attempt, type VersionPreviewClient } from "./client.ts";
 import { newVersionPreviewOperationId } from "./events.ts";
 import { PreviewWatch } from "./preview-watch.ts";

@@ -1,4 +1,4 @@
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import { attempt, type VersionPreviewClient } from "./client.ts";
 import { RecoveryToast } from "./recovery-toast.tsx";
 import type { VersionPreviewActor } from "./settlement.ts";

@@ -2,7 +2,7 @@ import { useStore } from "jotai";
 import { useEffect, useMemo } from "react";
 import { createManagerProvider } from "#ui/machines/manager-provider.tsx";
 import { useRemoteMachineManager } from "#ui/machines/remote-machine-provider.ts";
-import { useEntityDeletedHandler } from "#ui/shell/services/entity-disposal.tsx";
+import { useEntityDeletedHandler } from "#ui/base/services/entity-disposal.tsx";
 import { VersionPreviewClient } from "./client.ts";
 import { followSelectedApp } from "./follow-selected-app.ts";
 import { useOperationResults } from "./use-operation-results.ts";

@@ -1,7 +1,7 @@
 import { toast } from "sonner";
 import { Button } from "#ui/kit/button.tsx";
 import { Toast } from "#ui/kit/toast.tsx";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import { attempt } from "./client.ts";
 import { newVersionPreviewOperationId } from "./events.ts";
 import type { VersionPreviewActor } from "./settlement.ts";

@@ -4,10 +4,10 @@ import { useEffect } from "react";
 import { versionPreviewEvents } from "#bridge/contracts/version.ts";
 import { createEventClient } from "#bridge/window/clients.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { replaceChatMessagesAtom } from "#ui/shell/state/chats.ts";
-import { showError, showSuccess, showWarning } from "#ui/shell/toasts/toasts.tsx";
+import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { replaceChatMessagesAtom } from "#ui/base/state/chats.ts";
+import { showError, showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
 
 const events = createEventClient(versionPreviewEvents);
 

@@ -4,7 +4,7 @@ import {
   versionPreviewWindowMachine,
 } from "#bridge/shared/machines/version-preview.ts";
 import { useRemoteActor } from "#ui/machines/use-remote-actor.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import type { VersionPaneEvent } from "./events.ts";
 import { useVersionPreviewManager } from "./provider.ts";
 import {

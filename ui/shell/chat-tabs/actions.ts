@@ -9,12 +9,12 @@ import {
   openChatTabAtom,
   persistChatTabSessionAtom,
   setOpenChatTabsAtom,
-} from "../state/chat-tabs.ts";
-import { keepMembers, withMember, withoutMember } from "../state/collections.ts";
-import { selectedChatIdAtom } from "../state/selection.ts";
+} from "#ui/base/state/chat-tabs.ts";
+import { keepMembers, withMember, withoutMember } from "#ui/base/state/collections.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { moveTabToFront, neighbourOf, reorderVisibleTabs, tabOrder } from "./order.ts";
 import { chatIdAt, type ChatTabPresentations } from "./presentations.ts";
-import { selectChat } from "./select-chat.ts";
+import { selectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import type { ChatTabWindow } from "./services.ts";
 
 type Chat = Pick<ChatListItem, "id" | "appId">;

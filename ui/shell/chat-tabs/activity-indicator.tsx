@@ -2,8 +2,8 @@ import { useAtomValue } from "jotai";
 import { useCallback, useSyncExternalStore } from "react";
 import { Dot } from "#ui/kit/dot.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
-import { chatsWithNewsAtom } from "../state/chat-tabs.ts";
-import { useTranslator } from "../translations/translator.ts";
+import { chatsWithNewsAtom } from "#ui/base/state/chat-tabs.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { ChatStreams } from "./services.ts";
 
 interface ChatTabActivityIndicatorProps {

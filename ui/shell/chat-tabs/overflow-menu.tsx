@@ -3,8 +3,8 @@ import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { Avatar } from "#ui/kit/avatar.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Menu, MenuItem } from "#ui/kit/menu.tsx";
-import { initialsOf } from "../avatar.ts";
-import { useTranslator } from "../translations/translator.ts";
+import { initialsOf } from "#ui/shared/avatar.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { ChatTabActivityIndicator } from "./activity-indicator.tsx";
 import type { ChatTabs } from "./services.ts";
 

@@ -1,8 +1,8 @@
 import type { ParsedLocation } from "@tanstack/react-router";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import type { ChatTabPresentation } from "#bridge/shared/window-sessions.ts";
-import { chatDraftInputsAtom, pendingScrollToBottomAtom } from "../state/chats.ts";
-import { withEntry } from "../state/collections.ts";
+import { chatDraftInputsAtom, pendingScrollToBottomAtom } from "#ui/base/state/chats.ts";
+import { withEntry } from "#ui/base/state/collections.ts";
 import {
   editorCursorAtom,
   isChatPanelHiddenAtom,
@@ -12,14 +12,14 @@ import {
   selectedComponentsAtom,
   stagedDiffFileAtom,
   terminalOpenByChatAtom,
-} from "../state/panels.ts";
-import { selectedChatIdAtom } from "../state/selection.ts";
+} from "#ui/base/state/panels.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import {
   findMessageList,
   nextFrame,
   readMessageListScroll,
   restoreMessageListScroll,
-} from "./message-list.ts";
+} from "#ui/shared/message-list.ts";
 import type { ChatTabWindow } from "./services.ts";
 
 type Chat = Pick<ChatListItem, "id" | "appId">;

@@ -1,10 +1,11 @@
 import type { RegisteredRouter } from "@tanstack/react-router";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import type { IpcClient } from "#bridge/window/ipc-client.ts";
-import type { WindowStateStore } from "../state/store.ts";
+import type { WindowStateStore } from "#ui/base/state/store.ts";
+import type { PreviewFrameEvent, PreviewIframeState } from "#ui/shared/preview/frame/state.ts";
 import type { ChatTabActions } from "./actions.ts";
 import type { ChatTabPresentations } from "./presentations.ts";
-import { readOwnChatTabs } from "./session-storage.ts";
+import { readOwnChatTabs } from "#ui/base/chat-tabs/session-storage.ts";
 
 /** What the tabs work on. */
 export interface ChatTabWindow extends ChatTabServices {
@@ -34,27 +35,11 @@ export interface ChatStreams {
 
 /** The preview of each app: its frame and where the user has been in it. */
 interface PreviewFrames {
-  getSnapshot(appId: number): {
-    history: readonly string[];
-    position: number;
-    currentUrlSource: PreviewRouteSource;
-  };
+  getSnapshot(appId: number): Pick<PreviewIframeState, "history" | "position" | "currentUrlSource">;
   /** True when the app's preview is on the page. */
   hasTarget(appId: number): boolean;
   send(appId: number, event: PreviewFrameEvent): void;
 }
-
-type PreviewRouteSource = "none" | "velkrin-studio" | "app";
-
-export type PreviewFrameEvent =
-  | {
-      type: "RESTORE_PRESENTATION";
-      history: readonly string[];
-      position: number;
-      source?: PreviewRouteSource;
-      preserveHistoryOnNextReplacement?: boolean;
-    }
-  | { type: "SELECTION_RESTORE_QUEUED" };
 
 /** The tabs of a window with all that belongs to them. */
 export interface ChatTabs {

@@ -1,8 +1,8 @@
 import { type QueryClient, QueryObserver } from "@tanstack/react-query";
 import { atom } from "jotai";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
-import { chatListQuery } from "../data/chat-cache.ts";
-import { navigateToChatBus, removeTransferredChatTabBus } from "../services/shell-events.ts";
+import { chatListQuery } from "#ui/base/data/chat-cache.ts";
+import { navigateToChatBus, removeTransferredChatTabBus } from "#ui/base/services/shell-events.ts";
 import {
   chatsWithNewsAtom,
   closedChatTabsAtom,
@@ -12,9 +12,9 @@ import {
   placeNewChatTabsAtom,
   pruneMissingChatTabsAtom,
   restoreChatTabsAtom,
-} from "../state/chat-tabs.ts";
-import { withoutMember } from "../state/collections.ts";
-import { selectedChatIdAtom } from "../state/selection.ts";
+} from "#ui/base/state/chat-tabs.ts";
+import { withoutMember } from "#ui/base/state/collections.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { type ChatTabs, publishChatTabOwnership } from "./services.ts";
 import { handleTransferredTabRemoval } from "./transfer-source.ts";
 

@@ -1,9 +1,13 @@
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { windowInfrastructureContracts } from "#bridge/contracts/window-infrastructure.ts";
-import { chatTabSessionAtom, groupTabsByAppAtom } from "../state/chat-tabs.ts";
-import { previewModeAtom, selectedCodeFileAtom, selectedComponentsAtom } from "../state/panels.ts";
-import { selectedChatIdAtom } from "../state/selection.ts";
+import { chatTabSessionAtom, groupTabsByAppAtom } from "#ui/base/state/chat-tabs.ts";
+import {
+  previewModeAtom,
+  selectedCodeFileAtom,
+  selectedComponentsAtom,
+} from "#ui/base/state/panels.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { host, openWindow } from "./test-support/test-strip.tsx";
 
 beforeEach(async () => {

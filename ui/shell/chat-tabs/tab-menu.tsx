@@ -2,10 +2,10 @@ import { useAtom } from "jotai";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { MenuCheckItem, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
 import { isMacPlatform } from "#ui/kit/platform.ts";
-import { useSettings } from "../services/use-settings.ts";
-import { groupTabsByAppAtom } from "../state/chat-tabs.ts";
-import { showError } from "../toasts/toasts.tsx";
-import { useTranslator } from "../translations/translator.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { groupTabsByAppAtom } from "#ui/base/state/chat-tabs.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { ChatTabs } from "./services.ts";
 import { useReopenClosedTab } from "./use-reopen-closed-tab.ts";
 

@@ -5,12 +5,12 @@ import {
   openChatTabIdSetAtom,
   openChatTabsAtom,
   persistChatTabSessionAtom,
-} from "../state/chat-tabs.ts";
-import { chatDraftInputsAtom } from "../state/chats.ts";
-import { withEntry, withMember, withoutEntry, withoutMember } from "../state/collections.ts";
-import { selectedComponentsAtom, terminalOpenByChatAtom } from "../state/panels.ts";
-import { selectedAppIdAtom, selectedChatIdAtom } from "../state/selection.ts";
-import { showError } from "../toasts/toasts.tsx";
+} from "#ui/base/state/chat-tabs.ts";
+import { chatDraftInputsAtom } from "#ui/base/state/chats.ts";
+import { withEntry, withMember, withoutEntry, withoutMember } from "#ui/base/state/collections.ts";
+import { selectedComponentsAtom, terminalOpenByChatAtom } from "#ui/base/state/panels.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import { restoreTabOrder } from "./order.ts";
 import { chatIdAt } from "./presentations.ts";
 import { type ChatTabs, publishChatTabOwnership } from "./services.ts";
@@ -21,7 +21,7 @@ import {
   hasTransferReceipt,
   removeChatTabInstance,
   writeAdoptedChatTab,
-} from "./session-storage.ts";
+} from "#ui/base/chat-tabs/session-storage.ts";
 
 /**
  * Takes over a tab that another window offers. In doubt the tab stays here, so that it never

@@ -7,11 +7,11 @@ import {
   openChatTabsAtom,
   persistChatTabSessionAtom,
   reloadChatTabSessionAtom,
-} from "../state/chat-tabs.ts";
-import { chatDraftInputsAtom } from "../state/chats.ts";
-import { terminalOpenByChatAtom } from "../state/panels.ts";
-import { selectedChatIdAtom } from "../state/selection.ts";
-import { showError } from "../toasts/toasts.tsx";
+} from "#ui/base/state/chat-tabs.ts";
+import { chatDraftInputsAtom } from "#ui/base/state/chats.ts";
+import { terminalOpenByChatAtom } from "#ui/base/state/panels.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import type { ChatTabs } from "./services.ts";
 import {
   assertChatTabPresence,
@@ -21,7 +21,7 @@ import {
   findOwnChatTab,
   readOwnChatTabs,
   writeTransferReceipt,
-} from "./session-storage.ts";
+} from "#ui/base/chat-tabs/session-storage.ts";
 import { writeTransferData } from "./transfer-data.ts";
 
 /** Offers a tab that is being dragged to the other windows. False when it can't be dragged. */

@@ -2,16 +2,16 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
 import { windowInfrastructureContracts } from "#bridge/contracts/window-infrastructure.ts";
 import type { ChatTabTransferPayload } from "#bridge/shared/window-sessions.ts";
-import { removeTransferredChatTabBus } from "../services/shell-events.ts";
-import { chatDraftInputsAtom } from "../state/chats.ts";
-import { previewModeAtom } from "../state/panels.ts";
+import { removeTransferredChatTabBus } from "#ui/base/services/shell-events.ts";
+import { chatDraftInputsAtom } from "#ui/base/state/chats.ts";
+import { previewModeAtom } from "#ui/base/state/panels.ts";
 import {
   chatTabStorageKey,
   currentWindowSessionId,
   findOwnChatTab,
   hasTransferReceipt,
   writeTransferReceipt,
-} from "./session-storage.ts";
+} from "#ui/base/chat-tabs/session-storage.ts";
 import { host, openWindow } from "./test-support/test-strip.tsx";
 import { chatTabTransferType } from "./transfer-data.ts";
 

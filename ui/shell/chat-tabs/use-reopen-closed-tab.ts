@@ -1,7 +1,7 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { useCallback } from "react";
-import { popRecentlyClosedTabAtom, recentlyClosedTabsAtom } from "../state/chat-tabs.ts";
-import { useSelectChat } from "./select-chat.ts";
+import { popRecentlyClosedTabAtom, recentlyClosedTabsAtom } from "#ui/base/state/chat-tabs.ts";
+import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
 
 export function useReopenClosedTab() {
   const [lastClosedTab = null] = useAtomValue(recentlyClosedTabsAtom);

@@ -5,10 +5,10 @@ import type { ForceCloseDetectedMessage } from "#bridge/contracts/system.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
-import { forceCloseBus } from "../services/shell-events.ts";
-import { helpDialogAtom } from "../state/help.ts";
-import { useTranslator } from "../translations/translator.ts";
-import { helpServices } from "./help-services.ts";
+import { forceCloseBus } from "#ui/base/services/shell-events.ts";
+import { helpDialogAtom } from "./state.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
+import { helpServices } from "#ui/base/help-services.ts";
 
 /** Tells the user that the application did not end properly, and offers to look into it. */
 export function ForceCloseDialog() {

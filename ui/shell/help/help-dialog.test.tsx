@@ -5,13 +5,13 @@ import { miscContracts } from "#bridge/contracts/misc.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { defaultUserSettings } from "#bridge/shared/settings-record.ts";
-import { buildSettings } from "../build-settings.ts";
-import { TestHost } from "../infrastructure/test-support/test-host.ts";
-import { renderInWindow } from "../infrastructure/test-support/test-window.tsx";
-import { helpDialogAtom } from "../state/help.ts";
+import { buildSettings } from "#ui/base/build-settings.ts";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
+import { renderInWindow } from "#ui/base/test-support/test-window.tsx";
+import { helpDialogAtom } from "./state.ts";
 import "#ui/styles/base.css";
 import { HelpDialog } from "./help-dialog.tsx";
-import { helpServices } from "./help-services.ts";
+import { helpServices } from "#ui/base/help-services.ts";
 import { bundle, debugInfo } from "./test-support/test-records.ts";
 
 const host = new TestHost();

@@ -1,7 +1,7 @@
 import { useAtom } from "jotai";
 import { useState } from "react";
-import { useSettings } from "../services/use-settings.ts";
-import { helpDialogAtom } from "../state/help.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { helpDialogAtom } from "./state.ts";
 import { HelpBotChat } from "./help-bot/help-bot-chat.tsx";
 import { HelpOptions } from "./help-options.tsx";
 import { HelpScreens } from "./help-screens.tsx";

@@ -2,8 +2,8 @@ import { BookOpen, Bug, MessageCircleQuestionMark } from "lucide-react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
-import { buildSettings } from "../build-settings.ts";
-import { helpServices } from "./help-services.ts";
+import { buildSettings } from "#ui/base/build-settings.ts";
+import { helpServices } from "#ui/base/help-services.ts";
 
 interface HelpOptionsProps {
   /** The help bot answers through the model gateway. */

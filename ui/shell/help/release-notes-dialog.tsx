@@ -3,10 +3,10 @@ import { useEffect, useState } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
-import { useTheme } from "../services/theme.tsx";
-import { useAppVersion } from "../services/use-app-version.ts";
-import { useSettings } from "../services/use-settings.ts";
-import { useTranslator } from "../translations/translator.ts";
+import { useTheme } from "#ui/base/services/theme.tsx";
+import { useAppVersion } from "#ui/base/data/use-app-version.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 let isCheckedInThisPage = false;
 

@@ -1,8 +1,8 @@
 import { z } from "zod";
 import type { SessionDebugBundle } from "#bridge/contracts/debug-bundle.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { showError } from "../toasts/toasts.tsx";
-import { helpServices } from "./help-services.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
+import { helpServices } from "#ui/base/help-services.ts";
 
 const uploadSchema = z.object({ uploadUrl: z.string(), filename: z.string() });
 const contentType = "application/json";

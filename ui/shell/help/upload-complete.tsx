@@ -1,6 +1,6 @@
 import { CircleCheck } from "lucide-react";
 import { Button } from "#ui/kit/button.tsx";
-import { buildSettings } from "../build-settings.ts";
+import { buildSettings } from "#ui/base/build-settings.ts";
 import { CopySessionIdButton } from "./copy-session-id-button.tsx";
 
 interface UploadCompleteProps {

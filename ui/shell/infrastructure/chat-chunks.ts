@@ -7,10 +7,10 @@ import {
   hashText,
   type StreamingPatch,
 } from "#bridge/shared/chat-turns/streaming-patch.ts";
-import { queryKeys } from "../query-keys.ts";
-import { chatMessagesAtom, replaceChatMessagesAtom } from "../state/chats.ts";
-import { withEntry } from "../state/collections.ts";
-import type { WindowStateStore } from "../state/store.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { chatMessagesAtom, replaceChatMessagesAtom } from "#ui/base/state/chats.ts";
+import { withEntry } from "#ui/base/state/collections.ts";
+import type { WindowStateStore } from "#ui/base/state/store.ts";
 
 /** Keeps the text that a chat shows while its answer is being written. */
 export interface ChatPreviews {

@@ -1,7 +1,7 @@
 import type { EntityRef, InterestKind } from "#bridge/shared/window-sessions.ts";
 import type { IpcClient } from "#bridge/window/ipc-client.ts";
-import { selectedAppIdAtom, selectedChatIdAtom } from "../state/selection.ts";
-import type { WindowStateStore } from "../state/store.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import type { WindowStateStore } from "#ui/base/state/store.ts";
 
 /** What the page at that address shows of the selection. */
 function visibleEntitiesForPath(

@@ -11,11 +11,11 @@ import {
 } from "#bridge/contracts/window-infrastructure.ts";
 import { EntityDisposalRegistry } from "#bridge/shared/entity-disposal.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { queryKeys } from "../query-keys.ts";
-import { chatMessagesAtom, chatTodosAtom } from "../state/chats.ts";
-import { selectedAppIdAtom, selectedChatIdAtom } from "../state/selection.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { chatMessagesAtom, chatTodosAtom } from "#ui/base/state/chats.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { applyStreamingPatch } from "./chat-chunks.ts";
-import { TestHost } from "./test-support/test-host.ts";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { wireWindowInfrastructure } from "./wire.ts";
 
 const { attachInterest, bootstrap, detachInterest, setVisibleEntities } =

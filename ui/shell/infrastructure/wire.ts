@@ -2,14 +2,14 @@ import type { QueryClient } from "@tanstack/react-query";
 import type { EntityDisposalRegistry } from "#bridge/shared/entity-disposal.ts";
 import type { EntityDisposedMessage } from "#bridge/shared/window-sessions.ts";
 import type { IpcClient } from "#bridge/window/ipc-client.ts";
-import { queryKeys } from "../query-keys.ts";
-import { chatTodosAtom } from "../state/chats.ts";
-import { withEntry, withoutEntry } from "../state/collections.ts";
-import { selectedAppIdAtom, selectedChatIdAtom } from "../state/selection.ts";
-import type { WindowStateStore } from "../state/store.ts";
-import { showError } from "../toasts/toasts.tsx";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { chatTodosAtom } from "#ui/base/state/chats.ts";
+import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import type { WindowStateStore } from "#ui/base/state/store.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import { type ChatPreviews, showChatChunk } from "./chat-chunks.ts";
-import { subscribeQueryInvalidations } from "./query-invalidations.ts";
+import { subscribeQueryInvalidations } from "#ui/base/data/query-invalidations.ts";
 import { logFailure, reportSelection } from "./selection-reports.ts";
 
 export interface WindowInfrastructureServices {

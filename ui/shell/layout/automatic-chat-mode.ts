@@ -1,9 +1,9 @@
 import { useAtomValue } from "jotai";
 import { useEffect, useRef } from "react";
 import { getEffectiveDefaultChatMode } from "#bridge/shared/settings-record.ts";
-import { useLanguageModelProviders } from "../services/use-language-model-providers.ts";
-import { useSettings } from "../services/use-settings.ts";
-import { hasManuallySelectedChatModeAtom } from "../state/composer.ts";
+import { useLanguageModelProviders } from "#ui/base/data/use-language-model-providers.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { hasManuallySelectedChatModeAtom } from "#ui/base/state/composer.ts";
 
 /** Moves on to agent mode once a model is set up, unless the user has chosen another mode. */
 export function useAutomaticChatMode(): void {

@@ -1,7 +1,7 @@
 import { type ReactNode, useLayoutEffect, useMemo } from "react";
 import type { Language } from "#bridge/shared/settings-record.ts";
 import { englishTexts, KitTextsContext } from "#ui/kit/texts.ts";
-import { showLanguage, useTranslator } from "../translations/translator.ts";
+import { showLanguage, useTranslator } from "#ui/base/translations/translator.ts";
 
 /** Keeps the window in the user's language. */
 export function useInterfaceLanguage(language: Language | undefined): void {

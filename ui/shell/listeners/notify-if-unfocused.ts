@@ -1,7 +1,7 @@
 import type { QueryClient } from "@tanstack/react-query";
 import type { AppDetails } from "#bridge/contracts/app.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
-import { queryKeys } from "../query-keys.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 
 interface BackgroundNotification {
   /** Its name is the title, if this window has it at hand. */

@@ -1,8 +1,8 @@
 import { useStore } from "jotai";
 import { useEffect } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { appBlueprintStateAtom } from "../state/blueprints.ts";
-import { withEntry, withMember, withoutMember } from "../state/collections.ts";
+import { appBlueprintStateAtom } from "#ui/base/state/blueprints.ts";
+import { withEntry, withMember, withoutMember } from "#ui/base/state/collections.ts";
 
 /** Keeps the blueprint of each chat as the host has it. */
 export function useAppBlueprintEvents(): void {

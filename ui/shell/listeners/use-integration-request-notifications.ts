@@ -3,10 +3,10 @@ import { useStore } from "jotai";
 import { useEffect } from "react";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { userSettingsQuery } from "../services/use-settings.ts";
-import { withoutEntry } from "../state/collections.ts";
-import { integrationProviderChoiceAtom } from "../state/integrations.ts";
-import { selectedAppIdAtom } from "../state/selection.ts";
+import { userSettingsQuery } from "#ui/base/data/use-settings.ts";
+import { withoutEntry } from "#ui/base/state/collections.ts";
+import { integrationProviderChoiceAtom } from "#ui/base/state/integrations.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { notifyIfUnfocused } from "./notify-if-unfocused.ts";
 
 /** Calls the user back when a turn waits for a database to be set up. */

@@ -3,10 +3,10 @@ import { useStore } from "jotai";
 import { useEffect } from "react";
 import { planEvents } from "#bridge/contracts/plan.ts";
 import { createEventClient } from "#bridge/window/clients.ts";
-import { withEntry, withoutEntry } from "../state/collections.ts";
-import { previewModeAtom } from "../state/panels.ts";
-import { planAcceptInNewChatAtom, planStateAtom } from "../state/plans.ts";
-import { selectedChatIdAtom } from "../state/selection.ts";
+import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
+import { previewModeAtom } from "#ui/base/state/panels.ts";
+import { planAcceptInNewChatAtom, planStateAtom } from "#ui/base/state/plans.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 
 const plan = createEventClient(planEvents);
 

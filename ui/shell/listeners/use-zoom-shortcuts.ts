@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from "react";
 import { type ZoomLevel, zoomLevelSchema } from "#bridge/shared/settings-record.ts";
 import { hasCommandModifier } from "#ui/kit/platform.ts";
-import { useSettings } from "../services/use-settings.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
 
 const levels = zoomLevelSchema.options;
 

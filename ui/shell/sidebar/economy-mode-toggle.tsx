@@ -2,8 +2,8 @@ import { Leaf } from "lucide-react";
 import { cn } from "#ui/kit/cn.ts";
 import { Switch } from "#ui/kit/switch.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
-import { useSettings } from "../services/use-settings.ts";
-import { showInfo } from "../toasts/toasts.tsx";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { showInfo } from "#ui/base/toasts/toasts.tsx";
 
 /** Switches between full and economical use of tokens. */
 export function EconomyModeToggle() {

@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import { Chevron } from "#ui/kit/chevron.tsx";
 import { Collapse } from "#ui/kit/collapse.tsx";
 import { IconButton, type IconButtonProps } from "#ui/kit/icon-button.tsx";
-import { collapsedSidebarSectionsAtom } from "../state/sidebar.ts";
+import { collapsedSidebarSectionsAtom } from "./collapsed-sections.ts";
 
 interface SidebarSectionProps {
   /** Under which it is remembered that the section is collapsed. */

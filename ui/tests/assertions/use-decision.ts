@@ -8,9 +8,9 @@ import {
   useUserInputRequests,
   useUserInputRequestStore,
 } from "#ui/shared/user-input/use-user-input.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
-import { showError, showSuccess, showWarning } from "#ui/shell/toasts/toasts.tsx";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { showError, showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
 
 const runPrompt = (specPath: string) =>
   `I approved the assertions. Morvint Studio generated ${specPath} from my recording.

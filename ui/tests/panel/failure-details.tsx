@@ -1,7 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import type { TestCaseResult } from "#bridge/shared/test-results.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 
 export function TestFailureDetails({ appId, failure }: { appId: number; failure: TestCaseResult }) {
   const { error, screenshotPath, title } = failure;

@@ -2,7 +2,7 @@ import { CircleDot, FlaskConical, Play, Square } from "lucide-react";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Button, type ButtonProps } from "#ui/kit/button.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
 import { runHint, useRecordTest, useRunTests, useSetTestingEnabled } from "./use-test-actions.ts";
 
 interface TestsHeaderProps {

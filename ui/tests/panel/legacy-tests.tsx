@@ -10,9 +10,9 @@ import { Button } from "#ui/kit/button.tsx";
 import { Checkbox } from "#ui/kit/checkbox.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { withMember, withoutMember } from "#ui/shell/state/collections.ts";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { withMember, withoutMember } from "#ui/base/state/collections.ts";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { dismissedLegacyTestOffersAtom } from "../run-state/atoms.ts";
 
 /** Offers to move the Playwright specs that are still in the folder of the older layout. */

@@ -7,9 +7,9 @@ import { Button } from "#ui/kit/button.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useAppRunState } from "#ui/shared/app-run/state-hooks.ts";
 import { catchAppRunFailure, useRunApp } from "#ui/shared/app-run/use-run-app.ts";
-import { useSwitchToPublishableKey } from "#ui/shared/integrations/use-supabase-legacy-key.ts";
-import { showError, showInfo, showSuccess } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useSwitchToPublishableKey } from "#ui/base/data/use-supabase-legacy-key.ts";
+import { showError, showInfo, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { currentTestRunStateAtom } from "../run-state/atoms.ts";
 import { useRunTests } from "./use-test-actions.ts";
 

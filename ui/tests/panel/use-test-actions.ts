@@ -6,11 +6,11 @@ import { useAppPreviewUrl, useAppRunState } from "#ui/shared/app-run/state-hooks
 import { fileNameOf } from "#ui/shared/file-names.ts";
 import { usePreviewIframe } from "#ui/shared/preview/frame/provider.ts";
 import { recordingStartPath } from "#ui/shared/preview/paths.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { withoutEntry } from "#ui/shell/state/collections.ts";
-import { previewModeAtom } from "#ui/shell/state/panels.ts";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { withoutEntry } from "#ui/base/state/collections.ts";
+import { previewModeAtom } from "#ui/base/state/panels.ts";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { pendingRecordingStartAtom, recorderPhaseAtom } from "../recording/state.ts";
 import { currentTestRunStateAtom, updateTestRunStateAtom } from "../run-state/atoms.ts";
 import { beginTestRun, finishTestRun, isPartialRun, type TestRun } from "../run-state/run-state.ts";

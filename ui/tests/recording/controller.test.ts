@@ -8,7 +8,7 @@ import {
 } from "#bridge/contracts/recording.ts";
 import type { RecorderCommand } from "#bridge/shared/preview-page/messages.ts";
 import { recordedBodyStatements } from "#bridge/shared/recorder/statements.ts";
-import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { RecordingController } from "./controller.ts";
 import { idleRecorder, recorderStatesAtom } from "./state.ts";
 

@@ -11,7 +11,7 @@ import {
   recordedActionSchema,
 } from "#bridge/shared/recorder/records.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import { PageLink, type RecordedPreview } from "./page-link.ts";
 import {
   idleRecorder,

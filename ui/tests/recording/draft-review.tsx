@@ -9,7 +9,7 @@ import { Chevron } from "#ui/kit/chevron.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useAgentRequest } from "../use-agent-request.tsx";
 import { buildAssertionRequestPrompt } from "./assertion-prompt.ts";
 import type { RecordingController } from "./controller.ts";

@@ -5,8 +5,8 @@ import type {
   RecordedTestDraft,
   TestAuthMode,
 } from "#bridge/shared/recorder/records.ts";
-import { withEntry, withoutEntry } from "#ui/shell/state/collections.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 
 export interface ReviewView {
   isCollapsed?: boolean;

@@ -5,7 +5,7 @@ import { useAppRunRemoteManager } from "#ui/shared/app-run/provider.ts";
 import { usePreviewIframeManager } from "#ui/shared/preview/frame/provider.ts";
 import { usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
 import { previewIframeElementAtom } from "#ui/shared/preview/state.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { RecordingController } from "./controller.ts";
 import { pendingRecordingStartAtom } from "./state.ts";
 

@@ -1,6 +1,6 @@
 import { atom } from "jotai";
-import { withEntry, withoutEntry } from "#ui/shell/state/collections.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { idleRunState, type TestPanelRunState } from "./run-state.ts";
 
 const maxOutputLength = 500_000;

@@ -5,7 +5,7 @@ import { systemContracts } from "#bridge/contracts/system.ts";
 import { userInputContracts, userInputEvents } from "#bridge/contracts/user-input.ts";
 import { formatResponseTag as tag } from "#bridge/shared/response-tags/format.ts";
 import { getUserInputRequestStore } from "#ui/shared/user-input/request-store.ts";
-import { previewModeAtom } from "#ui/shell/state/panels.ts";
+import { previewModeAtom } from "#ui/base/state/panels.ts";
 import { StreamingMessageContent } from "../message/message-content.tsx";
 import { renderChat } from "../test-support/render-chat.tsx";
 import {

@@ -1,5 +1,5 @@
 import { History, MessageSquareText, MessagesSquare } from "lucide-react";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { ResultCard } from "./frame/result-card.tsx";
 import type { CardInput } from "./frame/card-input.ts";
 import { useSelfFolding } from "./frame/use-fold.ts";

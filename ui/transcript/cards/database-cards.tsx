@@ -4,7 +4,7 @@ import { sqlDeletesData } from "#bridge/shared/sql/data-deletion.ts";
 import { sqlMutatesSchema } from "#bridge/shared/sql/schema-changes.ts";
 import { CodeBlock } from "#ui/kit/code-block.tsx";
 import { Status } from "#ui/kit/status.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import { ToolCardLines, ToolCardOutput, ToolCardTitle } from "./frame/card-texts.tsx";
 import {

@@ -5,7 +5,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { CodeBlock } from "#ui/kit/code-block.tsx";
 import { fileNameOf } from "#ui/shared/file-names.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { CardViewsContext } from "./card-views.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import {

@@ -9,7 +9,7 @@ import {
 import { useMemo } from "react";
 import { cn } from "#ui/kit/cn.ts";
 import { CodeBlock } from "#ui/kit/code-block.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import {
   gitDetailHighlightLanguage,
   type GitStatusDetails,

@@ -7,19 +7,19 @@ import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { RadioGroup } from "#ui/kit/radio-group.tsx";
 import { Skeleton } from "#ui/kit/skeleton.tsx";
-import { useIntegrationContinue } from "#ui/shared/integrations/use-integration-continue.ts";
-import { useNeonConnection } from "#ui/shared/integrations/use-neon-connection.ts";
+import { useIntegrationContinue } from "#ui/shared/use-integration-continue.ts";
+import { useNeonConnection } from "#ui/base/data/use-neon-connection.ts";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
-import { buildSettings } from "#ui/shell/build-settings.ts";
-import { useApp } from "#ui/shell/data/use-apps.ts";
-import { withEntry, withoutEntry } from "#ui/shell/state/collections.ts";
+import { buildSettings } from "#ui/base/build-settings.ts";
+import { useApp } from "#ui/base/data/use-apps.ts";
+import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
 import {
   type DatabaseProvider,
   integrationProviderChoiceAtom,
-} from "#ui/shell/state/integrations.ts";
-import { isPreviewOpenAtom, previewModeAtom } from "#ui/shell/state/panels.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+} from "#ui/base/state/integrations.ts";
+import { isPreviewOpenAtom, previewModeAtom } from "#ui/base/state/panels.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import { ToolCardLines, ToolCardNote, ToolCardTitle } from "./frame/card-texts.tsx";
 import { ToolCard, ToolCardBadge, ToolCardBody, ToolCardHeader } from "./frame/tool-card.tsx";

@@ -3,8 +3,8 @@ import { Image, Video } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { toPagePath } from "#bridge/shared/transport/scheme-path.ts";
 import { MediaLightbox } from "#ui/shared/media/media-lightbox.tsx";
-import { useApp } from "#ui/shell/data/use-apps.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { useApp } from "#ui/base/data/use-apps.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import { ToolCardNote, ToolCardSection } from "./frame/card-texts.tsx";
 import {

@@ -3,7 +3,7 @@ import { CircleX, TriangleAlert, Wrench } from "lucide-react";
 import { Button } from "#ui/kit/button.tsx";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import { CopyErrorButton } from "#ui/shared/copy-error-button.tsx";
-import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import { ToolCardOutput } from "./frame/card-texts.tsx";
 import {

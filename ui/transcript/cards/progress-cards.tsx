@@ -16,8 +16,8 @@ import { Spinner } from "#ui/kit/spinner.tsx";
 import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import { MarkdownText } from "#ui/shared/markdown-text.tsx";
-import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import type { CardInput, CardState } from "./frame/card-input.ts";
 import { ToolCardLines, ToolCardNote, ToolCardOutput, ToolCardTitle } from "./frame/card-texts.tsx";
 import {

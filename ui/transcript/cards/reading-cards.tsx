@@ -2,7 +2,7 @@ import { BookOpen, File, Files, FolderTree, SearchCode } from "lucide-react";
 import { useMemo } from "react";
 import { countOf } from "#bridge/shared/count-of.ts";
 import { splitPathForDisplay } from "#ui/shared/file-names.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import {
   ToolCardFact,

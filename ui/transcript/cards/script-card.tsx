@@ -7,7 +7,7 @@ import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { CodeBlock } from "#ui/kit/code-block.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "#ui/kit/tabs.tsx";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import { asRecord, asText } from "./json.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import { ToolCardFact, ToolCardTitle } from "./frame/card-texts.tsx";

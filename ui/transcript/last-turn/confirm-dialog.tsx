@@ -1,8 +1,8 @@
 import { countOf } from "#bridge/shared/count-of.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
-import { versionRowTitle } from "#ui/shared/versions/version-rules.ts";
-import { Age } from "#ui/shell/data/age.tsx";
+import { versionRowTitle } from "./version-rules.ts";
+import { Age } from "#ui/shared/age.tsx";
 import type { PendingTurnConfirmation } from "./use-last-turn.ts";
 
 interface UndoRetryConfirmDialogProps {

@@ -4,10 +4,10 @@ import type { VersionChange } from "#bridge/contracts/version.ts";
 import { Card } from "#ui/kit/card.tsx";
 import { splitPathForDisplay } from "#ui/shared/file-names.ts";
 import { ChangeLetter } from "#ui/shared/versions/change-letter.tsx";
-import { countLineChanges } from "#ui/shared/versions/line-changes.ts";
+import { countLineChanges } from "./line-changes.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
-import { useVersionChanges } from "#ui/shared/versions/use-versions.ts";
-import { isPreviewOpenAtom, previewModeAtom } from "#ui/shell/state/panels.ts";
+import { useVersionChanges } from "#ui/base/data/use-versions.ts";
+import { isPreviewOpenAtom, previewModeAtom } from "#ui/base/state/panels.ts";
 
 interface ModifiedFilesPanelProps {
   appId: number;

@@ -2,7 +2,7 @@ import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import type { VersionRecord } from "#bridge/contracts/version.ts";
 import { toPagePath } from "#bridge/shared/transport/scheme-path.ts";
 import type { ChatAttachment } from "#ui/machines/chat-stream/attachments.ts";
-import { listInterveningVersions } from "#ui/shared/versions/version-rules.ts";
+import { listInterveningVersions } from "./version-rules.ts";
 import {
   parseMessageAttachments,
   stripAttachmentTags,

@@ -4,7 +4,7 @@ import { gitContracts } from "#bridge/contracts/git.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
 import { formatResponseTag as tag } from "#bridge/shared/response-tags/format.ts";
 import { readDraft } from "#ui/shared/drafts.ts";
-import { previewModeAtom } from "#ui/shell/state/panels.ts";
+import { previewModeAtom } from "#ui/base/state/panels.ts";
 import { renderChat } from "../test-support/render-chat.tsx";
 import { TestChat } from "../test-support/test-chat.ts";
 

@@ -6,10 +6,10 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import { restoreWhenRefused } from "#ui/shared/drafts.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
-import { versionsQuery } from "#ui/shared/versions/use-versions.ts";
-import { chatMessagesAtom } from "#ui/shell/state/chats.ts";
-import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
-import { showError, showWarning } from "#ui/shell/toasts/toasts.tsx";
+import { versionsQuery } from "#ui/base/data/use-versions.ts";
+import { chatMessagesAtom } from "#ui/base/state/chats.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { showError, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { lastPromptOf, planRollback, type Prompt, readPrompt, type Rollback } from "./plan.ts";
 
 type Kind = "undo" | "retry";

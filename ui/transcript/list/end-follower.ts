@@ -1,5 +1,5 @@
 import { SnapshotStore } from "#bridge/shared/state/snapshot-store.ts";
-import { distanceToEnd, nearEnd } from "#ui/shell/chat-tabs/message-list.ts";
+import { distanceToEnd, nearEnd } from "#ui/shared/message-list.ts";
 
 /** Longer than the start of a scroll gesture, and than a card takes to open. */
 const holdMs = 300;

@@ -4,8 +4,8 @@ import {
   OpenRouterSetupButton,
 } from "#ui/shared/first-prompt/setup-panel.tsx";
 import { useUserInputRequests } from "#ui/shared/user-input/use-user-input.ts";
-import { useChatModeSelection } from "#ui/shell/data/use-chat-mode-selection.ts";
-import { useLanguageModelProviders } from "#ui/shell/services/use-language-model-providers.ts";
+import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
+import { useLanguageModelProviders } from "#ui/base/data/use-language-model-providers.ts";
 import type { ReactNode } from "react";
 
 /** Leads to a model provider when the chat has none that could answer; otherwise its children. */

@@ -1,7 +1,7 @@
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { endsWithCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
 import { LazyMount } from "#ui/kit/lazy-mount.tsx";
-import { useChatMessages } from "#ui/shell/data/use-chat-messages.ts";
+import { useChatMessages } from "#ui/base/data/use-chat-messages.ts";
 import { ChatMessageView } from "../message/chat-message-view.tsx";
 
 const pageSize = 25;

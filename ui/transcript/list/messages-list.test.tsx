@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { userEvent } from "vitest/browser";
 import { appendCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
 import { formatResponseTag as tag } from "#bridge/shared/response-tags/format.ts";
-import { distanceToEnd, nextFrame } from "#ui/shell/chat-tabs/message-list.ts";
+import { distanceToEnd, nextFrame } from "#ui/shared/message-list.ts";
 import { renderChat } from "../test-support/render-chat.tsx";
 import { sampleTags, unclosed } from "../test-support/sample-tags.ts";
 import { TestChat } from "../test-support/test-chat.ts";

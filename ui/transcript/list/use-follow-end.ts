@@ -1,9 +1,9 @@
 import { useAtom } from "jotai";
 import { useEffect, useRef, useState } from "react";
 import { useChatStreamState } from "#ui/machines/chat-stream/state-hooks.ts";
-import { useHasChatMessages } from "#ui/shell/data/use-chat-messages.ts";
-import { pendingScrollToBottomAtom } from "#ui/shell/state/chats.ts";
-import { withoutMember } from "#ui/shell/state/collections.ts";
+import { useHasChatMessages } from "#ui/base/data/use-chat-messages.ts";
+import { pendingScrollToBottomAtom } from "#ui/base/state/chats.ts";
+import { withoutMember } from "#ui/base/state/collections.ts";
 import { EndFollower } from "./end-follower.ts";
 
 /** An error draws the view to the end from this many pixels away. */

@@ -8,11 +8,11 @@ import { Status } from "#ui/kit/status.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useCopy } from "#ui/kit/use-copy.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
-import { versionsQuery } from "#ui/shared/versions/use-versions.ts";
-import { versionRowTitle } from "#ui/shared/versions/version-rules.ts";
-import { ageText } from "#ui/shell/data/age.tsx";
-import { useNow } from "#ui/shell/data/use-now.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { versionsQuery } from "#ui/base/data/use-versions.ts";
+import { versionRowTitle } from "../last-turn/version-rules.ts";
+import { ageText } from "#ui/shared/age.tsx";
+import { useNow } from "#ui/base/hooks/use-now.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { messageToMarkdown } from "./copy-as-markdown.ts";
 
 /** What is known about a finished answer. Its height never changes, so nothing under it moves. */

@@ -14,7 +14,7 @@ import { cn } from "#ui/kit/cn.ts";
 import { StreamingIndicator } from "#ui/kit/streaming-indicator.tsx";
 import { useChatStreamPreviewText } from "#ui/machines/chat-stream/state-hooks.ts";
 import { MarkdownText } from "#ui/shared/markdown-text.tsx";
-import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { AnswerFooter } from "./answer-footer.tsx";
 import { MessageAttachmentChip } from "./attachment-chip.tsx";
 import {

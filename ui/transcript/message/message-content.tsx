@@ -10,7 +10,7 @@ import {
   type MessageBlock,
   openBlockPreview,
 } from "#ui/shared/messages/parser.ts";
-import { selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { TagBlockView } from "../cards/tag-card.tsx";
 import { ToolActivityGroup } from "./tool-activity.tsx";
 import { isToolCallBlock, pairToolCalls } from "./tool-calls.ts";

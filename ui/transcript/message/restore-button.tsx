@@ -8,7 +8,7 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
-import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { HasCodeContext } from "../has-code.ts";
 
 const forkText =

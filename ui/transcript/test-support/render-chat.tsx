@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import "#ui/styles/base.css";
 import { ChatPanel } from "../chat-panel.tsx";
 import type { TestChat } from "./test-chat.ts";

@@ -17,8 +17,8 @@ import type { WindowMachineDefinition } from "#bridge/shared/machines/window-mac
 import { remoteProtocolVersion } from "#bridge/shared/remote-protocol/records.ts";
 import { TestMachineHost } from "#ui/machines/test-support/test-machine-host.ts";
 import { TestLibrary } from "#ui/navigation/test-support/test-library.ts";
-import { chatMessagesAtom } from "#ui/shell/state/chats.ts";
-import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/shell/state/selection.ts";
+import { chatMessagesAtom } from "#ui/base/state/chats.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 
 const definitions: WindowMachineDefinition[] = [
   chatStreamWindowMachine,

@@ -5,7 +5,7 @@ import { PlanHandoffProvider } from "#ui/machines/plan-handoff.ts";
 import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
 import { AppRunRemoteProvider } from "#ui/shared/app-run/provider.ts";
 import { VersionPreviewProvider } from "#ui/shared/versions/provider.ts";
-import { EntityDisposalProvider } from "#ui/shell/services/entity-disposal.tsx";
+import { EntityDisposalProvider } from "#ui/base/services/entity-disposal.tsx";
 import type { TestChat } from "./test-chat.ts";
 
 /** The machines that the transcript follows, as a window provides them. */

@@ -17,7 +17,7 @@ import { type PresentationTree, slideSizeInEmu } from "#bridge/shared/office/pre
 import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
-import { queryKeys } from "#ui/shell/query-keys.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 import type { ViewedFile } from "../../viewers/viewed-file.ts";
 import { NotLoaded, parseOfficeFile } from "../office-file.tsx";
 import { Toolbar, ToolbarRule } from "../toolbar.tsx";

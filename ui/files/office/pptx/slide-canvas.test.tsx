@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { page } from "vitest/browser";
 import type { Shape } from "#bridge/shared/office/presentation-tree.ts";
-import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { ScaledSlide } from "./slide-canvas.tsx";
 
 const white = { type: "solid", color: "FFFFFF" } as const;

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { Banner } from "#ui/kit/banner.tsx";
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { type GitHubOps, newGitHubOperationId } from "../ops/use-github-ops.ts";
 
 const names = { merge: "Merge", rebase: "Rebase" };

@@ -4,7 +4,7 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Menu, MenuItem } from "#ui/kit/menu.tsx";
 import { Select } from "#ui/kit/select.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { GitHubOps } from "../ops/use-github-ops.ts";
 import { BlockedSwitchDialog } from "./blocked-switch-dialog.tsx";
 import { type BranchAction, branchDialogs } from "./branch-dialogs.tsx";

@@ -5,7 +5,7 @@ import { Dialog } from "#ui/kit/dialog.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { Select } from "#ui/kit/select.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { GitHubOps } from "../ops/use-github-ops.ts";
 import type { BranchInventory } from "./use-branch-inventory.ts";
 

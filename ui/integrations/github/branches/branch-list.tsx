@@ -3,7 +3,7 @@ import { cn } from "#ui/kit/cn.ts";
 import { Collapsible } from "#ui/kit/collapsible.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Menu, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { BranchAction } from "./branch-dialogs.tsx";
 import type { BranchInventory } from "./use-branch-inventory.ts";
 

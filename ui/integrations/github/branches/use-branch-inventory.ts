@@ -1,6 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 
 export interface BranchInventory {
   /** The local ones and those of the remote. */

@@ -9,7 +9,7 @@ import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useCollaborators } from "./use-collaborators.ts";
 
 export function GitHubCollaboratorsPanel({ appId }: { appId: number }) {

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Choice } from "#ui/kit/choice.tsx";
 import { Collapsible } from "#ui/kit/collapsible.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { ConnectionNote } from "../ops/connection-note.tsx";
 import { useGitHubOps } from "../ops/use-github-ops.ts";
 import { CreateRepoForm } from "./create-repo-form.tsx";

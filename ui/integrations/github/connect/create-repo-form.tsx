@@ -6,9 +6,9 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Field } from "#ui/kit/field.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { useDebouncedValue } from "#ui/shell/data/use-debounced-value.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useDebouncedValue } from "#ui/base/hooks/use-debounced-value.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { GitHubOps } from "../ops/use-github-ops.ts";
 import { ConnectForm, isConnecting } from "./connect-form.tsx";
 

@@ -5,10 +5,10 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Field } from "#ui/kit/field.tsx";
 import { Select } from "#ui/kit/select.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { GitHubOps } from "../ops/use-github-ops.ts";
-import { useGitHubRepos } from "../use-github-repos.ts";
+import { useGitHubRepos } from "#ui/base/data/use-github-repos.ts";
 import { ConnectForm, isConnecting } from "./connect-form.tsx";
 
 /** No branch can have this name. */

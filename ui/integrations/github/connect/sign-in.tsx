@@ -8,13 +8,10 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { useCopy } from "#ui/kit/use-copy.ts";
 import { WebLink } from "#ui/shared/web-link.tsx";
-import {
-  useConnectionFlow,
-  useConnectionFlowReturn,
-} from "#ui/shared/integrations/use-connection-flow.ts";
-import { useSettings } from "#ui/shell/services/use-settings.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { useConnectionFlow, useConnectionFlowReturn } from "../../use-connection-flow.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 const statusTexts: Partial<Record<ConnectionFlowState["status"], string>> = {
   starting: "Requesting device code from GitHub...",

@@ -7,7 +7,7 @@ import {
   isAbortOperation,
 } from "#bridge/shared/machines/github-ops.ts";
 import { useRemoteActor } from "#ui/machines/use-remote-actor.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import { gitHubOpsCapabilities, projectGitHubOps } from "./projection.ts";
 
 export type GitHubOps = ReturnType<typeof useGitHubOps>;

@@ -3,8 +3,8 @@ import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
 import { WebLink } from "#ui/shared/web-link.tsx";
-import { helpServices } from "#ui/shell/help/help-services.ts";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { helpServices } from "#ui/base/help-services.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { GitHubOps } from "../ops/use-github-ops.ts";
 
 /** The failure of the last operation, with the ways out of it. */

@@ -8,9 +8,9 @@ import {
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
 import { useRemoteMachineManager } from "#ui/machines/remote-machine-provider.ts";
-import { useSelectChat } from "#ui/shell/chat-tabs/select-chat.ts";
-import { useCreateChat } from "#ui/shell/data/use-create-chat.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
+import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 
 function resolutionPrompt(files: readonly string[]): string {
   return [

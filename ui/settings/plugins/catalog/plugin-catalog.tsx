@@ -3,7 +3,7 @@ import { useState } from "react";
 import type { McpCatalogEntry } from "#bridge/contracts/mcp.ts";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { SearchField } from "#ui/kit/search-field.tsx";
-import { useMcpServers } from "#ui/shell/data/use-mcp-servers.ts";
+import { useMcpServers } from "#ui/base/data/use-mcp-servers.ts";
 import { useMcpCatalog } from "../data/queries.ts";
 import { useMcpConnectFlows } from "../data/use-connect-flows.ts";
 import { PluginGrid } from "../plugin-parts.tsx";

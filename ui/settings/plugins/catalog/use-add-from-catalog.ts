@@ -1,6 +1,6 @@
 import { useState } from "react";
 import type { McpCatalogEntry } from "#bridge/contracts/mcp.ts";
-import { showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useMcpConnectFlows } from "../data/use-connect-flows.ts";
 import { useOpenPlugin } from "../data/use-open-plugin.ts";
 import { usePluginMutations } from "../data/use-plugin-mutations.ts";

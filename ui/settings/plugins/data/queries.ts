@@ -1,7 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { DEFAULT_MCP_OAUTH_CALLBACK_PORT } from "#bridge/shared/mcp-oauth.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 
 const emptyCatalogMs = 30_000;
 const filledCatalogMs = 3_600_000;

@@ -1,7 +1,7 @@
 import { atom, useAtom, useSetAtom } from "jotai";
 import type { McpServer } from "#bridge/contracts/mcp.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { showError, showInfo, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { showError, showInfo, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import type { McpOAuthFeedback } from "./plugin.ts";
 import { useMcpCallbackPort } from "./queries.ts";
 import { usePluginMutations } from "./use-plugin-mutations.ts";

@@ -3,8 +3,8 @@ import { useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
-import { useTranslator } from "#ui/shell/translations/translator.ts";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 type Row = [key: string, value: string];
 

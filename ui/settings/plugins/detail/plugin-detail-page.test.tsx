@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { page } from "vitest/browser";
 import { mcpContracts as mcp, type McpServer, type McpToolList } from "#bridge/contracts/mcp.ts";
-import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
-import { renderWithToasts } from "#ui/shell/infrastructure/test-support/with-toasts.tsx";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { McpPluginDetailPage } from "./plugin-detail-page.tsx";
 
 const button = (name: string) => page.getByRole("button", { name, exact: true });

@@ -4,7 +4,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { DeleteItemDialog } from "#ui/kit/delete-item-dialog.tsx";
 import { Page, PageHeader } from "#ui/kit/page.tsx";
 import { Skeleton } from "#ui/kit/skeleton.tsx";
-import { GoBackButton } from "#ui/shell/sidebar/go-back-button.tsx";
+import { GoBackButton } from "#ui/shared/go-back-button.tsx";
 import { canConnect, type McpOAuthFeedback, type Plugin } from "../data/plugin.ts";
 import { useMcpConnectFlows } from "../data/use-connect-flows.ts";
 import { usePluginMutations } from "../data/use-plugin-mutations.ts";

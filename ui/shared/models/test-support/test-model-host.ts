@@ -6,7 +6,7 @@ import {
 import { miscContracts } from "#bridge/contracts/misc.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { defaultUserSettings, type UserSettings } from "#bridge/shared/settings-record.ts";
-import { TestHost } from "#ui/shell/infrastructure/test-support/test-host.ts";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
 
 /** A host with settings and a small catalog. A new one replaces the one of the test before. */
 export class TestModelHost extends TestHost {

@@ -1,7 +1,7 @@
 import { createStore } from "jotai";
 import { expect, test } from "vitest";
 import type { HistoryEffect, PanelMessage } from "#bridge/shared/preview-page/messages.ts";
-import { selectedComponentsAtom } from "#ui/shell/state/panels.ts";
+import { selectedComponentsAtom } from "#ui/base/state/panels.ts";
 import { PreviewIframeManager } from "./manager.ts";
 import { type PreviewIframeEvent as Event, resolveIframeSrc } from "./state.ts";
 

@@ -2,8 +2,8 @@ import type { PanelMessage } from "#bridge/shared/preview-page/messages.ts";
 import { SnapshotStore } from "#bridge/shared/state/snapshot-store.ts";
 import { createTransitionTraceObserver } from "#bridge/shared/state/transition-trace.ts";
 import { KeyedControllerHost } from "#ui/machines/keyed-controller-host.ts";
-import { selectedComponentsAtom } from "#ui/shell/state/panels.ts";
-import type { WindowStateStore } from "#ui/shell/state/store.ts";
+import { selectedComponentsAtom } from "#ui/base/state/panels.ts";
+import type { WindowStateStore } from "#ui/base/state/store.ts";
 import { PreviewErrorFacade } from "./error-facade.ts";
 import {
   initialPreviewIframeState,

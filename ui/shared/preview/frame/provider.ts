@@ -1,8 +1,8 @@
 import { useStore } from "jotai";
 import { useCallback, useEffect, useMemo } from "react";
 import { createManagerProvider } from "#ui/machines/manager-provider.tsx";
-import { useEntityDeletedHandler } from "#ui/shell/services/entity-disposal.tsx";
-import { useKeyedSnapshot, useKeyedStoreSelector } from "#ui/shell/services/store-hooks.ts";
+import { useEntityDeletedHandler } from "#ui/base/services/entity-disposal.tsx";
+import { useKeyedSnapshot, useKeyedStoreSelector } from "#ui/base/hooks/store-hooks.ts";
 import { useAppRunRemoteManager } from "../../app-run/provider.ts";
 import { followAppRuns } from "./follow-app-runs.ts";
 import { PreviewIframeManager } from "./manager.ts";

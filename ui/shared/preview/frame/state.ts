@@ -1,5 +1,4 @@
 import type { HistoryEffect, PanelMessage } from "#bridge/shared/preview-page/messages.ts";
-import type { PreviewFrameEvent } from "#ui/shell/chat-tabs/services.ts";
 
 export interface PreviewError {
   message: string;
@@ -37,6 +36,17 @@ export const initialPreviewIframeState: PreviewIframeState = {
   restoreQueued: false,
   preserveHistoryOnNextReplacement: false,
 };
+
+/** What a chat tab sends when it is selected again. */
+export type PreviewFrameEvent =
+  | {
+      type: "RESTORE_PRESENTATION";
+      history: readonly string[];
+      position: number;
+      source?: PreviewIframeState["currentUrlSource"];
+      preserveHistoryOnNextReplacement?: boolean;
+    }
+  | { type: "SELECTION_RESTORE_QUEUED" };
 
 export type PreviewIframeEvent =
   | PreviewFrameEvent

@@ -7,7 +7,7 @@ import { KeyedTimerSet } from "#bridge/shared/state/keyed-timer-set.ts";
 import { createTransitionTraceObserver } from "#bridge/shared/state/transition-trace.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { KeyedControllerHost } from "#ui/machines/keyed-controller-host.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 import type { PreviewIframeManager } from "../frame/manager.ts";
 import {
   initialScreenshotCaptureState,

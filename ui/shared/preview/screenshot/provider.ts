@@ -1,7 +1,7 @@
 import { useQueryClient } from "@tanstack/react-query";
 import { useMemo } from "react";
 import { createManagerProvider } from "#ui/machines/manager-provider.tsx";
-import { useEntityDeletedHandler } from "#ui/shell/services/entity-disposal.tsx";
+import { useEntityDeletedHandler } from "#ui/base/services/entity-disposal.tsx";
 import { usePreviewIframeManager } from "../frame/provider.ts";
 import { ScreenshotManager } from "./manager.ts";
 

@@ -1,8 +1,8 @@
 // Ties the two commit dialogs of a window to the diff that the code view shows for them.
 import { atom } from "jotai";
-import { withEntry, withoutEntry } from "#ui/shell/state/collections.ts";
-import { isPreviewOpenAtom, previewModeAtom, stagedDiffFileAtom } from "#ui/shell/state/panels.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
+import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
+import { isPreviewOpenAtom, previewModeAtom, stagedDiffFileAtom } from "#ui/base/state/panels.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 
 export interface CommitDialogRequest {
   /** The banner above the chat, or the code view. */

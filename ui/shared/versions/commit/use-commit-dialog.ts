@@ -4,7 +4,7 @@ import { useEffect, useState } from "react";
 import type { UncommittedFile } from "#bridge/contracts/git.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { showError, showSuccess } from "#ui/shell/toasts/toasts.tsx";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useScreenshotManager } from "../../preview/screenshot/provider.ts";
 import { useVersionPreview } from "../use-version-preview.ts";
 import { defaultCommitMessage } from "./default-message.ts";

@@ -7,11 +7,11 @@ import { miscContracts } from "#bridge/contracts/misc.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { defaultUserSettings } from "#bridge/shared/settings-record.ts";
 import "#ui/styles/base.css";
-import { TestHost } from "../../infrastructure/test-support/test-host.ts";
-import { renderInWindow } from "../../infrastructure/test-support/test-window.tsx";
-import { queryKeys } from "../../query-keys.ts";
-import { chatTabSessionAtom } from "../../state/chat-tabs.ts";
-import { selectedChatIdAtom } from "../../state/selection.ts";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
+import { renderInWindow } from "#ui/base/test-support/test-window.tsx";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { chatTabSessionAtom } from "#ui/base/state/chat-tabs.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import type { ChatTabServices } from "../services.ts";
 import { ChatTabStrip } from "../strip.tsx";
 

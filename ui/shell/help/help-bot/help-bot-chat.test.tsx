@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import { helpContracts, helpStreamContract } from "#bridge/contracts/help.ts";
-import { TestHost } from "../../infrastructure/test-support/test-host.ts";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
 import "#ui/styles/base.css";
 import { HelpBotChat } from "./help-bot-chat.tsx";
 

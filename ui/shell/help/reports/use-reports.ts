@@ -3,11 +3,11 @@ import { useStore } from "jotai";
 import { useState } from "react";
 import type { ResolvedModelSelection, UserSettings } from "#bridge/shared/settings-record.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { buildSettings } from "../../build-settings.ts";
-import { findModelInCatalog, modelsByProviderQuery } from "../../data/use-language-models.ts";
-import { queryKeys } from "../../query-keys.ts";
-import { useSettings } from "../../services/use-settings.ts";
-import { selectedChatIdAtom } from "../../state/selection.ts";
+import { buildSettings } from "#ui/base/build-settings.ts";
+import { findModelInCatalog, modelsByProviderQuery } from "#ui/base/data/use-language-models.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { modelSelectionKey, withResolvedEffortLevel } from "#bridge/shared/model-effort.ts";
 import { bugReport, type Issue, type ReportFacts, sessionReport } from "./reports.ts";
 

@@ -1,6 +1,6 @@
 import Fuse from "fuse.js";
-import { settingsSearchIndex } from "./search-index.ts";
-import { settingsSectionLabel } from "./sections.ts";
+import { settingsSearchIndex } from "#ui/base/settings-page/search-index.ts";
+import { settingsSectionLabel } from "#ui/base/settings-page/sections.ts";
 
 /** Finds settings by a few words, best first. */
 export const settingsSearch = new Fuse(settingsSearchIndex, {

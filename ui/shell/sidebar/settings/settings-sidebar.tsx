@@ -3,13 +3,13 @@ import { useAtom } from "jotai";
 import { useState } from "react";
 import { NavRow } from "#ui/kit/nav-row.tsx";
 import { SearchField } from "#ui/kit/search-field.tsx";
-import { scrollPageToTop } from "../../layout/main-content.ts";
-import { activeSettingsSectionAtom } from "../../state/settings-page.ts";
+import { scrollPageToTop } from "#ui/base/main-content.ts";
+import { activeSettingsSectionAtom } from "#ui/base/settings-page/active-section.ts";
 import { SidebarTitle } from "../sidebar-title.tsx";
 import { settingsSearch } from "./search.ts";
-import { settingsSectionLabel, settingsSections } from "./sections.ts";
-import type { SettingsSectionId } from "./setting-ids.ts";
-import { useScrollToSetting } from "./use-scroll-to-setting.ts";
+import { settingsSectionLabel, settingsSections } from "#ui/base/settings-page/sections.ts";
+import type { SettingsSectionId } from "#ui/base/settings-page/setting-ids.ts";
+import { useScrollToSetting } from "#ui/base/settings-page/use-scroll-to-setting.ts";
 
 /** The settings by section, and a search over all of them. */
 export function SettingsSidebar() {

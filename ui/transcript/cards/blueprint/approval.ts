@@ -2,7 +2,7 @@ import type { AppBlueprint } from "#bridge/contracts/app-blueprint.ts";
 import { normalizeAppName, slugifyAppName } from "#bridge/shared/app-names.ts";
 import { ErrorKind, errorMessage, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { folderNameOf } from "#ui/shared/apps/folder-name.ts";
+import { folderNameOf } from "#ui/shared/folder-name.ts";
 import type { BlueprintEditor } from "./edits.ts";
 
 /** The agent's prompt looks for these words. */

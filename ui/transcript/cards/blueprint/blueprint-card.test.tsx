@@ -5,7 +5,7 @@ import { appContracts } from "#bridge/contracts/app.ts";
 import { templateContracts } from "#bridge/contracts/template.ts";
 import type { IpcContract } from "#bridge/shared/contract.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { appBlueprintStateAtom } from "#ui/shell/state/blueprints.ts";
+import { appBlueprintStateAtom } from "#ui/base/state/blueprints.ts";
 import { renderChat } from "../../test-support/render-chat.tsx";
 import { sampleBlueprint, sampleTags } from "../../test-support/sample-tags.ts";
 import { TestChat } from "../../test-support/test-chat.ts";

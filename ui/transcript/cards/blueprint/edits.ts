@@ -5,10 +5,10 @@ import type {
   EditableVisualField,
 } from "#bridge/contracts/app-blueprint.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { appBlueprintStateAtom } from "#ui/shell/state/blueprints.ts";
-import { withEntry, withMember, withoutMember } from "#ui/shell/state/collections.ts";
-import type { WindowStateStore } from "#ui/shell/state/store.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { appBlueprintStateAtom } from "#ui/base/state/blueprints.ts";
+import { withEntry, withMember, withoutMember } from "#ui/base/state/collections.ts";
+import type { WindowStateStore } from "#ui/base/state/store.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 
 export type NewVisual = Omit<BlueprintVisual, "id">;
 

@@ -6,13 +6,9 @@ import { Button } from "#ui/kit/button.tsx";
 import { ColorField } from "#ui/kit/color-field.tsx";
 import { Select, type SelectOption } from "#ui/kit/select.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { folderNameOf } from "#ui/shared/apps/folder-name.ts";
-import { useAppTemplates } from "#ui/shared/apps/use-app-templates.ts";
-import {
-  customThemeSelectionId,
-  useCustomThemes,
-  useThemes,
-} from "#ui/shared/themes/use-themes.ts";
+import { folderNameOf } from "#ui/shared/folder-name.ts";
+import { useAppTemplates } from "#ui/base/data/use-app-templates.ts";
+import { customThemeSelectionId, useCustomThemes, useThemes } from "#ui/base/data/use-themes.ts";
 import { editorKeys } from "./field-editor.tsx";
 import { ToolCardNote } from "../frame/card-texts.tsx";
 

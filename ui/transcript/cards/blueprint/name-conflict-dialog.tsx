@@ -4,8 +4,8 @@ import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { useAppNameCheck } from "#ui/shared/apps/use-app-names.ts";
-import { useDebouncedValue } from "#ui/shell/data/use-debounced-value.ts";
+import { useAppNameCheck } from "#ui/base/data/use-app-names.ts";
+import { useDebouncedValue } from "#ui/base/hooks/use-debounced-value.ts";
 
 interface BlueprintNameConflictDialogProps {
   rejectedName: string;

@@ -5,9 +5,9 @@ import type { AppBlueprint } from "#bridge/contracts/app-blueprint.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import { useRunApp } from "#ui/shared/app-run/use-run-app.ts";
-import { queryKeys } from "#ui/shell/query-keys.ts";
-import { selectedAppIdAtom } from "#ui/shell/state/selection.ts";
-import { showError } from "#ui/shell/toasts/toasts.tsx";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import { type Application, applyBlueprint, approvalPrompt } from "./approval.ts";
 import type { BlueprintEditor } from "./edits.ts";
 

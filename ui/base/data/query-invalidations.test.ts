@@ -1,0 +1,119 @@
+import { QueryClient } from "@tanstack/react-query";
+import { beforeEach, expect, test, vi } from "vitest";
+import {
+  type WindowBootstrap,
+  windowInfrastructureContracts,
+  windowInfrastructureEvents,
+} from "#bridge/contracts/window-infrastructure.ts";
+import type {
+  QueryInvalidationBatch,
+  QueryInvalidationScope,
+} from "#bridge/shared/invalidation-scopes.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { QueryInvalidationConsumer, subscribeQueryInvalidations } from "./query-invalidations.ts";
+import { queryKeysForScope } from "./scope-keys.ts";
+import { TestHost } from "../test-support/test-host.ts";
+
+const { bootstrap } = windowInfrastructureContracts;
+const { queryInvalidations } = windowInfrastructureEvents;
+const own = "11111111-1111-4111-8111-111111111111";
+const other = "22222222-2222-4222-8222-222222222222";
+const chat = (chatId: number): QueryInvalidationScope => ({ family: "chat", chatId });
+const batch = (
+  epoch: number,
+  scopes = [chat(epoch)],
+  more: Partial<QueryInvalidationBatch> = {},
+) => ({
+  epoch,
+  scopes,
+  ...more,
+});
+
+let queryClient: QueryClient;
+let invalidated: string[];
+beforeEach(() => {
+  queryClient = new QueryClient();
+  invalidated = [];
+  vi.spyOn(queryClient, "invalidateQueries").mockImplementation(async (filters) => {
+    invalidated.push(filters?.queryKey?.join("/") ?? "");
+  });
+});
+
+test.each<[QueryInvalidationScope, ...string[]]>([
+  [{ family: "chats" }, "chats"],
+  [{ family: "chat", chatId: 5 }, "chats/detail/5"],
+  [{ family: "versions", appId: 3 }, "versions/3", "app-files/3"],
+  [{ family: "versions" }, "versions", "app-files"],
+  [{ family: "planner", appId: 3 }, "planner/list/3", "planner/list/all"],
+  [{ family: "planner" }, "planner"],
+  [{ family: "provider-status", provider: "neon" }, "settings", "neon"],
+  [{ family: "mcp-tools", serverId: 1 }, "mcp/tools-by-server"],
+])("%o refreshes what shows it", (scope, ...keys) => {
+  expect(queryKeysForScope(scope).map((key) => key.join("/"))).toEqual(keys);
+});
+
+test("batches count once and in order; a gap first refreshes all that may have changed", () => {
+  const consumer = new QueryInvalidationConsumer(queryClient, own);
+  const recoveryScopes: QueryInvalidationScope[] = [{ family: "apps" }];
+  const consume = (...invalidations: QueryInvalidationBatch[]) => {
+    consumer.consume({ invalidations, recoveryScopes });
+    return invalidated.splice(0);
+  };
+  expect(consume(batch(5, [chat(3), chat(3)]))).toEqual(["chats/detail/3"]);
+  expect(consume(batch(4), batch(5))).toEqual([]);
+  expect(consume(batch(8), batch(9))).toEqual(["apps", "chats/detail/8", "chats/detail/9"]);
+  expect(consumer.epoch()).toBe(9);
+});
+
+test("a window doesn't fetch again what it has updated by itself", () => {
+  const scopes: QueryInvalidationScope[] = [chat(5), { family: "chats" }];
+  const consumer = new QueryInvalidationConsumer(queryClient, own);
+  const handled = { originHandledScopes: [chat(5)] };
+  consumer.consumeEvent(batch(1, scopes, { originWindowSessionId: own, ...handled }));
+  expect(invalidated.splice(0)).toEqual(["chats"]);
+  consumer.consumeEvent(batch(2, scopes, { originWindowSessionId: own }));
+  consumer.consumeEvent(batch(3, scopes, { originWindowSessionId: other, ...handled }));
+  expect(invalidated).toEqual(["chats/detail/5", "chats", "chats/detail/5", "chats"]);
+});
+
+test("nothing is lost while the host does not answer, nor asked for twice later", async () => {
+  const host = new TestHost();
+  const errors = vi.spyOn(console, "error").mockReturnValue();
+  const answers: (Partial<WindowBootstrap> | Error)[] = [
+    new Error("busy"),
+    { currentQueryInvalidationEpoch: 2, missedInvalidations: [batch(1), batch(2)] },
+    { currentQueryInvalidationEpoch: 9, recoveryScopes: [{ family: "apps" }] },
+  ];
+  const announce = (epoch: number) =>
+    host.send(queryInvalidations, { invalidations: [batch(epoch)], recoveryScopes: [] });
+  host.answer(bootstrap, () => {
+    const answer = answers.shift();
+    if (answer instanceof Error) throw answer;
+    // These arrive before the page has the answer.
+    if (answers.length === 1) for (const epoch of [2, 3]) announce(epoch);
+    return {
+      windowSessionId: own,
+      currentQueryInvalidationEpoch: 0,
+      missedInvalidations: [],
+      recoveryScopes: [],
+      mayMigrateLegacyChatTabSession: false,
+      restorableWindowSessionIds: [],
+      ...answer,
+    };
+  });
+
+  const end = subscribeQueryInvalidations(ipcClient, queryClient, { initialDelayMs: 1 });
+  announce(1);
+  await vi.waitFor(() =>
+    expect(invalidated).toEqual(["chats/detail/1", "chats/detail/2", "chats/detail/3"]),
+  );
+  announce(4);
+  end();
+  announce(5);
+  subscribeQueryInvalidations(ipcClient, queryClient)();
+  expect(host.take(bootstrap)).toEqual(
+    [0, 0, 4].map((epoch) => ({ lastSeenQueryInvalidationEpoch: epoch })),
+  );
+  expect(invalidated.at(-1)).toBe("chats/detail/4");
+  errors.mockRestore();
+});

@@ -1,0 +1,77 @@
+import {
+  queryOptions,
+  skipToken,
+  useMutation,
+  useQuery,
+  useQueryClient,
+} from "@tanstack/react-query";
+import type { VersionMetadata, VersionRecord } from "#bridge/contracts/version.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { queryKeys } from "../query-keys.ts";
+
+/** The history that leads to the commit that is checked out, newest first. */
+export const versionsQuery = (appId: number | null) =>
+  queryOptions({
+    queryKey: queryKeys.versions.list({ appId: appId ?? 0 }),
+    queryFn: appId === null ? skipToken : () => ipcClient.version.listVersions({ appId }),
+  });
+
+const noVersions: readonly VersionRecord[] = [];
+
+/** The versions of an app, and the user's two edits of one. */
+export function useVersions(appId: number | null) {
+  const { data, isLoading, error, refetch } = useQuery({
+    ...versionsQuery(appId),
+    meta: { showErrorToast: true },
+  });
+  const favorite = useVersionEdit(appId, "isFavorite", ipcClient.version.setVersionFavorite);
+  const note = useVersionEdit(appId, "note", ipcClient.version.setVersionNote);
+  return {
+    versions: data ?? noVersions,
+    loading: isLoading,
+    error,
+    refreshVersions: refetch,
+    setVersionFavorite: favorite.mutateAsync,
+    isSettingVersionFavorite: favorite.isPending,
+    setVersionNote: note.mutateAsync,
+    isSettingVersionNote: note.isPending,
+  };
+}
+
+type Edit<Field extends keyof VersionMetadata> = Pick<VersionMetadata, Field> & {
+  versionId: string;
+};
+
+function useVersionEdit<Field extends "isFavorite" | "note">(
+  defaultAppId: number | null,
+  field: Field,
+  request: (edit: NoInfer<Edit<Field>> & { appId: number }) => Promise<VersionMetadata>,
+) {
+  const queryClient = useQueryClient();
+  return useMutation({
+    mutationFn: async (edit: Edit<Field> & { appId?: number }) => {
+      const appId = edit.appId ?? defaultAppId;
+      if (appId === null) throw new VelkrinStudioError("App ID is null", ErrorKind.External);
+      const saved = await request({ ...edit, appId });
+      queryClient.setQueryData(versionsQuery(appId).queryKey, (versions) =>
+        versions?.map((one) => (one.oid === saved.oid ? { ...one, [field]: saved[field] } : one)),
+      );
+      return saved;
+    },
+    meta: { showErrorToast: true },
+  });
+}
+
+/** The files that one commit changed, with their old and new texts. */
+export function useVersionChanges(appId: number | null, versionId: string | null) {
+  const { data, isLoading, error } = useQuery({
+    queryKey: queryKeys.versions.changes({ appId: appId ?? 0, versionId: versionId ?? "" }),
+    queryFn:
+      appId === null || !versionId
+        ? skipToken
+        : () => ipcClient.version.getVersionChanges({ appId, versionId }),
+    staleTime: Infinity,
+  });
+  return { changes: data ?? null, loading: isLoading, error };
+}

@@ -1,0 +1,38 @@
+import { MutationCache, QueryCache, QueryClient } from "@tanstack/react-query";
+import { shareUnchanged } from "./state/share-unchanged.ts";
+import { showError } from "./toasts/toasts.tsx";
+
+interface Meta extends Record<string, unknown> {
+  /** Shows a failure; without it the caller deals with it. */
+  showErrorToast?: boolean;
+}
+
+declare module "@tanstack/react-query" {
+  interface Register {
+    queryMeta: Meta;
+    mutationMeta: Meta;
+  }
+}
+
+const freshForMs = 60_000;
+
+/** The host answers from this machine, so requests need no network and a failure stays one. */
+const toHost = { networkMode: "always", retry: false } as const;
+
+/** Everything that this window knows from the host; the host says what has changed. */
+export const queryClient = new QueryClient({
+  defaultOptions: {
+    queries: { ...toHost, staleTime: freshForMs, structuralSharing: shareUnchanged },
+    mutations: toHost,
+  },
+  queryCache: new QueryCache({
+    onError: (error, { meta }) => {
+      if (meta?.showErrorToast) showError(error);
+    },
+  }),
+  mutationCache: new MutationCache({
+    onError: (error, _variables, _context, { meta }) => {
+      if (meta?.showErrorToast) showError(error);
+    },
+  }),
+});

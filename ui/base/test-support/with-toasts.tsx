@@ -1,0 +1,40 @@
+import type { createStore } from "jotai";
+import type { FunctionComponent } from "react";
+import { Toaster } from "#ui/kit/toast.tsx";
+import { renderInWindow } from "./test-window.tsx";
+import { queryClient } from "../query-client.ts";
+
+// Toasts stay, since a busy machine may take seconds to look for one. So they must not block clicks.
+const clicksPassToasts = `
+  [data-sonner-toaster] { pointer-events: none; }
+  [data-sonner-toaster] button { pointer-events: auto; }
+`;
+
+/** Renders a view with the window's own cache, which shows failures, and with its toasts. */
+export async function renderWithToasts(
+  View: FunctionComponent,
+  options: { path?: string; store?: ReturnType<typeof createStore> } = {},
+) {
+  queryClient.clear();
+  const { screen, store, router } = await renderInWindow(
+    () => (
+      <>
+        <View />
+        <Toaster duration={Infinity} />
+        <style>{clicksPassToasts}</style>
+      </>
+    ),
+    { ...options, queryClient },
+  );
+  return { screen, store, router, address: () => router.state.location.href };
+}
+
+/** Runs a hook in such a window; `last.current` is what it gave last. */
+export async function renderHookInWindow<Result>(hook: () => Result) {
+  const last = {} as { current: Result };
+  const window = await renderWithToasts(() => {
+    last.current = hook();
+    return null;
+  });
+  return { ...window, last };
+}

@@ -1,0 +1,44 @@
+import { useStore } from "jotai";
+import { useCallback, useSyncExternalStore } from "react";
+import { hashPlan, type PlanHandoffSnapshot } from "#bridge/shared/machines/plan-handoff.ts";
+import { usePlanHandoffManager } from "#ui/machines/plan-handoff.ts";
+import { planAcceptInNewChatAtom, planStateAtom } from "#ui/base/state/plans.ts";
+
+type HandoffProgress = Pick<PlanHandoffSnapshot, "phase" | "failure">;
+const idle: HandoffProgress = { phase: "idle", failure: null };
+
+/** How far a chat's accepted plan has come. */
+export function usePlanHandoffSnapshot(chatId: number | null): HandoffProgress {
+  const manager = usePlanHandoffManager();
+  const subscribe = useCallback(
+    (listener: () => void) => (chatId === null ? () => {} : manager.subscribeKey(chatId, listener)),
+    [manager, chatId],
+  );
+  return useSyncExternalStore(subscribe, () =>
+    chatId === null ? idle : manager.getSnapshot(chatId),
+  );
+}
+
+export const isPlanHandoffBusy = ({ phase }: HandoffProgress): boolean =>
+  !["idle", "started", "failed", "cancelled"].includes(phase);
+
+/** `acceptPlan` hands the chat's plan to the host, which starts the turn that carries it out. */
+export function useAcceptPlan() {
+  const store = useStore();
+  const manager = usePlanHandoffManager();
+  const acceptPlan = useCallback(
+    async ({ chatId, appId }: { chatId: number; appId: number }): Promise<void> => {
+      const plan = store.get(planStateAtom).plansByChatId.get(chatId);
+      if (!plan) throw new Error("Failed to accept plan: missing immutable plan data");
+      await manager.accept({
+        sourceChatId: chatId,
+        appId,
+        acceptInNewChat: store.get(planAcceptInNewChatAtom).get(chatId) ?? false,
+        plan,
+        planHash: await hashPlan(plan),
+      });
+    },
+    [store, manager],
+  );
+  return { acceptPlan };
+}

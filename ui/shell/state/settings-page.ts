@@ -1,5 +1,0 @@
-import { atom } from "jotai";
-import { SettingsSectionId } from "../sidebar/settings/setting-ids.ts";
-
-/** The section that the settings page shows. */
-export const activeSettingsSectionAtom = atom<SettingsSectionId>(SettingsSectionId.general);
