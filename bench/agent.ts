@@ -63,7 +63,7 @@ function sourceFiles(count: number): Record<string, string> {
 function compareGrep({ id, folder }: TestApp): Promise<Figure> {
   const grep = createExecutor(grepTool, {
     appId: id,
-    appPath: folder,
+    inFolder: async (work) => work(folder),
     chatId: 0,
     chatMode: "local-agent",
     sender: undefined,

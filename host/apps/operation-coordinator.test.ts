@@ -109,6 +109,38 @@ test("a deletion lets admitted work end, refuses new work and has the app for it
   expect(await coordinator.run(read, () => "free")).toBe("free");
 });
 
+test("a part of an operation passes those who wait for the whole, also during a deletion", async () => {
+  const { promise: others, resolve: othersWait } = Promise.withResolvers<void>();
+  const whole = { appId: 1, operation: "turn", resources: [readPath] };
+  const part = { ...whole, resources: [readPath, "files" as const] };
+  const running = coordinator.run(whole, async () => {
+    await others;
+    await coordinator.run(part, () => started.push("part"));
+  });
+  begin("rename", "app-path");
+  const deletion = coordinator.beginAppDeletion(1);
+  othersWait();
+  await running;
+  deletion.release();
+  await settle();
+  expect(started).toEqual(["part", "rename"]);
+});
+
+test("nobody has the files while he waits for something else", async () => {
+  begin("command", "repository");
+  begin("commit", "repository", "files");
+  begin("save", readPath, "files");
+  await settle();
+  expect(started).toEqual(["command", "save"]);
+
+  const files = { appId: 2, operation: "write", resources: ["files" as const] };
+  const commit = { ...files, operation: "commit", resources: ["repository" as const] };
+  await expect(coordinator.run(files, () => coordinator.run(commit, () => {}))).rejects.toThrow(
+    '"commit" must claim "repository" before the files',
+  );
+  expect(await coordinator.run(files, () => coordinator.run(files, () => "again"))).toBe("again");
+});
+
 test("a recording refuses the operations that say so", async () => {
   const request = { appId: 1, operation: "copy-app", resources: [readPath] };
   const refused = { ...request, refuseWhenRecording: "duplicate this app" };

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from "node:async_hooks";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { assertNotRecording } from "./recording-holds.ts";
 
@@ -5,6 +6,11 @@ import { assertNotRecording } from "./recording-holds.ts";
 export type AppResource =
   /** The app's folder and its place; everyone who works inside it reads this. */
   | "app-path"
+  /**
+   * The project's files, for whoever writes some and for each git step that reads or replaces them
+   * all. Hold it briefly: no installs, no network, nobody to wait for. It is claimed last of all.
+   */
+  | "files"
   | "repository"
   /** The running development server. */
   | "runtime"
@@ -42,10 +48,12 @@ export function readResourceClaim(resource: AppResource): ResourceClaim {
   return { resource, mode: "read" };
 }
 
-type Claims = ReadonlyMap<AppResource, ResourceClaim["mode"]>;
+type Claims = Map<AppResource, ResourceClaim["mode"]>;
 
 interface Entry {
   claims: Claims;
+  /** The operations that this one is a part of: they wait for it, so it waits for none of them. */
+  outer: Entry[];
   /** Runs the operation and settles its caller; never fails. */
   execute(): Promise<void>;
 }
@@ -80,27 +88,51 @@ export class AppDeletionInProgressError extends Error {
 
 /**
  * Runs the operations on each app side by side as far as they claim different things, and else in
- * the order in which they came.
+ * the order in which they came. One operation may run others as parts of itself.
  */
 export class AppOperationCoordinator {
   readonly #states = new Map<number, AppState>();
+  /** The operations that the calling code is a part of. */
+  readonly #enclosing = new AsyncLocalStorage<Entry[]>();
 
   async run<T>(request: AppOperationRequest, operation: () => Promise<T> | T): Promise<T> {
     const { appId, refuseWhenRecording } = request;
-    if (this.#states.get(appId)?.deletion && !request.allowDuringDeletion) {
+    const enclosing = this.#enclosing.getStore() ?? [];
+    const outer = enclosing.filter((entry) => this.#states.get(appId)?.active.has(entry));
+    const isPart = outer.length > 0;
+    if (this.#states.get(appId)?.deletion && !isPart && !request.allowDuringDeletion) {
       throw new VelkrinStudioError("App is temporarily unavailable", ErrorKind.Precondition);
     }
     if (refuseWhenRecording) assertNotRecording(appId, refuseWhenRecording);
 
+    const claims = mergeClaims(request.resources);
+    const filesMode = claims.get("files");
+    if (filesMode && claims.size > 1) {
+      claims.delete("files");
+      const others = [...claims].map(([resource, mode]) => ({ resource, mode }));
+      const files = [{ resource: "files" as const, mode: filesMode }];
+      return this.run({ ...request, resources: others }, () =>
+        this.run({ ...request, resources: files }, operation),
+      );
+    }
+    if (outer.some((entry) => entry.claims.has("files"))) assertHeld(request, claims, outer);
+
     return new Promise((resolve, reject) => {
-      const execute = async () => {
-        try {
-          resolve(await operation());
-        } catch (error) {
-          reject(error);
-        }
+      const entry: Entry = {
+        claims,
+        outer,
+        execute: async () => {
+          try {
+            resolve(await this.#enclosing.run([...enclosing, entry], async () => operation()));
+          } catch (error) {
+            reject(error);
+          }
+        },
       };
-      this.#stateOf(appId).queue.push({ claims: mergeClaims(request.resources), execute });
+      const { queue } = this.#stateOf(appId);
+      // The others in the queue may wait for what this one is a part of.
+      const firstOther = isPart ? queue.findIndex((waiting) => waiting.outer.length === 0) : -1;
+      queue.splice(firstOther < 0 ? queue.length : firstOther, 0, entry);
       this.#admit(appId);
     });
   }
@@ -171,7 +203,8 @@ export class AppOperationCoordinator {
     const state = this.#stateOf(appId);
     const waiting: Entry[] = [];
     for (const entry of state.queue) {
-      const isBlocked = [...state.active, ...waiting].some(conflictsWith(entry.claims));
+      const others = [...state.active, ...waiting].filter((other) => !entry.outer.includes(other));
+      const isBlocked = others.some(conflictsWith(entry.claims));
       if (isBlocked) waiting.push(entry);
       else this.#start(appId, state, entry);
     }
@@ -208,6 +241,14 @@ function mergeClaims(resources: AppOperationRequest["resources"]): Claims {
     if (claims.get(resource) !== "write") claims.set(resource, mode);
   }
   return claims;
+}
+
+/** Who has the files and waits for more may wait for somebody who waits for the files. */
+function assertHeld({ operation }: AppOperationRequest, claims: Claims, outer: Entry[]): void {
+  const isHeld = ([resource, mode]: [AppResource, ResourceClaim["mode"]]) =>
+    outer.some(({ claims: held }) => held.get(resource) === "write" || held.get(resource) === mode);
+  const missing = [...claims].find((claim) => !isHeld(claim));
+  if (missing) throw new Error(`"${operation}" must claim "${missing[0]}" before the files`);
 }
 
 function conflictsWith(claims: Claims): (other: { claims: Claims }) => boolean {

@@ -1,20 +1,33 @@
 import { mkdir } from "node:fs/promises";
 import { loadApp } from "./app-records.ts";
 import { resolveAppDirectory } from "./names.ts";
-import { appOperationCoordinator, readResourceClaim } from "./operation-coordinator.ts";
+import {
+  type AppOperationRequest,
+  appOperationCoordinator,
+  readResourceClaim,
+} from "./operation-coordinator.ts";
 
 /**
- * Changes files of a project while its folder stays where it is. What is written during a move would
- * go into the folder that the move leaves behind, and be lost with it.
+ * For whoever works in one project's folder again and again, as a turn does. A path that he kept
+ * would lead into the folder that a renaming has left behind.
  */
-export function workInFolder<T>(
-  appId: number,
-  operation: string,
-  work: (folder: string) => Promise<T>,
-): Promise<T> {
-  const request = { appId, operation, resources: [readResourceClaim("app-path")] };
+export type InFolder = <T>(work: (folder: string) => Promise<T> | T) => Promise<T>;
+
+type Work<T> = (folder: string) => Promise<T> | T;
+
+/** Runs `work` in a project's folder, which keeps its place until the work has ended. */
+export function workInFolder<T>(appId: number, operation: string, work: Work<T>): Promise<T> {
+  return run({ appId, operation, resources: [readResourceClaim("app-path")] }, work);
+}
+
+/** The same for work that writes files there: nobody else changes any until it has ended. */
+export function writeInFolder<T>(appId: number, operation: string, work: Work<T>): Promise<T> {
+  return run({ appId, operation, resources: [readResourceClaim("app-path"), "files"] }, work);
+}
+
+function run<T>(request: AppOperationRequest, work: Work<T>): Promise<T> {
   return appOperationCoordinator.run(request, async () => {
-    const app = loadApp(appId);
+    const app = loadApp(request.appId);
     const folder = resolveAppDirectory(app);
     // That of a chat project is made when something comes into it.
     if (app.type === "chat") await mkdir(folder, { recursive: true });

@@ -49,7 +49,14 @@ export {
   gitResolveRef,
   gitUnreferencedHead,
 } from "./refs.ts";
-export { gitClone, gitFetch, gitPull, gitPush, gitSetOriginRemote } from "./remotes.ts";
+export {
+  gitClone,
+  gitFetch,
+  gitFetchBranch,
+  gitMergeFetched,
+  gitPush,
+  gitSetOriginRemote,
+} from "./remotes.ts";
 export { ensureRepoConfig, gitAddSafeDirectory } from "./repo-config.ts";
 export { runGit, runGitChecked } from "./run.ts";
 export { gitStagePaths, gitUntrackPaths } from "./stage-paths.ts";

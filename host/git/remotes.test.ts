@@ -48,7 +48,7 @@ it("refuses names that git would read as options", async () => {
     git.gitDeleteBranch({ path, branch: "-r" }),
     git.gitMerge({ path, branch: "--abort" }),
     git.gitFetch({ path, remote: "--upload-pack=false" }),
-    git.gitPull({ path, branch: "--force" }),
+    git.gitFetchBranch({ path, branch: "--force" }),
     git.gitSetOriginRemote({ path, url: "--mirror" }),
   ];
   await Promise.all(
@@ -84,7 +84,8 @@ it("leaves a pull with conflicts as a merge in progress, whatever the settings s
   const ours = await diverge();
   app.git("config", "pull.rebase", "true");
 
-  await expect(git.gitPull({ path })).rejects.toBeInstanceOf(git.GitConflictError);
+  await git.gitFetchBranch({ path, branch: "main" });
+  await expect(git.gitMergeFetched({ path })).rejects.toBeInstanceOf(git.GitConflictError);
   expect(await git.gitConflictedFiles({ path })).toEqual(["é.txt"]);
   expect(() => git.assertNoMergeOrRebase({ path }, "commit")).toThrow("merge in progress");
 

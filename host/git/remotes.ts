@@ -68,18 +68,23 @@ export async function gitPush({
   throw classifyGitError(error, [GitErrorCode.NonFastForward, GitErrorCode.DivergentBranches]);
 }
 
-/** Always merges, whatever the user's settings say. A merge with conflicts stays in progress. */
-export async function gitPull({
+/** The first half of a pull, which waits for the network and changes no file. */
+export async function gitFetchBranch({
   path,
-  remote = "origin",
-  branch = "main",
+  branch,
   token,
-}: Connection & { remote?: string; branch?: string }): Promise<void> {
-  const args = await commitAuthorArgs(["pull", "--rebase=false", safeRef(remote), safeRef(branch)]);
+}: Connection & { branch: string }): Promise<void> {
   const options = { env: gitAuthEnv(token) };
+  const args = ["fetch", "origin", safeRef(branch)];
+  await runGitChecked(args, path, "Failed to pull from remote", ErrorKind.External, options);
+}
+
+/** The second half: merges what was fetched last. A merge with conflicts stays in progress. */
+export async function gitMergeFetched({ path }: { path: string }): Promise<void> {
+  const args = await commitAuthorArgs(["merge", "FETCH_HEAD"]);
   try {
     await despiteHiddenChanges(path, () =>
-      runGitChecked(args, path, "Failed to pull from remote", ErrorKind.External, options),
+      runGitChecked(args, path, "Failed to pull from remote", ErrorKind.External),
     );
   } catch (error) {
     throw mergeFailure(path, "pull", classifyGitError(error, [GitErrorCode.DivergentBranches]));

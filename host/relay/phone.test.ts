@@ -55,7 +55,7 @@ function holdPush() {
   const call = { toolName: "git_push", category: "git_push", args: {}, summary: "Push" } as const;
   return requestMissionApproval({
     ...call,
-    projectPath: folder,
+    projectFolder: () => folder,
     missionSlug: slug,
     requestingBot: "Scout",
   });

@@ -29,7 +29,8 @@ export interface MissionApprovalRequest {
 }
 
 export interface HeldAction {
-  projectPath: string;
+  /** Looks the folder up: the project may be renamed while the user decides. */
+  projectFolder(): string;
   missionSlug: string;
   requestingBot: string;
   toolName: string;
@@ -60,12 +61,12 @@ export async function requestMissionApproval(
   signal?: AbortSignal,
 ): Promise<MissionApprovalAnswer> {
   signal?.throwIfAborted();
-  const { projectPath, missionSlug, requestingBot, toolName, summary } = action;
+  const { projectFolder, missionSlug, requestingBot, toolName, summary } = action;
   const suffix = randomInt(36 ** 4).toString(36);
   const id = `apprv_${Date.now()}_${suffix.padStart(4, "0")}`;
   const shownArguments = JSON.stringify(action.args ?? {}).slice(0, shownArgumentsLength);
   const command = `${toolName}(${shownArguments})`;
-  addPendingApproval(projectPath, missionSlug, {
+  addPendingApproval(projectFolder(), missionSlug, {
     id,
     requestingBot,
     tool: toolName,
@@ -87,7 +88,8 @@ export async function requestMissionApproval(
     clearTimeout(timer);
     signal?.removeEventListener("abort", onAbort);
     resolve(answer);
-    resolveMissionApproval(projectPath, missionSlug, id, answer.approved ? "approved" : "rejected");
+    const decision = answer.approved ? "approved" : "rejected";
+    resolveMissionApproval(projectFolder(), missionSlug, id, decision);
   });
   missionApprovalEvents.emit("approval_pending", {
     approvalId: id,

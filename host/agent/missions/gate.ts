@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { folderOfApp } from "#host/apps/app-records.ts";
 import { withoutNulls } from "../tool-set/input.ts";
 import type { LocalAgentToolOptions } from "../tool-set/options.ts";
 import { missionHitlPolicy, requestMissionApproval } from "./approvals.ts";
@@ -8,7 +9,7 @@ const commandSchema = z.looseObject({ command: z.string(), args: z.array(z.strin
 
 /** Holds a risky call of a mission's sub-agent until the user has decided. Returns a refusal, or null. */
 export async function passMissionGate(
-  { appPath, agentTaskContext: task }: LocalAgentToolOptions,
+  { appId, agentTaskContext: task }: LocalAgentToolOptions,
   call: {
     /** An MCP tool has two names, and the policy may know either. */
     names: string[];
@@ -19,14 +20,15 @@ export async function passMissionGate(
   },
 ): Promise<string | null> {
   if (!task?.missionSlug) return null;
-  const policy = missionHitlPolicy(appPath, task.missionSlug);
+  const projectFolder = () => folderOfApp(appId);
+  const policy = missionHitlPolicy(projectFolder(), task.missionSlug);
   const args = joinCommandLine(call.input);
   for (const toolName of call.names) {
     const category = evaluateHitlPolicy(toolName, args, policy);
     if (!category) continue;
     const answer = await requestMissionApproval(
       {
-        projectPath: appPath,
+        projectFolder,
         missionSlug: task.missionSlug,
         requestingBot: task.botName ?? task.agentRole,
         toolName,

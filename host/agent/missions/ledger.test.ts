@@ -42,7 +42,7 @@ beforeEach(() => {
 });
 
 function hold(args: unknown = {}, signal?: AbortSignal) {
-  const action = { projectPath: folder, missionSlug: slug, requestingBot: "Scout", args };
+  const action = { projectFolder: () => folder, missionSlug: slug, requestingBot: "Scout", args };
   return requestMissionApproval(
     { ...action, toolName: "git_push", category: "git_push", summary: "Push" },
     signal,

@@ -58,9 +58,9 @@ async function buildTools(
   task: SubAgentTask,
 ): Promise<SubtaskTools> {
   const { taskId, role, allowedFiles = null, toolAllowlist = null, missionSlug, botName } = task;
-  const { appPath, appId, chatId, chatMode, sender, onFilesChanged, requestToolConsent } = turn;
+  const { inFolder, appId, chatId, chatMode, sender, onFilesChanged, requestToolConsent } = turn;
   const options: LocalAgentToolOptions = {
-    appPath,
+    inFolder,
     appId,
     chatId,
     chatMode,
@@ -103,12 +103,9 @@ async function prepareSubtask(
   const earlierActions = resumeFromTaskId ? readResumeState(resumeFromTaskId) : [];
   return {
     model: client.model,
-    systemPrompt: buildSubAgentSystemPrompt({
-      role,
-      appPath: turn.appPath,
-      economyMode,
-      hasOfficeTools,
-    }),
+    systemPrompt: await turn.inFolder((appPath) =>
+      buildSubAgentSystemPrompt({ role, appPath, economyMode, hasOfficeTools }),
+    ),
     prompt: buildSubtaskPrompt(task, contextBudget, earlierActions),
     maxSteps,
     callSettings: {
@@ -157,19 +154,22 @@ async function tryOpenCode(
   subtask: Subtask,
 ): Promise<SubtaskResult | undefined> {
   try {
-    return await runOpenCodeSubtask({
-      ...subtask,
-      role,
-      allowedFiles,
-      workspacePath: turn.appPath,
-      requestConsent: async ({ action, resources, message }) =>
-        turn.settings.agentToolConsents?.[`opencode:${action}`] === "always" ||
-        turn.requestToolConsent({
-          toolName: `opencode:${action}`,
-          toolDescription: message ?? `Allow OpenCode to perform ${action}`,
-          inputPreview: resources.join("\n"),
-        }),
-    });
+    // The runtime works with the path, so the folder keeps its place for as long.
+    return await turn.inFolder((workspacePath) =>
+      runOpenCodeSubtask({
+        ...subtask,
+        role,
+        allowedFiles,
+        workspacePath,
+        requestConsent: async ({ action, resources, message }) =>
+          turn.settings.agentToolConsents?.[`opencode:${action}`] === "always" ||
+          turn.requestToolConsent({
+            toolName: `opencode:${action}`,
+            toolDescription: message ?? `Allow OpenCode to perform ${action}`,
+            inputPreview: resources.join("\n"),
+          }),
+      }),
+    );
   } catch (error) {
     if (!(error instanceof OpenCodeRuntimeError && error.safeToFallback)) throw error;
     log.warn("OpenCode failed before executing a tool; using the legacy runtime", error);

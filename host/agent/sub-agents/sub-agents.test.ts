@@ -285,7 +285,7 @@ describe("the tools of MCP servers", () => {
   test("meet the mission's gate under their joined name, before the consent", async () => {
     const turn = openWithServer("gmail");
     const mission = { title: "Launch", objective: "Mail", milestones: [], teamRoster: [] };
-    createMissionLedger(turn.appPath, mission);
+    createMissionLedger(turn.app.folder, mission);
     missionApprovalEvents.once("approval_pending", ({ approvalId, explanation }) =>
       settleMissionApproval(approvalId, "rejected", explanation),
     );

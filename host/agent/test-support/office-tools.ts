@@ -1,3 +1,4 @@
+import { workInFolder } from "#host/apps/work-in-folder.ts";
 import type { TestApp } from "#testing/host.ts";
 import { buildLocalAgentTools } from "../tool-set/build-tools.ts";
 import { officeFileTools } from "../tools/office/index.ts";
@@ -5,7 +6,7 @@ import { officeFileTools } from "../tools/office/index.ts";
 /** Returns a function that calls the office tools as a sub-agent does; the main turn has none. */
 export function officeToolCaller(app: TestApp, allowedFiles: string[] | null = null) {
   const tools = buildLocalAgentTools(officeFileTools, {
-    appPath: app.folder,
+    inFolder: (work) => workInFolder(app.id, "test-turn", work),
     appId: app.id,
     chatId: 1,
     chatMode: "local-agent",

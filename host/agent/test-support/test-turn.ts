@@ -2,6 +2,7 @@ import { createOpenAICompatible } from "@ai-sdk/openai-compatible";
 import { vi } from "vitest";
 import type { UserInputRequest, UserInputResponse } from "#bridge/contracts/user-input.ts";
 import { userInputContracts, userInputEvents } from "#bridge/contracts/user-input.ts";
+import { workInFolder } from "#host/apps/work-in-folder.ts";
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import { requestAgentToolConsent, requestQuestionnaire } from "#host/chat/user-input/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
@@ -34,7 +35,7 @@ export function startTestTurn(
   const provider = createOpenAICompatible({ name: "openrouter", baseURL, includeUsage: true });
   const turn = {
     appId: app.id,
-    appPath: app.folder,
+    inFolder: (work) => workInFolder(app.id, "test-turn", work),
     chatId,
     chatMode: "local-agent" as const,
     prompt: "Build it",

@@ -21,7 +21,7 @@ const echoTools = agentToolCatalog.map(({ name }) =>
 
 function build(options: Partial<LocalAgentToolOptions> = {}) {
   const tools = buildLocalAgentTools(echoTools, {
-    appPath: "/app",
+    inFolder: async (work) => work("/app"),
     appId: 1,
     chatId: 1,
     chatMode: "local-agent",

@@ -3,6 +3,7 @@ import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import type { ModelSelection, UserSettings } from "#bridge/shared/settings-record.ts";
 import { nextMediaTimestamp, saveMediaFile } from "#host/apps/files/save-media-file.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { generateImageWithModel } from "#host/models/media/image-model.ts";
 import { generateVideoWithModel } from "#host/models/media/video-model.ts";
@@ -43,17 +44,15 @@ function defineMediaTool({ kind, description, setting, generate }: Medium): Agen
     description,
     input: z.object({ prompt: z.string().describe(`The prompt for the ${kind}`) }),
     failure: () => `Failed to generate ${kind}`,
-    async run({ prompt }, { appPath, abortSignal }) {
+    async run({ prompt }, { appId, abortSignal }) {
       const settings = readSettings();
       const model = settings[setting];
       if (!model)
         throw new Error(`No ${kind} model selected. Choose one in Settings → Media Generation.`);
       const { base64, extension } = await generate(model, settings, prompt, abortSignal);
       const name = `${kind}_${nextMediaTimestamp()}.${extension}`;
-      const { relativePath: path } = await saveMediaFile(
-        appPath,
-        name,
-        Buffer.from(base64, "base64"),
+      const { relativePath: path } = await writeInFolder(appId, `generate-${kind}`, (folder) =>
+        saveMediaFile(folder, name, Buffer.from(base64, "base64")),
       );
       publishInvalidations([{ family: "media" }]);
       return [

@@ -4,16 +4,18 @@ import { loadApp } from "../app-records.ts";
 import { followProjectLink } from "../files/linked-file.ts";
 import { saveEditedFile } from "../files/save-file.ts";
 import type { AppServices } from "../services.ts";
-import { workInFolder } from "../work-in-folder.ts";
+import { workInFolder, writeInFolder } from "../work-in-folder.ts";
 
 /** Saves a file that a person has edited. */
 export function registerEditAppFile({ sandboxes, cloud }: AppServices): void {
   registerContractHandler(appContracts.editAppFile, async (_event, input) => {
     const { appId, filePath } = await followProjectLink(input);
-    return workInFolder(appId, "edit-app-file", async (folder) => {
+    return workInFolder(appId, "edit-app-file", async () => {
       const app = loadApp(appId);
       await cloud.markDatabaseBeforeChange(app);
-      await saveEditedFile({ appId, folder, sandboxes }, filePath, input.content);
+      await writeInFolder(appId, "edit-app-file", (folder) =>
+        saveEditedFile({ appId, folder, sandboxes }, filePath, input.content),
+      );
       const warning = await cloud.deploySavedFile(app, filePath.replaceAll("\\", "/"));
       return warning ? { warning } : {};
     });

@@ -5,7 +5,7 @@ import type { AppServices } from "../services.ts";
 import { analyzeElement } from "../visual-editing/analyze.ts";
 import { planChanges } from "../visual-editing/plan-changes.ts";
 import { findElement, locateComponent, readSourceFile } from "../visual-editing/source-file.ts";
-import { workInFolder } from "../work-in-folder.ts";
+import { workInFolder, writeInFolder } from "../work-in-folder.ts";
 
 /** Tells the visual editor what it may change on a component, and writes its changes. */
 export function registerVisualEditingHandlers({ sandboxes }: AppServices): void {
@@ -18,7 +18,7 @@ export function registerVisualEditingHandlers({ sandboxes }: AppServices): void 
     }),
   );
   registerContractHandler(applyChanges, (_event, { appId, changes }) =>
-    workInFolder(appId, "apply-visual-editing-changes", async (folder) => {
+    writeInFolder(appId, "apply-visual-editing-changes", async (folder) => {
       for (const [path, content] of await planChanges(folder, changes))
         await saveEditedFile({ appId, folder, sandboxes }, path, content);
     }),

@@ -1,11 +1,11 @@
 import { existsSync } from "node:fs";
-import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { eq, sql } from "drizzle-orm";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { type AppRecord, chats, db, messages } from "#host/core/database/index.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
@@ -125,12 +125,9 @@ async function apply(application: Application, storedText: string): Promise<Resp
 
   // An answer that only talks must not wait for whatever else is working on the repository.
   if (tags.summarizeResponseActions(response) !== "") {
-    const install = {
-      packages: tags.parseAddDependencyTags(response),
-      message: { id: messageId, content: storedText },
-      appPath: await ensureFolder(app),
-    };
-    const installed = await installDependencies(install, report);
+    const packages = tags.parseAddDependencyTags(response);
+    const message = { id: messageId, content: storedText };
+    const installed = await installDependencies({ packages, message, appId: app.id }, report);
     outcome = await applyToFiles(application, {
       migrationFiles,
       installed,
@@ -145,13 +142,6 @@ async function apply(application: Application, storedText: string): Promise<Resp
     .where(eq(messages.id, messageId))
     .run();
   return result;
-}
-
-/** The folder of a chat project is made when something comes into it. */
-async function ensureFolder(app: AppRecord): Promise<string> {
-  const folder = resolveAppDirectory(app);
-  if (app.type === "chat") await mkdir(folder, { recursive: true });
-  return folder;
 }
 
 type FilesOutcome = { updatedFiles: boolean } & Partial<Commit>;
@@ -180,13 +170,12 @@ function applyToFiles(
     async () => {
       // The app may have been moved while the operation waited.
       const appPath = folderOfApp(appId);
-      const functions = new EdgeFunctionSync({
-        project: supabaseProjectOf(app),
-        appPath,
-
-        report,
-      });
-      const changes = await changeFiles(response, { appPath, report, functions });
+      const project = supabaseProjectOf(app);
+      const functions = new EdgeFunctionSync({ project, appPath, report });
+      const changes = await writeInFolder(appId, "apply-response", () =>
+        changeFiles(response, { appPath, report, functions }),
+      );
+      await functions.finish();
       const { written, renamed, deleted } = changes;
       const installedFiles = installed.length > 0 ? packageFiles : [];
       for (const file of [...migrationFiles, ...installedFiles]) {
@@ -197,7 +186,9 @@ function applyToFiles(
       // A chat project has no history, and its folder may be a repository of the user's own.
       if (app.type === "chat") return { updatedFiles: true };
 
-      const commit = await commitChanges(appPath, { ...changes, installed, sqlCount }, chatSummary);
+      const commit = await writeInFolder(appId, "apply-response", () =>
+        commitChanges(appPath, { ...changes, installed, sqlCount }, chatSummary),
+      );
       scheduleCloudSandboxSync({
         appId,
         changedPaths: [...written, ...renamed.map(({ to }) => to)],

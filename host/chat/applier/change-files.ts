@@ -32,7 +32,6 @@ export async function changeFiles(response: string, context: Context): Promise<F
   const edited = await editFiles(tags.parseSearchReplaceTags(response), context);
   const copied = await copyFiles(tags.parseCopyTags(response), context);
   const written = await writeFiles(tags.parseWriteTags(response), context);
-  await context.functions.finish();
   return { deleted, renamed, written: new Set([...edited, ...copied, ...written]) };
 }
 
@@ -48,7 +47,7 @@ async function deleteFiles(paths: string[], { appPath, functions }: Context): Pr
       logger.warn(`File to delete does not exist: ${fullPath}`);
     }
     const message = `Failed to delete Supabase function: ${path}`;
-    await functions.removed(relativePath, { type: "error", message });
+    functions.removed(relativePath, { type: "error", message });
   }
   return deleted;
 }
@@ -78,11 +77,8 @@ async function renameFiles(renames: tags.RenameTag[], { appPath, report, functio
 
     const during = `as part of renaming ${from} to ${to}`;
     const message = `Failed to delete Supabase function: ${from} ${during}`;
-    await functions.removed(source.relativePath, { type: "warning", message });
-    await functions.changed(
-      target.relativePath,
-      `Failed to deploy Supabase function: ${to} ${during}`,
-    );
+    functions.removed(source.relativePath, { type: "warning", message });
+    functions.changed(target.relativePath, `Failed to deploy Supabase function: ${to} ${during}`);
   }
   return renamed;
 }
@@ -98,7 +94,7 @@ async function editFiles(edits: tags.FileTag[], { appPath, report, functions }: 
       }
       await writeWholeFile(edit.fullPath, edit.content);
       edited.push(edit.relativePath);
-      await functions.changed(
+      functions.changed(
         edit.relativePath,
         `Failed to deploy Supabase function after search-replace: ${tag.path}`,
       );
@@ -113,7 +109,7 @@ async function copyFiles(copies: tags.CopyTag[], { appPath, report, functions }:
     await report.attempt("error", `Failed to copy ${from} to ${to}`, async () => {
       const path = await copyIntoApp(appPath, from, to);
       copied.push(path);
-      await functions.changed(path, `Failed to deploy Supabase function after copy: ${to}`);
+      functions.changed(path, `Failed to deploy Supabase function after copy: ${to}`);
     });
   }
   return copied;
@@ -138,6 +134,6 @@ async function writeFiles(writes: tags.FileTag[], { appPath, functions }: Contex
   });
 
   const written = files.map(({ relativePath }) => relativePath);
-  await functions.written(written);
+  functions.written(written);
   return written;
 }

@@ -6,6 +6,7 @@ import { loadApp } from "#host/apps/app-records.ts";
 import { getAppMediaDirs, resolveAttachment } from "#host/apps/files/media-manifest.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { isWithin, safeJoin } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import {
@@ -21,7 +22,10 @@ import { logger } from "./report.ts";
 
 const mediaReference = /^(attachments:|\.(morvint|velkrinStudio)[\\/]media([\\/]|$))/;
 
-/** One copy by itself, as a tool makes it: staged, and deployed when it lands in an edge function. */
+/**
+ * One copy by itself, as a tool makes it: staged, and deployed when it lands in an edge function.
+ * Returns the copy's path, too.
+ */
 export function executeCopyTag({
   from,
   to,
@@ -30,30 +34,32 @@ export function executeCopyTag({
   from: string;
   to: string;
   appId: number;
-}): Promise<{ sharedModuleChanged: boolean; deployError?: unknown }> {
+}): Promise<{ path: string; sharedModuleChanged: boolean; deployError?: unknown }> {
   const media = isAbsolute(from) || mediaReference.test(from) ? [readResourceClaim("media")] : [];
-  const resources = [
-    readResourceClaim("app-path"),
-    readResourceClaim("provider"),
-    ...media,
-    "repository" as const,
-  ];
-  return appOperationCoordinator.run({ appId, operation: "copy-app-file", resources }, async () => {
+  const operation = "copy-app-file";
+  const resources = [readResourceClaim("app-path"), readResourceClaim("provider"), ...media];
+  return appOperationCoordinator.run({ appId, operation, resources }, async () => {
     const app = loadApp(appId);
-    const appPath = resolveAppDirectory(app);
-    const filepath = await copyIntoApp(appPath, from, to);
-    if (app.type !== "chat") {
-      await gitStageFile({ path: appPath, filepath }).catch((error: unknown) =>
-        logger.warn(`Failed to git add copied file ${to}:`, error),
-      );
-    }
+    const path = await writeInFolder(appId, operation, async (appPath) => {
+      const filepath = await copyIntoApp(appPath, from, to);
+      if (app.type !== "chat") {
+        await gitStageFile({ path: appPath, filepath }).catch((error: unknown) =>
+          logger.warn(`Failed to git add copied file ${to}:`, error),
+        );
+      }
+      return filepath;
+    });
 
-    const result = { sharedModuleChanged: isSupabaseSharedModulePath(filepath) };
+    const result = { path, sharedModuleChanged: isSupabaseSharedModulePath(path) };
     const project = supabaseProjectOf(app);
-    if (!project || !isSupabaseFunctionPath(filepath)) return result;
-    const functionName = getSupabaseFunctionName(filepath);
+    if (!project || !isSupabaseFunctionPath(path)) return result;
+    const functionName = getSupabaseFunctionName(path);
     try {
-      await deploySupabaseFunction({ ...project, functionName, appPath });
+      await deploySupabaseFunction({
+        ...project,
+        functionName,
+        appPath: resolveAppDirectory(app),
+      });
       return result;
     } catch (deployError) {
       logger.error("Failed to deploy Supabase function after copy:", deployError);

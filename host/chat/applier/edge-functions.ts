@@ -9,8 +9,14 @@ import { hasEntryPoint } from "#host/cloud/supabase/function-files.ts";
 import { deleteSupabaseFunction, deploySupabaseFunction } from "#host/cloud/supabase/functions.ts";
 import type { ApplyReport } from "./report.ts";
 
+interface Failure {
+  type: "warning" | "error";
+  message: string;
+}
+
 /**
- * Keeps a Supabase project's edge functions in step with the files that one answer changes. Once a
+ * Keeps a Supabase project's edge functions in step with the files that one answer changes. All of it
+ * happens in `finish`: nobody should have to wait for the network to write a file. Once a
  * shared module has changed, deploys wait for the end, where each function is deployed only once. So
  * does a function that has lost a file: its other files may still import that one.
  */
@@ -19,13 +25,23 @@ export class EdgeFunctionSync {
   readonly #pending = new Set<string>();
   readonly #deleted = new Set<string>();
   readonly #target;
+  readonly #steps: (() => Promise<void>)[] = [];
 
   /** Without a project nothing happens. */
   constructor(target: { project?: SupabaseProject; appPath: string; report: ApplyReport }) {
     this.#target = target;
   }
 
-  async changed(path: string, failureMessage: string): Promise<void> {
+  changed(path: string, failureMessage: string): void {
+    this.#steps.push(() => this.#deploy(path, failureMessage));
+  }
+
+  /** The remote function is deleted only with its entry point. */
+  removed(path: string, failure: Failure): void {
+    this.#steps.push(() => this.#remove(path, failure));
+  }
+
+  async #deploy(path: string, failureMessage: string): Promise<void> {
     const { project, appPath, report } = this.#target;
     if (isSupabaseSharedModulePath(path)) this.#sharedModules.add(path);
     if (!project || !isSupabaseFunctionPath(path)) return;
@@ -38,21 +54,17 @@ export class EdgeFunctionSync {
   }
 
   /** For files that are all on disk already, so that one deploy of a function covers them. */
-  async written(paths: string[]): Promise<void> {
+  written(paths: string[]): void {
     const seen = new Set<string>();
     for (const path of paths) {
       const folder = path.split("/", 3).join("/");
       if (isSupabaseFunctionPath(path) && seen.has(folder)) continue;
       seen.add(folder);
-      await this.changed(path, `Failed to deploy Supabase function: ${path}`);
+      this.changed(path, `Failed to deploy Supabase function: ${path}`);
     }
   }
 
-  /** The remote function is deleted only with its entry point. */
-  async removed(
-    path: string,
-    failure: { type: "warning" | "error"; message: string },
-  ): Promise<void> {
+  async #remove(path: string, failure: Failure): Promise<void> {
     const { project, appPath, report } = this.#target;
     if (isSupabaseSharedModulePath(path)) this.#sharedModules.add(path);
     if (!project || !isSupabaseFunctionPath(path)) return;
@@ -69,6 +81,7 @@ export class EdgeFunctionSync {
   }
 
   async finish(): Promise<void> {
+    for (const step of this.#steps) await step();
     const { project, appPath, report } = this.#target;
     if (!project) return;
     if (this.#sharedModules.size > 0) {

@@ -1,5 +1,6 @@
 import { eq } from "drizzle-orm";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
+import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import {
   executeAddDependency,
@@ -12,7 +13,7 @@ import type { ApplyReport } from "./report.ts";
 interface TagInstall {
   packages: string[];
   message: { id: number; content: string };
-  appPath: string;
+  appId: number;
 }
 
 const dependencyTag =
@@ -32,9 +33,11 @@ export function hasDependencyTag(content: string, packages: string[]): boolean {
 export async function applyAddDependencyTag({
   packages,
   message,
-  appPath,
+  appId,
 }: TagInstall): Promise<InstallResult> {
-  const result = await executeAddDependency({ packages, appPath });
+  const result = await workInFolder(appId, "install-packages", (appPath) =>
+    executeAddDependency({ packages, appPath }),
+  );
   const rewritten = formatResponseTag(
     "add-dependency",
     { packages: packages.join(" ") },

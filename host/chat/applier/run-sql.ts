@@ -1,6 +1,6 @@
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { sqlMutatesSchema } from "#bridge/shared/sql/schema-changes.ts";
-import { resolveAppDirectory } from "#host/apps/names.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { neonBranchOf, supabaseProjectOf } from "#host/cloud/app-links.ts";
@@ -28,9 +28,10 @@ export async function runSqlTags(
         "error",
         `Failed to write SQL migration file for: ${description ?? query}`,
         async () => {
-          migrationFiles.push(
-            await writeSupabaseMigrationFile(resolveAppDirectory(app), query, description),
+          const file = await writeInFolder(app.id, "write-migration", (folder) =>
+            writeSupabaseMigrationFile(folder, query, description),
           );
+          migrationFiles.push(file);
         },
       );
     });

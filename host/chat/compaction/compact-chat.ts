@@ -1,5 +1,6 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { resolveSelectedModel } from "#host/models/catalog/selection.ts";
@@ -47,12 +48,14 @@ export async function compactChatIfDue(turn: Turn): Promise<void> {
 }
 
 async function compactChat(turn: Turn): Promise<void> {
-  const { chatId, appPath } = turn;
+  const { chatId } = turn;
   logger.info(`Starting compaction for chat ${chatId}`);
   const history = loadMessagesSinceCompaction(chatId);
   const transcript = formatCompactionTranscript(history, chatId);
   const summary = await summarize(turn, transcript);
-  const backupPath = await storeCompactionBackup(appPath, chatId, transcript);
+  const backupPath = await writeInFolder(turn.app.id, "compact-chat", (folder) =>
+    storeCompactionBackup(folder, chatId, transcript),
+  );
 
   const content = [
     formatResponseTag(

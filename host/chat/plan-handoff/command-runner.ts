@@ -3,7 +3,6 @@ import { safeSend } from "#bridge/host/broadcast.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { hashPlan, type PlanHandoffRequest } from "#bridge/shared/machines/plan-handoff.ts";
-import { folderOfApp } from "#host/apps/app-records.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { CommandRunner, MachineContext } from "#host/machines/definition.ts";
 import { writeChatPlanFile } from "../plans/plan-file.ts";
@@ -62,10 +61,8 @@ async function handOver(
   checkpoint: Checkpoint,
 ): Promise<void> {
   const { handoffId, sourceChatId, appId, acceptInNewChat, originWindowSessionId } = intent;
-  const writePlan = (status: "draft" | "accepted") => {
-    const appPath = folderOfApp(appId);
-    return writeChatPlanFile({ ...intent.plan, appPath, chatId: sourceChatId, status });
-  };
+  const writePlan = (status: "draft" | "accepted") =>
+    writeChatPlanFile(appId, { ...intent.plan, chatId: sourceChatId, status });
 
   checkpoint("persisting");
   const planSlug = await writePlan("draft");

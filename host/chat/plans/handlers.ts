@@ -3,6 +3,7 @@ import { planContracts, type PlanRecord } from "#bridge/contracts/plan.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import {
   getPlansDir,
@@ -18,11 +19,7 @@ const logger = createLogger("plan_handlers");
 
 export function registerPlanHandlers(): void {
   registerContractHandler(planContracts.createPlan, async (_event, { appId, ...plan }) => {
-    const id = await writeChatPlanFile({
-      ...plan,
-      appPath: folderOfApp(appId),
-      status: "accepted",
-    });
+    const id = await writeChatPlanFile(appId, { ...plan, status: "accepted" });
     logger.info("Accepted plan:", id, "for app:", appId, "with title:", plan.title);
     return id;
   });
@@ -40,19 +37,21 @@ export function registerPlanHandlers(): void {
 
   registerContractHandler(planContracts.updatePlan, async (_event, change) => {
     const { appId, id, title, summary, content } = change;
-    const folder = folderOfApp(appId);
-    const plan = await requirePlan(folder, id);
-    if (title !== undefined) plan.meta.title = title;
-    if (summary !== undefined) plan.meta.summary = summary;
-    plan.meta.updatedAt = new Date().toISOString();
-    await writePlanFile(folder, id, { ...plan, content: content ?? plan.content });
+    await writeInFolder(appId, "update-plan", async (folder) => {
+      const plan = await requirePlan(folder, id);
+      if (title !== undefined) plan.meta.title = title;
+      if (summary !== undefined) plan.meta.summary = summary;
+      plan.meta.updatedAt = new Date().toISOString();
+      await writePlanFile(folder, id, { ...plan, content: content ?? plan.content });
+    });
     logger.info("Updated plan:", id);
   });
 
   registerContractHandler(planContracts.deletePlan, async (_event, { appId, planId }) => {
-    const folder = folderOfApp(appId);
-    await requirePlan(folder, planId);
-    await rm(planFilePath(folder, planId));
+    await writeInFolder(appId, "delete-plan", async (folder) => {
+      await requirePlan(folder, planId);
+      await rm(planFilePath(folder, planId));
+    });
     logger.info("Deleted plan:", planId);
   });
 }

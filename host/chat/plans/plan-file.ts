@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { PlanRecord } from "#bridge/contracts/plan.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 
@@ -72,19 +73,23 @@ export async function writePlanFile(
 }
 
 /** Replaces the one plan of a chat and returns its id. */
-export async function writeChatPlanFile(plan: {
-  appPath: string;
-  chatId: number;
-  title: string;
-  summary?: string;
-  content: string;
-  status: PlanRecord["status"];
-}): Promise<string> {
-  const { appPath, chatId, title, summary = "", content, status } = plan;
+export function writeChatPlanFile(
+  appId: number,
+  plan: {
+    chatId: number;
+    title: string;
+    summary?: string;
+    content: string;
+    status: PlanRecord["status"];
+  },
+): Promise<string> {
+  const { chatId, title, summary = "", content, status } = plan;
   const planId = planSlugForChat(chatId);
-  const updatedAt = new Date().toISOString();
-  const createdAt = (await readPlanFile(appPath, planId))?.meta.createdAt || updatedAt;
-  const meta = { title, summary, status, chatId: String(chatId), createdAt, updatedAt };
-  await writePlanFile(appPath, planId, { meta, content });
-  return planId;
+  return writeInFolder(appId, "write-plan", async (folder) => {
+    const updatedAt = new Date().toISOString();
+    const createdAt = (await readPlanFile(folder, planId))?.meta.createdAt || updatedAt;
+    const meta = { title, summary, status, chatId: String(chatId), createdAt, updatedAt };
+    await writePlanFile(folder, planId, { meta, content });
+    return planId;
+  });
 }

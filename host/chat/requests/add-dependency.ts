@@ -2,7 +2,6 @@ import { eq } from "drizzle-orm";
 import { miscContracts } from "#bridge/contracts/misc.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { resolveAppDirectory } from "#host/apps/names.ts";
 import { chats, db } from "#host/core/database/index.ts";
 import { applyAddDependencyTag, hasDependencyTag } from "../applier/install-dependencies.ts";
 import { messagesOf } from "../records/load-messages.ts";
@@ -20,6 +19,6 @@ export function registerAddDependency(): void {
       hasDependencyTag(content, packages),
     );
     if (!message) throw notFound(`Message with packages ${packages.join(", ")}`);
-    await applyAddDependencyTag({ packages, message, appPath: resolveAppDirectory(chat.app) });
+    await applyAddDependencyTag({ packages, message, appId: chat.app.id });
   });
 }

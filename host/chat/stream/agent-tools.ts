@@ -6,6 +6,7 @@ import type {
   ResolvedModelSelection,
   UserSettings,
 } from "#bridge/shared/settings-record.ts";
+import type { InFolder } from "#host/apps/work-in-folder.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
 import type { ModelClient } from "#host/models/clients/model-client.ts";
 import type { ToolConsentRequest } from "../user-input/index.ts";
@@ -15,7 +16,7 @@ import type { TokenCounts } from "./token-usage.ts";
 export interface AgentTools {
   /** Called once for each turn in a tool mode. */
   buildTurnTools(turn: TurnToolContext): Promise<ToolSet> | ToolSet;
-  isCodeExplorerReady(appPath: string): Promise<boolean> | boolean;
+  isCodeExplorerReady(folder: string): Promise<boolean> | boolean;
 }
 
 export interface ToolImage {
@@ -27,8 +28,8 @@ export interface ToolImage {
 /** The running turn, as its tools see it. */
 export interface TurnToolContext {
   appId: number;
-  /** The absolute folder of the app or chat project. */
-  appPath: string;
+  /** Runs work in the folder of the app or chat project, wherever it is by then. */
+  inFolder: InFolder;
   chatId: number;
   chatMode: Exclude<ChatMode, "build">;
   /** As the user wrote it. */

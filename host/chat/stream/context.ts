@@ -74,14 +74,16 @@ export async function assembleContext(
 }
 
 /** Selected components narrow the codebase to their files, unless the gateway does the choosing. */
-async function readCodebase({ app, appPath, request }: Turn, isSmartContextEnabled: boolean) {
+async function readCodebase({ app, inFolder, request }: Turn, isSmartContextEnabled: boolean) {
   const selected = request.selectedComponents?.map(({ relativePath }) => relativePath) ?? [];
   const chatContext = parseChatContext(
     selected.length > 0 && !isSmartContextEnabled
       ? { contextPaths: selected.map((globPath) => ({ globPath })), smartContextAutoIncludes: [] }
       : app.chatContext,
   );
-  const { formattedOutput, files } = await extractCodebase({ appPath, chatContext });
+  const { formattedOutput, files } = await inFolder((appPath) =>
+    extractCodebase({ appPath, chatContext }),
+  );
   const focus = (file: CodebaseFile) =>
     isSmartContextEnabled && selected.includes(file.path) ? { ...file, focused: true } : file;
   return { formattedOutput, files: files.map(focus) };
@@ -97,7 +99,7 @@ async function buildTools(
   if (!isToolCallingMode(mode)) return {};
   return agent.buildTurnTools({
     appId: app.id,
-    appPath: turn.appPath,
+    inFolder: turn.inFolder,
     chatId,
     chatMode: mode,
     prompt: request.prompt,

@@ -46,10 +46,8 @@ export async function buildTurnMessages(
     const stripped = stripThinkingAndProblemReports(text);
     return mode === "ask" ? stripVelkrinTags(stripped) : stripped;
   };
-  const own: UserModelMessage = await buildUserMessage(
-    clean(input.prompt),
-    input.attachments,
-    mode,
+  const own: UserModelMessage = await turn.inFolder((folder) =>
+    buildUserMessage(clean(input.prompt), { folder, attachments: input.attachments }, mode),
   );
   if (isToolCallingMode(mode))
     updateMessage(turn.userMessageId, { aiMessagesJson: buildAiMessagesJson([own]) ?? null });

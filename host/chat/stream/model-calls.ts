@@ -92,7 +92,7 @@ export class ModelCalls {
   }
 
   async #start(followUp: ModelMessage[], onStepLimit: (steps: number) => void) {
-    const { app, appPath, mode, model, requestId, settings, signal, toolReports } = this.#turn;
+    const { app, inFolder, mode, model, requestId, settings, signal, toolReports } = this.#turn;
     const { modelClient, isEngineEnabled, isDeepContext, files, systemPrompt, tools } =
       this.#context;
     const messages = [...this.#context.messages, ...followUp].filter(
@@ -131,7 +131,9 @@ export class ModelCalls {
         smartContextMode: isDeepContext ? "deep" : "balanced",
         files,
         versionedFiles: isDeepContext
-          ? await buildVersionedFiles({ files, chatMessages: messages, appPath })
+          ? await inFolder((appPath) =>
+              buildVersionedFiles({ files, chatMessages: messages, appPath }),
+            )
           : undefined,
         mentionedAppsCodebases: this.#context.mentionedApps,
         modelSelection: model,

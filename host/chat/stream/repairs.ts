@@ -48,10 +48,10 @@ const searchReplaceInstructions = [
   "Make the changes with `velkrin-studio-write` tags instead.",
 ];
 
-const repairSearchReplace: Repair = async ({ answer, appPath, settings }, model, end) => {
+const repairSearchReplace: Repair = async ({ answer, inFolder, settings }, model, end) => {
   if (!canGoOn(end) || !isTurboEditsV2Enabled(settings)) return end;
   const dryRun = async (fullResponse: string, attemptNumber: number) => {
-    const errors = await dryRunSearchReplaceTags({ fullResponse, appPath });
+    const errors = await inFolder((appPath) => dryRunSearchReplaceTags({ fullResponse, appPath }));
     const outcome = { success: errors.length === 0, issueCount: errors.length, errors };
     sendTelemetryEvent("search_replace:fix", { attemptNumber, ...outcome });
     return errors;

@@ -4,7 +4,7 @@ import type { ChatTurnIntent } from "#bridge/shared/chat-turns/intent.ts";
 import { appendInterruptionMarker } from "#bridge/shared/chat-turns/interruption.ts";
 import { chatStreamRequestSchema } from "#bridge/shared/chat-turns/request.ts";
 import { ErrorKind, isVelkrinStudioError, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { resolveAppDirectory } from "#host/apps/names.ts";
+import { type InFolder, workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { setCrashSentinelActiveChat } from "#host/core/crash/session-files.ts";
 import { db, messages } from "#host/core/database/index.ts";
@@ -87,14 +87,14 @@ async function admitTurn(
 
   // Whoever held the turn back may have moved or deleted the app.
   const { app } = loadChatWithApp(chatId);
-  const appPath = resolveAppDirectory(app);
+  const inFolder: InFolder = (work) => workInFolder(app.id, "chat-turn", work);
   stream.startedInAppId = app.id;
   events.start();
   setCrashSentinelActiveChat(chatId);
 
   const sourceCommit =
-    app.type === "chat" ? null : gitResolveRef({ path: appPath }).catch(() => null);
-  const input = await prepareTurnInput(intent, { appId: app.id, appPath });
+    app.type === "chat" ? null : inFolder((path) => gitResolveRef({ path })).catch(() => null);
+  const input = await prepareTurnInput(intent, app.id);
   const settings = readSettings();
   const accepted = await acceptChatTurn(intent, input.storedText, settings);
   if (accepted) onAccepted?.(accepted.userMessageId);
@@ -127,7 +127,7 @@ async function admitTurn(
     input,
     chatId,
     app,
-    appPath,
+    inFolder,
     settings: { ...settings, selectedModel: model, selectedChatMode: mode },
     requestId,
     assistantMessageId: id,

@@ -34,24 +34,24 @@ async function chooseSections(
   turn: Turn,
   { toolNames, mentionedApps }: PromptSources,
 ): Promise<string[]> {
-  const { app, appPath, mode: chatMode, request, settings } = turn;
+  const { app, inFolder, mode: chatMode, request, settings } = turn;
   if (request.prompt.startsWith(CHAT_SUMMARY_COMMAND)) return [chatSummaryPrompt()];
 
   const isSecurityReview = request.prompt.startsWith("/security-review");
   const { agent } = services;
   const database = await buildDatabasePrompt({ app, chatMode, settings, isSecurityReview });
-  if (isSecurityReview) return [await buildSecurityReviewPrompt(appPath), database];
+  if (isSecurityReview) return [await inFolder(buildSecurityReviewPrompt), database];
 
   const isAllowed = (tool: string) => settings.agentToolConsents?.[tool] !== "never";
   const modePrompt = buildSystemPrompt({
-    ...(await readAppPromptOptions(turn)),
+    ...(await inFolder((appPath) => readAppPromptOptions({ app, appPath, settings }))),
     toolNames,
     chatMode,
     enableAppBlueprint: needsAppBlueprint(turn),
     codeExplorerAvailable:
       toolNames.length > 0 &&
       settings.enableCodeExplorer === true &&
-      (await agent.isCodeExplorerReady(appPath)),
+      (await inFolder((folder) => agent.isCodeExplorerReady(folder))),
     historyExplorerAvailable: isAllowed("explore_chat_history"),
     restartAppToolAvailable: isAllowed("restart_app"),
     rebuildAppToolAvailable: isAllowed("rebuild_app"),
@@ -64,7 +64,7 @@ export async function readAppPromptOptions({
   app,
   appPath,
   settings,
-}: Pick<Turn, "app" | "appPath" | "settings">): Promise<Partial<SystemPromptOptions>> {
+}: Pick<Turn, "app" | "settings"> & { appPath: string }): Promise<Partial<SystemPromptOptions>> {
   const [aiRules, frameworkType] = await Promise.all([
     readAiRules(appPath),
     detectAppFramework(appPath),

@@ -6,6 +6,7 @@ import type {
   ResolvedModelSelection,
   UserSettings,
 } from "#bridge/shared/settings-record.ts";
+import type { InFolder } from "#host/apps/work-in-folder.ts";
 import { type AppRecord, db, messages } from "#host/core/database/index.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
 import type { TurnInput } from "./input/turn-input.ts";
@@ -20,7 +21,8 @@ export interface Turn {
   input: TurnInput;
   chatId: number;
   app: AppRecord;
-  appPath: string;
+  /** Runs work in the folder of the app, which may be renamed during the turn. */
+  inFolder: InFolder;
   mode: ChatMode;
   model: ResolvedModelSelection;
   /** With the turn's model and mode as the selected ones. */

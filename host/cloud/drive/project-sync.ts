@@ -107,7 +107,7 @@ async function syncFolder(appId: number, folderId: string): Promise<DriveSyncRes
   const syncPath = async (root: string, path: string) => {
     try {
       const sides = { remote: remoteFiles.get(path), entry: index.get(path) };
-      const { entry, counts } = await syncFile({ root, folderId, path, ...sides });
+      const { entry, counts } = await syncFile({ appId, root, folderId, path, ...sides });
       if (entry) entries.set(path, entry);
       for (const count of counts) result[count]++;
     } catch (error) {

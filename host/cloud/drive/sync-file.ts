@@ -1,5 +1,6 @@
 import { lstat, mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { findEntry, resolveModifiablePath } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import {
@@ -13,6 +14,7 @@ import { decideSync, type FileState } from "./sync-decision.ts";
 import type { SyncEntry } from "./sync-index.ts";
 
 interface SyncedFile extends Omit<FileState, "localMtimeMs"> {
+  appId: number;
   root: string;
   folderId: string;
   /** Relative to `root`, and the file's name on Drive. */
@@ -21,7 +23,8 @@ interface SyncedFile extends Omit<FileState, "localMtimeMs"> {
 
 /** Reconciles one path. Returns its new entry, if it still exists, and what it counts as. */
 export async function syncFile(file: SyncedFile) {
-  const { root, folderId, path, remote } = file;
+  const { appId, root, folderId, path, remote } = file;
+  const write = <T>(work: () => Promise<T>) => writeInFolder(appId, "drive-sync", work);
   const fullPath = join(root, path);
   // Only "not found" means missing: a file that counts as deleted loses its copy on Drive.
   const local = await findEntry(fullPath);
@@ -43,26 +46,32 @@ export async function syncFile(file: SyncedFile) {
       const theirs = await downloadDriveFile(remote.id);
       // As after a sync that was cut before it wrote its index.
       if (content.equals(theirs)) return { entry: entryOf(remote, localMtimeMs), counts: [] };
-      await saveDriveConflictCopy(fullPath, theirs);
+      await write(() => saveDriveConflictCopy(fullPath, theirs));
     }
     const uploaded = remote
       ? await updateDriveFileContent(remote.id, path, content)
       : await createDriveFile(folderId, path, content);
     return { entry: entryOf(uploaded, localMtimeMs), counts };
   }
-  if (remote && action === "download")
-    return { entry: await download(fullPath, remote, localMtimeMs), counts };
-  await (remote ? deleteDriveFile(remote.id) : rm(fullPath));
+  if (remote && action === "download") {
+    const content = await downloadDriveFile(remote.id);
+    const mtimeMs = await write(() => replaceFile(fullPath, content, localMtimeMs));
+    return { entry: entryOf(remote, mtimeMs), counts };
+  }
+  await (remote ? deleteDriveFile(remote.id) : write(() => rm(fullPath)));
   return { entry: undefined, counts };
 }
 
-async function download(fullPath: string, remote: DriveVersion, seenMtimeMs: number | undefined) {
-  const content = await downloadDriveFile(remote.id);
+async function replaceFile(
+  fullPath: string,
+  content: Uint8Array,
+  seenMtimeMs: number | undefined,
+): Promise<number> {
   if ((await findEntry(fullPath))?.mtimeMs !== seenMtimeMs)
     throw new Error("The file was edited while its Drive version was downloaded.");
   await mkdir(dirname(fullPath), { recursive: true });
   await writeWholeFile(fullPath, content);
-  return entryOf(remote, (await lstat(fullPath)).mtimeMs);
+  return (await lstat(fullPath)).mtimeMs;
 }
 
 /** The copy is an ordinary file beside the local one, which the next sync uploads. */

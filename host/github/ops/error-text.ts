@@ -46,7 +46,9 @@ const knownFailures: [pattern: RegExp, text: string][] = [
 /** The text that a window may show for a failure. */
 export function sanitizeGitHubOpError(error: unknown, fallback: string): string {
   const text = error instanceof Error ? error.message.replace(/\p{Cc}/gu, " ").trim() : "";
+  const known = knownFailures.find(([pattern]) => pattern.test(text))?.[1];
   const isSafe = text.length <= maxLength && !sensitiveParts.some((part) => part.test(text));
-  if (text && isSafe) return text;
-  return knownFailures.find(([pattern]) => pattern.test(text))?.[1] ?? fallback;
+  // Git's own words are for those who know git.
+  if (known && (!isSafe || /\b(?:fatal|error): /.test(text))) return known;
+  return text && isSafe ? text : fallback;
 }

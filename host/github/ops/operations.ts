@@ -37,6 +37,15 @@ const actions = {
   "verify-resolution": "verify the resolution",
 };
 
+const localFileOps: ReadonlySet<string> = new Set<keyof typeof actions>([
+  "rebase-continue",
+  "rebase-abort",
+  "merge-abort",
+  "merge",
+  "switch",
+  "verify-resolution",
+]);
+
 /** What an operation holds in the app operation coordinator while it runs. */
 export function claimsOf(
   appId: number,
@@ -46,6 +55,8 @@ export function claimsOf(
   if (type === "disconnect") return { appId, operation, resources: ["metadata"] };
   const resources: AppOperationRequest["resources"] = [readResourceClaim("app-path"), "repository"];
   if (type === "connect-repo") resources.push("metadata");
+  // The others wait for the network, and claim the files for their local steps.
+  if (localFileOps.has(type)) resources.push("files");
   return { appId, operation, resources, refuseWhenRecording: actions[type] };
 }
 

@@ -3,6 +3,7 @@ import { z } from "zod";
 import { toRepoSlug } from "#bridge/shared/app-names.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { assertHasCode, folderOfApp, loadApp } from "#host/apps/app-records.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { urlPath } from "#host/cloud/url-path.ts";
 import {
   assertNoMergeOrRebase,
@@ -47,7 +48,7 @@ export async function createGitHubRepo(
     log.error("GitHub API error when creating repo:", statusOf(response), message);
     throw new Error(message);
   }
-  await prepareLocalBranch(folderOfApp(appId), { owner, repo }, branch);
+  await prepareLocalBranch(appId, { owner, repo }, branch);
   linkAppToGitHubRepo(appId, { owner, repo }, branch);
 }
 
@@ -61,7 +62,7 @@ export async function connectExistingGitHubRepo(
     const reason = (await refusalOf(response)) ?? response.statusText;
     throw new Error(`Repository not found or access denied: ${reason}`);
   }
-  await prepareLocalBranch(folderOfApp(appId), request, branch);
+  await prepareLocalBranch(appId, request, branch);
   linkAppToGitHubRepo(appId, request, branch);
 }
 
@@ -72,11 +73,16 @@ function checkLinkRequest(appId: number, branch = ""): string {
 }
 
 /** Checks out the branch: the local one, else that of the remote, else a new one from HEAD. */
-async function prepareLocalBranch(path: string, repo: GitHubRepo, branch: string): Promise<void> {
+async function prepareLocalBranch(appId: number, repo: GitHubRepo, branch: string): Promise<void> {
+  const path = folderOfApp(appId);
   await gitSetOriginRemote({ path, url: remoteUrlOf(repo) });
   await gitFetch({ path, token: requireGitHubToken() }).catch((error: unknown) =>
     log.debug(`[GitHub Handler] Fetch failed (expected for new repos): ${errorMessage(error)}`),
   );
+  await writeInFolder(appId, "github:connect-repo", () => checkOutBranch(path, branch));
+}
+
+async function checkOutBranch(path: string, branch: string): Promise<void> {
   if (!(await gitIsClean({ path }))) await commitLocalChanges(path);
   await requireCleanWorktree(path, `preparing branch '${branch}'`);
 

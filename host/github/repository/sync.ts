@@ -1,7 +1,9 @@
 // The caller of each of these holds the app's repository in the operation coordinator.
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import {
   gitFetch,
-  gitPull,
+  gitFetchBranch,
+  gitMergeFetched,
   gitPush,
   gitRebaseOntoRemote,
   gitSetOriginRemote,
@@ -22,12 +24,12 @@ export async function pushToGitHub(
   const link = await (mode === "lease"
     ? pointOriginAtLink(appId)
     : followCurrentBranch(appId, "sync"));
-  if (mode === "normal") await pullIfOnRemote(link);
+  if (mode === "normal") await pullIfOnRemote(appId, link);
   await gitPush({ ...link, force: mode === "force", forceWithLease: mode === "lease" });
 }
 
 export async function pullFromGitHub(appId: number): Promise<void> {
-  await pullIfOnRemote(await followCurrentBranch(appId, "pull"));
+  await pullIfOnRemote(appId, await followCurrentBranch(appId, "pull"));
 }
 
 export async function fetchFromGitHub(appId: number): Promise<void> {
@@ -37,8 +39,10 @@ export async function fetchFromGitHub(appId: number): Promise<void> {
 export async function rebaseOntoRemote(appId: number): Promise<void> {
   const link = await followCurrentBranch(appId, "rebase");
   await gitFetch(link);
-  await requireCleanWorktree(link.path, "rebase");
-  await gitRebaseOntoRemote(link);
+  await writeInFolder(appId, "github:rebase", async () => {
+    await requireCleanWorktree(link.path, "rebase");
+    await gitRebaseOntoRemote(link);
+  });
 }
 
 /**
@@ -58,17 +62,20 @@ async function pointOriginAtLink(appId: number) {
   return link;
 }
 
-async function pullIfOnRemote(pull: {
-  path: string;
-  token: string;
-  branch: string;
-}): Promise<void> {
+async function pullIfOnRemote(
+  appId: number,
+  pull: { path: string; token: string; branch: string },
+): Promise<void> {
+  const merge = (step: (path: string) => Promise<void>) =>
+    writeInFolder(appId, "github:pull", step);
   // Git refuses to pull while a merge is open, also one that the user has resolved and staged.
-  await concludeResolvedMerge(pull.path);
+  await merge(concludeResolvedMerge);
   try {
-    await gitPull(pull);
+    await gitFetchBranch(pull);
   } catch (error) {
     if (!isMissingRemoteRefError(error)) throw error;
     log.debug("[GitHub Handler] Remote branch missing during pull, continuing");
+    return;
   }
+  await merge((path) => gitMergeFetched({ path }));
 }

@@ -174,7 +174,7 @@ test("a job that is cancelled while it waits to be saved leaves no file", async 
   const [window, app] = [await openWindow(), host.addApp()];
   const commit = Promise.withResolvers<void>();
   void appOperationCoordinator.run(
-    { appId: app.id, operation: "commit", resources: ["repository"] },
+    { appId: app.id, operation: "commit", resources: ["files"] },
     () => commit.promise,
   );
   const job = await window.submit(app);

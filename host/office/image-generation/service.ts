@@ -97,7 +97,7 @@ export class ImageGenerationService {
       {
         appId,
         operation: "save-generated-image",
-        resources: [readResourceClaim("app-path"), "media", "repository"],
+        resources: [readResourceClaim("app-path"), "media", "files"],
         refuseWhenRecording: saveAction,
       },
       () => this.#save(request, image, signal),

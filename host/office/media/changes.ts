@@ -7,6 +7,7 @@ import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
 import { ensureMediaFolder } from "#host/apps/files/save-media-file.ts";
 import { entryAt, isOtherSpelling } from "#host/apps/files/transfer.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 import { findMediaFile, requireMediaFile } from "./library.ts";
@@ -51,9 +52,8 @@ export function deleteMediaFile(appId: number, fileName: string) {
 export async function moveMediaFile(sourceAppId: number, fileName: string, targetAppId: number) {
   if (sourceAppId === targetAppId)
     throw new VelkrinStudioError("Source and target apps must be different", ErrorKind.Validation);
-  const move = async () => {
-    const [sourceFolder, targetFolder] = [folderOfApp(sourceAppId), folderOfApp(targetAppId)];
-    const source = await requireMediaFile(sourceFolder, fileName);
+  const move = async (targetFolder: string) => {
+    const source = await requireMediaFile(folderOfApp(sourceAppId), fileName);
     const target = join(await ensureMediaFolder(targetFolder), fileName);
     await ensureAppDataDirsGitignored(targetFolder);
     if (entryAt(target)) {
@@ -63,7 +63,9 @@ export async function moveMediaFile(sourceAppId: number, fileName: string, targe
     await relocate(source, target, "move");
     logger.info(`Moved media file: ${source} -> ${target}`);
   };
-  await withMediaAppLocks([sourceAppId, targetAppId], move, targetAppId);
+  // The target's `.gitignore` may change, too.
+  const task = () => writeInFolder(targetAppId, "move-media", move);
+  await withMediaAppLocks([sourceAppId, targetAppId], task, targetAppId);
 }
 
 async function relocate(source: string, target: string, change: string): Promise<void> {
@@ -89,7 +91,7 @@ async function moveAcrossDisks(source: string, target: string): Promise<void> {
 
 /**
  * Locks the apps in ascending order, so that two moves in opposite directions can't wait for each
- * other. The target of a move also has its `.gitignore` changed.
+ * other.
  */
 function withMediaAppLocks(
   appIds: readonly number[],
@@ -98,17 +100,12 @@ function withMediaAppLocks(
 ): Promise<void> {
   const [appId, ...others] = appIds.toSorted((a, b) => a - b);
   if (appId === undefined) return task();
-  const isTarget = appId === targetAppId;
   return appOperationCoordinator.run(
     {
       appId,
       operation: "mutate-media",
-      resources: [
-        readResourceClaim("app-path"),
-        "media",
-        ...(isTarget ? ["repository" as const] : []),
-      ],
-      refuseWhenRecording: isTarget ? "move an image into this app" : undefined,
+      resources: [readResourceClaim("app-path"), "media"],
+      refuseWhenRecording: appId === targetAppId ? "move an image into this app" : undefined,
     },
     () => withMediaAppLocks(others, task, targetAppId),
   );

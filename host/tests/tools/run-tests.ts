@@ -21,7 +21,7 @@ const limitReached = `The limit of ${maxFixAttempts} attempts to fix this spec i
 const listOf = (lines: string[]) => lines.map((line) => `- ${line}`).join("\n") || "(none)";
 
 export function createRunTestsTool(turn: TurnToolContext): AgentTool {
-  const { appId, appPath } = turn;
+  const { appId, inFolder } = turn;
   const attempts = new FixAttempts();
   return defineTool({
     name: "run_tests",
@@ -37,7 +37,7 @@ export function createRunTestsTool(turn: TurnToolContext): AgentTool {
     }),
     failure: ({ testFile = "tests" }) => `Error running ${testFile}`,
     async run({ testFile, grep, flakeCheck }, { abortSignal: signal }) {
-      const specs = await listSpecs(appPath);
+      const specs = await inFolder(listSpecs);
       const spec = specs.find(({ file }) => file === normalizeSpecPath(testFile));
       if (!spec)
         return `There is no spec at ${testFile}, so nothing was run. These exist:\n${listOf(specs.map(({ file }) => file))}`;
@@ -65,7 +65,7 @@ export function createRunTestsTool(turn: TurnToolContext): AgentTool {
       const remaining = attempts.remaining(file);
       return [
         summary,
-        ...(await describeFailures(turn, failed)),
+        ...(await inFolder((folder) => describeFailures(turn, folder, failed))),
         isUnchanged && "Your last change did not alter the failure. Try a different approach.",
         remaining > 0 ? `${remaining} fix attempt(s) remain for this spec.` : limitReached,
       ]
@@ -76,8 +76,8 @@ export function createRunTestsTool(turn: TurnToolContext): AgentTool {
 }
 
 /** Also shows the model the first screenshot. */
-async function describeFailures(turn: TurnToolContext, failed: TestCaseResult[]) {
-  const appPath = await realpath(turn.appPath);
+async function describeFailures(turn: TurnToolContext, folder: string, failed: TestCaseResult[]) {
+  const appPath = await realpath(folder);
   const paragraphs = failed.map(({ title, status, error = "It was skipped.", screenshotPath }) => {
     const context = screenshotPath && join(dirname(screenshotPath), "error-context.md");
     const snapshot =

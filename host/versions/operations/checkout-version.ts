@@ -5,6 +5,7 @@ import {
   appOperationCoordinator,
   readResourceClaim,
 } from "#host/apps/operation-coordinator.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { assertNoMergeOrRebase, gitCheckout, gitCurrentBranch } from "#host/git/index.ts";
 import { AppDatabase } from "./app-database.ts";
@@ -45,7 +46,7 @@ export function checkoutVersion({
     else if (database) warnings.push(await database.enterPreview(ref));
 
     try {
-      await gitCheckout({ path, ref });
+      await writeInFolder(appId, request.operation, () => gitCheckout({ path, ref }));
     } catch (error) {
       if (database && purpose === "preview") await leavePreviewIfOnBranch(path, database);
       throw error;

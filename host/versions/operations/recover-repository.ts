@@ -5,6 +5,7 @@ import {
   appOperationCoordinator,
   readResourceClaim,
 } from "#host/apps/operation-coordinator.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import {
   gitCurrentBranch,
@@ -48,7 +49,10 @@ export async function recoverRepository(
       const database = AppDatabase.of(app);
       if (database) await leavePreviewIfOnBranch(path, database);
       const branch = await gitCurrentBranch({ path });
-      return { branch, isSound: !record || (await recoverRestore(path, branch, record)) };
+      const isSound =
+        !record ||
+        (await writeInFolder(appId, request.operation, () => recoverRestore(path, branch, record)));
+      return { branch, isSound };
     });
   } catch (error) {
     log.error(`Failed to inspect the repository of app ${appId}:`, error);

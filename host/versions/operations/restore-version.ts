@@ -1,6 +1,7 @@
 import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
 import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import {
   assertNoMergeOrRebase,
@@ -47,7 +48,11 @@ export async function restoreVersion(restore: Restore) {
   const { app, report } = restore;
   const database = AppDatabase.of(app);
   const strayWarning = await keepStrayCommits(resolveAppDirectory(app));
-  const completion = await restoreFiles(restore, database);
+  // As a whole, with a call to the database in the middle: a file that is saved between two steps
+  // would be lost, or end up in the restored version.
+  const completion = await writeInFolder(app.id, "restore-version", (path) =>
+    restoreFiles(path, restore, database),
+  );
 
   const data = await database?.restore(completion.targetHead, completion.preRestoreHead);
   const warnings = [strayWarning, ...(data?.warnings ?? []), await redeploySupabaseFunctions(app)];
@@ -63,10 +68,10 @@ export async function restoreVersion(restore: Restore) {
 }
 
 async function restoreFiles(
-  { app, version, targetBranch, preserveDirtyTree, report }: Restore,
+  path: string,
+  { version, targetBranch, preserveDirtyTree, report }: Restore,
   database: AppDatabase | null,
 ): Promise<RepositoryDone> {
-  const path = resolveAppDirectory(app);
   assertNoMergeOrRebase({ path }, "restore");
   const { branch, isDetached, head } = await resolveRestoreBranch(path, targetBranch);
   const targetHead = await gitResolveRef({ path, ref: `${version}^{commit}` });

@@ -45,7 +45,7 @@ function runGitChangeOperation<T>(
   const request: AppOperationRequest = {
     appId,
     operation: `git:${action}`,
-    resources: [readResourceClaim("app-path"), "repository"],
+    resources: [readResourceClaim("app-path"), "repository", "files"],
     refuseWhenRecording: action,
   };
   return appOperationCoordinator.run(request, () => {

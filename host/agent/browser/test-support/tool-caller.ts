@@ -8,7 +8,7 @@ import type { AgentTool } from "../../tool-set/tool.ts";
 export function startBrowserTurn(host: TestHost, browserTool: AgentTool) {
   const window = host.openWindow();
   const { browser_automation: tool } = buildLocalAgentTools([browserTool], {
-    appPath: host.home,
+    inFolder: async (work) => work(host.home),
     appId: 1,
     chatId: 1,
     chatMode: "local-agent",

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { executeAddDependency } from "#host/runner/dependencies/add-dependency.ts";
 import { ExecuteAddDependencyError } from "#host/runner/dependencies/install-error.ts";
 import { defineTool } from "../../tool-set/tool.ts";
-import { changeFiles } from "../files/change-files.ts";
+import { announceChange } from "../files/change-files.ts";
 
 export const addDependencyTool = defineTool({
   name: "add_dependency",
@@ -13,12 +13,11 @@ export const addDependencyTool = defineTool({
   }),
   failure: () => "Error adding dependency",
   run: (input, call) =>
-    changeFiles(call, async () => {
+    announceChange(call, async () => {
       try {
-        const { installResults, warningMessages } = await executeAddDependency({
-          ...input,
-          appPath: call.appPath,
-        });
+        const { installResults, warningMessages } = await call.inFolder((appPath) =>
+          executeAddDependency({ ...input, appPath }),
+        );
         const result = [installResults, ...warningMessages].filter(Boolean).join("\n");
         return { paths: ["package.json"], needsFullSync: true, result };
       } catch (error) {

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { clamp } from "#bridge/shared/clamp.ts";
+import { folderOfApp } from "#host/apps/app-records.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { type BufferedProcessResult, spawnBuffered } from "#host/base/spawn-buffered.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
@@ -37,7 +38,7 @@ export const executeCommandTool = defineTool({
   failure: () => "Error running command",
   async run({ command, args = [], timeout_seconds = 300 }, call) {
     const timeoutSeconds = clamp(timeout_seconds, 1, 1800);
-    const wanted = { command, args, workingDirectory: call.appPath, timeoutSeconds };
+    const wanted = { command, args, workingDirectory: folderOfApp(call.appId), timeoutSeconds };
     // Asked before anything is claimed: the user may take minutes.
     const refusal = await askForApproval(wanted, call);
     if (refusal) throw new ToolFailure(refusal);
@@ -84,7 +85,8 @@ function runCommand(command: Command, { appId, abortSignal }: ToolCall) {
     () =>
       spawnBuffered({
         ...resolveSpawnCommand(command.command, command.args),
-        cwd: command.workingDirectory,
+        // The app may have been moved while the user was asked.
+        cwd: folderOfApp(appId),
         // The user's, with the pnpm that the app was installed with.
         env: managedPnpmEnv(),
         closeStdin: true,

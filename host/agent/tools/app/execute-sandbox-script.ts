@@ -7,6 +7,6 @@ export const executeSandboxScriptTool = defineTool({
   description: "Run JS snippet in isolated sandbox. No shell/filesystem access.",
   input: z.object({ script: z.string().describe("The script source to run.") }),
   failure: () => "Error running sandbox script",
-  run: async ({ script }, { appPath, abortSignal }) =>
-    (await runSandboxScript({ appPath, script, abortSignal })).value,
+  run: ({ script }, { inFolder, abortSignal }) =>
+    inFolder(async (appPath) => (await runSandboxScript({ appPath, script, abortSignal })).value),
 });

@@ -16,8 +16,8 @@ export const readLogsTool = defineTool({
     lines: z.number().describe("Number of recent log lines to return (default 100).").optional(),
   }),
   failure: () => "Error reading logs",
-  async run({ lines = 100 }, { appId, appPath }) {
-    const log = formatConsole(appId) || (await readFirstLogFile(appPath));
+  async run({ lines = 100 }, { appId, inFolder }) {
+    const log = formatConsole(appId) || (await inFolder(readFirstLogFile));
     if (log === undefined) return "No recent runtime logs found.";
     return (
       log

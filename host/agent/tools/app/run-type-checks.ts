@@ -11,13 +11,14 @@ export const runTypeChecksTool = defineTool({
   description: "Run TypeScript type checking on the project and report errors.",
   input: z.object({}),
   failure: () => "Error running type checks",
-  async run(_input, { appPath, abortSignal }) {
-    try {
-      return await runTypeCheck({ appPath, signal: abortSignal });
-    } catch (error) {
-      const kind = typeCheckFailureKind(error);
-      if (!kind) throw error;
-      throw new Error(await typeCheckUnavailableMessage({ kind, appPath }), { cause: error });
-    }
-  },
+  run: (_input, { inFolder, abortSignal }) =>
+    inFolder(async (appPath) => {
+      try {
+        return await runTypeCheck({ appPath, signal: abortSignal });
+      } catch (error) {
+        const kind = typeCheckFailureKind(error);
+        if (!kind) throw error;
+        throw new Error(await typeCheckUnavailableMessage({ kind, appPath }), { cause: error });
+      }
+    }),
 });

@@ -1,4 +1,5 @@
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { reindexFileSymbols } from "../../code-index/symbol-index.ts";
@@ -14,17 +15,34 @@ export interface FileChange {
 }
 
 /**
- * Runs a change of the app's files and announces it. The calls of one model step start together;
- * they run in their order, or one of two edits of a file would be lost.
+ * Runs a short change of the app's files and announces it. Nobody else changes any meanwhile, so
+ * whatever takes long or needs another claim goes through `announceChange`.
  */
-export function changeFiles(call: ToolCall, change: () => Promise<FileChange>): Promise<string> {
-  const { appPath, appId } = call;
-  return withKeyedLock(`agent-files:${appPath}`, async () => {
+export function changeFiles(
+  call: ToolCall,
+  change: (folder: string) => Promise<FileChange>,
+): Promise<string> {
+  return announceChange(call, () =>
+    writeInFolder(call.appId, "agent-change", (folder) => {
+      // It may have waited, and a cancelled turn may be undone next.
+      call.abortSignal?.throwIfAborted();
+      return change(folder);
+    }),
+  );
+}
+
+/**
+ * Announces what a change has done that claims the folder by itself. The calls of one model step
+ * start together; they run in their order, or one of two edits of a file would be lost.
+ */
+export function announceChange(call: ToolCall, change: () => Promise<FileChange>): Promise<string> {
+  const { appId, inFolder } = call;
+  return withKeyedLock(`agent-files:${appId}`, async () => {
     // The turn ends at a cancel without waiting for its tools, and the user may undo it next.
     call.abortSignal?.throwIfAborted();
     const { paths, needsFullSync, result } = await change();
     if (paths.length === 0) return result;
-    await reindexFileSymbols(appPath, ...paths);
+    await inFolder((folder) => reindexFileSymbols(folder, ...paths));
     scheduleCloudSandboxSync({ appId, changedPaths: paths, fullSync: needsFullSync });
     announceFileChanges(call);
     return result;

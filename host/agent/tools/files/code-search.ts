@@ -14,13 +14,15 @@ export const codeSearchTool = defineTool({
     "Search code index by symbol/function/concept name. Returns file, line range, signature.",
   input: z.object({ query: z.string().describe("Symbol or concept name to search for.") }),
   failure: () => "Error searching code index",
-  async run({ query }, { appPath }) {
-    const hits = await searchCodeSymbols(appPath, query).then(
-      (rows) => rows.map(describeSymbol),
-      (error: unknown) => {
-        log.warn("The code index failed; searching the text instead:", error);
-        return ripgrepSearch({ appPath, query });
-      },
+  async run({ query }, { inFolder }) {
+    const hits = await inFolder((appPath) =>
+      searchCodeSymbols(appPath, query).then(
+        (rows) => rows.map(describeSymbol),
+        (error: unknown) => {
+          log.warn("The code index failed; searching the text instead:", error);
+          return ripgrepSearch({ appPath, query });
+        },
+      ),
     );
     return hits.length > 0 ? hits : `No symbols matched "${query}".`;
   },

@@ -1,9 +1,8 @@
 import { z } from "zod";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { executeCopyTag } from "#host/chat/applier/copy-file.ts";
-import { locateFile } from "#host/chat/applier/locate.ts";
 import { defineTool } from "../../tool-set/tool.ts";
-import { changeFiles } from "./change-files.ts";
+import { announceChange } from "./change-files.ts";
 
 export const copyFileTool = defineTool({
   name: "copy_file",
@@ -15,12 +14,11 @@ export const copyFileTool = defineTool({
   scopedPaths: ({ from, to }) => [from, to],
   failure: ({ from = "file" }) => `Error copying ${from}`,
   run: ({ from, to }, call) =>
-    changeFiles(call, async () => {
-      const { deployError } = await executeCopyTag({ from, to, appId: call.appId });
-      const { relativePath } = await locateFile(call.appPath, to);
+    announceChange(call, async () => {
+      const { deployError, path } = await executeCopyTag({ from, to, appId: call.appId });
       const warning = deployError
         ? ` Deploying the function failed: ${errorMessage(deployError)}`
         : "";
-      return { paths: [relativePath], result: `Copied ${from} to ${to}.${warning}` };
+      return { paths: [path], result: `Copied ${from} to ${to}.${warning}` };
     }),
 });

@@ -11,8 +11,8 @@ export const deleteFileTool = defineTool({
   scopedPaths: ({ file_path }) => [file_path],
   failure: ({ file_path = "file" }) => `Error deleting ${file_path}`,
   run: ({ file_path }, call) =>
-    changeFiles(call, async () => {
-      const { relativePath, fullPath } = await locateRemovable(call.appPath, file_path);
+    changeFiles(call, async (folder) => {
+      const { relativePath, fullPath } = await locateRemovable(folder, file_path);
       await rm(fullPath, { recursive: true, force: true });
       return { paths: [relativePath], needsFullSync: true, result: `Deleted ${relativePath}.` };
     }),

@@ -11,8 +11,10 @@ export const exploreCodeTool = defineTool({
     intent: z.string().describe("One of: explain, locate, edit, debug.").optional(),
   }),
   failure: () => "Error exploring code",
-  async run({ query }, { appPath }) {
-    const report = await codeExplorer.requestCodeExploration({ appPath, query });
+  async run({ query }, { inFolder }) {
+    const report = await inFolder((appPath) =>
+      codeExplorer.requestCodeExploration({ appPath, query }),
+    );
     // Most reports exceed the output cap, which cuts out the files in the middle.
     return { paths: report.files.map(({ path }) => path), ...report };
   },

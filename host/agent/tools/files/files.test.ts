@@ -2,6 +2,8 @@ import { execFileSync } from "node:child_process";
 import { existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join, relative } from "node:path";
 import { describe, expect, test, vi } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { folderOfApp } from "#host/apps/app-records.ts";
 import { startTestHost, writeFiles } from "#testing/host.ts";
 import { startTestTurn } from "../../test-support/test-turn.ts";
 
@@ -59,6 +61,21 @@ test("files are written, edited, copied, renamed and deleted, and nothing is com
   expect(readdirSync(app.folder).toSorted()).toEqual([".git", "lib", "src"]);
   expect(onFilesChanged).toHaveBeenCalledTimes(5);
   expect(app.git("rev-list", "--count", "HEAD")).toBe("1");
+});
+
+test("what a turn writes goes wherever the app is by then", async () => {
+  const { app, call } = open({ "a.txt": "a" });
+  const names = Array.from({ length: 40 }, (_, n) => `${n}.txt`);
+  const write = (file_path: string) => call("write_file", { file_path, content: file_path });
+  const renaming = (appPath: string) =>
+    host.window.request(appContracts.renameApp, { appId: app.id, appName: appPath, appPath });
+  await Promise.all([...names.slice(0, 20).map(write), renaming("moved")]);
+  await Promise.all([renaming("moved-again"), ...names.slice(20).map(write)]);
+  await call("copy_file", { from: "a.txt", to: "b.txt" });
+
+  const folder = folderOfApp(app.id);
+  expect(existsSync(app.folder)).toBe(false);
+  expect(readdirSync(folder).toSorted()).toEqual([".git", "a.txt", "b.txt", ...names].toSorted());
 });
 
 test("changes that still wait when the turn is cancelled are not made", async () => {

@@ -17,7 +17,7 @@ export const gitStatusTool = defineTool({
   description: "Show the git working tree status (changed/added/deleted files).",
   input: z.object({}),
   failure: () => "Error reading git status",
-  run: (_input, { appPath }) => readGitStatus({ path: appPath }),
+  run: (_input, { inFolder }) => inFolder((path) => readGitStatus({ path })),
 });
 
 export const gitDiffTool = defineTool({
@@ -28,8 +28,8 @@ export const gitDiffTool = defineTool({
     context_lines: count.describe("Context lines around changes.").optional(),
   }),
   failure: () => "Error reading git diff",
-  run: ({ file_path, context_lines }, { appPath }) =>
-    readGitDiff({ path: appPath, filePath: file_path, contextLines: context_lines }),
+  run: ({ file_path, context_lines }, { inFolder }) =>
+    inFolder((path) => readGitDiff({ path, filePath: file_path, contextLines: context_lines })),
 });
 
 export const gitLogTool = defineTool({
@@ -41,13 +41,15 @@ export const gitLogTool = defineTool({
     file_path: z.string().describe("Restrict to commits touching this file.").optional(),
   }),
   failure: () => "Error reading git log",
-  run: ({ revision, max_count, file_path }, { appPath }) =>
-    readGitLog({
-      path: appPath,
-      revision: revision || undefined,
-      maxCount: max_count,
-      filePath: file_path,
-    }),
+  run: ({ revision, max_count, file_path }, { inFolder }) =>
+    inFolder((path) =>
+      readGitLog({
+        path,
+        revision: revision || undefined,
+        maxCount: max_count,
+        filePath: file_path,
+      }),
+    ),
 });
 
 export const gitShowCommitTool = defineTool({
@@ -55,7 +57,7 @@ export const gitShowCommitTool = defineTool({
   description: "Show the details and file changes of a specific git commit.",
   input: z.object({ revision: z.string().describe("The commit hash to show.") }),
   failure: () => "Error showing commit",
-  run: ({ revision }, { appPath }) => showGitCommit({ path: appPath, revision }),
+  run: ({ revision }, { inFolder }) => inFolder((path) => showGitCommit({ path, revision })),
 });
 
 export const gitShowFileTool = defineTool({
@@ -69,14 +71,16 @@ export const gitShowFileTool = defineTool({
   }),
   scopedPaths: ({ file_path }) => [file_path],
   failure: () => "Error showing file",
-  run: (input, { appPath }) =>
-    showGitFile({
-      path: appPath,
-      revision: input.revision,
-      filePath: input.file_path,
-      startLine: input.start_line_one_indexed,
-      endLineInclusive: input.end_line_one_indexed_inclusive,
-    }),
+  run: (input, { inFolder }) =>
+    inFolder((path) =>
+      showGitFile({
+        path,
+        revision: input.revision,
+        filePath: input.file_path,
+        startLine: input.start_line_one_indexed,
+        endLineInclusive: input.end_line_one_indexed_inclusive,
+      }),
+    ),
 });
 
 export const gitRestoreFileTool = defineTool({
@@ -89,8 +93,8 @@ export const gitRestoreFileTool = defineTool({
   scopedPaths: ({ file_path }) => [file_path],
   failure: () => "Error restoring file",
   run: ({ revision, file_path }, call) =>
-    changeFiles(call, async () => {
-      const { path } = await restoreGitFile({ path: call.appPath, revision, filePath: file_path });
+    changeFiles(call, async (folder) => {
+      const { path } = await restoreGitFile({ path: folder, revision, filePath: file_path });
       return { paths: [path], result: `Restored ${path} to ${revision}.` };
     }),
 });

@@ -14,8 +14,8 @@ export const grepTool = defineTool({
       .describe("The exact text to search for."),
   }),
   failure: () => "Error searching",
-  async run({ query }, { appPath }) {
-    const hits = await ripgrepSearch({ appPath, query });
+  async run({ query }, { inFolder }) {
+    const hits = await inFolder((appPath) => ripgrepSearch({ appPath, query }));
     return hits.length > 0 ? hits : `No matches for "${query}".`;
   },
 });

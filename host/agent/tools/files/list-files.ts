@@ -12,13 +12,14 @@ export const listFilesTool = defineTool({
   description: "List files/dirs in project. Excludes node_modules/build.",
   input: z.object({ path: z.string().optional() }),
   failure: () => "Error listing files",
-  async run({ path = "" }, { appPath }) {
-    const folder = await realpath(safeJoin(appPath, path)).catch(() => null);
-    if (!folder) throw new ToolFailure(`No such directory: ${path || "."}`);
-    if (!isWithin(await realpath(appPath), folder))
-      throw new Error(`Cannot list files outside the app: ${path}`);
-    return (await renderProjectTree(folder, 0)).join("\n") || "(empty directory)";
-  },
+  run: ({ path = "" }, { inFolder }) =>
+    inFolder(async (appPath) => {
+      const folder = await realpath(safeJoin(appPath, path)).catch(() => null);
+      if (!folder) throw new ToolFailure(`No such directory: ${path || "."}`);
+      if (!isWithin(await realpath(appPath), folder))
+        throw new Error(`Cannot list files outside the app: ${path}`);
+      return (await renderProjectTree(folder, 0)).join("\n") || "(empty directory)";
+    }),
 });
 
 /** Folders first. A link is listed like a file and not followed. */

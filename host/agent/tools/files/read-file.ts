@@ -14,17 +14,18 @@ export const readFileTool = defineTool({
   }),
   scopedPaths: ({ file_path }) => [file_path],
   failure: ({ file_path = "file" }) => `Error reading ${file_path}`,
-  async run(input, { appPath }) {
-    // A sub-agent is told where the app is; "does not exist" would send it the wrong way.
-    if (isAbsolute(input.file_path) && isWithin(appPath, input.file_path))
-      throw new Error("file_path must be relative to the project root.");
-    const { content, truncated } = await readFileLines({
-      rootPath: appPath,
-      filePath: join(appPath, input.file_path),
-      displayPath: input.file_path,
-      startLine: input.start_line_one_indexed,
-      endLineInclusive: input.end_line_one_indexed_inclusive,
-    });
-    return truncated ? content + truncationNotice : content;
-  },
+  run: (input, { inFolder }) =>
+    inFolder(async (appPath) => {
+      // A sub-agent is told where the app is; "does not exist" would send it the wrong way.
+      if (isAbsolute(input.file_path) && isWithin(appPath, input.file_path))
+        throw new Error("file_path must be relative to the project root.");
+      const { content, truncated } = await readFileLines({
+        rootPath: appPath,
+        filePath: join(appPath, input.file_path),
+        displayPath: input.file_path,
+        startLine: input.start_line_one_indexed,
+        endLineInclusive: input.end_line_one_indexed_inclusive,
+      });
+      return truncated ? content + truncationNotice : content;
+    }),
 });

@@ -22,9 +22,10 @@ export const readGuideTool = defineTool({
   }),
   failure: () => "Error reading guide",
   async run({ path, guide }, call) {
-    if (guide) return readGuide(guide, call.appPath);
-    const parts = await Promise.all(
-      (path ? [path] : projectGuides).map((name) => readProjectGuide(name, call)),
+    const names = path ? [path] : projectGuides;
+    if (guide) return call.inFolder((folder) => readGuide(guide, folder));
+    const parts = await call.inFolder((folder) =>
+      Promise.all(names.map((name) => readProjectGuide(folder, name, call))),
     );
     const missing = path
       ? `Guide file "${path}" not found.`
@@ -33,13 +34,13 @@ export const readGuideTool = defineTool({
   },
 });
 
-async function readProjectGuide(name: string, call: ToolCall): Promise<string | undefined> {
+async function readProjectGuide(
+  folder: string,
+  name: string,
+  call: ToolCall,
+): Promise<string | undefined> {
   if (checkAllowedFiles(call, name)) return undefined;
-  const file = {
-    rootPath: call.appPath,
-    filePath: safeJoin(call.appPath, name),
-    displayPath: name,
-  };
+  const file = { rootPath: folder, filePath: safeJoin(folder, name), displayPath: name };
   try {
     return `# ${name}\n${(await readFileLines(file)).content.slice(0, maxLength)}`;
   } catch (error) {

@@ -15,9 +15,9 @@ export const renameFileTool = defineTool({
   scopedPaths: ({ from, to }) => [from, to],
   failure: ({ from = "file" }) => `Error renaming ${from}`,
   run: (input, call) =>
-    changeFiles(call, async () => {
-      const from = await locateRemovable(call.appPath, input.from);
-      const to = await locateFile(call.appPath, input.to);
+    changeFiles(call, async (folder) => {
+      const from = await locateRemovable(folder, input.from);
+      const to = await locateFile(folder, input.to);
       await mkdir(dirname(to.fullPath), { recursive: true });
       await rename(from.fullPath, to.fullPath);
       const paths = [from.relativePath, to.relativePath];

@@ -20,10 +20,10 @@ export const searchReplaceTool = defineTool({
   scopedPaths: ({ file_path }) => [file_path],
   failure: ({ file_path = "file" }) => `Error editing ${file_path}`,
   run: ({ file_path, search, replace }, call) =>
-    changeFiles(call, async () => {
-      const { relativePath, fullPath } = await locateFile(call.appPath, file_path);
+    changeFiles(call, async (folder) => {
+      const { relativePath, fullPath } = await locateFile(folder, file_path);
       // The strict reader refuses a binary file, which writing it back as text would corrupt.
-      const file = { rootPath: call.appPath, filePath: fullPath, displayPath: file_path };
+      const file = { rootPath: folder, filePath: fullPath, displayPath: file_path };
       const edit = applySearchReplaceBlock(
         await readFileWithinLimit({ ...file, maxBytes }),
         search,

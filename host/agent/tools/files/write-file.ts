@@ -16,8 +16,8 @@ export const writeFileTool = defineTool({
   scopedPaths: ({ file_path }) => [file_path],
   failure: ({ file_path = "file" }) => `Error writing ${file_path}`,
   run: ({ file_path, content }, call) =>
-    changeFiles(call, async () => {
-      const { relativePath, fullPath } = await locateFile(call.appPath, file_path);
+    changeFiles(call, async (folder) => {
+      const { relativePath, fullPath } = await locateFile(folder, file_path);
       await mkdir(dirname(fullPath), { recursive: true });
       await writeWholeFile(fullPath, content);
       return {

@@ -1,6 +1,7 @@
 import { extname, posix } from "node:path";
 import { z } from "zod";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import type { MailMergeReport } from "#host/office/documents/batch/mail-merge.ts";
 import {
   type OfficeBatchRecord,
@@ -11,7 +12,7 @@ import {
 import { officeKinds } from "#host/office/documents/codec/index.ts";
 import { toPlaceholderValues } from "#host/office/documents/templates/placeholders.ts";
 import { defineTool, type ToolCall } from "../../tool-set/tool.ts";
-import { changeFiles } from "../files/change-files.ts";
+import { announceChange } from "../files/change-files.ts";
 import { anyRecord, colorFields, optionalText, recordList } from "./fields.ts";
 import { announceOfficeFile, readAppFile, writeOfficeFile } from "./office-files.ts";
 
@@ -51,11 +52,11 @@ export const createOfficeDocumentsBatchTool = defineTool({
   failure: () => "Error generating files",
   run: (input, call) =>
     // The data file may be written by an earlier call of the same step, so it is read in turn too.
-    changeFiles(call, async () => {
+    announceChange(call, async () => {
       const refuse = (result: string) => ({ paths: [], result });
       const kind = officeKinds.find((each) => each === input.kind);
       if (!kind) return refuse('Invalid "kind": must be "docx", "pptx", or "xlsx".');
-      const records = await readRecords(call.appPath, input);
+      const records = await call.inFolder((folder) => readRecords(folder, input));
       if (typeof records === "string") return refuse(records);
       if (records.length === 0) return refuse("No records to generate.");
       if (records.length > maxOfficeBatchRecords)
@@ -71,7 +72,9 @@ export const createOfficeDocumentsBatchTool = defineTool({
         records,
         sharedValues: toPlaceholderValues(input.values),
         writeFile: (name, bytes) =>
-          writeOfficeFile(call.appPath, posix.join(input.outputDir, name), bytes),
+          writeInFolder(call.appId, "agent-change", (folder) =>
+            writeOfficeFile(folder, posix.join(input.outputDir, name), bytes),
+          ),
         abortSignal: call.abortSignal,
       });
       const seconds = ((performance.now() - started) / 1000).toFixed(1);

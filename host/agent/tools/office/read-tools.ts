@@ -10,7 +10,7 @@ export const readOfficeFileTool = defineTool({
     "Read and parse an existing office file (.docx/.pptx/.xlsx) and return its text content, so you can review it before editing.",
   input: z.object({ filename: z.string() }),
   failure: () => "Error reading office file",
-  run: ({ filename }, { appPath }) => readOfficeText(appPath, filename),
+  run: ({ filename }, { inFolder }) => inFolder((folder) => readOfficeText(folder, filename)),
 });
 
 export const readOfficeTemplateTool = defineTool({

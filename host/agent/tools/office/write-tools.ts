@@ -50,12 +50,12 @@ export function defineCreateTool<Input extends FileInput>(
     scopedPaths: ({ filename }) => [withOfficeExtension(filename, format.kind)],
     failure: () => `Error creating ${format.noun}`,
     run: (input, call) =>
-      changeFiles(call, async () => {
+      changeFiles(call, async (folder) => {
         const { resolveOfficeTemplate } = await loadTemplates();
         const template = usesTemplate(input)
           ? resolveOfficeTemplate(format.kind, input.template)
           : undefined;
-        return write("Created", format, input, template, call);
+        return write("Created", format, { folder, input, template, call });
       }),
   });
 }
@@ -72,22 +72,22 @@ export function defineEditTool<Input extends FileInput>(
     scopedPaths: ({ filename }) => [withOfficeExtension(filename, format.kind)],
     failure: () => `Error editing ${format.noun}`,
     run: (input, call) =>
-      changeFiles(call, async () => {
+      changeFiles(call, async (folder) => {
         // Fails on a file that is something else than its name says, which must not be overwritten.
-        await readOfficeText(call.appPath, input.filename);
-        if (format.hasContent(input)) return write("Edited", format, input, undefined, call);
+        await readOfficeText(folder, input.filename);
+        if (format.hasContent(input)) return write("Edited", format, { folder, input, call });
 
         const template = (await loadTemplates()).findOfficeTemplate(format.kind, input.template);
         if (input.template && !template) return refuse(`Unknown template: ${input.template}`);
         // The builders would replace the file by their sample.
         if (
           !template &&
-          (await readAppFile(call.appPath, withOfficeExtension(input.filename, format.kind)))
+          (await readAppFile(folder, withOfficeExtension(input.filename, format.kind)))
         )
           return refuse(
             "Nothing was written: an edit replaces the whole file, so pass a template or the full new content.",
           );
-        return write("Edited", format, input, template, call);
+        return write("Edited", format, { folder, input, template, call });
       }),
   });
 }
@@ -95,17 +95,17 @@ export function defineEditTool<Input extends FileInput>(
 async function write<Input extends FileInput>(
   verb: string,
   format: OfficeFormat<Input>,
-  input: Input,
-  template: OfficeTemplate | undefined,
-  call: ToolCall,
+  {
+    folder,
+    input,
+    template,
+    call,
+  }: { folder: string; input: Input; template?: OfficeTemplate; call: ToolCall },
 ) {
   const bytes = template
     ? await instantiateOfficeTemplate(template, input)(toPlaceholderValues(input.values))
     : await format.generate(input);
-  const path = await writeOfficeFile(
-    call.appPath,
-    withOfficeExtension(input.filename, format.kind),
-    bytes,
-  );
+  const name = withOfficeExtension(input.filename, format.kind);
+  const path = await writeOfficeFile(folder, name, bytes);
   return { paths: [path], result: `${verb} ${path}\n${announceOfficeFile(call, path)}` };
 }

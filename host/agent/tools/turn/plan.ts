@@ -21,9 +21,10 @@ export const createWritePlanTool = (turn: TurnToolContext) =>
       plan: z.string().trim().min(1).describe("The whole plan, as Markdown."),
     }),
     failure: () => "Error writing plan",
-    async run({ title, plan, ...input }, { appPath, chatId, sender }) {
+    async run({ title, plan, ...input }, { appId, chatId, sender }) {
       const summary = input.summary || undefined;
-      await writeChatPlanFile({ appPath, chatId, title, summary, content: plan, status: "draft" });
+      const draft = { chatId, title, summary, content: plan, status: "draft" } as const;
+      await writeChatPlanFile(appId, draft);
       safeSend(sender, planEvents.update.channel, { chatId, title, summary, plan });
       turn.writeTag(formatResponseTag("write-plan", { title, summary, complete: "true" }));
       return "The plan is shown to the user. Wait for their feedback or acceptance.";
@@ -39,10 +40,10 @@ export const createExitPlanTool = (turn: TurnToolContext) =>
       confirmation: z.boolean().describe("True when the user has accepted the plan."),
     }),
     failure: () => "Error exiting plan mode",
-    async run({ confirmation }, { appPath, appId, chatId, sender }) {
+    async run({ confirmation }, { inFolder, appId, chatId, sender }) {
       if (!confirmation)
         return "Still in plan mode. Call exit_plan with confirmation true once the user accepts the plan.";
-      const saved = await readPlanFile(appPath, planSlugForChat(chatId));
+      const saved = await inFolder((folder) => readPlanFile(folder, planSlugForChat(chatId)));
       if (!saved) throw new Error("There is no plan yet. Present one with write_plan first.");
       const { title = "", summary } = saved.meta;
       await acceptPlanHandoff({

@@ -4,7 +4,7 @@ import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { changeEnvText, parseEnvFile, rewriteEnvLocal, serializeEnvFile } from "../../env-file.ts";
 import type { CloudSandboxSync } from "../../services.ts";
-import { workInFolder } from "../../work-in-folder.ts";
+import { writeInFolder } from "../../work-in-folder.ts";
 import { explained } from "./explained.ts";
 
 export function registerSetAppEnvVars(sandboxes: CloudSandboxSync): void {
@@ -16,7 +16,7 @@ export function registerSetAppEnvVars(sandboxes: CloudSandboxSync): void {
         const message = `"${entry.key}" can't be stored in .env.local with this name and value`;
         throw new VelkrinStudioError(message, ErrorKind.Validation);
       }
-      await workInFolder(appId, "set-app-env-vars", (folder) =>
+      await writeInFolder(appId, "set-app-env-vars", (folder) =>
         rewriteEnvLocal(folder, (text) => withVariables(text, envVars)),
       );
       sandboxes.scheduleCloudSandboxSync({ appId, changedPaths: [".env.local"] });

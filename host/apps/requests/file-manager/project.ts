@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
 import { gitService } from "#host/git/index.ts";
 import type { CloudSandboxSync } from "../../services.ts";
-import { workInFolder } from "../../work-in-folder.ts";
+import { writeInFolder } from "../../work-in-folder.ts";
 
 const log = createLogger("file_manager_handlers");
 
@@ -20,7 +20,7 @@ export type ChangeProject = <T>(
 
 export function createProjectChanger(sandboxes: CloudSandboxSync): ChangeProject {
   return (appId, change) =>
-    workInFolder(appId, "manage-files", async (folder) => {
+    writeInFolder(appId, "manage-files", async (folder) => {
       const result = await change(projectIn(folder));
       // Whole folders may have moved.
       sandboxes.scheduleCloudSandboxSync({ appId, fullSync: true });

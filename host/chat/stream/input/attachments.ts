@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { mkdir } from "node:fs/promises";
-import { extname, join } from "node:path";
+import { extname, join, relative } from "node:path";
 import { sendTelemetryEvent } from "#bridge/host/telemetry.ts";
 import type { ChatStreamRequest, EncodedAttachment } from "#bridge/shared/chat-turns/request.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
@@ -21,7 +21,8 @@ export interface TurnAttachment {
   /** Tools find the file as "attachments:<logicalName>". */
   logicalName: string;
   storedFileName: string;
-  filePath: string;
+  /** Relative to the app's folder, which may be renamed before the file is read. */
+  path: string;
   mimeType: string;
   sizeBytes: number;
   attachmentType: EncodedAttachment["attachmentType"];
@@ -57,7 +58,7 @@ export async function storeTurnAttachments(
     sendTelemetryEvent("attachment.stored", { appId, chatId, attachmentType, mimeType, sizeBytes });
     files.push(file);
   }
-  files.push(...media.map(describeMedia));
+  files.push(...media.map((file) => describeMedia(file, appPath)));
 
   const createdAt = new Date().toISOString();
   const entries = await storeMediaManifestEntries(
@@ -81,14 +82,18 @@ async function storeUpload(upload: EncodedAttachment, appPath: string): Promise<
   const storedFileName = createHash("sha256").update(bytes).digest("hex") + extname(name);
   const filePath = join(getAppMediaDir(appPath), storedFileName);
   await writeWholeFile(filePath, bytes);
-  return { name, storedFileName, filePath, mimeType, sizeBytes: bytes.length, attachmentType };
+  const path = relative(appPath, filePath);
+  return { name, storedFileName, path, mimeType, sizeBytes: bytes.length, attachmentType };
 }
 
-function describeMedia({ fileName, filePath, sizeBytes }: MentionedMedia): StoredFile {
+function describeMedia(
+  { fileName, filePath, sizeBytes }: MentionedMedia,
+  appPath: string,
+): StoredFile {
   return {
     name: fileName,
     storedFileName: fileName,
-    filePath,
+    path: relative(appPath, filePath),
     mimeType: imageMimeTypeForPath(fileName) ?? "application/octet-stream",
     sizeBytes,
     attachmentType: "chat-context",
@@ -96,13 +101,16 @@ function describeMedia({ fileName, filePath, sizeBytes }: MentionedMedia): Store
 }
 
 /** Shows the attachment in the stored message. */
-export function formatAttachmentTag(attachment: TurnAttachment, appId: number): string {
+export function formatAttachmentTag(
+  attachment: TurnAttachment,
+  { appId, appPath }: TurnApp,
+): string {
   const fileName = encodeURIComponent(attachment.storedFileName);
   const tag = formatResponseTag("attachment", {
     name: attachment.name,
     type: attachment.mimeType,
     url: `velkrin-studio-media://media/app-id/${appId}/.morvint/media/${fileName}`,
-    path: attachment.filePath,
+    path: join(appPath, attachment.path),
     "attachment-type": attachment.attachmentType,
   });
   return `\n${tag}\n`;

@@ -1,6 +1,6 @@
 // How the model learns of a turn's attachments in each mode.
 import { readFile } from "node:fs/promises";
-import { extname } from "node:path";
+import { extname, join } from "node:path";
 import type { FilePart, UserModelMessage } from "ai";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -25,7 +25,7 @@ This conversation includes one or more image attachments.
 5. For screenshots of code or errors, identify the issue.`;
 
 const isUpload = ({ attachmentType }: TurnAttachment) => attachmentType === "upload-to-codebase";
-const isImage = ({ filePath }: TurnAttachment) => imageMimeTypeForPath(filePath) !== undefined;
+const isImage = ({ path }: TurnAttachment) => imageMimeTypeForPath(path) !== undefined;
 const readsFromDisk = (mode: ChatMode) => mode === "ask" || mode === "local-agent";
 
 /** What the system prompt gains by the attachments; empty for nothing. */
@@ -40,19 +40,20 @@ export function attachmentInstructions(attachments: TurnAttachment[], mode: Chat
 /** Images reach the model in every mode; other files are inlined or only named. */
 export async function buildUserMessage(
   prompt: string,
-  attachments: TurnAttachment[],
+  { folder, attachments }: { folder: string; attachments: TurnAttachment[] },
   mode: ChatMode,
 ): Promise<UserModelMessage> {
   if (attachments.length === 0) return { role: "user", content: prompt };
   const section = readsFromDisk(mode)
     ? listOnDisk(attachments, mode === "local-agent")
-    : `\n\nAttachments:\n${(await Promise.all(attachments.map(inline))).join("")}`;
-  const images = await Promise.all(attachments.map(toImageParts));
+    : `\n\nAttachments:\n${(await Promise.all(attachments.map((file) => inline(folder, file)))).join("")}`;
+  const images = await Promise.all(attachments.map((file) => toImageParts(folder, file)));
   return { role: "user", content: [{ type: "text", text: prompt + section }, ...images.flat()] };
 }
 
-async function inline(attachment: TurnAttachment): Promise<string> {
-  const { name, mimeType, filePath } = attachment;
+async function inline(folder: string, attachment: TurnAttachment): Promise<string> {
+  const { name, mimeType } = attachment;
+  const filePath = join(folder, attachment.path);
   if (isUpload(attachment)) {
     return (
       `\n\nFile to upload to codebase: "${name}" (path: ${filePath})\n` +
@@ -88,9 +89,9 @@ function formatByteSize(bytes: number): string {
     : `${Math.round((kilobytes / 1024) * 10) / 10} MB`;
 }
 
-async function toImageParts({ filePath }: TurnAttachment): Promise<FilePart[]> {
-  const mediaType = imageMimeTypeForPath(filePath);
-  const bytes = mediaType && (await read(filePath));
+async function toImageParts(folder: string, { path }: TurnAttachment): Promise<FilePart[]> {
+  const mediaType = imageMimeTypeForPath(path);
+  const bytes = mediaType && (await read(join(folder, path)));
   return bytes ? [{ type: "file", mediaType, data: bytes.toString("base64") }] : [];
 }
 

@@ -1,4 +1,5 @@
 import type { ChatStreamRequest } from "#bridge/shared/chat-turns/request.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { expandSlashReferences, inlinePromptReferences } from "../../mentions/library-prompts.ts";
 import { removeMediaMentions, resolveMediaMentions } from "../../mentions/media.ts";
 import { describeSkillReferences } from "../../mentions/skills.ts";
@@ -22,10 +23,11 @@ export interface TurnInput {
   attachments: TurnAttachment[];
 }
 
-export async function prepareTurnInput(
-  request: ChatStreamRequest,
-  app: TurnApp,
-): Promise<TurnInput> {
+export function prepareTurnInput(request: ChatStreamRequest, appId: number): Promise<TurnInput> {
+  return writeInFolder(appId, "prepare-turn", (appPath) => prepare(request, { appId, appPath }));
+}
+
+async function prepare(request: ChatStreamRequest, app: TurnApp): Promise<TurnInput> {
   const { appId, appPath } = app;
   const expanded = expandSlashReferences(inlinePromptReferences(request.prompt));
   const media = await resolveMediaMentions(expanded, appPath);
@@ -40,7 +42,7 @@ export async function prepareTurnInput(
   const prompt = described + describeSkillReferences(written);
 
   if (plan !== undefined) return { storedText: written, prompt, attachments };
-  const tags = attachments.map((attachment) => formatAttachmentTag(attachment, appId)).join("");
+  const tags = attachments.map((attachment) => formatAttachmentTag(attachment, app)).join("");
   const storedText = tags ? removeMediaMentions(request.prompt, media) + tags : described;
   return { storedText, prompt, attachments };
 }

@@ -4,7 +4,7 @@ import type { DocumentTree } from "#bridge/shared/office/document-tree.ts";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { followProjectLink } from "#host/apps/files/linked-file.ts";
 import { saveEditedFile } from "#host/apps/files/save-file.ts";
-import { workInFolder } from "#host/apps/work-in-folder.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { generateOfficeDocument, generateOfficeWorkbook } from "../codec/index.ts";
 import type { RequestedFile } from "./read-office-file.ts";
@@ -24,7 +24,7 @@ async function writeAppFileAndStage(file: RequestedFile, bytes: Uint8Array) {
     appId: file.appId,
     filePath: file.relPath,
   });
-  return workInFolder(appId, "office-write-file", async (folder) => {
+  return writeInFolder(appId, "office-write-file", async (folder) => {
     await saveEditedFile(
       { appId, folder, sandboxes: { scheduleCloudSandboxSync } },
       filePath,
