@@ -29,10 +29,10 @@ declare global {
 
 const notify = (notice: PageNotice) => notifyHost(JSON.stringify(notice));
 
-guardKeys(notify);
+const isWindowPage = window === window.top;
+guardKeys(notify, isWindowPage);
 guardWheelZoom();
 const menuPlace = followContextMenu(notify);
-const isWindowPage = window === window.top;
 globalThis.bridgeCalls = {
   showMenu: (rows) =>
     openMenu({ ...menuPlace(), rows, onChoice: (id) => notify({ type: "menu-choice", id }) }),

@@ -2,8 +2,11 @@
 import type { PageNotice } from "./settings.ts";
 import { decideKeys } from "./shortcuts.ts";
 
-/** Keeps the browser's own shortcuts from working, and reports those of the application menu. */
-export function guardKeys(notify: (notice: PageNotice) => void): void {
+/**
+ * Keeps the browser's own shortcuts from working, and reports those of the application menu. In a
+ * frame, such as the previewed app, a reload concerns that frame and not the window around it.
+ */
+export function guardKeys(notify: (notice: PageNotice) => void, isWindowPage: boolean): void {
   const isMac = navigator.platform.startsWith("Mac");
   // Before the page: it may keep an event to itself, and then the browser would act on it.
   addEventListener(
@@ -13,7 +16,8 @@ export function guardKeys(notify: (notice: PageNotice) => void): void {
       if (!event.isTrusted || !decision) return;
       const act = () => {
         event.preventDefault();
-        if (decision !== "block") notify({ type: "command", command: decision });
+        if (!isWindowPage && isReload(decision)) location.reload();
+        else if (decision !== "block") notify({ type: "command", command: decision });
       };
       if (decision === "reload") afterPage(event, act);
       else act();
@@ -21,6 +25,8 @@ export function guardKeys(notify: (notice: PageNotice) => void): void {
     { capture: true },
   );
 }
+
+const isReload = (decision: string) => decision === "reload" || decision === "forceReload";
 
 /** In a shell, Ctrl+W deletes a word: it must not close the window. */
 function isForTerminal({ ctrlKey, shiftKey, altKey, key, target }: KeyboardEvent): boolean {

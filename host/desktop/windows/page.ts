@@ -292,7 +292,8 @@ export class Page implements PageEndpoint {
   }
 
   #crash(details: { reason: string; exitCode: number }): void {
-    this.#startDocument("");
+    // The browser's own page stands there now, and reloading it asks for this address again.
+    this.#startDocument(this.#document.url);
     this.#isCrashed = true;
     this.#events.emit("process-gone", details);
   }

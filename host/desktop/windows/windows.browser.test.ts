@@ -154,6 +154,20 @@ test("a page may take the keys that reload it for something else", async () => {
   });
 });
 
+test("the keys that reload the window reload only the previewed app that has the focus", async () => {
+  shell.setMenu([{ label: "View", submenu: [{ role: "reload" }] }]);
+  await studio.withPage(async (page) => {
+    await page.evaluate("globalThis.isStillThere = true");
+    const frame = page.frames()[1];
+    for (const keys of ["F5", "Control+R"]) {
+      await frame?.evaluate("document.body.append('typed'); document.querySelector('a').focus()");
+      await page.keyboard.press(keys);
+      await eventually(async () => expect(await frame?.textContent("body")).not.toMatch(/typed/));
+    }
+    expect(await page.evaluate("globalThis.isStillThere")).toBe(true);
+  });
+});
+
 test("previewed apps open the windows that the host allows, without tabs", async () => {
   const requests: WindowOpenRequest[] = [];
   window.page.windowOpenPolicy((request) => {
@@ -230,9 +244,10 @@ test("a message box answers the button", async () => {
   expect(await answer).toBe(1);
 });
 
-test("a crashed page says so and loads again", async () => {
+test("a crashed page says so and loads again, whatever address it had", async () => {
   const gone = next("process-gone");
   await studio.withPage(async (page) => {
+    await page.evaluate(`history.pushState({}, "", "/settings")`);
     const session = await page.context().newCDPSession(page);
     session.send("Page.crash").catch(() => {});
     expect(await gone).toMatchObject({ reason: "crashed" });
