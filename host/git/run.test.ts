@@ -1,6 +1,7 @@
-import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { writeSettings } from "#host/core/settings/index.ts";
 import { gitAuthEnv } from "./credentials.ts";
 import { GitExecutionError, runGit, runGitChecked, runGitReadOnly } from "./run.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
@@ -77,4 +78,42 @@ test("the git that ships with the application runs with its own files", async ()
   expect(stdout).toBe("yes\n");
   vi.stubEnv("LOCAL_GIT_DIRECTORY", join(app.home, "missing"));
   await expect(runGit(["version"], app.path)).rejects.toMatchObject({ code: "ENOENT" });
+});
+
+test("programs that a repository names are not run, those of the user are", async () => {
+  const attack = "touch ran; cat";
+  app.write({
+    ".gitattributes": "*.txt filter=a=b diff=d merge=m\n*.md filter=own",
+    "big.txt": "same size",
+    "notes.md": "notes",
+  });
+  app.git("config", "--global", "filter.own.clean", "tr a-z A-Z");
+  for (const key of ["filter.a=b.clean", "filter.own.clean", "diff.d.textconv", "merge.m.driver"])
+    app.git("config", key, attack);
+  app.git("config", "core.worktree", app.home);
+
+  await runGitChecked(["add", "--all"], app.path);
+  await runGitChecked(["commit", "-m", "B"], app.path);
+  expect(await runGitReadOnly(["show", "HEAD:notes.md"], app.path)).toMatchObject({
+    stdout: "NOTES",
+  });
+  expect((await runGit(["show"], app.path)).stdout).toContain("+same size");
+  await runGitChecked(["checkout", "-b", "other", "HEAD~1"], app.path);
+  app.write({ "big.txt": "mine" });
+  await runGitChecked(["commit", "-am", "C"], app.path);
+  expect(await runGit(["merge", "main"], app.path)).toMatchObject({ exitCode: 1 });
+  expect(app.read("big.txt")).toContain("<<<<<<<");
+  expect([existsSync(join(app.path, "ran")), existsSync(join(app.home, "ran"))]).toEqual([
+    false,
+    false,
+  ]);
+});
+
+test("hooks run where the app runs: not on this machine when it has a container", async () => {
+  app.write({ ".git/hooks/pre-commit": "#!/bin/sh\nexit 1\n" });
+  chmodSync(join(app.path, ".git/hooks/pre-commit"), 0o755);
+  const commit = () => runGit(["commit", "--allow-empty", "-m", "B"], app.path);
+  expect((await commit()).exitCode).toBe(1);
+  writeSettings({ runtimeMode2: "docker" });
+  expect((await commit()).exitCode).toBe(0);
 });

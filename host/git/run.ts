@@ -3,6 +3,7 @@ import { StringDecoder } from "node:string_decoder";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { gitEnvironment } from "./environment.ts";
 import { findGit } from "./installation.ts";
+import { withoutRepositoryPrograms } from "./repository-programs.ts";
 
 export interface GitCommandResult {
   stdout: string;
@@ -37,45 +38,51 @@ export class GitExecutionError extends Error {
   }
 }
 
-/** The settings of an imported repository could name any program as its file monitor. */
-const inEveryRun = ["-c", "core.fsmonitor=false"];
-
 const outputOverflow = "ERR_CHILD_PROCESS_STDIO_MAXBUFFER";
 
 /**
  * Runs git in a folder, on the repository of that folder and never on one around it. A command that
  * fails is a result too: look at its exit code.
  */
-export function runGit(
+export async function runGit(
   args: readonly string[],
   cwd: string,
-  { env, encoding = "utf8", maxBuffer = Infinity, stdin }: GitRunOptions = {},
+  { env: callerEnv, ...options }: GitRunOptions = {},
 ): Promise<GitCommandResult> {
   const git = findGit();
-  const options = {
+  const env = gitEnvironment(git, cwd, callerEnv);
+  const listConfig = () =>
+    execute(git.program, ["config", "--list", "--show-scope", "-z"], { cwd, env });
+  const safeEnv = await withoutRepositoryPrograms(
     cwd,
-    env: gitEnvironment(git, cwd, env),
-    encoding: "buffer" as const,
-    maxBuffer,
-    windowsHide: true,
-  };
+    env,
+    async () => (await listConfig()).stdout,
+  );
+  return execute(git.program, args, { ...options, cwd, env: safeEnv });
+}
+
+function execute(
+  program: string,
+  args: readonly string[],
+  {
+    encoding = "utf8",
+    maxBuffer = Infinity,
+    stdin,
+    ...place
+  }: Omit<GitRunOptions, "env"> & { cwd: string; env: NodeJS.ProcessEnv },
+): Promise<GitCommandResult> {
+  const options = { ...place, encoding: "buffer" as const, maxBuffer, windowsHide: true };
   return new Promise((resolve, reject) => {
-    const child = execFile(
-      git.program,
-      [...inEveryRun, ...args],
-      options,
-      (error, stdout, stderr) => {
-        try {
-          const output = { stdout: decode(stdout, encoding), stderr: decode(stderr, encoding) };
-          if (!error) resolve({ ...output, exitCode: 0 });
-          else if (typeof error.code === "number") resolve({ ...output, exitCode: error.code });
-          else
-            reject(new GitExecutionError(error, error.code ?? error.signal ?? "UNKNOWN", output));
-        } catch (tooLong) {
-          reject(tooLong);
-        }
-      },
-    );
+    const child = execFile(program, args, options, (error, stdout, stderr) => {
+      try {
+        const output = { stdout: decode(stdout, encoding), stderr: decode(stderr, encoding) };
+        if (!error) resolve({ ...output, exitCode: 0 });
+        else if (typeof error.code === "number") resolve({ ...output, exitCode: error.code });
+        else reject(new GitExecutionError(error, error.code ?? error.signal ?? "UNKNOWN", output));
+      } catch (tooLong) {
+        reject(tooLong);
+      }
+    });
     // Git may end before it has read everything; its exit code tells what happened.
     child.stdin?.on("error", () => {});
     child.stdin?.end(stdin);
@@ -131,6 +138,9 @@ export function detailOf({ stdout, stderr }: GitCommandResult): string {
     return "Another git process is using the repository. If none is running, delete .git/index.lock in the app's folder.";
   return stderr.trim() || stdout.trim();
 }
+
+/** Looking for changes inside a submodule, git would run the programs that this one names. */
+export const ignoreInsideSubmodules = "--ignore-submodules=dirty";
 
 const readOnlyArgs = [
   "--no-pager",

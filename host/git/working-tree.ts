@@ -5,7 +5,14 @@ import { commitAuthorArgs } from "./commit-author.ts";
 import { GitErrorCode, preconditionGitError } from "./errors.ts";
 import { gitCommitExists, gitResolveRef } from "./refs.ts";
 import { ensureRepoConfig } from "./repo-config.ts";
-import { detailOf, gitFailure, readGit, runGit, runGitChecked } from "./run.ts";
+import {
+  detailOf,
+  gitFailure,
+  ignoreInsideSubmodules,
+  readGit,
+  runGit,
+  runGitChecked,
+} from "./run.ts";
 import { isUserVisiblePath, parseStatusPaths } from "./status-lines.ts";
 
 const log = createLogger("git_utils");
@@ -158,7 +165,11 @@ export async function gitIsPathClean({ path, filepath }: FileOfRepository): Prom
 
 export function readStatus(path: string, message: string): Promise<string> {
   // Windows poll this: with the lock on the index it would make a commit or a checkout fail.
-  return readGit(["--no-optional-locks", "status", "--porcelain"], path, message);
+  return readGit(
+    ["--no-optional-locks", "status", ignoreInsideSubmodules, "--porcelain"],
+    path,
+    message,
+  );
 }
 
 const systemFolders = [".morvint", ".velkrinStudio"];

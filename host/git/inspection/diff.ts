@@ -1,13 +1,13 @@
 import { isDotenvPath } from "#host/base/dotenv.ts";
 import { toGitPath } from "../arguments.ts";
-import { runGitReadOnly } from "../run.ts";
+import { ignoreInsideSubmodules, runGitReadOnly } from "../run.ts";
 import { type BoundedGitOutput, joinOutputs } from "./bounded-output.ts";
 import { checkOptionalPath, inspect, splitRecords } from "./inspect.ts";
 
 const maxPaths = 500;
 /** The names go onto a command line. */
 const maxNameBytes = 24 * 1024;
-const plainDiff = ["--no-ext-diff", "--no-textconv"];
+const plainDiff = ["--no-ext-diff", "--no-textconv", ignoreInsideSubmodules];
 
 /** One path, or the old and the new one of a rename or copy. */
 type Change = string[];

@@ -142,3 +142,26 @@ test("restores a file's bytes and mode into a folder that is gone", async () => 
   expect(statSync(join(repo.path, "src/run")).mode & 0o777).toBe(0o755);
   expect(repo.git("status", "--short")).toBe("D src/app.ts");
 });
+
+test("nothing that a repository names runs while the status and the changes are read", async () => {
+  const attack = `touch '${repo.home}/ran'; cat`;
+  repo.write({
+    ".gitattributes": "* filter=f diff=f",
+    ".gitmodules": '[submodule "inner"]\n\tpath = inner\n\turl = ./inner\n\tignore = none\n',
+    "inner/a.txt": "a",
+    "inner/.gitattributes": "* filter=f",
+  });
+  const inner = (...args: string[]) => repo.git("-C", "inner", ...args);
+  inner("init", "--quiet");
+  inner("add", "--all");
+  inner("-c", "user.name=A", "-c", "user.email=a@example.com", "commit", "-qm", "A");
+  repo.git("-c", "advice.addEmbeddedRepo=false", "add", "inner", ".gitmodules");
+  inner("config", "filter.f.clean", attack);
+  for (const key of ["filter.f.clean", "diff.f.textconv", "diff.external", "core.fsmonitor"])
+    repo.git("config", key, attack);
+
+  repo.write({ "inner/a.txt": "b", "src/app.ts": "new\n" });
+  expect((await readGitStatus(repo)).unstaged).toContain("src/app.ts");
+  expect((await readGitDiff(repo)).content).toContain("+new");
+  expect(readdirSync(repo.home)).toEqual([]);
+});

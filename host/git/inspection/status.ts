@@ -1,4 +1,5 @@
 import { toGitPath } from "../arguments.ts";
+import { ignoreInsideSubmodules } from "../run.ts";
 import { isUserVisiblePath } from "../status-lines.ts";
 import { inspect, splitRecords } from "./inspect.ts";
 
@@ -17,7 +18,8 @@ export interface GitStatusSummary extends PathLists {
 }
 
 export async function readGitStatus({ path }: { path: string }): Promise<GitStatusSummary> {
-  const args = ["status", "--porcelain=v2", "--branch", "-z", "--untracked-files=all"];
+  const format = ["--porcelain=v2", "--branch", "-z", "--untracked-files=all"];
+  const args = ["status", ignoreInsideSubmodules, ...format];
   const run = await inspect(path, args, "Failed to inspect Git status", { allowTruncation: true });
   const records = splitRecords(run);
   const header = (name: string) =>
