@@ -3,7 +3,7 @@ import { defineContract } from "#bridge/shared/contract.ts";
 import type { QueryInvalidationScope } from "#bridge/shared/invalidation-scopes.ts";
 import { chatModeSchema } from "#bridge/shared/settings-record.ts";
 import { appRefSchema } from "./common.ts";
-import { versionsOf } from "./scopes.ts";
+import { editedFilesOf } from "./scopes.ts";
 
 const textOrNull = z.string().nullable();
 
@@ -245,7 +245,7 @@ export const appContracts = {
     channel: "edit-app-file",
     input: z.object({ appId: z.number(), filePath: z.string(), content: z.string() }),
     output: z.object({ warning: z.string().optional() }),
-    invalidates: versionsOf,
+    invalidates: editedFilesOf,
   }),
   readAppFile: defineContract({
     channel: "read-app-file",
@@ -329,7 +329,7 @@ export const appContracts = {
       previewUrl: textOrNull,
     }),
     output: z.void(),
-    invalidates: ({ appId }) => [oneApp(appId)],
+    invalidates: ({ appId }) => [apps, oneApp(appId)],
   }),
   selectAppForPreview: defineContract({
     channel: "select-app-for-preview",

@@ -1,8 +1,7 @@
 import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
-import type { QueryInvalidationScope } from "#bridge/shared/invalidation-scopes.ts";
 import { appRefSchema } from "./common.ts";
-import { versionsOf } from "./scopes.ts";
+import { workingTreeOf } from "./scopes.ts";
 
 const uncommittedFileSchema = z.object({
   path: z.string(),
@@ -12,11 +11,6 @@ const uncommittedFileSchema = z.object({
   deletions: z.int().nonnegative(),
 });
 export type UncommittedFile = z.infer<typeof uncommittedFileSchema>;
-
-const workingTreeOf = ({ appId }: { appId: number }): QueryInvalidationScope[] => [
-  ...versionsOf({ appId }),
-  { family: "uncommitted-files", appId },
-];
 
 export const gitContracts = {
   getUncommittedFiles: defineContract({

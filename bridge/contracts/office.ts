@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
-import { versionsOf } from "./scopes.ts";
+import { editedFilesOf } from "./scopes.ts";
 
 /** Paths are relative to the app's folder. */
 const fileShape = { appId: z.number(), relPath: z.string() };
@@ -22,12 +22,12 @@ export const officeContracts = {
     channel: "office-write-xlsx-file",
     input: z.object({ ...fileShape, workbook: z.unknown() }),
     output: z.object({}),
-    invalidates: versionsOf,
+    invalidates: editedFilesOf,
   }),
   writeDocxFile: defineContract({
     channel: "office-write-docx-file",
     input: z.object({ ...fileShape, document: z.unknown() }),
     output: z.object({}),
-    invalidates: versionsOf,
+    invalidates: editedFilesOf,
   }),
 };

@@ -4,3 +4,15 @@ import type { QueryInvalidationScope } from "#bridge/shared/invalidation-scopes.
 export const versionsOf = ({ appId }: { appId: number }): QueryInvalidationScope[] => [
   { family: "versions", appId },
 ];
+
+/** For requests that write to files which the app has already. */
+export const editedFilesOf = ({ appId }: { appId: number }): QueryInvalidationScope[] => [
+  ...versionsOf({ appId }),
+  { family: "uncommitted-files", appId },
+];
+
+/** For requests after which an app may also have other files. */
+export const workingTreeOf = ({ appId }: { appId: number }): QueryInvalidationScope[] => [
+  ...editedFilesOf({ appId }),
+  { family: "app", appId },
+];

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
 import { appRefSchema } from "./common.ts";
 import { appLogEntrySchema } from "./misc.ts";
+import { editedFilesOf } from "./scopes.ts";
 
 /** A `Date` can hold no later time. */
 const latestTimestamp = 8.64e15;
@@ -86,10 +87,7 @@ export const supabaseContracts = {
     channel: "supabase:switch-app-to-publishable-key",
     input: appRefSchema,
     output: z.object({ outcome: z.enum(["switched", "already-current", "not-applicable"]) }),
-    invalidates: ({ appId }) => [
-      { family: "versions", appId },
-      { family: "uncommitted-files", appId },
-    ],
+    invalidates: editedFilesOf,
   }),
   /** Handled in test builds only. */
   fakeConnectAndSetProject: defineContract({

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
-import { versionsOf } from "./scopes.ts";
+import { workingTreeOf } from "./scopes.ts";
 
 // Every value is a CSS text as the editor made it.
 const css = z.string().optional();
@@ -47,7 +47,7 @@ export const visualEditingContracts = {
     channel: "apply-visual-editing-changes",
     input: z.object({ appId: z.number(), changes: z.array(visualEditingChangeSchema) }),
     output: z.void(),
-    invalidates: versionsOf,
+    invalidates: workingTreeOf,
   }),
   analyzeComponent: defineContract({
     channel: "analyze-component",

@@ -3,7 +3,6 @@ import type { useStore } from "jotai";
 import { ErrorKind, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { appFileContentQuery } from "#ui/base/data/use-app-file-content.ts";
-import { queryKeys } from "#ui/base/query-keys.ts";
 import { showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { createTextModel, monaco } from "../monaco/monaco.ts";
 import { showFailure } from "../path-actions.ts";
@@ -106,7 +105,6 @@ export class OpenFile {
     const { queryKey } = appFileContentQuery(appId, filePath);
     await queryClient.cancelQueries({ queryKey });
     queryClient.setQueryData(queryKey, content);
-    void queryClient.invalidateQueries({ queryKey: queryKeys.uncommittedFiles.byApp({ appId }) });
     this.#base = { fileText: content, editorText };
     this.#update({ hasConflict: false });
     if (warning) showWarning(warning);
