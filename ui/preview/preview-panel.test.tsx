@@ -228,6 +228,28 @@ test("problems are checked only on request, and a changed report selects all of 
   await expect.element(page.getByTestId("problems-pane").getByText("No TypeScript")).toBeVisible();
 });
 
+test("only the app's own page writes to its console", async () => {
+  host.accept(miscContracts.addLog);
+  await renderPanel();
+  await started();
+  const appUrl = "http://localhost:1/";
+  runs.setRun({ phase: "ready", url: { appUrl, originalUrl: appUrl, mode: "host" } });
+  const frame = page.getByTestId("preview-iframe-element");
+  await expect.element(frame).toBeVisible();
+  const other = document.body.appendChild(document.createElement("iframe"));
+  for (const { contentWindow: source } of [other, frame.element() as HTMLIFrameElement]) {
+    const data = {
+      type: "console-log",
+      args: [source === other.contentWindow ? "forged" : "real"],
+    };
+    dispatchEvent(new MessageEvent("message", { source, data }));
+  }
+  other.remove();
+  await button(/^System Messages/).click();
+  await expect.element(page.getByText("[LOG] real")).toBeVisible();
+  await expect.element(page.getByText("1 logs")).toBeVisible();
+});
+
 test("a reload replaces the frame and keeps what the user is typing above it", async () => {
   await renderPanel();
   await started();

@@ -1,9 +1,11 @@
-import { mkdirSync, readFileSync, realpathSync, rmSync, symlinkSync } from "node:fs";
+import { mkdirSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
 import { loadApp } from "../app-records.ts";
+import { workInFolder } from "../work-in-folder.ts";
 import { startAppTestHost } from "./test-support/test-host.ts";
 
 const host = startAppTestHost();
@@ -27,6 +29,24 @@ test("a file that is saved while its app moves is saved in the new place", async
   const edit = { appId, filePath: "a.txt", content: "edited" };
   await host.window.request(appContracts.editAppFile, edit);
   expect(readFileSync(join(await moved, "a.txt"), "utf8")).toBe("edited");
+});
+
+test("an app moves only when nobody works in its folder any more", async () => {
+  const appId = host.addToAppsFolder("shop");
+  const parent = host.folder("elsewhere");
+  const begun = Promise.withResolvers<void>();
+  const mayEnd = Promise.withResolvers<void>();
+  const work = workInFolder(appId, "test", async (folder) => {
+    begun.resolve();
+    await mayEnd.promise;
+    writeFileSync(join(folder, "late.txt"), "late");
+  });
+  await begun.promise;
+  const moved = move(appId, parent);
+  await Promise.race([moved, setTimeout(100)]);
+  mayEnd.resolve();
+  await work;
+  expect(readFileSync(join(await moved, "late.txt"), "utf8")).toBe("late");
 });
 
 test("a place is stored without moving anything when the folder is there or gone", async () => {

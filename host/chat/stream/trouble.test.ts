@@ -154,6 +154,18 @@ test("an answer that cannot be stored fails its turn and is not applied", async 
   expect(app.git("status", "--porcelain")).toBe("");
 });
 
+test("a turn that fails in an unexpected way keeps what was streamed", async () => {
+  const { chat } = await openChat();
+  db.$client.exec(`CREATE TRIGGER full BEFORE UPDATE OF content ON messages
+    WHEN OLD.content LIKE '%half%' AND NEW.content NOT LIKE '%half%'
+    BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`);
+  onTestFinished(() => void db.$client.exec("DROP TRIGGER full"));
+  // The second answer begins the file again, and the first try can't be taken back.
+  model.reply('<velkrin-studio-write path="a.ts">\nhalf', writeTag("a.ts", "whole"));
+  expect((await chat.send("Write")).error).toContain("disk is full");
+  expect(await chat.answer()).toContain("whole");
+});
+
 test.each(["chat", "app"])(
   "a %s that is deleted in mid-turn leaves nothing running",
   async (kind) => {

@@ -29,6 +29,8 @@ test("queued turns run one after another as another window has edited them", asy
   const [a, b, c] = [await chat.submit("A"), await chat.submit("B"), await chat.submit("C")];
   const other = await TestChat.open(host.openWindow(), chat.id);
   await other.changeQueue({ type: "REORDER_QUEUE_ENTRY", itemId: c.intentId, toIndex: 0 });
+  await other.changeQueue({ type: "REORDER_QUEUE_ENTRY", itemId: a.intentId, toIndex: 2 });
+  expect(queued()).toEqual(["C", "B", "A"]);
   await other.changeQueue({ type: "EDIT_QUEUE_ENTRY", itemId: a.intentId, prompt: "A, edited" });
   await other.changeQueue({ type: "REMOVE_QUEUE_ENTRY", itemId: b.intentId });
   expect(queued()).toEqual(["C", "A, edited"]);

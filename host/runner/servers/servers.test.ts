@@ -8,6 +8,10 @@ import { systemContracts } from "#bridge/contracts/system.ts";
 import { startProcess } from "#host/base/processes.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
+import {
+  type AppOperationRequest,
+  appOperationCoordinator,
+} from "#host/apps/operation-coordinator.ts";
 import { isAlive } from "#testing/processes.ts";
 import { appRunController } from "../app-run/controller.ts";
 import { installFakeDocker } from "../test-support/fake-docker.ts";
@@ -213,6 +217,22 @@ describe("nothing of an app is left after", () => {
     await collectIdleApps();
     expect(isAlive(left.pid())).toBe(true);
     writeSettings({ previewIdleTimeoutPolicy: "default" });
+
+    // The user comes back while something else still holds the server.
+    const { appId } = left;
+    const held = Promise.withResolvers<void>();
+    const hold: AppOperationRequest = { appId, operation: "test", resources: ["runtime"] };
+    void appOperationCoordinator.run(hold, () => held.promise);
+    const collected = collectIdleApps();
+    const visitor = host.openWindow();
+    await visitor.request(appContracts.selectAppForPreview, { appId });
+    held.resolve();
+    await collected;
+    visitor.destroy();
+    await collectIdleApps();
+    expect(isAlive(left.pid())).toBe(true);
+
+    runningApps.get(appId)!.lastViewedAt -= 10 * 60_000;
     await collectIdleApps();
     expect([...runningApps.keys()]).toEqual([shown.appId]);
     expect(await left.remains(left.pid())).toEqual([]);

@@ -59,7 +59,7 @@ test("a slow classifier lets neither a second Enter repeat the files nor a later
   expect(turns[0]?.requestedChatMode).toBeNull();
 });
 
-test("a refused turn comes back in front of what was typed since; a stored one does not", async () => {
+test("a refused turn comes back in front of what was typed since; a stored or queued one does not", async () => {
   const host = new ComposerHost();
   const { chatId } = await host.openChat();
   await attach(textFile("a.txt"));
@@ -85,6 +85,15 @@ test("a refused turn comes back in front of what was typed since; a stored one d
     },
   });
   await expect.element(page.getByText("Overloaded", { exact: true })).toBeVisible();
+  await expectText("");
+
+  await type("third{Enter}");
+  const waiting = (await host.machines.turns(3))[2]!;
+  host.machines.publishChat(chatId, {
+    queue: [queued("third")],
+    lastAcceptance: { intentId: waiting.intentId, acceptance: "queued" },
+  });
+  await expect.element(page.getByTestId("queue-header")).toBeVisible();
   await expectText("");
 });
 

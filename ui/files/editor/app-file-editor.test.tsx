@@ -20,9 +20,15 @@ async function openFile(
 ) {
   const appId = ++lastAppId;
   const host = new TestHost();
-  const disk = { text, beforeWrite: async () => {} };
-  host.answer(appContracts.readAppFile, () => disk.text);
-  host.answer(appContracts.editAppFile, async ({ content }) => {
+  const disk = { text, afterRead: async () => {}, beforeWrite: async () => {} };
+  host.answer(appContracts.readAppFile, async () => {
+    const read = disk.text;
+    await disk.afterRead();
+    return read;
+  });
+  // What the host announces after a write would hide a wrong text again.
+  const editAppFile = { ...appContracts.editAppFile, invalidates: undefined };
+  host.answer(editAppFile, async ({ content }) => {
     await disk.beforeWrite();
     disk.text = content;
     return {};
@@ -107,6 +113,24 @@ test("what is typed during a save is saved too, although the editor closes first
   slowWrite.resolve();
   await expect.poll(file.model).toBeNull();
   expect(file.disk.text).toBe("12");
+});
+
+test("a read that began before a save does not bring the old text back", async () => {
+  const file = await openFile("a");
+  await file.type("1");
+  const [begun, answered] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  file.disk.afterRead = () => {
+    begun.resolve();
+    return answered.promise;
+  };
+  file.changeOnDisk("a");
+  await begun.promise;
+  file.disk.afterRead = async () => {};
+  leaveEditor();
+  await expect.poll(file.state).toBeUndefined();
+  answered.resolve();
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect([file.text(), file.disk.text]).toEqual(["1a", "1a"]);
 });
 
 test("edits that could not be saved are there when the file opens again", async () => {
