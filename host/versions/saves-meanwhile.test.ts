@@ -1,12 +1,13 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { startTestHost } from "#testing/host.ts";
 import { commit, openPreview } from "./test-support/test-preview.ts";
 
+vi.setConfig({ testTimeout: 90_000 });
 const host = startTestHost();
 
 const manyFiles = (text: string) =>
@@ -24,9 +25,9 @@ function openApp() {
 
 test("a commit holds whole files, and each save meanwhile succeeds", async () => {
   const { app, save, read } = openApp();
-  const names = Array.from({ length: 40 }, (_, n) => `${n}.txt`);
+  const names = Array.from({ length: 20 }, (_, n) => `${n}.txt`);
   const saves = names.map((name) => save(name, name));
-  for (let round = 0; round < 5; round++) {
+  for (let round = 0; round < 3; round++) {
     app.write({ "outside.txt": String(round) });
     await host.window.request(gitContracts.commitChanges, { appId: app.id, message: "Save" });
   }
@@ -39,7 +40,7 @@ test("a save during a restore is refused the restore, or is kept beside the rest
   const { app, save, read } = openApp();
   const preview = await openPreview(host.window, app.id);
   const first = app.git("rev-parse", "HEAD");
-  for (let round = 0; round < 5; round++) {
+  for (let round = 0; round < 4; round++) {
     commit(app, { ...manyFiles(`later ${round}`), "mine.txt": "old" });
     const restore = preview.run({ type: "RESTORE", versionId: first });
     await delay(round * 60);

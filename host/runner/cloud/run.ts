@@ -42,6 +42,8 @@ export async function startCloudApp(start: AppStart): Promise<void> {
     sandboxId,
     output,
     lastViewedAt: Date.now(),
+    // In the sandbox, from its own copy of the files.
+    isInstalled: true,
     syncErrorMessage: null,
   };
   runningApps.set(appId, run);

@@ -23,20 +23,27 @@ export interface DevCommand {
   packageManager: PackageManagerId | null;
 }
 
+/** Printed between the two, since the install needs more of the app for itself than the server. */
+export const installedLine = "Packages are installed";
+
+const inOrder = (install: string, serve: string) =>
+  `${install} && echo ${installedLine} && ${serve}`;
+
 export async function resolveDevCommand(
   start: AppStart,
   mode: "host" | "docker",
 ): Promise<DevCommand> {
   const [install, serve] = [start.installCommand?.trim(), start.startCommand?.trim()];
-  if (install && serve) return { command: `${install} && ${serve}`, packageManager: null };
+  if (install && serve) return { command: inOrder(install, serve), packageManager: null };
 
   const port = getAppPort(start.appId);
   if (mode === "host" && !(await canRunWithPnpm(start))) {
-    const command = `(npm install --legacy-peer-deps && npm run dev -- --port ${port})`;
-    return { command, packageManager: "npm" };
+    const command = inOrder("npm install --legacy-peer-deps", `npm run dev -- --port ${port}`);
+    return { command: `(${command})`, packageManager: "npm" };
   }
   const { promotedPackages } = await syncDefaultAllowBuilds(start);
-  const command = `${pnpmInstallAndRebuildCommand(promotedPackages)} && ${defaultPnpmDevCommand} --port ${port}`;
+  const pnpmInstall = pnpmInstallAndRebuildCommand(promotedPackages);
+  const command = inOrder(pnpmInstall, `${defaultPnpmDevCommand} --port ${port}`);
   return { command, packageManager: "pnpm" };
 }
 

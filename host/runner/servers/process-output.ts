@@ -3,6 +3,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { recordIgnoredBuilds } from "../pnpm/build-policy.ts";
 import { detectIgnoredBuilds } from "../pnpm/ignored-builds.ts";
 import { AnsiEscapeStripper } from "../processes/terminal-output.ts";
+import { installedLine } from "./dev-command.ts";
 import { getAppPort } from "./ports.ts";
 import { ensurePreviewProxy } from "./preview-proxy.ts";
 import type { AppStart, LocalRun } from "./running-apps.ts";
@@ -32,6 +33,7 @@ export function attachAppProcessOutput(run: LocalRun, start: AppStart): () => st
     // pnpm reports the end that we asked for as "ELIFECYCLE Command failed".
     if (run.isStopping && message.includes("ELIFECYCLE")) return;
     tail = (tail + message).slice(-keptOutputLength);
+    run.isInstalled ||= tail.includes(installedLine);
     if (start.isNeon && message.includes("created or renamed from another")) {
       child.stdin.write("\r\n");
       log.info(`${name} wrote enter to stdin to automatically respond to drizzle push input`);

@@ -41,6 +41,8 @@ interface Run {
   /** A later start that takes the server over replaces it with its own. */
   output: AppRunOutputSink;
   lastViewedAt: number;
+  /** The packages are there, and the server itself starts. */
+  isInstalled?: boolean;
   proxy?: PreviewProxy | undefined;
   isStopping?: boolean;
   /** The recording of a test is restarting the app, and must not end with the old process. */
@@ -80,9 +82,16 @@ export function getRunningAppProcessPids(): { appId: number; pid: number }[] {
 
 const readyPollMs = 20;
 
+export interface ReadyWait {
+  /** Two minutes by default. */
+  timeoutMs?: number | undefined;
+  signal?: AbortSignal;
+  onInstalled?(): void;
+}
+
 export async function waitForAppPreviewReady(
   appId: number,
-  { timeoutMs = 120_000, signal }: { timeoutMs?: number | undefined; signal?: AbortSignal } = {},
+  { timeoutMs = 120_000, signal, onInstalled }: ReadyWait = {},
 ): Promise<void> {
   for (const deadline = Date.now() + timeoutMs; Date.now() < deadline; await wait(readyPollMs)) {
     signal?.throwIfAborted();
@@ -90,6 +99,7 @@ export async function waitForAppPreviewReady(
     if (!run) throw externalError("The app process exited before the preview became ready");
     if (run.proxy?.failure) throw run.proxy.failure;
     if (run.proxy?.url) return;
+    if (run.isInstalled) onInstalled?.();
   }
   throw externalError("Timed out waiting for the app preview to become ready");
 }

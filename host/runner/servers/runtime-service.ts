@@ -11,7 +11,13 @@ import { removeDockerVolumes } from "./docker.ts";
 import { freeAppPort } from "./free-port.ts";
 import { getAppPort } from "./ports.ts";
 import { announcePreviewProxy } from "./preview-proxy.ts";
-import { readRuntimeMode, runningApps, waitForAppPreviewReady } from "./running-apps.ts";
+import {
+  type AppStart,
+  readRuntimeMode,
+  type ReadyWait,
+  runningApps,
+  waitForAppPreviewReady,
+} from "./running-apps.ts";
 import { removeNodeModules } from "./start-local.ts";
 import { appStartOf, startAppProcess } from "./start.ts";
 import { stopRunningApp } from "./stop.ts";
@@ -34,7 +40,6 @@ export interface ExternalLifecycleRequest extends StartRequest {
 
 const startClaims = [
   readResourceClaim("app-path"),
-  readResourceClaim("repository"),
   readResourceClaim("runtime-config"),
   "runtime" as const,
 ];
@@ -56,8 +61,7 @@ export class AppRuntimeService {
       log.debug(`Starting app ${appId} in path ${app.path}`);
       try {
         await freeAppPort(getAppPort(appId));
-        await startAppProcess(appStartOf(app, output), signal);
-        await waitForAppPreviewReady(appId, { timeoutMs, signal });
+        await launch(appStartOf(app, output), { timeoutMs, signal });
       } catch (error) {
         signal.throwIfAborted();
         log.error(`Error running app ${appId}:`, error);
@@ -82,7 +86,8 @@ export class AppRuntimeService {
           await removeNodeModules(start.appPath);
           if (readRuntimeMode() === "docker") await removeDockerVolumes(appId);
         }
-        await startAppProcess(start, signal);
+        await launch(start, { timeoutMs, signal });
+        return;
       }
       await waitForAppPreviewReady(appId, { timeoutMs, signal });
     });
@@ -180,6 +185,23 @@ export class AppRuntimeService {
       this.#starts.delete(start);
     }
   }
+}
+
+/** Nobody commits or changes the branch while packages are installed; a stuck server blocks nobody. */
+async function launch(start: AppStart, wait: ReadyWait & { signal: AbortSignal }): Promise<void> {
+  const { appId } = start;
+  const resources = [readResourceClaim("repository")];
+  const started = await appOperationCoordinator.run(
+    { appId, operation: "app-runtime:install", resources },
+    async () => {
+      await startAppProcess(start, wait.signal);
+      const { promise: installed, resolve: onInstalled } = Promise.withResolvers<void>();
+      const ready = waitForAppPreviewReady(appId, { ...wait, onInstalled });
+      await Promise.race([installed, ready]);
+      return { ready };
+    },
+  );
+  await started.ready;
 }
 
 /** False when no server runs. */

@@ -2,8 +2,10 @@ import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { createServer } from "node:net";
 import { delimiter, join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { gitContracts } from "#bridge/contracts/git.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { startProcess } from "#host/base/processes.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
@@ -52,6 +54,21 @@ test("an app is installed with npm in the user's environment, and served through
   expect(existsSync(join(app.folder, "installed"))).toBe(true);
   expect(JSON.parse(app.read("server.env"))).not.toHaveProperty("NODE_ENV");
   await expect.poll(app.printed).toContain(`Local: http://localhost:${app.port}/`);
+});
+
+test("a server that never gets ready keeps nobody from committing once it is installed", async () => {
+  const commands = {
+    installCommand: "until test -e go; do sleep 0.1; done",
+    startCommand: "sleep 600",
+  };
+  const app = addRunnableApp(host, {}, commands);
+  const start = app.start();
+  await expect.poll(() => runningApps.has(app.appId)).toBe(true);
+  const commit = app.window.request(gitContracts.commitChanges, { appId: app.appId, message: "M" });
+  expect(await Promise.race([commit, delay(300, "waits")])).toBe("waits");
+  app.write({ go: "" });
+  await commit;
+  await Promise.allSettled([app.stop(), start]);
 });
 
 test("a second start takes the server over, a restart replaces it, and a crash is reported", async () => {
@@ -263,7 +280,7 @@ describe("in Docker", () => {
       `stop ${name}`,
       `rm ${name}`,
       `build -f Dockerfile.velkrinStudio -t ${name} .`,
-      `run --rm --name ${name} -p ${port}:${port} -v ${folder}:/app -v ${volume}:/app/.pnpm-store -e PNPM_STORE_PATH=/app/.pnpm-store -w /app ${name} sh -c true && node server.cjs $(cat port)`,
+      `run --rm --name ${name} -p ${port}:${port} -v ${folder}:/app -v ${volume}:/app/.pnpm-store -e PNPM_STORE_PATH=/app/.pnpm-store -w /app ${name} sh -c true && echo Packages are installed && node server.cjs $(cat port)`,
     ]);
 
     await app.restart({ removeNodeModules: true });
