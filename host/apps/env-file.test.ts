@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { changeEnvText, parseEnvFile, serializeEnvFile } from "./env-file.ts";
+import { changeEnvText, parseEnvFile, revertEnvText, serializeEnvFile } from "./env-file.ts";
 
 test("a file written by hand is read as its author meant it", () => {
   const text = `
@@ -53,4 +53,14 @@ test.each([
   ["does not let an unclosed quote swallow the next line", 'C="open\nA="0"\n', 'C="open\nA=1\n'],
 ])("a change %s", (_, before, after) => {
   expect(changeEnvText(before, { A: "1", B: null })).toBe(after);
+});
+
+test.each([
+  ["A=1\nB=2\n", "A=test\nB=2\nC=test\n", "A=1\nB=2\n"],
+  ["A=1\nB=2\n", "A=test\nB=saved\nC=test\nD=new\n", "A=1\nB=saved\nD=new\n"],
+  ["A=1\nB=2\n", "A=saved\nB=2\nC=test\n", "A=saved\nB=2\n"],
+  [null, "A=test\nB=2\nC=test\n", null],
+  ["A=1\n", null, null],
+])("a change of %j that has become %j is taken back to %j", (before, text, expected) => {
+  expect(revertEnvText(text, { before, written: "A=test\nB=2\nC=test\n" })).toBe(expected);
 });

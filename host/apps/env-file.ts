@@ -67,6 +67,25 @@ export function changeEnvText(text: string, changes: EnvChanges): string {
   return changed + (isLineOpen ? lineEnd : "") + added.join("");
 }
 
+/** The texts before and after a change of ours; null stands for no file. */
+export interface EnvChange {
+  before: string | null;
+  written: string | null;
+}
+
+/** Takes a change back. Variables that somebody else has changed since stay. */
+export function revertEnvText(text: string | null, { before, written }: EnvChange): string | null {
+  if (text === null || text === written) return text && before;
+  const [old, own, now] = [before, written, text].map((one) =>
+    Object.fromEntries(parseEnvFile(one ?? "").map(({ key, value }) => [key, value])),
+  );
+  const ownKeys = Object.keys({ ...old, ...own }).filter(
+    (key) => old![key] !== own![key] && now![key] === own![key],
+  );
+  const changes = Object.fromEntries(ownKeys.map((key) => [key, old![key] ?? null]));
+  return changeEnvText(text ?? "", changes);
+}
+
 export function readEnvLocalIfExists({ appPath }: { appPath: string }): Promise<string | null> {
   return readFile(join(appPath, envLocalName), "utf8").catch((error: unknown) => {
     if (isMissing(error)) return null;

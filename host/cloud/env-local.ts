@@ -1,8 +1,10 @@
 // Changes to `.env.local` that also reach the sandbox of an app that runs in the cloud.
 import {
   changeEnvText,
+  type EnvChange,
   type EnvChanges,
   envLocalName,
+  revertEnvText,
   rewriteEnvLocal,
 } from "#host/apps/env-file.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
@@ -12,12 +14,9 @@ export function changeEnvLocal(appPath: string, changes: EnvChanges): Promise<vo
   return rewriteAndSync(appPath, (text) => changeEnvText(text ?? "", changes) || (text && ""));
 }
 
-/** Puts back what `readEnvLocalIfExists` returned; null deletes the file. */
-export function restoreEnvLocalSnapshot(request: {
-  appPath: string;
-  snapshot: string | null;
-}): Promise<void> {
-  return rewriteAndSync(request.appPath, () => request.snapshot);
+/** Takes a change of ours back, and leaves those of others. */
+export function revertEnvLocal(appPath: string, change: EnvChange): Promise<void> {
+  return rewriteAndSync(appPath, (text) => revertEnvText(text, change));
 }
 
 async function rewriteAndSync(

@@ -55,6 +55,22 @@ test("when nothing can install the tagger, the app is as it was", async () => {
   expect(git("status", "--porcelain")).toBe("");
 });
 
+test("what is saved while an upgrade fails stays", async () => {
+  const { folder } = addApp({ "package.json": '{ "name": "shop" }' });
+  const manifest = { name: "shop", scripts: { dev: "vite" } };
+  const failLate = async () => {
+    writeFileSync(join(folder, "vite.config.ts"), "export default { mine: true };");
+    const installed = { ...manifest, devDependencies: { [componentTaggerPackage]: "1.0.0" } };
+    writeFileSync(join(folder, "package.json"), JSON.stringify(installed));
+    throw new Error("No connection");
+  };
+  const failing = { runCommandWithBuildSelfHeal: failLate, runLoggedCommand: failLate };
+  const installed = installComponentTagger(folder, { toolchain: { ...toolchain, ...failing } });
+  await expect(installed).rejects.toThrow("Failed to install component tagger dependency");
+  expect(configOf(folder)).toBe("export default { mine: true };");
+  expect(JSON.parse(readFileSync(join(folder, "package.json"), "utf8"))).toEqual(manifest);
+});
+
 test("a configuration without plugins is left alone", async () => {
   const { folder } = addApp({ "vite.config.ts": "export default {};" });
   const installed = installComponentTagger(folder, { toolchain });

@@ -1,11 +1,11 @@
-import { existsSync } from "node:fs";
-import { copyFile, mkdir, readFile, rm } from "node:fs/promises";
+import { mkdir, readFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { applicationFolder } from "#host/core/project-files.ts";
 import { gitService } from "#host/git/index.ts";
+import { ChangedFiles } from "../changed-files.ts";
 import { runPnpmOrNpm } from "./run-pnpm-or-npm.ts";
 import type { AppToolchain } from "./toolchain.ts";
 import {
@@ -49,19 +49,23 @@ export async function installComponentTagger(
   }
   const config = addTaggerToViteConfig(await readFile(configPath, "utf8"), basename(configPath));
   const { source, shippedFile } = await findTaggerPackage();
-  const changed = ["package.json", "package-lock.json", "pnpm-lock.yaml", shippedFile ?? []].flat();
-  await restoringOnFailure(
-    [configPath, ...changed.map((file) => join(appPath, file))],
-    async () => {
-      await writeWholeFile(configPath, config);
-      if (shippedFile) {
-        await mkdir(dirname(join(appPath, shippedFile)), { recursive: true });
-        await copyFile(join(scaffold, shippedFile), join(appPath, shippedFile));
-      }
-      if (options.installDependencies === false) await declarePackage(appPath, source);
-      else await installPackage(appPath, source, options.toolchain);
-    },
-  );
+  const files = await ChangedFiles.beforeInstalling(appPath, [componentTaggerPackage]);
+  try {
+    await files.write(basename(configPath), config);
+    if (shippedFile) {
+      await mkdir(dirname(join(appPath, shippedFile)), { recursive: true });
+      await files.write(shippedFile, await readFile(join(scaffold, shippedFile)));
+    }
+    if (options.installDependencies === false) await declarePackage(appPath, source);
+    else await installPackage(appPath, source, options.toolchain);
+  } catch (error) {
+    await files
+      .putBack()
+      .catch((rollbackError: unknown) =>
+        log.error("Failed to rollback vite config changes", rollbackError),
+      );
+    throw error;
+  }
   await gitService
     .stageAllAndCommit({ path: appPath, message: "add VelkrinStudio component tagger" })
     .catch((error: unknown) => log.warn("Failed to commit the component tagger:", error));
@@ -76,23 +80,6 @@ async function findTaggerPackage(): Promise<{ source: string; shippedFile?: stri
   if (otherSource) return { source: otherSource };
   const source = (await readPackageFile(scaffold)).devDependencies![componentTaggerPackage]!;
   return { source, shippedFile: source.replace(/^file:/, "") };
-}
-
-/** When `work` fails, the files are what they were before, and new ones are gone. */
-async function restoringOnFailure(paths: string[], work: () => Promise<void>): Promise<void> {
-  const before = new Map<string, Buffer | null>();
-  for (const path of paths) before.set(path, existsSync(path) ? await readFile(path) : null);
-  try {
-    await work();
-  } catch (error) {
-    for (const [path, content] of before) {
-      const restored = content ? writeWholeFile(path, content) : rm(path, { force: true });
-      await restored.catch((rollbackError: unknown) =>
-        log.error("Failed to rollback vite config changes", rollbackError),
-      );
-    }
-    throw error;
-  }
 }
 
 async function installPackage(

@@ -11,7 +11,7 @@ import {
   type NeonBranch,
   requireApp,
 } from "../app-links.ts";
-import { restoreEnvLocalSnapshot } from "../env-local.ts";
+import { revertEnvLocal } from "../env-local.ts";
 import { setUpNitroServerLayer } from "../nitro/server-layer.ts";
 import { type Rollback, withRollback } from "../rollback.ts";
 import { ensureNeonAuth } from "./auth.ts";
@@ -147,10 +147,10 @@ function requireUnlinkedApp(appId: number): AppRecord {
 /** Stores the link and points `.env.local` at its active branch. Returns a warning, if any. */
 async function connect(app: AppRecord, rollback: Rollback, link: Partial<AppRecord>) {
   const appPath = resolveAppDirectory(app);
-  const snapshot = await readEnvLocalIfExists({ appPath });
+  const env = await readEnvLocalIfExists({ appPath });
   const before = Object.fromEntries(Object.entries(app).filter(([column]) => column in noLink));
-  rollback.add(`restore .env.local for app ${app.id}`, () =>
-    restoreEnvLocalSnapshot({ appPath, snapshot }),
+  rollback.add(`restore .env.local for app ${app.id}`, async () =>
+    revertEnvLocal(appPath, { before: env, written: await readEnvLocalIfExists({ appPath }) }),
   );
   rollback.add(`revert the Neon fields of app ${app.id}`, () => updateApp(app.id, before));
   updateApp(app.id, link);

@@ -3,9 +3,9 @@ import { existsSync } from "node:fs";
 import { mkdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { errorMessage, externalError } from "#bridge/shared/errors.ts";
-import { appendServerLayerRules, restoreAiRulesFile } from "#host/apps/ai-rules.ts";
+import { readRulesWithServerLayer } from "#host/apps/ai-rules.ts";
+import { ChangedFiles } from "#host/apps/changed-files.ts";
 import { detectAppFramework } from "#host/apps/framework.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { executeAddDependency } from "#host/runner/dependencies/add-dependency.ts";
 import type { Rollback } from "../rollback.ts";
 import { addNitroPlugin, ViteConfigPatchError } from "./vite-config.ts";
@@ -13,8 +13,6 @@ import { addNitroPlugin, ViteConfigPatchError } from "./vite-config.ts";
 /** Nitro 3.0.0 lacks the exports that the config and the rules use; later ones than this need Node 22. */
 const nitroPackages = ["nitro@3.0.260903-beta", "jiti"];
 const viteConfigNames = ["js", "ts", "mjs", "cjs", "mts", "cts"].map((end) => `vite.config.${end}`);
-/** With `nitro` left among the dependencies, a second attempt would take the layer for complete. */
-const installedFiles = ["package.json", "package-lock.json", "pnpm-lock.yaml"];
 
 const nitroConfig = `import { defineConfig } from "nitro";
 
@@ -41,36 +39,25 @@ export async function setUpNitroServerLayer(
 
 async function addServerLayer(appPath: string, rollback: Rollback): Promise<string[]> {
   const has = (name: string) => existsSync(join(appPath, name));
-  const backUp = async (name: string) => {
-    const path = join(appPath, name);
-    const backup = has(name) ? await readFile(path) : null;
-    rollback.add(`restore ${path}`, () =>
-      backup ? writeWholeFile(path, backup) : rm(path, { force: true }),
-    );
-  };
-  const write = async (name: string, text: string) => {
-    await backUp(name);
-    await writeWholeFile(join(appPath, name), text);
-  };
-
   const configName = viteConfigNames.find(has);
   if (!configName)
     throw new ViteConfigPatchError(`No vite.config.{ts,mts,cts,js,mjs,cjs} found in ${appPath}.`);
-  const config = await addNitroPlugin(
-    configName,
-    await readFile(join(appPath, configName), "utf8"),
-  );
+  const patchConfig = async () =>
+    addNitroPlugin(configName, await readFile(join(appPath, configName), "utf8"));
+  await patchConfig();
 
   // First the packages: a running dev server reloads its config as soon as that changes.
-  for (const name of installedFiles) await backUp(name);
+  const files = await ChangedFiles.beforeInstalling(appPath, ["nitro", "jiti"]);
+  rollback.add(`restore the files of ${appPath}`, () => files.putBack());
   const { warningMessages } = await executeAddDependency({ packages: nitroPackages, appPath });
 
-  const { backup, wasAppended } = await appendServerLayerRules(appPath);
-  if (wasAppended) rollback.add("restore AI_RULES.md", () => restoreAiRulesFile(appPath, backup));
-  await write("nitro.config.ts", nitroConfig);
+  const rules = await readRulesWithServerLayer(appPath);
+  if (rules !== null) await files.write("AI_RULES.md", rules);
+  await files.write("nitro.config.ts", nitroConfig);
   const created = await mkdir(join(appPath, "server/routes/api"), { recursive: true });
   if (created) rollback.add(`remove ${created}`, () => rm(created, { recursive: true }));
-  await write("server/routes/api/.gitkeep", "");
-  await write(configName, config);
+  await files.write("server/routes/api/.gitkeep", "");
+  // Read again: the install took a while, in which somebody may have changed the file.
+  await files.write(configName, await patchConfig());
   return warningMessages;
 }

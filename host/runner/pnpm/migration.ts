@@ -2,6 +2,7 @@ import { open, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { sendTelemetryEvent } from "#bridge/host/telemetry.ts";
 import { externalError } from "#bridge/shared/errors.ts";
+import { putBackFields } from "#host/apps/changed-files.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import {
@@ -89,16 +90,18 @@ async function requireCompatiblePnpm(): Promise<string> {
   );
 }
 
-/** Returns the function that puts the former text back. */
+/** Returns the function that takes the pin back. */
 async function pinPnpm(appPath: string, version: string): Promise<() => Promise<void>> {
   const path = join(appPath, "package.json");
   try {
-    const before = await readFile(path, "utf8");
-    const manifest = { ...(JSON.parse(before) as object), packageManager: `pnpm@${version}` };
+    const before = await readFile(path);
+    const manifest = { ...JSON.parse(before.toString()), packageManager: `pnpm@${version}` };
     await writeWholeFile(path, `${JSON.stringify(manifest, null, 2)}\n`);
     return () =>
-      writeWholeFile(path, before).catch((error: unknown) =>
-        log.warn("Failed to restore package.json after pnpm migration install failed:", error),
+      putBackFields(path, before, [["packageManager"]]).then(
+        () => {},
+        (error: unknown) =>
+          log.warn("Failed to restore package.json after pnpm migration install failed:", error),
       );
   } catch (error) {
     log.error("Failed to update packageManager pin:", error);

@@ -2,11 +2,11 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { detectAppFramework } from "#host/apps/framework.ts";
 import type { RecordingEnd, RecordingStopOptions } from "#host/apps/recording-holds.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { restoreEnvLocalSnapshot } from "#host/cloud/env-local.ts";
+import { revertEnvLocal } from "#host/cloud/env-local.ts";
 import { writeNeonEnvVars } from "#host/cloud/neon/env-vars.ts";
 import { createNeonTestBranch, retireNeonTestBranch } from "#host/cloud/neon/test-branches.ts";
 import { resolveAppPath } from "#host/core/folders.ts";
-import { readEnvLocalIfExists } from "#host/apps/env-file.ts";
+import { type EnvChange, readEnvLocalIfExists } from "#host/apps/env-file.ts";
 import { restartAppForTests, waitForTestServer } from "./app-server.ts";
 import {
   failedSetup,
@@ -28,10 +28,10 @@ export async function setupNeonTestBranch(
   try {
     signal.throwIfAborted();
     emit("Setting up isolated test environment…\n");
-    const snapshot = await readEnvLocalIfExists({ appPath });
+    const env: EnvChange = { before: await readEnvLocalIfExists({ appPath }), written: null };
     const { branchId, databaseUrl, neonAuthBaseUrl, cookieSecret } =
       await createNeonTestBranch(app);
-    teardown = (options) => returnToRealBranch(request, { appPath, snapshot, branchId }, options);
+    teardown = (options) => returnToRealBranch(request, { appPath, env, branchId }, options);
     await writeNeonEnvVars({
       appPath,
       connectionUri: databaseUrl,
@@ -40,6 +40,7 @@ export async function setupNeonTestBranch(
       cookieSecret,
       preserveExistingAuth: !neonAuthBaseUrl,
     });
+    env.written = await readEnvLocalIfExists({ appPath });
 
     emit("Starting the app against the isolated test database…\n");
     await waitForTestServer(app.id, signal, await restartAppForTests(app));
@@ -73,11 +74,11 @@ async function provideAccount(
 /** The branch is deleted only after `.env.local` is back; until then the app's row tracks it. */
 async function returnToRealBranch(
   { app, emit }: IsolationRequest,
-  { branchId, ...envFile }: { appPath: string; snapshot: string | null; branchId: string },
+  { appPath, env, branchId }: { appPath: string; env: EnvChange; branchId: string },
   { skipRestart = false }: RecordingStopOptions = {},
 ): Promise<RecordingEnd> {
   try {
-    await restoreEnvLocalSnapshot(envFile);
+    await revertEnvLocal(appPath, env);
   } catch (error) {
     log.error(`Failed to restore .env.local for app ${app.id}: ${errorMessage(error)}`);
     emit(
