@@ -25,6 +25,11 @@ export function updateApp(appId: number, columns: Partial<AppRecord>): void {
   db.update(apps).set(columns).where(eq(apps.id, appId)).run();
 }
 
+/** A blueprint that is approved from now on must not replace what is there. */
+export function markAsBuilt(app: AppRecord): void {
+  if (app.needsAppBlueprint) updateApp(app.id, { needsAppBlueprint: false });
+}
+
 /**
  * Refuses what only an app with code can do. A chat project has no path, and its folder may be one
  * that the user works in.

@@ -21,17 +21,17 @@ const files = {
   ".velkrinStudio/plans/a.md": "",
   ignored: "",
 };
-const kept = [".env.local", ".morvint/media/a.png", ".velkrinStudio/plans/a.md"];
+const kept = [".env.local", ".morvint/media/a.png", ".velkrinStudio/plans/a.md", "ignored"];
 
 test("an app outside of the apps folder gets the template in its place", async () => {
   const shop = host.add("shop", files, { withGit: true });
   const chat = db.insert(chats).values({ appId: shop.id }).returning().get();
+  db.update(apps).set({ needsAppBlueprint: true }).run();
   const { files: before } = host.state();
   expect(await apply(shop.id, { chatId: chat.id })).toEqual({ applied: true, needsRestart: true });
 
   for (const path of kept) expect(existsSync(join(shop.folder, path)), path).toBe(true);
-  for (const path of ["old.txt", "ignored"])
-    expect(existsSync(join(shop.folder, path))).toBe(false);
+  expect(existsSync(join(shop.folder, "old.txt"))).toBe(false);
   expect(shop.git("log", "--format=%s")).toBe("Apply react template\nFirst");
   expect(shop.git("status", "--porcelain")).toBe("");
   expect(db.select().from(chats).all()).toMatchObject([
@@ -43,6 +43,13 @@ test("an app outside of the apps folder gets the template in its place", async (
 
   expect(await apply(shop.id)).toEqual({ applied: false, needsRestart: false });
   expect(shop.git("rev-list", "--count", "HEAD")).toBe("2");
+});
+
+test("a blueprint that is approved after the app was built leaves its files alone", async () => {
+  const shop = host.add("shop", files, { withGit: true });
+  const chat = db.insert(chats).values({ appId: shop.id }).returning().get();
+  expect(await apply(shop.id, { chatId: chat.id })).toMatchObject({ applied: false });
+  expect(existsSync(join(shop.folder, "old.txt"))).toBe(true);
 });
 
 test("an app in the apps folder moves to the folder that is called like it", async () => {

@@ -1,12 +1,18 @@
-import { readdir, realpath, rm } from "node:fs/promises";
+import { appendFile, copyFile, mkdir, readdir, realpath, rm } from "node:fs/promises";
 import { dirname, isAbsolute, join } from "node:path";
 import { and, eq, isNull } from "drizzle-orm";
 import { slugifyAppName } from "#bridge/shared/app-names.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { type AppRecord, chats, db } from "#host/core/database/index.ts";
+import { findEntry } from "#host/base/safe-paths.ts";
 import { resolveAppPath } from "#host/core/folders.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { ensureRepoConfig, gitService, listUncommittedPaths } from "#host/git/index.ts";
+import {
+  ensureRepoConfig,
+  gitListIgnoredFiles,
+  gitService,
+  listUncommittedPaths,
+} from "#host/git/index.ts";
 import { assertHasCode, loadApp, updateApp } from "../app-records.ts";
 import { copyDirectory } from "../files/copy-tree.ts";
 import { ensureAppDataDirsGitignored } from "../files/gitignore.ts";
@@ -48,6 +54,9 @@ export async function applyAppTemplate(
   return appOperationCoordinator.run(operation, async () => {
     const app = loadApp(request.appId);
     assertHasCode(app, "filled from a template");
+    // The blueprint of this chat came too late: the template would replace what has been built since.
+    if (request.chatId !== undefined && !app.needsAppBlueprint)
+      return { applied: false, needsRestart: false };
     const folder = resolveAppDirectory(app);
     await assertUnchanged(folder);
     await assertHoldsOneProject(folder, app.id);
@@ -86,6 +95,7 @@ async function refill(
       const message = `Apply ${templateId} template`;
       const commit = await gitService.stageAllAndCommitIfChanged({ path: staging, message });
       if (commit === null) return { applied: false, needsRestart: wasStopped };
+      await carryIgnoredFiles(folder, staging);
 
       // Fetching the template takes a while, in which other programs may have changed a file.
       await assertUnchanged(folder);
@@ -127,6 +137,20 @@ async function copyKeptTemplateEntries({
     await rm(target, { recursive: true, force: true });
     await copyDirectory(join(fromPath, name), target);
   }
+}
+
+/** No commit has them, so they would be gone for good. */
+async function carryIgnoredFiles(fromPath: string, toPath: string): Promise<void> {
+  for (const file of await gitListIgnoredFiles({ path: fromPath, entries: ["."] })) {
+    const target = join(toPath, file);
+    if (await findEntry(target)) continue;
+    await mkdir(dirname(target), { recursive: true });
+    await copyFile(join(fromPath, file), target);
+  }
+  // The template need not ignore them.
+  const visible = await listUncommittedPaths({ path: toPath });
+  const rules = visible.map((path) => `/${path}\n`).join("");
+  if (rules) await appendFile(join(toPath, ".git/info/exclude"), `\n${rules}`);
 }
 
 function isKeptTemplateEntry(name: string): boolean {
