@@ -42,6 +42,8 @@ async function openNewChat(initialChatMode: "build" | "local-agent"): Promise<vo
   await page.getByText("Send a message to get started").waitFor();
 }
 
+const chatId = () => Number(new URL(page.url()).searchParams.get("id"));
+
 async function send(prompt: string): Promise<void> {
   await page.getByRole("textbox", { name: "Message", exact: true }).fill(prompt);
   await page.keyboard.press("Enter");
@@ -115,6 +117,35 @@ test(
   },
 );
 
+test("each undo takes back one answer, and what was edited by hand stays", async () => {
+  await openNewChat("local-agent");
+  const first = index();
+  model.reply(
+    { tools: { write_file: { file_path: indexFile, content: pageWith("Friday") } } },
+    "Done: Friday",
+  );
+  await send("Friday");
+  writeFileSync(join(app.folder, "notes.txt"), "mine");
+  await journey.studio.request(chatContracts.updateChat, { chatId: chatId(), chatMode: "build" });
+  await retitle("Friday evening");
+  model.reply("Done: why");
+  await send("why");
+
+  await button("Undo").click();
+  await page.getByText("Done: why").waitFor({ state: "detached" });
+  expect(index()).toBe(pageWith("Friday evening").trimEnd());
+  await button("Undo").click();
+  await page.getByText("Done: Friday evening").waitFor({ state: "detached" });
+  expect(index()).toBe(pageWith("Friday"));
+  await button("Undo").click();
+  await page.getByText("Done: Friday").waitFor({ state: "detached" });
+  expect([index(), readFileSync(join(app.folder, "notes.txt"), "utf8")]).toEqual([first, "mine"]);
+
+  await button("Redo").click();
+  await page.getByText("Done: Friday").waitFor();
+  expect(index()).toBe(pageWith("Friday"));
+});
+
 test("an agent's changes wait for Commit or Discard", { timeout: 120_000 }, async () => {
   const write = (title: string) =>
     model.reply(
@@ -122,17 +153,10 @@ test("an agent's changes wait for Commit or Discard", { timeout: 120_000 }, asyn
       `Done: ${title}`,
     );
   await openNewChat("local-agent");
-  const before = index();
-  write("Friday");
-  await send("Friday");
-  await button("Undo").click();
-  await page.getByText("Commit or discard them first.").waitFor();
-
   await button("Review & commit").click();
   await button("Discard all").click();
   await button("Yes, discard all").click();
   await page.getByTestId("uncommitted-files-banner").waitFor({ state: "detached" });
-  expect(index()).toBe(before);
 
   write("Saturday");
   await send("Saturday");
@@ -152,6 +176,7 @@ test(
   async () => {
     const { studio } = journey;
     const latest = app.git("rev-parse", "main");
+    const older = Number(app.git("rev-list", "--count", "main")) - 1;
     const restart = async () => {
       await studio.quit("SIGKILL");
       await studio.launch();
@@ -160,7 +185,7 @@ test(
       await openNewChat("build");
     };
 
-    await previewVersion(1);
+    await previewVersion(older);
     await restart();
     await page.getByText("Unable to return to the branch").waitFor();
     await page.locator("[data-sonner-toaster]").getByRole("button", { name: "Retry" }).click();
@@ -172,7 +197,7 @@ test(
     const script = `#!/bin/sh
 [ "$1" = committed ] && [ "$(git rev-parse main)" != ${latest} ] && rm "$0" && kill -9 ${studio.host.pid}
 exit 0`;
-    await previewVersion(1);
+    await previewVersion(older);
     writeFileSync(hook, script, { mode: 0o755 });
     await button("Restore to this version")
       .click({ noWaitAfter: true })

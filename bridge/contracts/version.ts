@@ -108,6 +108,21 @@ export const versionContracts = {
     output: versionMetadataSchema,
     invalidates: versionsOf,
   }),
+  /** The turn of a chat that a redo brings back. */
+  getUndoneTurn: defineContract({
+    channel: "get-undone-turn",
+    input: z.object({ chatId: entityId }),
+    output: z.object({ firstMessageId: z.number() }).nullable(),
+  }),
+  /**
+   * The files whose later changes an undo of the answer, or without one a redo, would replace. Null
+   * when it is not known what the answer has changed.
+   */
+  findLaterChanges: defineContract({
+    channel: "find-later-changes",
+    input: z.object({ appId: entityId, chatId: entityId, messageId: entityId.optional() }),
+    output: z.array(z.string()).nullable(),
+  }),
   getCurrentBranch: defineContract({
     channel: "get-current-branch",
     input: appRefSchema,

@@ -45,7 +45,9 @@ export {
   gitCheckout,
   gitCommitExists,
   gitCurrentBranch,
+  gitHasSameFiles,
   gitIsAncestor,
+  gitParentCommit,
   gitResolveRef,
   gitUnreferencedHead,
 } from "./refs.ts";
@@ -59,7 +61,21 @@ export {
 } from "./remotes.ts";
 export { ensureRepoConfig, gitAddSafeDirectory } from "./repo-config.ts";
 export { runGit, runGitChecked } from "./run.ts";
+export {
+  gitAddToSnapshot,
+  gitFindSnapshot,
+  gitListIgnoredFiles,
+  gitPruneSnapshots,
+  gitSaveSnapshot,
+} from "./snapshots.ts";
 export { gitStagePaths, gitUntrackPaths } from "./stage-paths.ts";
+export {
+  gitCarryOutTransfer,
+  gitChangedPaths,
+  gitPlanTransfer,
+  gitRevertCommit,
+  gitUnstagePaths,
+} from "./transfer-changes.ts";
 export { findRenamedFrom, listUncommittedFiles, listUncommittedPaths } from "./uncommitted.ts";
 export {
   assertRevertible,

@@ -44,6 +44,17 @@ export async function gitParentCommit({
   return (exitCode === 0 && stdout.trim()) || null;
 }
 
+export async function gitHasSameFiles({
+  path,
+  commits,
+}: {
+  path: string;
+  commits: [string, string];
+}): Promise<boolean> {
+  const args = ["diff-tree", "--quiet", ...commits.map(safeRef), "--"];
+  return (await runGit(args, path)).exitCode === 0;
+}
+
 /** Whether the history of HEAD holds the commit. */
 export async function gitIsAncestor({
   path,

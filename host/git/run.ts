@@ -111,8 +111,9 @@ export async function readGit(
   args: readonly string[],
   cwd: string,
   message: string,
+  options?: GitRunOptions,
 ): Promise<string> {
-  const result = await runGit(args, cwd);
+  const result = await runGit(args, cwd, options);
   if (result.exitCode !== 0) throw gitFailure(message, result);
   return result.stdout;
 }

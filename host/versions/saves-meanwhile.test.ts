@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
@@ -7,7 +7,8 @@ import { gitContracts } from "#bridge/contracts/git.ts";
 import { startTestHost } from "#testing/host.ts";
 import { commit, openPreview } from "./test-support/test-preview.ts";
 
-vi.setConfig({ testTimeout: 90_000 });
+// Each round starts git dozens of times.
+vi.setConfig({ testTimeout: 120_000 });
 const host = startTestHost();
 
 const manyFiles = (text: string) =>
@@ -36,7 +37,7 @@ test("a commit holds whole files, and each save meanwhile succeeds", async () =>
   expect(app.git("log", "--all", "--name-only", "--format=")).not.toContain(".tmp");
 });
 
-test("a save during a restore is refused the restore, or is kept beside the restored version", async () => {
+test("a save during a restore is in the version before it, or beside the restored one", async () => {
   const { app, save, read } = openApp();
   const preview = await openPreview(host.window, app.id);
   const first = app.git("rev-parse", "HEAD");
@@ -45,9 +46,10 @@ test("a save during a restore is refused the restore, or is kept beside the rest
     const restore = preview.run({ type: "RESTORE", versionId: first });
     await delay(round * 60);
     await save("mine.txt", `round ${round}`);
-    const { kind } = await restore;
-    expect(read("mine.txt")).toBe(`round ${round}`);
-    if (kind === "success") expect(app.git("diff", "--stat", first, "HEAD")).toBe("");
+    expect(await restore).toMatchObject({ kind: "success" });
+    const isOnDisk = existsSync(join(app.folder, "mine.txt"));
+    expect(isOnDisk ? read("mine.txt") : app.git("show", "HEAD^:mine.txt")).toBe(`round ${round}`);
+    expect(app.git("diff", "--stat", first, "HEAD")).toBe("");
     app.git("reset", "--hard", "--quiet");
     app.git("clean", "-fdq");
   }

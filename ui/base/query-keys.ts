@@ -31,6 +31,7 @@ export const queryKeys = {
     /** Of all apps when `appId` is null. */
     list: ({ appId }: { appId: number | null }) => ["chats", appId] as const,
     detail: ({ chatId }: Chat) => ["chats", "detail", chatId] as const,
+    undoneTurn: ({ chatId }: Chat) => ["chats", "detail", chatId, "undoneTurn"] as const,
     search: ({ appId, query }: { appId: number | null; query: string }) =>
       ["chats", "search", appId, query] as const,
   },
@@ -60,6 +61,8 @@ export const queryKeys = {
   proposals: {
     all: ["proposal"],
     detail: ({ chatId }: Chat) => ["proposal", chatId] as const,
+    /** Of the mutation that approves one. */
+    approval: ({ chatId }: Chat) => ["proposal", chatId, "approval"] as const,
   },
   versions: {
     all: ["versions"],

@@ -92,13 +92,7 @@ export const versionPreviewIntentSchema = z.discriminatedUnion("type", [
   z.strictObject({ type: z.literal("APP_CHANGED"), ...operation, nextAppId: id.nullable() }),
   z.strictObject({ type: z.literal("SELECT_VERSION"), ...operation, versionId: gitRefSchema }),
   z.strictObject({ type: z.literal("SWITCH_BRANCH"), ...operation, branch: gitRefSchema }),
-  z.strictObject({
-    type: z.literal("RESTORE"),
-    ...operation,
-    versionId: gitRefSchema,
-    expectedHeadOid: gitRefSchema.optional(),
-    currentChatMessageId: z.strictObject({ chatId: id, messageId: id }).optional(),
-  }),
+  z.strictObject({ type: z.literal("RESTORE"), ...operation, versionId: gitRefSchema }),
   z.strictObject({
     type: z.literal("RESTORE_TO_MESSAGE"),
     ...operation,
@@ -106,6 +100,16 @@ export const versionPreviewIntentSchema = z.discriminatedUnion("type", [
     messageId: id,
     restoreCodebase: z.boolean(),
   }),
+  /** Takes back the last answer of a chat. */
+  z.strictObject({
+    type: z.literal("UNDO"),
+    ...operation,
+    chatId: id,
+    messageId: id,
+    overwrite: z.boolean(),
+  }),
+  /** Takes back the last undo of a chat. */
+  z.strictObject({ type: z.literal("REDO"), ...operation, chatId: id, overwrite: z.boolean() }),
   z.strictObject({ type: z.literal("RETRY_RETURN"), ...operation }),
 ]);
 export type VersionPreviewIntent = z.infer<typeof versionPreviewIntentSchema>;

@@ -1,8 +1,10 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { keepIgnoredFiles } from "#host/apps/turn-files.ts";
 import { checkAllowedFiles, runAgentToolGuard } from "./guard.ts";
 import { parseToolInput, withoutNulls } from "./input.ts";
 import type { LocalAgentToolOptions } from "./options.ts";
 import { stringifyToolOutput } from "./output.ts";
+import { writeLikeAgentTools } from "./tool-groups.ts";
 import { type AgentTool, type ToolExecutor, ToolFailure } from "./tool.ts";
 
 /** Never throws: the model reads each refusal and failure as a text, and can change course. */
@@ -13,10 +15,13 @@ export function createExecutor(tool: AgentTool, options: LocalAgentToolOptions):
       const refusal = tool.skipsGuard ? null : runAgentToolGuard(tool.name, options);
       if (refusal) throw new ToolFailure(refusal);
       const input = parseToolInput(tool.input, unchecked);
-      for (const path of tool.scopedPaths?.(input) ?? []) {
+      const paths = tool.scopedPaths?.(input) ?? [];
+      for (const path of paths) {
         const outOfScope = checkAllowedFiles(options, path);
         if (outOfScope) throw new ToolFailure(outOfScope);
       }
+      if (paths.length > 0 && writeLikeAgentTools.has(tool.name))
+        await keepIgnoredFiles(options, paths);
       // The call may have waited for an approval while the turn was cancelled.
       abortSignal?.throwIfAborted();
       return stringifyToolOutput(await tool.run(input, { ...options, abortSignal }));

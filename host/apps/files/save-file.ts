@@ -6,6 +6,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { gitService } from "#host/git/index.ts";
 import type { CloudSandboxSync } from "../services.ts";
+import { keepChangeBesideTurns } from "../turn-files.ts";
 import { locateEntry } from "./locate-entry.ts";
 
 const log = createLogger("app_handlers");
@@ -27,5 +28,6 @@ export async function saveEditedFile(
     const message = `Failed to write file: ${errorMessage(error)}`;
     throw new VelkrinStudioError(message, ErrorKind.External, { cause: error });
   }
+  await keepChangeBesideTurns({ appId }, [relativePath]);
   sandboxes.scheduleCloudSandboxSync({ appId, changedPaths: [relativePath] });
 }

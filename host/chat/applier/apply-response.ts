@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { eq, sql } from "drizzle-orm";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { folderOfApp } from "#host/apps/app-records.ts";
+import { folderOfApp, markAsBuilt } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
@@ -12,8 +12,14 @@ import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { neonBranchOf, supabaseProjectOf } from "#host/cloud/app-links.ts";
 import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts";
 import { findAnswer } from "../records/find-answer.ts";
+import {
+  keepChangeBesideTurns,
+  keepIgnoredFiles,
+  saveFilesAfterTurn,
+  saveFilesBeforeTurn,
+} from "#host/apps/turn-files.ts";
 import * as tags from "../response-tags/parsers.ts";
-import { changeFiles } from "./change-files.ts";
+import { changeFiles, listReplacedPaths } from "./change-files.ts";
 import { type Commit, commitChanges } from "./commit.ts";
 import { EdgeFunctionSync } from "./edge-functions.ts";
 import { installDependencies } from "./install-dependencies.ts";
@@ -38,6 +44,7 @@ interface ApplyOptions {
 }
 
 interface Application extends ApplyOptions {
+  chatId: number;
   response: string;
   app: AppRecord;
   report: ApplyReport;
@@ -79,13 +86,19 @@ export function processFullResponseActions(
     if (refusal) return { error: refusal };
     if (neonBranchOf(app)) await recordDatabaseVersion(app.id);
 
+    const { requestId } = message;
+    const isTracked = app.type !== "chat" && requestId && tags.summarizeResponseActions(response);
+    const turn = isTracked ? { appId: app.id, chatId, requestId } : null;
+    if (turn) await saveFilesBeforeTurn(turn);
     const report = new ApplyReport();
-    const result = await apply({ ...options, response, app, report }, message.content).catch(
-      (error: unknown) => {
-        logger.error("Error processing files:", error);
-        return { error: errorMessage(error) };
-      },
-    );
+    const result = await apply(
+      { ...options, chatId, response, app, report },
+      message.content,
+    ).catch((error: unknown) => {
+      logger.error("Error processing files:", error);
+      return { error: errorMessage(error) };
+    });
+    if (turn) await saveFilesAfterTurn(turn);
     appendToMessage(message.id, report.format());
     const warningMessages = [...report.warningMessages];
     return warningMessages.length > 0 ? { ...result, warningMessages } : result;
@@ -135,6 +148,7 @@ async function apply(application: Application, storedText: string): Promise<Resp
     });
   }
 
+  if (outcome.updatedFiles) markAsBuilt(app);
   const { commitHash, ...result } = outcome;
   logger.log("mark as approved: hasChanges", result.updatedFiles);
   db.update(messages)
@@ -151,7 +165,7 @@ type FilesOutcome = { updatedFiles: boolean } & Partial<Commit>;
  * outside the claim: it may take minutes.
  */
 function applyToFiles(
-  { response, app, chatSummary, report }: Application,
+  { response, app, chatId, chatSummary, report }: Application,
   {
     migrationFiles,
     installed,
@@ -172,11 +186,15 @@ function applyToFiles(
       const appPath = folderOfApp(appId);
       const project = supabaseProjectOf(app);
       const functions = new EdgeFunctionSync({ project, appPath, report });
-      const changes = await writeInFolder(appId, "apply-response", () =>
-        changeFiles(response, { appPath, report, functions }),
-      );
+      const changes = await writeInFolder(appId, "apply-response", async () => {
+        await keepIgnoredFiles({ appId, chatId }, listReplacedPaths(response));
+        return changeFiles(response, { appPath, report, functions });
+      });
       await functions.finish();
       const { written, renamed, deleted } = changes;
+      const moved = renamed.flatMap(({ from, to }) => [from, to]);
+      const touched = [...written, ...moved, ...deleted];
+      await keepChangeBesideTurns({ appId, chatId }, touched);
       const installedFiles = installed.length > 0 ? packageFiles : [];
       for (const file of [...migrationFiles, ...installedFiles]) {
         if (existsSync(join(appPath, file))) written.add(file);

@@ -25,6 +25,19 @@ interface Context {
   functions: EdgeFunctionSync;
 }
 
+/** Files and folders of which the file tags may leave nothing. */
+export function listReplacedPaths(response: string): string[] {
+  return [
+    ...tags.parseDeleteTags(response),
+    ...[tags.parseRenameTags, tags.parseCopyTags].flatMap((parse) =>
+      parse(response).map(({ to }) => to),
+    ),
+    ...[tags.parseSearchReplaceTags, tags.parseWriteTags].flatMap((parse) =>
+      parse(response).map(({ path }) => path),
+    ),
+  ];
+}
+
 /** Carries out the file tags in their fixed order. Throws when the disk or an unsafe path stops it. */
 export async function changeFiles(response: string, context: Context): Promise<FileChanges> {
   const deleted = await deleteFiles(tags.parseDeleteTags(response), context);
@@ -64,6 +77,12 @@ async function renameFiles(renames: tags.RenameTag[], { appPath, report, functio
         `Skipped renaming ${from} to ${to}`,
         `Source file for rename does not exist: ${from}`,
       );
+      continue;
+    }
+    // Where case is ignored, a new spelling of the name finds the file itself.
+    const isSameFile = source.fullPath.toLowerCase() === target.fullPath.toLowerCase();
+    if (!isSameFile && (await findEntry(target.fullPath))) {
+      report.add("warning", `Skipped renaming ${from} to ${to}`, `There is a file already: ${to}`);
       continue;
     }
     await mkdir(dirname(target.fullPath), { recursive: true });

@@ -1,7 +1,8 @@
+import { eq } from "drizzle-orm";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { sqlMutatesSchema } from "#bridge/shared/sql/schema-changes.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
-import type { AppRecord } from "#host/core/database/index.ts";
+import { type AppRecord, db, messages } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { neonBranchOf, supabaseProjectOf } from "#host/cloud/app-links.ts";
 import { executeNeonSql } from "#host/cloud/neon/sql.ts";
@@ -9,20 +10,31 @@ import { executeSupabaseSql, writeSupabaseMigrationFile } from "#host/cloud/supa
 import type { SqlTag } from "../response-tags/parsers.ts";
 import { type ApplyReport, logger } from "./report.ts";
 
-/** Runs each tag on the app's database, also after a failed one. Returns the migration files written. */
+/**
+ * Runs each tag on the app's database, also after a failed one. Returns the migration files written.
+ * What has run does not run again when the answer is approved anew, as after a failed commit.
+ */
 export async function runSqlTags(
   tags: SqlTag[],
-  { app, report }: { app: AppRecord; report: ApplyReport },
+  { app, messageId, report }: { app: AppRecord; messageId: number; report: ApplyReport },
 ): Promise<string[]> {
   const migrationFiles: string[] = [];
   const project = supabaseProjectOf(app);
-  for (const { content: query, description } of tags) {
+  const executed = readExecutedSql(messageId);
+  for (const [index, { content: query, description }] of tags.entries()) {
+    if (executed.includes(index)) continue;
+    const remember = () => {
+      executed.push(index);
+      db.update(messages).set({ executedSql: executed }).where(eq(messages.id, messageId)).run();
+    };
     await report.attempt("error", `Failed to execute SQL query: ${query}`, async () => {
       if (app.neonProjectId || !project) {
         await runOnNeon(query, app);
+        remember();
         return;
       }
       await executeSupabaseSql({ ...project, query });
+      remember();
       if (!readSettings().enableSupabaseWriteSqlMigration || !sqlMutatesSchema(query)) return;
       await report.attempt(
         "error",
@@ -38,6 +50,14 @@ export async function runSqlTags(
   }
   if (tags.length > 0) logger.log(`Executed ${tags.length} SQL queries`);
   return migrationFiles;
+}
+
+function readExecutedSql(messageId: number): number[] {
+  const { executedSql } = messages;
+  return (
+    db.select({ executedSql }).from(messages).where(eq(messages.id, messageId)).get()
+      ?.executedSql ?? []
+  );
 }
 
 async function runOnNeon(query: string, app: AppRecord): Promise<void> {

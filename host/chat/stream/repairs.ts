@@ -27,6 +27,7 @@ export async function streamModelAnswer(services: ChatServices, turn: Turn): Pro
   const { answer } = turn;
   const writer = new ResponseWriter(answer);
   const model = new ModelCalls(turn, await assembleContext(services, turn, writer), writer);
+  await turn.filesSaved;
   let end = await model.call();
   for (const repair of [repairSearchReplace, continueUnclosedWrite, continueTodos])
     if (!turn.toolReports.endedTurn) end = await repair(turn, model, end);

@@ -4,6 +4,7 @@ import type { ChatTurnIntent } from "#bridge/shared/chat-turns/intent.ts";
 import { appendInterruptionMarker } from "#bridge/shared/chat-turns/interruption.ts";
 import { chatStreamRequestSchema } from "#bridge/shared/chat-turns/request.ts";
 import { ErrorKind, isVelkrinStudioError, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { markAsBuilt } from "#host/apps/app-records.ts";
 import { type InFolder, workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { setCrashSentinelActiveChat } from "#host/core/crash/session-files.ts";
@@ -11,9 +12,11 @@ import { db, messages } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { gitResolveRef } from "#host/git/index.ts";
 import { chooseAutoCandidate } from "#host/models/auto-candidates.ts";
+import { isToolCallingMode } from "../records/chat-mode.ts";
 import { loadChat, loadChatWithApp } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
 import type { ChatServices } from "../records/services.ts";
+import { saveFilesAfterTurn, saveFilesBeforeTurn } from "#host/apps/turn-files.ts";
 import { waitForStreamStartHolds } from "../turns/holds.ts";
 import { beginStream, type RunningStream, streamsOfChat } from "../turns/running-streams.ts";
 import { userInputService } from "../user-input/index.ts";
@@ -113,6 +116,11 @@ async function admitTurn(
     .returning({ id: messages.id })
     .get();
   events.sendChunk({ messages: messagesOf(chatId) });
+  // In build mode nothing changes before the answer is applied.
+  const filesSaved =
+    app.type !== "chat" && isToolCallingMode(mode)
+      ? saveFilesBeforeTurn({ appId: app.id, chatId, requestId })
+      : null;
 
   const answer = new StreamedAnswer({
     send: (streamingPatch) => events.sendChunk({ streamingMessageId: id, streamingPatch }),
@@ -131,6 +139,7 @@ async function admitTurn(
     settings: { ...settings, selectedModel: model, selectedChatMode: mode },
     requestId,
     assistantMessageId: id,
+    filesSaved,
     sender,
     signal,
     events,
@@ -142,9 +151,12 @@ async function admitTurn(
 
 async function answerTurn(services: ChatServices, turn: Turn): Promise<TurnResult> {
   recordUnfinishedAnswer(turn.requestId);
-  const answer = await writeAnswer(services, turn).finally(() =>
-    forgetUnfinishedAnswer(turn.requestId),
-  );
+  const answer = await writeAnswer(services, turn).finally(async () => {
+    const { app, chatId, requestId, filesSaved } = turn;
+    if (filesSaved) await saveFilesAfterTurn({ appId: app.id, chatId, requestId });
+    forgetUnfinishedAnswer(turn.requestId);
+  });
+  if (turn.toolReports.changedFiles) markAsBuilt(turn.app);
   if (answer) return finishTurn(turn, answer.text, answer.end);
   return { updatedFiles: turn.toolReports.changedFiles, wasCancelled: true };
 }

@@ -31,6 +31,8 @@ export interface Turn {
   requestId: string;
   userMessageId: number;
   assistantMessageId: number;
+  /** Resolves when the app's files are saved as the turn has found them; null if it changes none. */
+  filesSaved: Promise<void> | null;
   sender: WindowEndpoint | undefined;
   signal: AbortSignal;
   events: TurnEvents;

@@ -4,8 +4,9 @@ import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:
 import { join } from "node:path";
 import { eq } from "drizzle-orm";
 import { appendInterruptionMarker } from "#bridge/shared/chat-turns/interruption.ts";
+import { followKilledTurn } from "#host/apps/turn-files.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { db, messages } from "#host/core/database/index.ts";
+import { chats, db, messages } from "#host/core/database/index.ts";
 import { getUserDataPath } from "#host/core/user-data.ts";
 import { updateMessage } from "./turn.ts";
 
@@ -31,12 +32,15 @@ export function forgetUnfinishedAnswer(requestId: string): void {
 export function markInterruptedAnswers(): void {
   for (const requestId of existsSync(folder()) ? readdirSync(folder()) : []) {
     const answers = db
-      .select({ id: messages.id, content: messages.content })
+      .select({ id: messages.id, content: messages.content, chatId: chats.id, appId: chats.appId })
       .from(messages)
+      .innerJoin(chats, eq(chats.id, messages.chatId))
       .where(eq(messages.requestId, requestId))
       .all();
-    for (const { id, content } of answers)
+    for (const { id, content, ...place } of answers) {
       updateMessage(id, { content: appendInterruptionMarker(content) });
+      followKilledTurn({ ...place, requestId });
+    }
     forgetUnfinishedAnswer(requestId);
   }
 }

@@ -37,6 +37,11 @@ export function streamsOfChat(chatId: number): RunningStream[] {
   return [...running.keys()].filter((stream) => stream.chatId === chatId);
 }
 
+/** Whether a turn of the app is past the holds that keep turns from starting. */
+export function hasStartedAppChatStream(appId: number): boolean {
+  return [...running.keys()].some((stream) => stream.startedInAppId === appId);
+}
+
 export function activeChatStreamCount(): number {
   return new Set([...running.keys()].map(({ chatId }) => chatId)).size;
 }

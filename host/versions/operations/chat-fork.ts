@@ -8,8 +8,10 @@ type Message = typeof messages.$inferSelect;
 export interface ForkPoint {
   chat: typeof chats.$inferSelect;
   earlierMessages: Message[];
-  /** The code as it was at the message, when that is known. */
+  /** The last version before the answer to the message, when that is known. */
   version: string | null;
+  /** The turn that answered the message. */
+  requestId: string | null;
 }
 
 export function readForkPoint({
@@ -33,20 +35,15 @@ export function readForkPoint({
   // A summary is dated back, and a later one tells of what happened after the message.
   const isLaterSummary = (message: Message) =>
     message.isCompactionSummary && message.id > messageId;
+  const isAnswer = ({ role }: Message) => role === "assistant";
+  const answer = all.slice(index + 1).find(isAnswer);
+  const earlier = all.slice(0, index).findLast((one) => isAnswer(one) && one.commitHash);
   return {
     chat,
     earlierMessages: all.slice(0, index).filter((message) => !isLaterSummary(message)),
-    version: commitHashForMessageRestore(all, index) ?? chat.initialCommitHash,
+    version: answer?.sourceCommitHash ?? earlier?.commitHash ?? chat.initialCommitHash,
+    requestId: answer?.requestId ?? null,
   };
-}
-
-/** The commit on which the answer to the message began, else the last one made before it. */
-function commitHashForMessageRestore(all: Message[], index: number): string | null | undefined {
-  const isAnswer = ({ role }: Message) => role === "assistant";
-  return (
-    all.slice(index + 1).find(isAnswer)?.sourceCommitHash ??
-    all.slice(0, index).findLast((message) => isAnswer(message) && message.commitHash)?.commitHash
-  );
 }
 
 /** Creates a chat with copies of the earlier messages, and returns its id. */

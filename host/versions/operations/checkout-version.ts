@@ -1,3 +1,4 @@
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { loadApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import {
@@ -7,6 +8,7 @@ import {
 } from "#host/apps/operation-coordinator.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { hasStartedAppChatStream } from "#host/chat/turns/running-streams.ts";
 import { assertNoMergeOrRebase, gitCheckout, gitCurrentBranch } from "#host/git/index.ts";
 import { AppDatabase } from "./app-database.ts";
 import { syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
@@ -38,6 +40,13 @@ export function checkoutVersion({
   return appOperationCoordinator.run(request, async () => {
     const app = loadApp(appId);
     const path = resolveAppDirectory(app);
+    // It would go on in the old version, and its work would belong to no branch.
+    if (purpose === "preview" && hasStartedAppChatStream(appId)) {
+      throw new VelkrinStudioError(
+        "Cannot view an earlier version while an answer is being written. Stop it or wait for its end.",
+        ErrorKind.Precondition,
+      );
+    }
     // A checkout drops the state of a merge without a word.
     assertNoMergeOrRebase({ path }, "check out this version");
     const database = AppDatabase.of(app);

@@ -4,14 +4,14 @@ import {
   appOperationCoordinator,
   readResourceClaim as read,
 } from "#host/apps/operation-coordinator.ts";
-import { assertNotRecording, holdRecordingStart } from "#host/apps/recording-holds.ts";
+import { findFilesOfTurn } from "#host/apps/turn-files.ts";
+import { holdChatStreamStarts } from "#host/chat/turns/holds.ts";
 import {
-  beginAppChatActorMutation,
-  waitForAppChatActorsIdle,
-} from "#host/chat/turns/coordination.ts";
-import { holdAppStreamStarts, holdChatStreamStarts } from "#host/chat/turns/holds.ts";
-import { abortStartedAppChatStreams } from "#host/chat/turns/running-streams.ts";
-import { gitCommitExists, gitCurrentBranch, gitResolveRef } from "#host/git/index.ts";
+  gitCommitExists,
+  gitCurrentBranch,
+  gitHasSameFiles,
+  gitResolveRef,
+} from "#host/git/index.ts";
 import { forkChat, type ForkPoint, readForkPoint } from "./chat-fork.ts";
 import {
   appliedResult,
@@ -20,6 +20,7 @@ import {
   type VersionOperationResult,
 } from "./records.ts";
 import { resolveRestoreBranch, restoreVersion } from "./restore-version.ts";
+import { withTurnsStopped } from "./stopped-turns.ts";
 
 export interface RestoreToMessageParams {
   appId: number;
@@ -37,22 +38,18 @@ export async function restoreToMessage(
   params: RestoreToMessageParams,
   report: ReportProgress,
 ): Promise<VersionOperationResult> {
-  const { appId, chatId, restoreCodebase } = params;
   // No turn is cancelled for a restore that can't happen.
   const warning = await checkRestore(params);
   if (warning) return unchangedResult({ kind: "warning", message: warning });
-
-  assertNotRecording(appId, "restore this version");
-  const releases = [
-    holdRecordingStart(appId, "restore a version"),
-    ...(restoreCodebase
-      ? [beginAppChatActorMutation(appId), holdAppStreamStarts(appId)]
-      : [holdChatStreamStarts(chatId)]),
-  ];
+  if (params.restoreCodebase)
+    return withTurnsStopped(params.appId, (wereRunning) =>
+      restoreAndFork(params, wereRunning, report),
+    );
+  const release = holdChatStreamStarts(params.chatId);
   try {
-    return await (restoreCodebase ? restoreAndFork(params, report) : forkOnly(params, report));
+    return await forkOnly(params, report);
   } finally {
-    for (const release of releases.toReversed()) release?.();
+    release();
   }
 }
 
@@ -73,7 +70,11 @@ function checkRestore(params: RestoreToMessageParams): Promise<string | undefine
   });
 }
 
-async function findVersion(path: string, { version }: ForkPoint) {
+/** The code as it was at the message, uncommitted work of earlier answers included. */
+async function findVersion(path: string, { version, requestId }: ForkPoint) {
+  const { before } = await findFilesOfTurn(path, requestId);
+  if (before && !(version && (await gitHasSameFiles({ path, commits: [before, version] }))))
+    return { version: before };
   if (!version) return { warning: "Could not determine a version to restore to for this message." };
   if (await gitCommitExists({ path, commitHash: version })) return { version };
   return {
@@ -84,14 +85,10 @@ async function findVersion(path: string, { version }: ForkPoint) {
 
 async function restoreAndFork(
   params: RestoreToMessageParams,
+  wereRunning: boolean,
   report: ReportProgress,
 ): Promise<VersionOperationResult> {
   const { appId, targetBranch } = params;
-  const wasRunning = [
-    await waitForAppChatActorsIdle(appId, { cancelActive: true }),
-    await abortStartedAppChatStreams(appId),
-  ].includes(true);
-
   const request: AppOperationRequest = {
     appId,
     operation: "restore-to-message",
@@ -109,13 +106,15 @@ async function restoreAndFork(
     const point = readForkPoint(params);
     const { version, warning: refusal } = await findVersion(folderOfApp(appId), point);
     if (version === undefined) {
-      const message = wasRunning ? `${refusal}\n${cancellationNote}` : refusal;
+      const message = wereRunning ? `${refusal}\n${cancellationNote}` : refusal;
       return unchangedResult({ kind: "warning", message });
     }
 
-    const restore = { app, version, targetBranch, preserveDirtyTree: wasRunning, report };
+    const isListed = version === point.version;
+    const name = isListed ? version : (point.version ?? version);
+    const restore = { app, version, name, targetBranch, wereRunning, report };
     const { completion, warning, successMessage } = await restoreVersion(restore);
-    const createdChatId = forkChat(point, version);
+    const createdChatId = forkChat(point, isListed ? version : completion.completedHead);
     report({ ...completion, nextStep: "completed" });
     const result = appliedResult(
       app,

@@ -9,10 +9,10 @@ import {
   gitCheckout,
   gitCommit,
   gitCurrentBranch,
-  gitIsClean,
   gitResolveRef,
   gitRevertToCommit,
   gitService,
+  listUncommittedPaths,
   viewingVersionError,
 } from "#host/git/index.ts";
 import { AppDatabase } from "./app-database.ts";
@@ -20,16 +20,17 @@ import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from
 import type { ReportProgress, RepositoryDone, RepositoryPhase } from "./records.ts";
 import { keepStrayCommits } from "./stray-commits.ts";
 
-const partialWorkMessage =
-  "Saved partial changes (from an interrupted generation) before restoring to an earlier version";
+const savedWorkMessage = (what: string) => `Saved ${what} before restoring to an earlier version`;
 
 interface Restore {
   app: AppRecord;
   version: string;
+  /** The version that the history names, if it is another one. */
+  name?: string;
   /** The branch to restore on while HEAD is detached. */
   targetBranch: string | null;
-  /** Commits uncommitted work first, instead of refusing because of it. */
-  preserveDirtyTree?: boolean;
+  /** Turns were cancelled, and may have left something half done. */
+  wereRunning: boolean;
   report: ReportProgress;
 }
 
@@ -50,7 +51,7 @@ export async function restoreVersion(restore: Restore) {
   const strayWarning = await keepStrayCommits(resolveAppDirectory(app));
   // As a whole, with a call to the database in the middle: a file that is saved between two steps
   // would be lost, or end up in the restored version.
-  const completion = await writeInFolder(app.id, "restore-version", (path) =>
+  const { completion, revertCommit } = await writeInFolder(app.id, "restore-version", (path) =>
     restoreFiles(path, restore, database),
   );
 
@@ -60,6 +61,8 @@ export async function restoreVersion(restore: Restore) {
   report(completion);
   return {
     completion,
+    /** Null when the files were those of the version already. */
+    revertCommit,
     warning: warnings.filter(Boolean).join("\n"),
     successMessage: data?.isRestored
       ? "Successfully restored to version (including database)"
@@ -69,9 +72,9 @@ export async function restoreVersion(restore: Restore) {
 
 async function restoreFiles(
   path: string,
-  { version, targetBranch, preserveDirtyTree, report }: Restore,
+  { version, name, targetBranch, wereRunning, report }: Restore,
   database: AppDatabase | null,
-): Promise<RepositoryDone> {
+): Promise<{ completion: RepositoryDone; revertCommit: string | null }> {
   assertNoMergeOrRebase({ path }, "restore");
   const { branch, isDetached, head } = await resolveRestoreBranch(path, targetBranch);
   const targetHead = await gitResolveRef({ path, ref: `${version}^{commit}` });
@@ -80,35 +83,32 @@ async function restoreFiles(
   let progress: RepositoryPhase = { ...start, nextStep: "preparing" };
   const advance = (step: Partial<RepositoryPhase>) => report((progress = { ...progress, ...step }));
   const commitFilesOf = async (targetHash: string, message: string) => {
-    if (!(await gitRevertToCommit({ path, targetHash, onProgress: advance }))) return;
+    if (!(await gitRevertToCommit({ path, targetHash, onProgress: advance }))) return null;
     advance({ nextStep: "commit" });
-    await gitCommit({ path, message });
+    return gitCommit({ path, message });
   };
 
-  let partialWork: string | null = null;
-  if (preserveDirtyTree && !(await gitIsClean({ path }))) {
+  // Uncommitted work becomes a version of its own, to which the user can go back.
+  let savedWork: string | null = null;
+  const message = savedWorkMessage(
+    wereRunning ? "partial changes (from an interrupted generation)" : "uncommitted changes",
+  );
+  if ((await listUncommittedPaths({ path })).length > 0) {
     advance({ nextStep: "preserve-dirty-tree" });
     // Once committed, attachments and plans would go with the later versions.
     await ensureAppDataDirsGitignored(path);
-    partialWork = await gitService.stageAllAndCommitIfChanged({
-      path,
-      message: partialWorkMessage,
-    });
+    savedWork = await gitService.stageAllAndCommitIfChanged({ path, message });
   }
   // Before the checkout, so that a refusal leaves a preview as it is.
   await assertRevertible({ path });
 
   advance({ nextStep: "checkout-branch" });
   await gitCheckout({ path, ref: branch });
-  if (partialWork && isDetached) await commitFilesOf(partialWork, partialWorkMessage);
+  if (savedWork && isDetached) await commitFilesOf(savedWork, message);
   await database?.markCurrentVersion();
-  await commitFilesOf(targetHead, revertMessagePrefix + targetHead);
+  const revertCommit = await commitFilesOf(targetHead, revertMessagePrefix + (name ?? targetHead));
 
   const completedHead = await gitResolveRef({ path });
-  return {
-    ...start,
-    completedHead,
-    repositoryOutcome: "target-applied",
-    nextStep: "chat-mutation",
-  };
+  const end = { repositoryOutcome: "target-applied", nextStep: "chat-mutation" } as const;
+  return { completion: { ...start, completedHead, ...end }, revertCommit };
 }

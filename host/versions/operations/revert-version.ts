@@ -1,5 +1,4 @@
-import { and, asc, eq, gte } from "drizzle-orm";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { and, asc, eq } from "drizzle-orm";
 import { loadApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import {
@@ -7,33 +6,25 @@ import {
   appOperationCoordinator,
   readResourceClaim,
 } from "#host/apps/operation-coordinator.ts";
-import { createLogger } from "#host/base/logging.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
-import { gitResolveRef } from "#host/git/index.ts";
-import { findChatAppId } from "#host/machines/access.ts";
+import { gitParentCommit } from "#host/git/index.ts";
 import { appliedResult, type ReportProgress, type VersionOperationResult } from "./records.ts";
 import { restoreVersion } from "./restore-version.ts";
-
-const log = createLogger("version_handlers");
-
-interface MessageRef {
-  chatId: number;
-  messageId: number;
-}
+import { withTurnsStopped } from "./stopped-turns.ts";
+import { removeTurn } from "./undone-turns.ts";
 
 export interface RevertVersionParams {
   appId: number;
   versionId: string;
   targetBranch: string | null;
-  /** The head that the user saw when confirming. */
-  expectedHeadOid?: string;
-  /** The first message to remove. */
-  currentChatMessageId?: MessageRef;
 }
 
-/** Makes an earlier version the newest, and removes the messages that made the later ones. */
+/**
+ * Makes an earlier version the newest, and removes the messages that made the later ones. A redo in
+ * their chat takes that back.
+ */
 export function revertVersion(
-  { appId, versionId, targetBranch, expectedHeadOid, currentChatMessageId }: RevertVersionParams,
+  { appId, versionId, targetBranch }: RevertVersionParams,
   report: ReportProgress,
 ): Promise<VersionOperationResult> {
   const request: AppOperationRequest = {
@@ -46,49 +37,39 @@ export function revertVersion(
       "repository",
       "runtime-config",
     ],
-    refuseWhenRecording: "undo to a previous version",
   };
-  return appOperationCoordinator.run(request, async () => {
+  const revert = async (wereRunning: boolean) => {
     const app = loadApp(appId);
-    if (expectedHeadOid) await assertHead(resolveAppDirectory(app), targetBranch, expectedHeadOid);
-    if (currentChatMessageId && findChatAppId(currentChatMessageId.chatId) !== appId)
-      throw new VelkrinStudioError("Chat does not belong to this app", ErrorKind.Validation);
-
-    const restore = { app, version: versionId, targetBranch, report };
-    const { completion, warning, successMessage } = await restoreVersion(restore);
-    const firstRemoved = currentChatMessageId ?? messageAfterCommit(appId, completion.targetHead);
-    if (firstRemoved) removeMessagesFrom(firstRemoved);
+    const restore = { app, version: versionId, targetBranch, wereRunning, report };
+    const { completion, revertCommit, warning, successMessage } = await restoreVersion(restore);
+    const author = findAuthor(appId, completion.targetHead);
+    if (author) {
+      const path = resolveAppDirectory(app);
+      const filesBefore =
+        revertCommit && (await gitParentCommit({ path, commitHash: revertCommit }));
+      const files = { filesBefore, filesAfter: revertCommit, revertCommit };
+      removeTurn({ chatId: author.chatId, firstMessageId: author.id + 1, ...files });
+    }
     report({ ...completion, nextStep: "completed" });
 
     const notification = {
       kind: warning ? "warning" : "success",
       message: warning || successMessage,
     } as const;
-    return { ...appliedResult(app, notification), affectedChatId: firstRemoved?.chatId ?? null };
-  });
+    return { ...appliedResult(app, notification), affectedChatId: author?.chatId ?? null };
+  };
+  return withTurnsStopped(appId, (wereRunning) =>
+    appOperationCoordinator.run(request, () => revert(wereRunning)),
+  );
 }
 
-async function assertHead(path: string, branch: string | null, expected: string): Promise<void> {
-  if ((await gitResolveRef({ path, ref: branch ?? "HEAD" })) === expected) return;
-  const message = "The app's history changed since you confirmed. Please retry the undo.";
-  throw new VelkrinStudioError(message, ErrorKind.Conflict);
-}
-
-function messageAfterCommit(appId: number, commitHash: string): MessageRef | undefined {
-  const author = db
+/** The answer that has made the version. */
+function findAuthor(appId: number, commitHash: string) {
+  return db
     .select({ chatId: messages.chatId, id: messages.id })
     .from(messages)
     .innerJoin(chats, eq(chats.id, messages.chatId))
     .where(and(eq(chats.appId, appId), eq(messages.commitHash, commitHash)))
     .orderBy(asc(messages.id))
     .get();
-  return author && { chatId: author.chatId, messageId: author.id + 1 };
-}
-
-function removeMessagesFrom({ chatId, messageId }: MessageRef): void {
-  const { changes } = db
-    .delete(messages)
-    .where(and(eq(messages.chatId, chatId), gte(messages.id, messageId)))
-    .run();
-  log.info(`Deleted ${changes} messages of chat ${chatId}`);
 }

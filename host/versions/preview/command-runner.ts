@@ -6,10 +6,15 @@ import type { MachineContext } from "#host/machines/definition.ts";
 import { appRunController } from "#host/runner/app-run/controller.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { checkoutVersion } from "../operations/checkout-version.ts";
-import type { RestoreRecoveryCheckpoint, VersionOperationResult } from "../operations/records.ts";
+import type {
+  ReportProgress,
+  RestoreRecoveryCheckpoint,
+  VersionOperationResult,
+} from "../operations/records.ts";
 import { recoverRepository } from "../operations/recover-repository.ts";
 import { restoreToMessage } from "../operations/restore-to-message.ts";
 import { revertVersion } from "../operations/revert-version.ts";
+import { changeTurn } from "../operations/undo-turn.ts";
 import { requireRepository } from "../repository.ts";
 import { saveCheckpoint } from "./checkpoints.ts";
 import type { VersionOperationGate } from "./operation-gate.ts";
@@ -61,6 +66,7 @@ export class VersionPreviewCommandRunner {
         return report(await this.#resolveOrigin());
       case "restore":
       case "restore-to-message":
+      case "change-turn":
         return report(await this.#restore(command, invocationRef));
       case "notify-error":
         this.#services.presenter.publishError(invocationRef, command.message);
@@ -128,14 +134,22 @@ export class VersionPreviewCommandRunner {
     let result: VersionOperationResult;
     try {
       gate.assertAcceptingOperations(appId);
-      result = await (command.type === "restore"
-        ? revertVersion({ ...command, appId }, onProgress)
-        : restoreToMessage({ ...command, appId }, onProgress));
+      result = await this.#runRestore({ ...command, appId }, onProgress);
     } catch (error) {
       return this.#failRestore(this.#fail(invocation, error), lastRecord);
     }
     await this.#complete(invocation, result);
     return { type: "RESTORE_SUCCEEDED", repositoryOutcome: result.repositoryOutcome };
+  }
+
+  #runRestore(
+    command: RestoreCommand & { appId: number },
+    report: ReportProgress,
+  ): Promise<VersionOperationResult> {
+    if (command.type === "change-turn") return changeTurn(command);
+    return command.type === "restore"
+      ? revertVersion(command, report)
+      : restoreToMessage(command, report);
   }
 
   async #failRestore(

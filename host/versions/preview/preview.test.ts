@@ -82,19 +82,17 @@ test("a close during the checkout is carried out after it", async () => {
   expect(branch()).toBe("main");
 });
 
-test("uncommitted work stops a preview and a restore, and nothing stays locked", async () => {
-  const { app, first, preview, page, chatId } = await setUp();
+test("uncommitted work stops a preview, and becomes a version before a restore", async () => {
+  const { app, first, third, preview, page } = await setUp();
   app.write({ "page.txt": "mine" });
 
   const selected = await preview.run({ type: "SELECT_VERSION", versionId: first });
-  const restored = await preview.run({ type: "RESTORE", versionId: first });
   expect(selected.message).toContain("would be overwritten");
-  expect(restored.message).toContain("Cannot revert: working tree has uncommitted changes.");
-  expect([page(), preview.state.type, (await textsOf(chatId)).length]).toEqual([
-    "mine",
-    "browsing",
-    4,
-  ]);
+  expect([page(), preview.state.type]).toEqual(["mine", "browsing"]);
+
+  await preview.run({ type: "RESTORE", versionId: first });
+  expect([page(), app.git("show", "HEAD^:page.txt")]).toEqual(["one", "mine"]);
+  expect(app.git("rev-parse", "HEAD^^")).toBe(third);
 });
 
 test("a commit that is made during a preview gets a branch", async () => {
@@ -141,16 +139,9 @@ test("a restore from a preview commits on the branch and rewinds the chat", asyn
   );
   expect(app.git("diff", second)).toBe("");
   expect(await textsOf(chatId)).toEqual(["Make two", "Two"]);
-});
 
-test("an undo holds only for the history that the user saw", async () => {
-  const { first, second, third, preview, lastPrompt, chatId, page } = await setUp();
-  const undo = { type: "RESTORE", versionId: second, currentChatMessageId: lastPrompt } as const;
-  const refused = await preview.run({ ...undo, expectedHeadOid: first });
-  expect([refused.message, page()]).toEqual([expect.stringContaining("history changed"), "three"]);
-
-  await preview.run({ ...undo, expectedHeadOid: third });
-  expect([page(), await textsOf(chatId)]).toEqual(["two", ["Make two", "Two"]]);
+  await preview.run({ type: "REDO", chatId, overwrite: false });
+  expect([app.git("diff", third), (await textsOf(chatId)).length]).toEqual(["", 4]);
 });
 
 test.each([

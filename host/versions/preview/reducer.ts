@@ -96,20 +96,14 @@ function whileIdle(
     case "SWITCH_BRANCH":
       return switchBranch(appId, state, event.branch);
     case "RESTORE": {
-      const { versionId, expectedHeadOid, currentChatMessageId } = event;
+      const { versionId } = event;
       return {
         state: {
           type: "restoring",
           session: { ...session, targetVersionId: versionId },
           fallback: state.type,
         },
-        command: {
-          type: "restore",
-          versionId,
-          targetBranch,
-          expectedHeadOid,
-          currentChatMessageId,
-        },
+        command: { type: "restore", versionId, targetBranch },
       };
     }
     case "RESTORE_TO_MESSAGE": {
@@ -117,6 +111,15 @@ function whileIdle(
       return {
         state: { type: "restoring", session, fallback: state.type },
         command: { type: "restore-to-message", chatId, messageId, restoreCodebase, targetBranch },
+      };
+    }
+    case "UNDO":
+    case "REDO": {
+      const { chatId, overwrite } = event;
+      const messageId = event.type === "UNDO" ? event.messageId : undefined;
+      return {
+        state: { type: "restoring", session, fallback: state.type },
+        command: { type: "change-turn", chatId, messageId, overwrite },
       };
     }
     default:

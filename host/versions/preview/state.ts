@@ -10,6 +10,7 @@ import type { RepositoryOutcome, RestoreRecoveryCheckpoint } from "../operations
 import type { RecoveredRepository } from "../operations/recover-repository.ts";
 import type { RestoreToMessageParams } from "../operations/restore-to-message.ts";
 import type { RevertVersionParams } from "../operations/revert-version.ts";
+import type { TurnChange } from "../operations/undo-turn.ts";
 
 type WithRecovery<State> = State extends { type: "restoring" | "restore-recovery-required" }
   ? State & { restoreRecovery?: RestoreRecoveryCheckpoint }
@@ -50,7 +51,8 @@ export type CheckoutCommand = { type: "checkout" | "return" | "switch-branch"; r
 
 export type RestoreCommand =
   | ({ type: "restore" } & Omit<RevertVersionParams, "appId">)
-  | ({ type: "restore-to-message" } & Omit<RestoreToMessageParams, "appId">);
+  | ({ type: "restore-to-message" } & Omit<RestoreToMessageParams, "appId">)
+  | ({ type: "change-turn" } & Omit<TurnChange, "appId">);
 
 /** The commands of an operation that a window has started. */
 export type OperationCommand =

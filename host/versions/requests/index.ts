@@ -3,6 +3,7 @@ import { registerBranchQueries } from "./branches.ts";
 import { registerCommitAndDiscard } from "./commit-and-discard.ts";
 import { registerGetVersionChanges } from "./get-version-changes.ts";
 import { registerListVersions } from "./list-versions.ts";
+import { registerTurnChanges } from "./turn-changes.ts";
 import { registerUncommittedFiles } from "./uncommitted-files.ts";
 import { registerVersionMetadata } from "./version-metadata.ts";
 import { registerWindowInterests } from "./window-interests.ts";
@@ -12,6 +13,7 @@ export function registerVersionHandlers(previews: VersionPreviewCoordinator): vo
   registerCommitAndDiscard(previews);
   registerGetVersionChanges();
   registerListVersions();
+  registerTurnChanges();
   registerUncommittedFiles();
   registerVersionMetadata();
   registerWindowInterests(previews);

@@ -60,6 +60,7 @@ export function useProposalDecision(proposal: { chatId: number; messageId: numbe
   };
 
   const approval = useMutation({
+    mutationKey: queryKeys.proposals.approval({ chatId }),
     mutationFn: async () => {
       getTelemetry().capture("chat:approve");
       const appId = store.get(selectedAppIdAtom);

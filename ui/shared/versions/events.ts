@@ -17,15 +17,7 @@ export type VersionPaneEvent =
   | { type: "CLOSE" }
   | { type: "APP_CHANGED"; nextAppId: number | null }
   | { type: "SWITCH_BRANCH"; appId: number; branch: string }
-  | {
-      type: "RESTORE";
-      appId: number;
-      versionId: string;
-      /** The host refuses the restore when the branch has moved on from this commit. */
-      expectedHeadOid?: string;
-      /** The first message that the restore removes from its chat. */
-      currentChatMessageId?: { chatId: number; messageId: number };
-    }
+  | { type: "RESTORE"; appId: number; versionId: string }
   | {
       type: "RESTORE_TO_MESSAGE";
       appId: number;
@@ -33,6 +25,8 @@ export type VersionPaneEvent =
       messageId: number;
       restoreCodebase: boolean;
     }
+  | { type: "UNDO"; appId: number; chatId: number; messageId: number; overwrite: boolean }
+  | { type: "REDO"; appId: number; chatId: number; overwrite: boolean }
   | { type: "RETRY_RETURN" };
 
 export const newVersionPreviewOperationId = (): string => defaultIdSource.next("version-preview");
@@ -50,7 +44,9 @@ export function toVersionPreviewIntent(
       return { ...event, operationId };
     case "SWITCH_BRANCH":
     case "RESTORE":
-    case "RESTORE_TO_MESSAGE": {
+    case "RESTORE_TO_MESSAGE":
+    case "UNDO":
+    case "REDO": {
       // The actor's key names the app.
       const { appId: _, ...intent } = event;
       return { ...intent, operationId };

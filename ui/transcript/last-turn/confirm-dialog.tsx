@@ -1,9 +1,6 @@
-import { countOf } from "#bridge/shared/count-of.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
-import { versionRowTitle } from "./version-rules.ts";
-import { Age } from "#ui/shared/age.tsx";
-import type { PendingTurnConfirmation } from "./use-last-turn.ts";
+import type { LastTurnAction, PendingTurnConfirmation } from "./use-last-turn.ts";
 
 interface UndoRetryConfirmDialogProps {
   confirmation: PendingTurnConfirmation;
@@ -13,28 +10,49 @@ interface UndoRetryConfirmDialogProps {
   onRetryFromCurrentCode: () => void;
 }
 
-/** Lists what an undo or a retry would revert besides the last answer. */
+const texts: Record<LastTurnAction, { title: string; description: string; confirm: string }> = {
+  undo: {
+    title: "Undo will revert additional changes",
+    description:
+      "These files were changed again after this message. Undoing will also revert those changes:",
+    confirm: "Undo anyway",
+  },
+  redo: {
+    title: "Redo will revert additional changes",
+    description:
+      "These files were changed after the undo. Redoing will replace them as they were before it:",
+    confirm: "Redo anyway",
+  },
+  retry: {
+    title: "How would you like to retry?",
+    description:
+      "These files were changed again after this response. Retry from the current code to keep those changes, or restore and retry to revert them:",
+    confirm: "Restore and retry",
+  },
+};
+
+/** Lists the files in which an undo, a redo or a retry would revert more than the last answer. */
 export function UndoRetryConfirmDialog({
-  confirmation,
+  confirmation: { action, files },
   actionsDisabled,
   onCancel,
   onConfirm,
   onRetryFromCurrentCode,
 }: UndoRetryConfirmDialogProps) {
-  const { rollback, resend, uncommittedFileCount } = confirmation;
+  const { title, description, confirm } = texts[action];
   return (
     <Dialog
       open
       onOpenChange={(open) => !open && onCancel()}
-      title={resend ? "How would you like to retry?" : "Undo will revert additional changes"}
-      description={explain(confirmation)}
+      title={title}
+      description={description}
       data-testid="extra-commits-revert-dialog"
       footer={
         <>
           <Button data-testid="cancel-revert-button" onClick={onCancel}>
             Cancel
           </Button>
-          {resend && (
+          {action === "retry" && (
             <Button
               disabled={actionsDisabled}
               data-testid="retry-from-current-code-button"
@@ -43,48 +61,24 @@ export function UndoRetryConfirmDialog({
               Retry from current code
             </Button>
           )}
-          {uncommittedFileCount === 0 && (
-            <Button
-              variant="danger"
-              disabled={actionsDisabled}
-              data-testid="confirm-revert-anyway-button"
-              onClick={onConfirm}
-            >
-              {resend ? "Restore and retry" : "Undo anyway"}
-            </Button>
-          )}
+          <Button
+            variant="danger"
+            disabled={actionsDisabled}
+            data-testid="confirm-revert-anyway-button"
+            onClick={onConfirm}
+          >
+            {confirm}
+          </Button>
         </>
       }
     >
       <ul className="max-h-sm divide-y overflow-y-auto rounded-2 border bg-sunken *:px-3 *:py-1.5">
-        {uncommittedFileCount > 0 && (
-          <li>
-            <div className="font-medium">
-              {countOf(uncommittedFileCount, "uncommitted file change")}
-            </div>
-            <div className="text-micro text-3">Not committed to version history</div>
-          </li>
-        )}
-        {rollback.extraCommits.map(({ oid, message, timestamp }) => (
-          <li key={oid}>
-            <div className="truncate font-medium">{versionRowTitle(message)}</div>
-            <div className="text-micro text-3">
-              <Age of={new Date(timestamp * 1000)} />
-            </div>
+        {files.map((file) => (
+          <li key={file} className="truncate font-mono text-code" title={file}>
+            {file}
           </li>
         ))}
       </ul>
     </Dialog>
   );
-}
-
-function explain({ rollback, resend, uncommittedFileCount }: PendingTurnConfirmation): string {
-  const count = rollback.extraCommits.length;
-  const commitsWere = count === 1 ? "commit was" : "commits were";
-  if (!resend)
-    return `Besides this message's changes, ${count} more ${commitsWere} made afterwards. Undoing will also revert them:`;
-  if (uncommittedFileCount === 0)
-    return `${count} newer ${commitsWere} made after this response. Retry from the current code to keep them, or restore and retry to revert them:`;
-  const andCommits = count > 0 ? ` and ${countOf(count, "newer commit")}` : "";
-  return `Your app has ${countOf(uncommittedFileCount, "uncommitted file change")}${andCommits}. Please commit your changes before using Restore and retry. You can still retry from the current code now.`;
 }

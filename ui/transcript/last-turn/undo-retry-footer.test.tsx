@@ -1,6 +1,5 @@
 import { expect, test, vi } from "vitest";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
-import { gitContracts } from "#bridge/contracts/git.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
 import { formatResponseTag as tag } from "#bridge/shared/response-tags/format.ts";
 import { readDraft } from "#ui/shared/drafts.ts";
@@ -9,27 +8,21 @@ import { renderChat } from "../test-support/render-chat.tsx";
 import { TestChat } from "../test-support/test-chat.ts";
 
 interface Scene {
-  /** Newest first. */
-  commits?: string[];
   prompt?: string;
   answer?: Partial<ChatMessage>;
-  uncommitted?: string[];
+  /** Files that were changed after the answer; null when it is not known what that has changed. */
+  laterChanges?: string[] | null;
 }
 
 async function showLastTurn({
-  commits = ["bbbb", "aaaa"],
   prompt = "Add tides",
   answer = { commitHash: "bbbb" },
-  uncommitted = [],
+  laterChanges = [],
 }: Scene = {}) {
   const chat = new TestChat();
   const { host } = chat;
-  chat.setMessages("Start", "Started", prompt, {
-    content: "Done",
-    sourceCommitHash: "aaaa",
-    ...answer,
-  });
-  const versions = commits.map((oid) => ({
+  chat.setMessages("Start", "Started", prompt, { content: "Done", ...answer });
+  const versions = ["bbbb", "aaaa"].map((oid) => ({
     oid,
     message: `Commit ${oid}`,
     timestamp: 0,
@@ -40,19 +33,18 @@ async function showLastTurn({
   host.answer(versionContracts.getVersionChanges, () => [
     { path: "src/a.ts", type: "modified" as const, oldContent: "a\nb\n", newContent: "a\nc\nd\n" },
   ]);
-  host.answer(gitContracts.getUncommittedFiles, () =>
-    uncommitted.map((path) => ({ path, status: "added" as const, additions: 0, deletions: 0 })),
-  );
+  host.answer(versionContracts.findLaterChanges, () => laterChanges);
+  host.answer(versionContracts.getUndoneTurn, () => ({ firstMessageId: 3 }));
   const { screen } = await renderChat(chat);
   const press = (name: string) => screen.getByRole("button", { name, exact: true }).click();
-  return { chat, screen, press, versions };
+  return { chat, screen, press };
 }
 
-const restoreOf = (chat: TestChat, expectedHeadOid: string) => ({
-  type: "RESTORE",
-  versionId: "aaaa",
-  expectedHeadOid,
-  currentChatMessageId: { chatId: chat.chatId, messageId: 3 },
+const undoOf = (chat: TestChat, overwrite = false) => ({
+  type: "UNDO",
+  chatId: chat.chatId,
+  messageId: 4,
+  overwrite,
 });
 
 test("the answer's version and files show, and a file opens in the code view", async () => {
@@ -62,22 +54,24 @@ test("the answer's version and files show, and a file opens in the code view", a
   expect(chat.store.get(previewModeAtom)).toBe("code");
 });
 
-test("undo restores the version before the answer and cuts the chat at its prompt", async () => {
-  const { chat, press } = await showLastTurn();
+test("undo takes back the last answer, and redo the undo", async () => {
+  const { chat, screen, press } = await showLastTurn();
   await press("Undo");
-  await expect.poll(() => chat.versionIntents()).toMatchObject([restoreOf(chat, "bbbb")]);
+  await expect.poll(() => chat.versionIntents()).toMatchObject([undoOf(chat)]);
+  expect(screen.getByRole("button", { name: "Redo" }).query()).toBeNull();
+
+  chat.setMessages("Start", "Started");
+  await press("Redo");
+  await expect.poll(() => chat.versionIntents().at(-1)).toMatchObject({ type: "REDO" });
 });
 
-test("undo asks before it reverts other commits too", async () => {
-  const { chat, screen, press } = await showLastTurn({ commits: ["cccc", "bbbb", "aaaa"] });
+test("undo asks before it reverts later changes too", async () => {
+  const { chat, screen, press } = await showLastTurn({ laterChanges: ["src/a.ts"] });
   await press("Undo");
-  await expect.element(screen.getByText(/1 more commit was made afterwards/)).toBeVisible();
-  expect(screen.getByRole("dialog").getByRole("listitem").element().textContent).toContain(
-    "Commit cccc",
-  );
+  await expect.element(screen.getByRole("dialog").getByText("src/a.ts")).toBeVisible();
   expect(chat.versionIntents()).toEqual([]);
   await press("Undo anyway");
-  await expect.poll(() => chat.versionIntents()).toMatchObject([restoreOf(chat, "cccc")]);
+  await expect.poll(() => chat.versionIntents()).toMatchObject([undoOf(chat, true)]);
 });
 
 test("retry restores first, and sends the prompt's files instead of their tags", async () => {
@@ -98,7 +92,7 @@ test("retry restores first, and sends the prompt's files instead of their tags",
         attachments: [{ name: "tides.txt", data: `data:text/plain;base64,${btoa("13:25")}` }],
       },
     ]);
-  expect(chat.versionIntents()).toMatchObject([restoreOf(chat, "bbbb")]);
+  expect(chat.versionIntents()).toMatchObject([undoOf(chat)]);
   fetched.mockRestore();
 });
 
@@ -111,18 +105,16 @@ test("a prompt that the restore has removed goes into the composer when its turn
   await expect.poll(() => readDraft(chat.store, chat.chatId).text).toBe("Add tides");
 });
 
-test("retry of an answer without a commit redoes it in place", async () => {
-  const { chat, press } = await showLastTurn({ answer: {} });
+test("retry of an answer whose changes are not known redoes it in place", async () => {
+  const { chat, press } = await showLastTurn({ laterChanges: null });
   await press("Retry");
   await expect.poll(() => chat.submitted()).toMatchObject([{ prompt: "Add tides", redo: true }]);
   expect(chat.versionIntents()).toEqual([]);
 });
 
-test("retry never reverts uncommitted work", async () => {
-  const { chat, screen, press } = await showLastTurn({ uncommitted: ["a.ts"] });
+test("retry can keep later changes", async () => {
+  const { chat, press } = await showLastTurn({ laterChanges: ["src/a.ts"] });
   await press("Retry");
-  await expect.element(screen.getByText("1 uncommitted file change")).toBeVisible();
-  expect(screen.getByRole("button", { name: "Restore and retry" }).query()).toBeNull();
   await press("Retry from current code");
   await expect.poll(() => chat.submitted()).toMatchObject([{ redo: true }]);
   expect(chat.versionIntents()).toEqual([]);
@@ -143,14 +135,13 @@ test.each([
   expect([chat.versionIntents().length, chat.submitted().length]).toEqual([restores, 0]);
 });
 
-test("an undo ends without a trace when the chat goes on while the versions load", async () => {
-  const { chat, screen, press, versions } = await showLastTurn();
-  await expect.element(screen.getByText("Version 2:")).toBeVisible();
-  const loaded = Promise.withResolvers<typeof versions>();
-  chat.host.answer(versionContracts.listVersions, () => loaded.promise);
+test("an undo ends without a trace when the chat goes on meanwhile", async () => {
+  const { chat, screen, press } = await showLastTurn();
+  const found = Promise.withResolvers<string[]>();
+  chat.host.answer(versionContracts.findLaterChanges, () => found.promise);
   await press("Undo");
   chat.setMessages("Start", "Started", "Add tides", "Done", "More", "Done too");
-  loaded.resolve(versions);
+  found.resolve([]);
   await expect.element(screen.getByRole("button", { name: "Undo" })).toBeEnabled();
   expect(chat.versionIntents()).toEqual([]);
 });

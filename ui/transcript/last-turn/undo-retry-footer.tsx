@@ -1,13 +1,16 @@
+import { useQuery } from "@tanstack/react-query";
 import { useAtomValue } from "jotai";
-import { RefreshCw, Undo2 } from "lucide-react";
-import { use } from "react";
+import { Redo2, RefreshCw, Undo2 } from "lucide-react";
+import { type ReactNode, use } from "react";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { useChatMessages } from "#ui/base/data/use-chat-messages.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { HasCodeContext } from "../has-code.ts";
 import { UndoRetryConfirmDialog } from "./confirm-dialog.tsx";
 import { ModifiedFilesPanel } from "./modified-files.tsx";
-import { useLastTurn } from "./use-last-turn.ts";
+import { type LastTurnAction, useLastTurn } from "./use-last-turn.ts";
 
 /** Stands under the last message while no turn runs. */
 export function UndoRetryFooter({ chatId }: { chatId: number }) {
@@ -15,35 +18,33 @@ export function UndoRetryFooter({ chatId }: { chatId: number }) {
   const hasCode = use(HasCodeContext);
   const messages = useChatMessages(chatId);
   const turn = useLastTurn(chatId, messages);
-  const { running, isDisabled, confirmation } = turn;
   const last = messages.at(-1);
   const answer = last?.role === "assistant" ? last : undefined;
   const commitHash = answer?.commitHash;
+  const { data: undone } = useQuery({
+    queryKey: queryKeys.chats.undoneTurn({ chatId }),
+    queryFn: () => ipcClient.version.getUndoneTurn({ chatId }),
+  });
+  // A chat that has gone on since keeps to its new course.
+  const canRedo = undone != null && undone.firstMessageId > (last?.id ?? 0);
 
+  const button = (action: LastTurnAction, label: string, icon: ReactNode, onClick: () => void) => (
+    <Button
+      size="sm"
+      disabled={turn.isDisabled}
+      busy={turn.running === action}
+      data-testid={commitHash && `modified-files-${action}`}
+      onClick={onClick}
+    >
+      {turn.running !== action && icon}
+      {label}
+    </Button>
+  );
   const buttons = (
     <>
-      {answer && hasCode && (
-        <Button
-          size="sm"
-          disabled={isDisabled}
-          busy={running === "undo"}
-          data-testid={commitHash && "modified-files-undo"}
-          onClick={turn.undoLastTurn}
-        >
-          {running !== "undo" && <Undo2 />}
-          Undo
-        </Button>
-      )}
-      <Button
-        size="sm"
-        disabled={isDisabled}
-        busy={running === "retry"}
-        data-testid={commitHash && "modified-files-retry"}
-        onClick={turn.retryLastTurn}
-      >
-        {running !== "retry" && <RefreshCw />}
-        Retry
-      </Button>
+      {answer && hasCode && button("undo", "Undo", <Undo2 />, turn.undoLastTurn)}
+      {canRedo && button("redo", "Redo", <Redo2 />, turn.redoLastTurn)}
+      {last && button("retry", "Retry", <RefreshCw />, turn.retryLastTurn)}
     </>
   );
   return (
@@ -55,10 +56,10 @@ export function UndoRetryFooter({ chatId }: { chatId: number }) {
       ) : (
         <div className="flex gap-1">{buttons}</div>
       )}
-      {confirmation && (
+      {turn.confirmation && (
         <UndoRetryConfirmDialog
-          confirmation={confirmation}
-          actionsDisabled={isDisabled}
+          confirmation={turn.confirmation}
+          actionsDisabled={turn.isDisabled}
           onCancel={turn.cancel}
           onConfirm={turn.confirm}
           onRetryFromCurrentCode={turn.retryFromCurrentCode}

@@ -1,4 +1,4 @@
-import { useQueryClient } from "@tanstack/react-query";
+import { useIsMutating } from "@tanstack/react-query";
 import { useAtomValue, useStore } from "jotai";
 import { useRef, useState } from "react";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
@@ -6,56 +6,62 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import { restoreWhenRefused } from "#ui/shared/drafts.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
-import { versionsQuery } from "#ui/base/data/use-versions.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 import { chatMessagesAtom } from "#ui/base/state/chats.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { showError, showWarning } from "#ui/base/toasts/toasts.tsx";
-import { lastPromptOf, planRollback, type Prompt, readPrompt, type Rollback } from "./plan.ts";
+import { lastPromptOf, type Prompt, readPrompt } from "./prompt.ts";
 
-type Kind = "undo" | "retry";
+export type LastTurnAction = "undo" | "redo" | "retry";
 
-/** An action that would revert more than the last answer, and waits for the user. */
+/** An action that would also revert later changes, and waits for the user. */
 export interface PendingTurnConfirmation {
+  action: LastTurnAction;
   lastMessageId: number | undefined;
-  rollback: Rollback;
   /** Set for a retry. */
   resend?: Prompt;
-  uncommittedFileCount: number;
+  /** The files with later changes. */
+  files: string[];
 }
 
-const failures = { undo: "Failed to undo changes", retry: "Failed to retry message" };
+const failures = {
+  undo: "Failed to undo changes",
+  redo: "Failed to redo changes",
+  retry: "Failed to retry message",
+};
 
-/** Undo and retry of a chat's last turn. */
+/** Undo, redo and retry of a chat's last turn. */
 export function useLastTurn(chatId: number, messages: readonly ChatMessage[]) {
   const store = useStore();
-  const queryClient = useQueryClient();
   const appId = useAtomValue(selectedAppIdAtom);
   const preview = useVersionPreview(appId);
   const { streamMessage } = useChatStream();
-  const [running, setRunning] = useState<Kind | null>(null);
+  const [running, setRunning] = useState<LastTurnAction | null>(null);
   const [asked, setAsked] = useState<PendingTurnConfirmation | null>(null);
   /** Unlike state it is set at once, so that a second click finds it. */
   const isBusy = useRef(false);
 
-  const { canRestore } = preview.projection.capabilities;
-  const lastMessageId = messages.at(-1)?.id;
-  const confirmation = asked?.lastMessageId === lastMessageId ? asked : null;
+  // What an approval has done so far is not yet all that there is to take back.
+  const isApplying = useIsMutating({ mutationKey: queryKeys.proposals.approval({ chatId }) }) > 0;
+  const canChange = preview.projection.capabilities.canRestore && !isApplying;
+  const last = messages.at(-1);
+  const confirmation = asked?.lastMessageId === last?.id ? asked : null;
 
   /** After a wait, the user may be in another chat, or the chat may have gone on. */
   const isStillLastTurn = () =>
     store.get(selectedAppIdAtom) === appId &&
     store.get(selectedChatIdAtom) === chatId &&
-    store.get(chatMessagesAtom).get(chatId)?.at(-1)?.id === lastMessageId;
+    store.get(chatMessagesAtom).get(chatId)?.at(-1)?.id === last?.id;
 
-  const run = (kind: Kind, action: (appId: number) => Promise<void>) => {
-    if (appId === null || isBusy.current || !canRestore) return;
+  const run = (action: LastTurnAction, work: (appId: number) => Promise<void>) => {
+    if (appId === null || isBusy.current || !canChange) return;
     isBusy.current = true;
-    setRunning(kind);
+    setRunning(action);
     setAsked(null);
-    action(appId)
+    work(appId)
       .catch((error: unknown) => {
-        console.error(`Error during ${kind} operation:`, error);
-        showError(failures[kind]);
+        console.error(`Error during ${action} operation:`, error);
+        showError(failures[action]);
       })
       .finally(() => {
         isBusy.current = false;
@@ -63,50 +69,38 @@ export function useLastTurn(chatId: number, messages: readonly ChatMessage[]) {
       });
   };
 
-  /** While an old version is checked out, the history that counts is that of the user's branch. */
-  const readVersions = (app: number) => {
-    const state = preview.getState();
-    const ref =
-      state.type === "previewing" &&
-      state.session.checkedOutVersionId &&
-      state.session.originBranch;
-    return ref
-      ? ipcClient.version.listVersions({ appId: app, ref })
-      : queryClient.fetchQuery({ ...versionsQuery(app), staleTime: 0 });
-  };
-
-  const rollBack = async (app: number, rollback: Rollback, resend?: Prompt) => {
-    const { versionId, expectedHeadOid, firstMessageId: messageId } = rollback;
-    const currentChatMessageId = messageId === undefined ? undefined : { chatId, messageId };
-    await preview.sendAndWaitForMutation({
-      type: "RESTORE",
-      appId: app,
-      versionId,
-      expectedHeadOid,
-      currentChatMessageId,
-    });
+  const change = async (
+    app: number,
+    { action, resend, lastMessageId }: Omit<PendingTurnConfirmation, "files">,
+    overwrite: boolean,
+  ) => {
+    const turn = { appId: app, chatId, overwrite };
+    await preview.sendAndWaitForMutation(
+      action === "redo" || lastMessageId === undefined
+        ? { type: "REDO", ...turn }
+        : { type: "UNDO", ...turn, messageId: lastMessageId },
+    );
     if (!resend) return;
-    // The restore has removed the prompt. So it is sent again wherever the user is by now, and goes
+    // The undo has removed the prompt. So it is sent again wherever the user is by now, and goes
     // into the composer if the host does not take it.
     const draft = { text: resend.prompt, attachments: resend.attachments };
     streamMessage({ chatId, ...resend, redo: false, ...restoreWhenRefused(store, chatId, draft) });
   };
 
-  const rollBackOrAsk = async (app: number, rollback: Rollback, resend?: Prompt) => {
-    const uncommitted = resend ? await ipcClient.git.getUncommittedFiles({ appId: app }) : [];
+  const changeOrAsk = async (app: number, action: LastTurnAction, resend?: Prompt) => {
+    const { state } = preview;
+    // The files of an old version say nothing about the answer.
+    if ("session" in state && state.session.checkedOutVersionId)
+      await preview.sendAndWaitForMutation({ type: "CLOSE" });
+    const messageId = action === "redo" ? undefined : last?.id;
+    const files = await ipcClient.version.findLaterChanges({ appId: app, chatId, messageId });
     if (!isStillLastTurn()) return;
-    if (rollback.extraCommits.length + uncommitted.length === 0)
-      await rollBack(app, rollback, resend);
-    else setAsked({ lastMessageId, rollback, resend, uncommittedFileCount: uncommitted.length });
+    const request = { action, resend, lastMessageId: last?.id };
+    if (files?.length === 0) await change(app, request, false);
+    else if (files) setAsked({ ...request, files });
+    else if (resend) streamMessage({ chatId, ...resend, redo: true });
+    else showWarning("No source commit hash found for message. Need to manually undo code changes");
   };
-
-  const undoLastTurn = () =>
-    run("undo", async (app) => {
-      const rollback = planRollback("undo", messages, await readVersions(app));
-      if (rollback) await rollBackOrAsk(app, rollback);
-      else if (isStillLastTurn())
-        showWarning("No source commit hash found for message. Need to manually undo code changes");
-    });
 
   const retryLastTurn = () =>
     run("retry", async (app) => {
@@ -114,23 +108,20 @@ export function useLastTurn(chatId: number, messages: readonly ChatMessage[]) {
       if (!lastPrompt) throw new Error("No user message found");
       // The files are read first: nothing is reverted for a prompt that cannot be sent again.
       const resend = await readPrompt(lastPrompt);
-      const versions = messages.at(-1)?.commitHash ? await readVersions(app) : [];
-      const rollback = planRollback("retry", messages, versions);
-      if (rollback) await rollBackOrAsk(app, rollback, resend);
+      if (last?.role === "assistant") await changeOrAsk(app, "retry", resend);
       else if (isStillLastTurn()) streamMessage({ chatId, ...resend, redo: true });
     });
 
   return {
-    undoLastTurn,
+    undoLastTurn: () => run("undo", (app) => changeOrAsk(app, "undo")),
+    redoLastTurn: () => run("redo", (app) => changeOrAsk(app, "redo")),
     retryLastTurn,
     running,
-    isDisabled: running !== null || !canRestore,
+    isDisabled: running !== null || !canChange,
     confirmation,
     cancel: () => setAsked(null),
     confirm() {
-      if (!confirmation) return;
-      const { rollback, resend } = confirmation;
-      run(resend ? "retry" : "undo", (app) => rollBack(app, rollback, resend));
+      if (confirmation) run(confirmation.action, (app) => change(app, confirmation, true));
     },
     retryFromCurrentCode() {
       const resend = confirmation?.resend;

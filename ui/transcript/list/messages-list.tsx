@@ -50,7 +50,9 @@ export const MessagesList = memo(function MessagesList({ chatId }: { chatId: num
             {isStreaming && !isAnswering && (
               <StreamingIndicator variant="initial" className="h-slim" />
             )}
-            {hasMessages && chatId !== null && !isStreaming && <UndoRetryFooter chatId={chatId} />}
+            {lastRole !== "loading" && chatId !== null && !isStreaming && (
+              <UndoRetryFooter chatId={chatId} />
+            )}
             <AnswersSubmitted chatId={chatId} />
             {hasMessages && <SetupBanner chatId={chatId} />}
           </div>

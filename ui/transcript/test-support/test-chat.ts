@@ -1,6 +1,7 @@
 import { createStore } from "jotai";
 import { appContracts, type AppDetails } from "#bridge/contracts/app.ts";
 import { chatContracts, type ChatMessage } from "#bridge/contracts/chat.ts";
+import { versionContracts } from "#bridge/contracts/version.ts";
 import {
   chatStreamWindowMachine,
   type ChatStreamIntent,
@@ -53,6 +54,7 @@ export class TestChat {
     host.answer(chatContracts.getChat, (id) => {
       return { id, appId, title: "", messages: this.#messages, chatMode: null, referencedApps: [] };
     });
+    host.answer(versionContracts.getUndoneTurn, () => null);
     store.set(selectedAppIdAtom, appId);
     store.set(selectedChatIdAtom, chatId);
   }

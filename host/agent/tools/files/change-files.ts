@@ -1,6 +1,7 @@
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
+import { keepChangeBesideTurns } from "#host/apps/turn-files.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { reindexFileSymbols } from "../../code-index/symbol-index.ts";
 import type { ToolCall } from "../../tool-set/tool.ts";
@@ -42,6 +43,7 @@ export function announceChange(call: ToolCall, change: () => Promise<FileChange>
     call.abortSignal?.throwIfAborted();
     const { paths, needsFullSync, result } = await change();
     if (paths.length === 0) return result;
+    await keepChangeBesideTurns(call, paths);
     await inFolder((folder) => reindexFileSymbols(folder, ...paths));
     scheduleCloudSandboxSync({ appId, changedPaths: paths, fullSync: needsFullSync });
     announceFileChanges(call);

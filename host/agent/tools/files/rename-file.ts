@@ -1,6 +1,7 @@
 import { mkdir, rename } from "node:fs/promises";
 import { dirname } from "node:path";
 import { z } from "zod";
+import { findEntry } from "#host/base/safe-paths.ts";
 import { locateFile, locateRemovable } from "#host/chat/applier/locate.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
@@ -18,6 +19,12 @@ export const renameFileTool = defineTool({
     changeFiles(call, async (folder) => {
       const from = await locateRemovable(folder, input.from);
       const to = await locateFile(folder, input.to);
+      // Where case is ignored, a new spelling of the name finds the file itself.
+      const isSameFile = from.fullPath.toLowerCase() === to.fullPath.toLowerCase();
+      if (!isSameFile && (await findEntry(to.fullPath)))
+        throw new Error(
+          `${to.relativePath} exists already. Delete it first, or choose another name.`,
+        );
       await mkdir(dirname(to.fullPath), { recursive: true });
       await rename(from.fullPath, to.fullPath);
       const paths = [from.relativePath, to.relativePath];

@@ -134,6 +134,8 @@ export const messages = sqliteTable(
     outputTokensUsed: integer("output_tokens_used"),
     inputTokensUsed: integer("input_tokens_used"),
     modelCallCount: integer("model_call_count"),
+    /** The positions of the answer's SQL statements that have run. */
+    executedSql: text("executed_sql", { mode: "json" }).$type<number[]>(),
   },
   (table) => [
     uniqueIndex("messages_chat_user_input_request_unique").on(
@@ -142,6 +144,20 @@ export const messages = sqliteTable(
     ),
   ],
 );
+
+/** A turn that was undone. It can come back until its chat goes on. */
+export const undoneTurns = sqliteTable("undone_turns", {
+  id: rowId(),
+  chatId: chatId("chat_id"),
+  firstMessageId: integer("first_message_id").notNull(),
+  messages: text("messages", { mode: "json" }).$type<(typeof messages.$inferSelect)[]>().notNull(),
+  /** Snapshots of the files before and after the undo; null when it changed none. */
+  filesBefore: text("files_before"),
+  filesAfter: text("files_after"),
+  /** The commit that reverted the one of the answer. */
+  revertCommit: text("revert_commit"),
+  createdAt: createdAt(),
+});
 
 /** What the system knows of one commit of an app beyond the commit itself. */
 export const versions = sqliteTable(

@@ -1,0 +1,116 @@
+// What each turn has changed in the files of its app, so that an undo takes back exactly that.
+import { lstat } from "node:fs/promises";
+import { join } from "node:path";
+import { createLogger } from "#host/base/logging.ts";
+import {
+  gitAddToSnapshot,
+  gitChangedPaths,
+  gitFindSnapshot,
+  gitListIgnoredFiles,
+  gitPruneSnapshots,
+  gitSaveSnapshot,
+} from "#host/git/index.ts";
+import { writeInFolder } from "./work-in-folder.ts";
+
+const log = createLogger("turn_files");
+
+export interface TurnOfApp {
+  appId: number;
+  chatId: number;
+  /** Names the turn. */
+  requestId: string;
+}
+
+const running = new Map<string, TurnOfApp & { startedAt: number }>();
+
+const nameOf = ({ requestId }: Pick<TurnOfApp, "requestId">, moment: "before" | "after") =>
+  `turns/${requestId}/${moment}`;
+
+/**
+ * Saves the files as the turn finds them. An answer may be applied long after its tools have run, or
+ * again after a failure: what others have changed since is not the turn's either. Never fails, as
+ * none of these functions does.
+ */
+export async function saveFilesBeforeTurn(turn: TurnOfApp): Promise<void> {
+  const { startedAt = Date.now() } = running.get(turn.requestId) ?? {};
+  // One that was killed has ended at last.
+  for (const { chatId, requestId } of running.values())
+    if (chatId === turn.chatId) running.delete(requestId);
+  running.set(turn.requestId, { ...turn, startedAt });
+  await attempt(turn, async (path) => {
+    const name = nameOf(turn, "before");
+    const { before, after } = await findFilesOfTurn(path, turn.requestId);
+    if (!before || !after) await gitSaveSnapshot({ path, name });
+    else {
+      const now = await gitSaveSnapshot({ path, name: "now" });
+      const files = await gitChangedPaths({ path, from: after, to: now });
+      await gitAddToSnapshot({ path, name, files });
+    }
+  });
+}
+
+/**
+ * For a turn that was killed with the application. What it has left is not saved, so an undo takes
+ * back all changes since its start but those that the user saves from now on.
+ */
+export function followKilledTurn(turn: TurnOfApp): void {
+  running.set(turn.requestId, { ...turn, startedAt: 0 });
+}
+
+/** The last call counts. */
+export async function saveFilesAfterTurn(turn: TurnOfApp): Promise<void> {
+  await attempt(turn, async (path) => {
+    await gitSaveSnapshot({ path, name: nameOf(turn, "after") });
+    await gitPruneSnapshots({ path });
+  });
+  running.delete(turn.requestId);
+}
+
+/**
+ * Somebody has changed these files while turns of the same app are running: the user, or a turn of
+ * another chat. An undo of those turns leaves the files as they are now.
+ */
+export async function keepChangeBesideTurns(
+  { appId, chatId }: { appId: number; chatId?: number },
+  files: string[],
+): Promise<void> {
+  for (const turn of running.values()) {
+    if (turn.appId !== appId || turn.chatId === chatId) continue;
+    await attempt(turn, (path) => gitAddToSnapshot({ path, name: nameOf(turn, "before"), files }));
+  }
+}
+
+/** To be called before a turn replaces or deletes these files or folders: git ignores some of them. */
+export async function keepIgnoredFiles(
+  { appId, chatId }: { appId: number; chatId: number },
+  entries: string[],
+): Promise<void> {
+  const turn = [...running.values()].find((one) => one.appId === appId && one.chatId === chatId);
+  if (!turn) return;
+  await attempt(turn, async (path) => {
+    const ignored = await gitListIgnoredFiles({ path, entries });
+    const ages = await Promise.all(ignored.map((file) => lstat(join(path, file))));
+    // A newer one was written by the turn itself.
+    const files = ignored.filter((_, index) => ages[index]!.ctimeMs < turn.startedAt);
+    await gitAddToSnapshot({ path, name: nameOf(turn, "before"), files });
+  });
+}
+
+/** Snapshots of the files; null where there is none, or none any more. */
+export async function findFilesOfTurn(path: string, requestId: string | null) {
+  const find = (moment: "before" | "after") =>
+    requestId === null ? null : gitFindSnapshot({ path, name: nameOf({ requestId }, moment) });
+  const [before, after] = await Promise.all([find("before"), find("after")]);
+  return { before, after };
+}
+
+async function attempt(
+  { appId }: { appId: number },
+  work: (path: string) => Promise<void>,
+): Promise<void> {
+  try {
+    await writeInFolder(appId, "save-files-of-turn", work);
+  } catch (error) {
+    log.warn("Failed to save the files of a turn:", error);
+  }
+}

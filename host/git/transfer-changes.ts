@@ -1,0 +1,193 @@
+import { mkdtemp, rm, rmdir, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { ErrorKind } from "#bridge/shared/errors.ts";
+import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { commitAuthorArgs } from "./commit-author.ts";
+import { gitParentCommit, gitResolveRef } from "./refs.ts";
+import { readGit, runGit, runGitChecked } from "./run.ts";
+import { snapshotIndex, withTemporaryIndex } from "./snapshots.ts";
+
+interface Repository {
+  path: string;
+}
+
+/** A file in a commit; undefined where there is none. */
+type Entry = { mode: string; blob: string } | undefined;
+
+type Differences = Map<string, { before: Entry; after: Entry }>;
+
+interface Transfer extends Repository {
+  /** The commits whose difference is carried over. */
+  from: string;
+  to: string;
+  /** A snapshot of the files as they are. */
+  current: string;
+}
+
+export interface TransferPlan {
+  /** Files that `to` does not have. */
+  deleted: string[];
+  /** Files to take from `to`. */
+  restored: string[];
+  /** Text files that were changed since, in other places. */
+  merged: Map<string, Buffer>;
+  /** Those of the first two lists whose later changes would be lost. */
+  overlapping: string[];
+}
+
+const failure = "Failed to change the files back";
+
+export async function gitPlanTransfer({
+  path,
+  from,
+  to,
+  current,
+}: Transfer): Promise<TransferPlan> {
+  const plan: TransferPlan = { deleted: [], restored: [], merged: new Map(), overlapping: [] };
+  const later = await compare(path, from, current);
+  for (const [file, { before, after: target }] of await compare(path, from, to)) {
+    const since = later.get(file);
+    if (since && isSame(since.after, target)) continue;
+    const text = since && (await merge(path, { mine: since.after, base: before, other: target }));
+    if (text) plan.merged.set(file, text);
+    else {
+      plan[target ? "restored" : "deleted"].push(file);
+      if (since) plan.overlapping.push(file);
+    }
+  }
+  return plan;
+}
+
+/** The files that differ between two commits. */
+export async function gitChangedPaths({
+  path,
+  from,
+  to,
+}: Repository & { from: string; to: string }): Promise<string[]> {
+  return [...(await compare(path, from, to)).keys()];
+}
+
+/** Returns the files that it has changed; the overlapping ones are among them. */
+export async function gitCarryOutTransfer(
+  { path, to }: Pick<Transfer, "path" | "to">,
+  { deleted, restored, merged }: TransferPlan,
+): Promise<string[]> {
+  for (const file of deleted) await removeFile(path, file);
+  if (restored.length > 0) {
+    const args = ["restore", "--worktree", `--source=${to}`, ...fromStdin];
+    const env = await snapshotIndex(path);
+    const stdin = restored.join("\0");
+    await runGitChecked(literally(args), path, failure, ErrorKind.External, { env, stdin });
+  }
+  for (const [file, text] of merged) await writeWholeFile(join(path, file), text);
+  return [...deleted, ...restored, ...merged.keys()];
+}
+
+/** Git knows no empty folders, so those that the file leaves go with it. */
+async function removeFile(path: string, file: string): Promise<void> {
+  await rm(join(path, file), { force: true });
+  try {
+    for (let folder = dirname(file); folder !== "."; folder = dirname(folder))
+      await rmdir(join(path, folder));
+  } catch {
+    // It still holds something.
+  }
+}
+
+/**
+ * Commits the opposite of a commit, for each file that is still as that commit left it, and leaves
+ * the files on the disk alone. Returns null when there is none.
+ */
+export async function gitRevertCommit({
+  path,
+  commit,
+}: Repository & { commit: string }): Promise<string | null> {
+  const head = await gitResolveRef({ path });
+  const parent = await gitParentCommit({ path, commitHash: commit });
+  if (parent === null) return null;
+  const later = await compare(path, commit, head);
+  const files = [...(await compare(path, commit, parent))].filter(([file]) => !later.has(file));
+  if (files.length === 0) return null;
+
+  // A folder can only take the place of a file that is gone.
+  const lines = files
+    .toSorted(([, a], [, b]) => Number(a.after !== undefined) - Number(b.after !== undefined))
+    .map(([file, { after }]) =>
+      after ? `${after.mode} ${after.blob}\t${file}\0` : `0 ${"0".repeat(40)}\t${file}\0`,
+    );
+  const tree = await withTemporaryIndex(path, head, async (env) => {
+    const options = { env, stdin: lines.join("") };
+    const update = ["update-index", "-z", "--index-info"];
+    await runGitChecked(update, path, failure, ErrorKind.External, options);
+    return (await readGit(["write-tree"], path, failure, { env })).trim();
+  });
+
+  const isWhole = tree === (await gitResolveRef({ path, ref: `${parent}^{tree}` }));
+  const message = isWhole
+    ? revertMessagePrefix + parent
+    : `Undo: ${await readGit(["log", "-1", "--format=%s", commit], path, failure)}`;
+  const args = await commitAuthorArgs(["commit-tree", "-p", head, "-m", message, tree]);
+  const reverted = (await readGit(args, path, failure)).trim();
+  await runGitChecked(["update-ref", "-m", "undo", "HEAD", reverted, head], path, failure);
+  await gitUnstagePaths({ path, files: files.map(([file]) => file) });
+  return reverted;
+}
+
+/** Forgets what is staged of the files. */
+export async function gitUnstagePaths({
+  path,
+  files,
+}: Repository & { files: string[] }): Promise<void> {
+  if (files.length === 0) return;
+  const args = literally(["reset", "--quiet", ...fromStdin]);
+  const options = { stdin: files.join("\0") };
+  await runGitChecked(args, path, "Failed to unstage files", ErrorKind.External, options);
+}
+
+const fromStdin = ["--pathspec-from-file=-", "--pathspec-file-nul"];
+const literally = (args: string[]) => ["--literal-pathspecs", ...args];
+
+async function compare(path: string, from: string, to: string): Promise<Differences> {
+  const args = ["diff-tree", "-r", "-z", "--raw", "--no-renames", "--full-index", from, to];
+  const fields = (await readGit(args, path, failure)).split("\0");
+  const differences: Differences = new Map();
+  for (let i = 0; i + 1 < fields.length; i += 2) {
+    const [oldMode = "", newMode = "", oldBlob = "", newBlob = ""] = fields[i]!.slice(1).split(" ");
+    // The commit of a repository inside this one.
+    if (oldMode === "160000" || newMode === "160000") continue;
+    const before = entryOf(oldMode, oldBlob);
+    differences.set(fields[i + 1]!, { before, after: entryOf(newMode, newBlob) });
+  }
+  return differences;
+}
+
+const entryOf = (mode: string, blob: string): Entry =>
+  mode === "000000" ? undefined : { mode, blob };
+
+const isSame = (a: Entry, b: Entry) => a?.blob === b?.blob && a?.mode === b?.mode;
+
+/** Null when both sides have changed the same lines, or when there are no lines. */
+async function merge(
+  path: string,
+  versions: Record<"mine" | "base" | "other", Entry>,
+): Promise<Buffer | null> {
+  const { mine, base, other } = versions;
+  if (![mine, base, other].every((entry) => entry?.mode.startsWith("100"))) return null;
+  const folder = await mkdtemp(join(tmpdir(), "git-merge-"));
+  try {
+    const files: string[] = [];
+    for (const entry of [mine, base, other]) {
+      const { stdout } = await runGit(["cat-file", "blob", entry!.blob], path, bytes);
+      files.push(join(folder, String(files.length)));
+      await writeFile(files.at(-1)!, stdout, "latin1");
+    }
+    const { exitCode, stdout } = await runGit(["merge-file", "-p", "-q", ...files], path, bytes);
+    return exitCode === 0 ? Buffer.from(stdout, "latin1") : null;
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+const bytes = { encoding: "latin1" } as const;

@@ -1,0 +1,150 @@
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { versionContracts } from "#bridge/contracts/version.ts";
+import type { ChatMode } from "#bridge/shared/settings-record.ts";
+import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
+import { TestChat } from "#testing/chat.ts";
+import { startTestHost } from "#testing/host.ts";
+import { scriptModel } from "#testing/scripted-model.ts";
+import { openPreview } from "../test-support/test-preview.ts";
+
+vi.setConfig({ testTimeout: 120_000 });
+const model = scriptModel();
+const host = startTestHost();
+
+async function setUp(files: Record<string, string> = { "page.txt": "one\n" }) {
+  writeSettings({ autoApproveChanges: true });
+  const app = host.addApp(files);
+  const chatId = host.addChat(app.id, { title: "Shop" });
+  const chat = await TestChat.open(host.window, chatId);
+  const preview = await openPreview(host.window, app.id);
+  const send = async (prompt: string, requestedChatMode: ChatMode) => {
+    const end = await chat.send(prompt, { requestedChatMode });
+    expect(end).toMatchObject({ outcome: "completed" });
+  };
+  return {
+    app,
+    chat,
+    preview,
+    read: (file: string) =>
+      existsSync(join(app.folder, file)) ? readFileSync(join(app.folder, file), "utf8") : null,
+    status: () => app.git("status", "--porcelain"),
+    ask: (prompt: string) => {
+      model.reply("Because.");
+      return send(prompt, "local-agent");
+    },
+    agentWrites: (path: string, content: string) => {
+      model.reply({ tools: { write_file: { file_path: path, content } } }, `Wrote ${path}.`);
+      return send(`Agent: ${path}`, "local-agent");
+    },
+    buildWrites: (path: string, content: string) => {
+      model.reply(formatResponseTag("write", { path }, content));
+      return send(`Build: ${path}`, "build");
+    },
+    async undo({ overwrite = false } = {}) {
+      const { messages } = await chat.load();
+      return preview.run({ type: "UNDO", chatId, messageId: messages.at(-1)!.id, overwrite });
+    },
+    redo: () => preview.run({ type: "REDO", chatId, overwrite: false }),
+  };
+}
+
+test("each undo takes back one answer, whatever mode made it, and a redo brings it back", async () => {
+  const { app, chat, read, status, undo, redo, ...turns } = await setUp();
+  const first = app.git("rev-parse", "HEAD");
+  await turns.agentWrites("page.txt", "by the agent\n");
+  app.write({ "mine.txt": "by hand\n" });
+  await turns.buildWrites("page.txt", "built\n");
+  await turns.ask("Why?");
+  const built = app.git("rev-parse", "HEAD");
+
+  await undo();
+  expect([read("page.txt"), app.git("rev-parse", "HEAD")]).toEqual(["built", built]);
+  await undo();
+  expect([read("page.txt"), read("mine.txt")]).toEqual(["by the agent\n", "by hand\n"]);
+  expect(status()).toBe("M page.txt\n?? mine.txt");
+  expect(app.git("log", "-1", "--format=%s")).toBe(`Reverted all changes back to version ${first}`);
+  await undo();
+  expect([read("page.txt"), status(), await chat.texts()]).toEqual(["one\n", "?? mine.txt", []]);
+
+  await redo();
+  expect(read("page.txt")).toBe("by the agent\n");
+  await redo();
+  expect([read("page.txt"), status()]).toEqual(["built", ""]);
+  await redo();
+  expect((await chat.texts()).length).toBe(6);
+  expect((await redo()).message).toContain("no answer to bring back");
+});
+
+test("what the user saves during a turn stays, and ignored files come back", async () => {
+  const { app, chat, read, undo } = await setUp({
+    "page.txt": "one\n",
+    ".gitignore": "data/\n.env.local\n",
+  });
+  app.write({ ".env.local": "KEY=mine", "data/orders.db": "orders" });
+  const answer = model.stream("Working");
+  const intent = await chat.submit("Clean up", { requestedChatMode: "local-agent" });
+  await chat.shows("Working");
+  await host.window.request(appContracts.editAppFile, {
+    appId: app.id,
+    filePath: "page.txt",
+    content: "saved by the user\n",
+  });
+  model.reply(
+    { tools: { write_file: { file_path: ".env.local", content: "KEY=" } } },
+    { tools: { delete_file: { file_path: "data" } } },
+    "Done.",
+  );
+  answer.endWithToolCall("write_file", { file_path: "new.txt", content: "new" });
+  await chat.completionOf(intent);
+  expect([read(".env.local"), read("data/orders.db"), read("new.txt")]).toEqual([
+    "KEY=",
+    null,
+    "new",
+  ]);
+
+  await undo();
+  expect([read(".env.local"), read("data/orders.db"), read("new.txt")]).toEqual([
+    "KEY=mine",
+    "orders",
+    null,
+  ]);
+  expect(read("page.txt")).toBe("saved by the user\n");
+});
+
+test("later changes are kept, merged or asked about", async () => {
+  const lines = "a\nb\nc\nd\ne\n";
+  const { app, chat, read, undo, agentWrites } = await setUp({ "list.txt": lines });
+  await agentWrites("list.txt", lines.replace("a", "A"));
+  app.write({ "list.txt": "A\nb\nc\nd\nmine\n" });
+  const { messages } = await chat.load();
+  const request = { appId: app.id, chatId: chat.id, messageId: messages.at(-1)!.id };
+  expect(await host.window.request(versionContracts.findLaterChanges, request)).toEqual([]);
+
+  app.write({ "list.txt": "mine\nb\nc\nd\ne\n" });
+  expect(await host.window.request(versionContracts.findLaterChanges, request)).toEqual([
+    "list.txt",
+  ]);
+  expect((await undo()).message).toContain("These files changed since you confirmed: list.txt");
+  expect([read("list.txt"), (await chat.texts()).length]).toEqual(["mine\nb\nc\nd\ne\n", 2]);
+  await undo({ overwrite: true });
+  expect(read("list.txt")).toBe(lines);
+});
+
+test("a chat continues from a message with the uncommitted code of that moment", async () => {
+  const { app, chat, read, preview, agentWrites } = await setUp();
+  await agentWrites("a.txt", "a");
+  await agentWrites("b.txt", "b");
+  const { messages } = await chat.load();
+  const { createdChatId } = await preview.run({
+    type: "RESTORE_TO_MESSAGE",
+    chatId: chat.id,
+    messageId: messages[2]!.id,
+    restoreCodebase: true,
+  });
+  expect([read("a.txt"), read("b.txt"), createdChatId]).toEqual(["a", null, expect.any(Number)]);
+  expect(app.git("show", "HEAD^:b.txt")).toBe("b");
+});

@@ -1,0 +1,53 @@
+import { and, asc, eq, gte, lt, max } from "drizzle-orm";
+import { db, messages, undoneTurns } from "#host/core/database/index.ts";
+
+type UndoneTurn = typeof undoneTurns.$inferSelect;
+
+/** Removes the last messages of a chat, and keeps them for a redo. */
+export function removeTurn(
+  undone: Pick<
+    UndoneTurn,
+    "chatId" | "firstMessageId" | "filesBefore" | "filesAfter" | "revertCommit"
+  >,
+): void {
+  const { chatId, firstMessageId } = undone;
+  const isOfTurn = and(eq(messages.chatId, chatId), gte(messages.id, firstMessageId));
+  const isOutdated = and(
+    eq(undoneTurns.chatId, chatId),
+    lt(undoneTurns.firstMessageId, firstMessageId),
+  );
+  db.transaction((tx) => {
+    const removed = tx.select().from(messages).where(isOfTurn).all();
+    tx.delete(undoneTurns).where(isOutdated).run();
+    tx.insert(undoneTurns)
+      .values({ ...undone, messages: removed })
+      .run();
+    tx.delete(messages).where(isOfTurn).run();
+  });
+}
+
+/** The turn that a redo brings back; none once the chat has gone on. */
+export function findUndoneTurn(chatId: number): UndoneTurn | undefined {
+  const last = db
+    .select({ id: max(messages.id) })
+    .from(messages)
+    .where(eq(messages.chatId, chatId))
+    .get();
+  const undone = db
+    .select()
+    .from(undoneTurns)
+    .where(eq(undoneTurns.chatId, chatId))
+    .orderBy(asc(undoneTurns.firstMessageId))
+    .get();
+  return undone && undone.firstMessageId > (last?.id ?? 0) ? undone : undefined;
+}
+
+export function bringBackTurn({ id, messages: removed }: UndoneTurn): void {
+  db.transaction((tx) => {
+    for (const message of removed)
+      tx.insert(messages)
+        .values({ ...message, createdAt: new Date(message.createdAt) })
+        .run();
+    tx.delete(undoneTurns).where(eq(undoneTurns.id, id)).run();
+  });
+}
