@@ -43,3 +43,15 @@ test.each([
   expect(calls()).toHaveLength(3);
   expect(JSON.stringify(calls()[2]?.body)).toContain("High water at noon");
 });
+
+test("Anthropic is told where the parts end that the next request repeats", async () => {
+  const selectedModel = { provider: "anthropic", name: "claude-opus-4-8" };
+  writeSettings({ selectedModel, providerSettings: keysFor("anthropic") });
+  mock.on({}, { content: "Hello." });
+  const app = host.addApp({ "src/a.ts": "a" });
+  const chat = await TestChat.open(host.window, host.addChat(app.id, { chatMode: "build" }));
+  await chat.send("Hello");
+  const body = JSON.stringify(calls()[0]?.body);
+  expect(body.match(/","cache_control"/g)).toHaveLength(2);
+  expect(body).toMatch(/This is my codebase\.[^{}]*"cache_control"/);
+});

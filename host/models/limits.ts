@@ -5,8 +5,9 @@ import { findCatalogModel } from "./catalog/selection.ts";
 const DEFAULT_CONTEXT_WINDOW = 128_000;
 const ECONOMY_MAX_OUTPUT_TOKENS = 4096;
 
-/** Tokens that are kept free below the context window. */
+/** Tokens that are kept free below the context window, but never more than this share of it. */
 const COMPACTION_MARGIN = 25_000;
+const COMPACTION_MARGIN_SHARE = 0.25;
 const COMPACTION_CAPS: Readonly<Record<string, number>> = { google: 190_000, openai: 220_000 };
 const DEFAULT_COMPACTION_CAP = 250_000;
 
@@ -43,5 +44,6 @@ export function estimateMessagesTokens(messages: readonly { content: string }[])
 
 export function compactionThreshold(contextWindow: number, providerId: string): number {
   const cap = COMPACTION_CAPS[providerId] ?? DEFAULT_COMPACTION_CAP;
-  return Math.min(cap, Math.max(0, contextWindow - COMPACTION_MARGIN));
+  const margin = Math.min(COMPACTION_MARGIN, contextWindow * COMPACTION_MARGIN_SHARE);
+  return Math.min(cap, contextWindow - margin);
 }

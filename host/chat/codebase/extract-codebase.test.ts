@@ -37,8 +37,8 @@ test.each(["with git", "without git"])("shows sources and hides secrets %s", asy
     "src/components/ui/button.tsx": "button",
     "src/Main.TS": "main",
   });
-  expect(formattedOutput).toContain(
-    `button.tsx">\n${omitted}\n</velkrin-studio-file>\n\n<velkrin-studio-file path="src/Main.TS">\nmain\n`,
+  expect(formattedOutput).toMatch(
+    /path="src\/Main.TS">\nmain\n.*These files exist too.*src\/components\/ui\/: button.tsx\n/s,
   );
 });
 
@@ -88,6 +88,30 @@ test("narrows, widens and excludes by globs, and measures each", async () => {
 test("a missing folder and a damaged context are no failures", async () => {
   expect(await extract("/nowhere", parseChatContext({ contextPaths: 1 }))).toEqual({
     formattedOutput: "# Error: Directory /nowhere does not exist or is not accessible",
+    changedOutput: "",
     files: [],
   });
+});
+
+test("a narrowed codebase still shows where the app begins and which files it has", async () => {
+  const app = host.addApp({
+    "AI_RULES.md": "rules",
+    "package.json": "{}",
+    "src/App.tsx": "app",
+    "src/a.tsx": "a",
+    "src/b.tsx": "b",
+  });
+  utimesSync(join(app.folder, "src/App.tsx"), 1, 1);
+  const chatContext = { contextPaths: globs("src/a.tsx"), smartContextAutoIncludes: [] };
+  const { formattedOutput, changedOutput } = await extractCodebase({
+    appPath: app.folder,
+    chatContext,
+    withOverview: true,
+    changedSince: new Date(10_000),
+  });
+  expect(formattedOutput).toMatch(
+    /^<velkrin-studio-file path="src\/App.tsx">\napp\n.*src\/: b.tsx\n/s,
+  );
+  expect(changedOutput.match(/(?<=path=")[^"]+/g)).toEqual(["src/a.tsx", "package.json"]);
+  expect(formattedOutput + changedOutput).not.toContain("rules");
 });

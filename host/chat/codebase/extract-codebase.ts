@@ -1,5 +1,5 @@
 import { access, readFile } from "node:fs/promises";
-import { posix } from "node:path";
+import { join, posix } from "node:path";
 import type { AppChatContext } from "#bridge/contracts/context.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
@@ -29,6 +29,11 @@ const boilerplateMarkers = [
   "components.json",
 ];
 
+/** What a model needs to place the few files that it is shown. */
+const startFiles = /^(?:package\.json|src\/App\.[jt]sx?|(?:src\/)?app\/layout\.[jt]sx?)$/;
+
+const inSystemPrompt = "AI_RULES.md";
+
 const OMITTED_CONTENT_MARKER = "// File contents excluded from context";
 const maxCachedFiles = 500;
 
@@ -41,8 +46,21 @@ export interface CodebaseFile {
 export interface CodebaseExtract {
   /** The text for the model, without the contents of boilerplate. */
   formattedOutput: string;
+  /** The files that `changedSince` takes out of it, as another text. */
+  changedOutput: string;
   /** The list for the gateway, which chooses among them itself. */
   files: CodebaseFile[];
+}
+
+interface CodebaseRequest {
+  appPath: string;
+  chatContext: AppChatContext;
+  /** Files that changed after this second are formatted apart. */
+  changedSince?: Date | undefined;
+  /** Names also the files that the globs leave out, and shows those where an app begins. */
+  withOverview?: boolean;
+  /** Leaves files out that hold what they hold here. */
+  knownFolder?: string;
 }
 
 const cache = new Map<string, { content: string; mtimeMs: number; size: number }>();
@@ -56,10 +74,10 @@ export function isCodebaseExtractionActive(): boolean {
 export async function extractCodebase({
   appPath,
   chatContext,
-}: {
-  appPath: string;
-  chatContext: AppChatContext;
-}): Promise<CodebaseExtract> {
+  changedSince,
+  withOverview = false,
+  knownFolder,
+}: CodebaseRequest): Promise<CodebaseExtract> {
   const started = performance.now();
   runningExtractions++;
   try {
@@ -70,16 +88,32 @@ export async function extractCodebase({
       ))
     ) {
       const formattedOutput = `# Error: Directory ${appPath} does not exist or is not accessible`;
-      return { formattedOutput, files: [] };
+      return { formattedOutput, changedOutput: "", files: [] };
     }
-    const selected = await collectCodebaseFiles(appPath, chatContext);
-    const files = await mapConcurrently(selected, filesAtOnce, async (file) => ({
+    const collected = await collectCodebaseFiles(appPath, chatContext);
+    const isShown = ({ path, isIncluded }: SelectedFile) =>
+      withOverview ? (isIncluded || startFiles.test(path)) && path !== inSystemPrompt : isIncluded;
+    const read = await mapConcurrently(collected.filter(isShown), filesAtOnce, async (file) => ({
       path: file.path,
       content: showsContents(file.path) ? await readFileCached(file) : OMITTED_CONTENT_MARKER,
       force: file.force,
+      isChanged: changedSince !== undefined && file.mtimeMs >= changedSince.getTime() + 1000,
     }));
+    // What most changes touch comes last, so that a provider's cache serves all before it.
+    const sorted = read.toSorted(
+      (a, b) => Number(startFiles.test(a.path)) - Number(startFiles.test(b.path)),
+    );
+    const shown = knownFolder ? await withoutKnown(sorted, appPath, knownFolder) : sorted;
+    const unread = withOverview ? collected.filter((file) => !isShown(file)) : [];
     logger.debug("extractCodebase: time taken", Math.round(performance.now() - started));
-    return { formattedOutput: files.map(formatFile).join(""), files };
+    return {
+      formattedOutput: formatFiles(
+        shown.filter(({ isChanged }) => !isChanged),
+        unread,
+      ),
+      changedOutput: formatFiles(shown.filter(({ isChanged }) => isChanged)),
+      files: read.map(({ path, content, force }) => ({ path, content, force })),
+    };
   } finally {
     runningExtractions--;
   }
@@ -92,10 +126,42 @@ function showsContents(path: string): boolean {
   );
 }
 
-function formatFile({ path, content }: CodebaseFile): string {
-  const isBoilerplate = boilerplateMarkers.some((marker) => path.includes(marker));
-  const shown = isBoilerplate ? OMITTED_CONTENT_MARKER : content;
-  return `<velkrin-studio-file path="${path}">\n${shown}\n</velkrin-studio-file>\n\n`;
+/** The contents of the source files, and then the names of all others. */
+function formatFiles(files: CodebaseFile[], unread: { path: string }[] = []): string {
+  const isOmitted = ({ path, content }: CodebaseFile) =>
+    content === OMITTED_CONTENT_MARKER ||
+    boilerplateMarkers.some((marker) => path.includes(marker));
+  const shown = files
+    .filter((file) => !isOmitted(file))
+    .map(
+      ({ path, content }) =>
+        `<velkrin-studio-file path="${path}">\n${content}\n</velkrin-studio-file>\n\n`,
+    );
+  const omitted = [...files.filter(isOmitted), ...unread].map(({ path }) => path);
+  return shown.join("") + (omitted.length > 0 ? formatOmitted(omitted) : "");
+}
+
+/** By folder, which takes a third of the room. */
+function formatOmitted(paths: string[]): string {
+  const byFolder = Object.groupBy(paths, (path) => posix.dirname(path));
+  const lines = Object.entries(byFolder).map(
+    ([folder, names = []]) => `${folder}/: ${names.map((path) => posix.basename(path)).join(", ")}`,
+  );
+  return `These files exist too. Their contents are left out here:\n${lines.join("\n")}\n\n`;
+}
+
+async function withoutKnown<File extends CodebaseFile>(
+  files: File[],
+  appPath: string,
+  knownFolder: string,
+): Promise<File[]> {
+  const isKnown = await mapConcurrently(files, filesAtOnce, async ({ path }) => {
+    const [own, known] = await Promise.all(
+      [appPath, knownFolder].map((folder) => readFile(join(folder, path)).catch(() => null)),
+    );
+    return own && known ? own.equals(known) : false;
+  });
+  return files.filter((_, index) => !isKnown[index]);
 }
 
 async function readFileCached({ fullPath, mtimeMs, size }: SelectedFile): Promise<string> {

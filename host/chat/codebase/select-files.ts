@@ -29,11 +29,13 @@ export interface SelectedFile {
   fullPath: string;
   mtimeMs: number;
   size: number;
+  /** Not left out by the globs of the context. */
+  isIncluded: boolean;
   /** The gateway's smart context always includes it. */
   force: boolean;
 }
 
-/** The files that the model is shown, the most recently changed last, next to the conversation. */
+/** All files but the excluded ones, the most recently changed last, next to the conversation. */
 export async function collectCodebaseFiles(
   appPath: string,
   context: AppChatContext,
@@ -45,9 +47,7 @@ export async function collectCodebaseFiles(
     settings.enableProSmartFilesContextMode ? context.smartContextAutoIncludes : [],
   );
   const includesAll = context.contextPaths.length === 0;
-  const paths = (await listCandidates(appPath)).filter(
-    (path) => (includesAll || isIncluded(path) || isForced(path)) && !isExcluded(path),
-  );
+  const paths = (await listCandidates(appPath)).filter((path) => !isExcluded(path));
 
   const files = await mapConcurrently(paths, filesAtOnce, async (path) => {
     const fullPath = join(appPath, path);
@@ -56,7 +56,18 @@ export async function collectCodebaseFiles(
       if (!isMissing(error)) logger.warn(`Failed to read file ${fullPath}:`, error);
     });
     if (!status?.isFile() || status.size > maxFileBytes) return [];
-    return [{ path, fullPath, mtimeMs: status.mtimeMs, size: status.size, force: isForced(path) }];
+    const { mtimeMs, size } = status;
+    const force = isForced(path);
+    return [
+      {
+        path,
+        fullPath,
+        mtimeMs,
+        size,
+        force,
+        isIncluded: includesAll || isIncluded(path) || force,
+      },
+    ];
   });
   const ignoresTime = settings.isTestMode || buildMode() === "test";
   return files

@@ -8,16 +8,19 @@ import { redactApiKeys } from "#host/models/clients/common-options.ts";
 import { getModelClient } from "#host/models/clients/model-client.ts";
 import { buildProviderOptions } from "#host/models/clients/provider-options.ts";
 import { INTERNAL_REQUEST_ID_HEADER, isGatewayInUse } from "#host/models/gateway/access.ts";
+import { estimateTokens, getModelContextWindow } from "#host/models/limits.ts";
 import {
   cancelOrphanedStreamBranch,
   describeEarlyEnd,
   lengthOnlyTextOutput,
 } from "#host/models/text-stream.ts";
+import { formatTranscript } from "../history/transcript.ts";
 import { compactionSummaryPrompt } from "../prompts/index.ts";
 import { loadChat, updateChatRow } from "../records/load-chat.ts";
 import type { Turn } from "../stream/turn.ts";
-import { loadMessagesSinceCompaction } from "./messages.ts";
-import { formatCompactionTranscript, storeCompactionBackup } from "./transcript.ts";
+import { loadMessagesSinceCompaction, readCompactionSummary } from "./messages.ts";
+import { compactionThresholdOf } from "./threshold.ts";
+import { storeCompactionBackup } from "./transcript.ts";
 
 const logger = createLogger("compaction_handler");
 
@@ -27,7 +30,17 @@ const defaultCompactionModel = { provider: "openai", name: "gpt-5.6-luna" };
 /** Work that is merely continued keeps its whole context. */
 const continuePrompt = /^(?:continue|proceed|go on$|keep going$)/i;
 
+/** Such as a refusal, which must not take the place of the history. */
+const summaryHeading =
+  /^## (?:Key Decisions|Code Changes|Current Task|Active Plan|Important Context|Standing)/m;
+
+/** A history that takes less of the threshold is not what fills the requests. */
+const minHistoryShare = 0.1;
+const maxFailures = 2;
+
 const chatsBeingCompacted = new Set<number>();
+/** By chat id; another model may succeed. */
+const failures = new Map<number, { model: string; count: number }>();
 
 /** A failure leaves the chat due and its history whole, and the turn goes on. */
 export async function compactChatIfDue(turn: Turn): Promise<void> {
@@ -36,36 +49,54 @@ export async function compactChatIfDue(turn: Turn): Promise<void> {
     settings.enableContextCompaction !== false &&
     !continuePrompt.test(request.prompt.trim()) &&
     loadChat(chatId).pendingCompaction;
-  if (!isDue || chatsBeingCompacted.has(chatId)) return;
+  const model = turn.model.name;
+  const failed = failures.get(chatId)?.model === model ? failures.get(chatId)!.count : 0;
+  if (!isDue || failed >= maxFailures || chatsBeingCompacted.has(chatId)) return;
   chatsBeingCompacted.add(chatId);
   try {
     await compactChat(turn);
+    failures.delete(chatId);
   } catch (error) {
-    logger.error(`Compaction failed for chat ${chatId}:`, redactApiKeys(errorMessage(error)));
+    const reason = redactApiKeys(errorMessage(error));
+    logger.error(`Compaction failed for chat ${chatId}:`, reason);
+    if (turn.signal.aborted) return;
+    failures.set(chatId, { model, count: failed + 1 });
+    if (failed + 1 === maxFailures) turn.answer.append(pausedNotice(reason));
   } finally {
     chatsBeingCompacted.delete(chatId);
   }
 }
 
-async function compactChat(turn: Turn): Promise<void> {
-  const { chatId } = turn;
-  logger.info(`Starting compaction for chat ${chatId}`);
-  const history = loadMessagesSinceCompaction(chatId);
-  const transcript = formatCompactionTranscript(history, chatId);
-  const summary = await summarize(turn, transcript);
-  const backupPath = await writeInFolder(turn.app.id, "compact-chat", (folder) =>
-    storeCompactionBackup(folder, chatId, transcript),
+const pausedNotice = (reason: string) =>
+  formatResponseTag(
+    "output",
+    { type: "warning", message: "The earlier conversation could not be summarized" },
+    `${reason}\nIt is not tried again with this model. Switch to another one, or go on in a new chat.`,
   );
 
-  const content = [
-    formatResponseTag(
-      "compaction",
-      { title: "Conversation compacted", state: "finished" },
-      `\n${summary}\n`,
+async function compactChat(turn: Turn): Promise<void> {
+  const { chatId, app, model } = turn;
+  const history = loadMessagesSinceCompaction(chatId);
+  const contextWindow = await getModelContextWindow(model);
+  const transcript = formatTranscript(
+    history.map((message) =>
+      message.isCompactionSummary
+        ? { ...message, content: readCompactionSummary(message.content) }
+        : message,
     ),
-    `If you need earlier parts of this conversation, read the backup file at ${backupPath}. ` +
-      "It may be large: read only the sections that you need, or search it with grep.",
-  ].join("\n\n");
+    // Half of the window, at four characters a token.
+    contextWindow * 2,
+  );
+  if (estimateTokens(transcript) < minHistoryShare * (await compactionThresholdOf(model))) return;
+
+  logger.info(`Starting compaction for chat ${chatId}`);
+  const summary = await summarize(turn, transcript);
+  const backupPath = await writeInFolder(app.id, "compact-chat", (folder) =>
+    storeCompactionBackup(folder, chatId, history),
+  );
+
+  const title = "Conversation compacted";
+  const content = formatResponseTag("compaction", { title, state: "finished" }, `\n${summary}\n`);
   // The summary sorts right before the prompt of this turn.
   const promptTime = history.findLast(({ role }) => role === "user")?.createdAt;
   const createdAt = promptTime ? new Date(promptTime.getTime() - 1000) : new Date();
@@ -122,6 +153,6 @@ async function summarize(turn: Turn, transcript: string): Promise<string> {
     if (earlyEnd) throw new Error(earlyEnd);
   }
   signal.throwIfAborted();
-  if (summary.trim() === "") throw new Error("The model returned no summary");
+  if (!summaryHeading.test(summary)) throw new Error("The model returned no summary");
   return summary;
 }

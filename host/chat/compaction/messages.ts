@@ -1,4 +1,5 @@
 import { eq } from "drizzle-orm";
+import { decodeXmlText } from "#bridge/shared/escaping.ts";
 import { db, messages } from "#host/core/database/index.ts";
 
 interface Candidate {
@@ -19,14 +20,21 @@ export function selectMessagesSinceCompaction<M extends Candidate>(all: M[]): M[
 }
 
 export function loadMessagesSinceCompaction(chatId: number) {
-  const { id, role, content, createdAt, sourceCommitHash, commitHash, isCompactionSummary } =
-    messages;
+  const { id, role, content, createdAt, model, approvalState } = messages;
+  const { sourceCommitHash, commitHash, isCompactionSummary } = messages;
+  const state = { approvalState, sourceCommitHash, commitHash, isCompactionSummary };
   return selectMessagesSinceCompaction(
     db
-      .select({ id, role, content, createdAt, sourceCommitHash, commitHash, isCompactionSummary })
+      .select({ id, role, content, createdAt, model, ...state })
       .from(messages)
       .where(eq(messages.chatId, chatId))
       .orderBy(createdAt, id)
       .all(),
   );
+}
+
+/** The text of a stored summary, which is an element for the transcript. */
+export function readCompactionSummary(content: string): string {
+  const body = /<velkrin-studio-compaction[^>]*>(.*?)<\/velkrin-studio-compaction>/s.exec(content);
+  return decodeXmlText(body?.[1] ?? content).trim();
 }

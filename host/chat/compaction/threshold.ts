@@ -12,11 +12,8 @@ export async function checkCompactionThreshold(
   totalTokens: number | undefined,
 ): Promise<void> {
   try {
-    const { enableContextCompaction, compactionConfig } = readSettings();
-    if (totalTokens === undefined || enableContextCompaction === false) return;
-    const threshold =
-      compactionConfig?.tokenThreshold ??
-      compactionThreshold(await getModelContextWindow(model), model.provider);
+    if (totalTokens === undefined || readSettings().enableContextCompaction === false) return;
+    const threshold = await compactionThresholdOf(model);
     if (totalTokens < threshold) return;
     updateChatRow(chatId, { pendingCompaction: true });
     logger.info(
@@ -25,4 +22,11 @@ export async function checkCompactionThreshold(
   } catch (error) {
     logger.error(`Failed to check compaction status for chat ${chatId}`, error);
   }
+}
+
+export async function compactionThresholdOf(model: Turn["model"]): Promise<number> {
+  return (
+    readSettings().compactionConfig?.tokenThreshold ??
+    compactionThreshold(await getModelContextWindow(model), model.provider)
+  );
 }

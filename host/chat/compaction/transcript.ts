@@ -8,8 +8,13 @@ const maxToolResultLength = 1000;
 const toolTags =
   /<velkrin-studio-mcp-tool-(call|result) [^>]*?server="([^"]*)"[^>]*?tool="([^"]*)"[^>]*>\n(.*?)\n<\/velkrin-studio-mcp-tool-\1>/gs;
 
+interface TranscriptMessage {
+  role: string;
+  content: string;
+}
+
 export function formatCompactionTranscript(
-  messages: readonly { role: string; content: string }[],
+  messages: readonly TranscriptMessage[],
   chatId: number,
 ): string {
   const now = new Date().toISOString();
@@ -36,17 +41,17 @@ function rewriteToolTags(content: string): string {
   );
 }
 
-/** Keeps a transcript where the agent can search it. Returns its path within the app. */
+/** Keeps the messages where the agent can search them. Returns its path within the app. */
 export async function storeCompactionBackup(
   appPath: string,
   chatId: number,
-  transcript: string,
+  messages: readonly TranscriptMessage[],
 ): Promise<string> {
   const time = new Date().toISOString().replace(/[:.]/g, "-");
   const backupPath = `.velkrinStudio/chats/${chatId}/compaction-${time}.md`;
   const file = join(appPath, backupPath);
   await mkdir(dirname(file), { recursive: true });
   await ensureAppDataDirsGitignored(appPath);
-  await writeWholeFile(file, transcript);
+  await writeWholeFile(file, formatCompactionTranscript(messages, chatId));
   return backupPath;
 }

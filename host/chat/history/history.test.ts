@@ -2,12 +2,7 @@ import type { ModelMessage } from "ai";
 import { expect, test } from "vitest";
 import { selectMessagesSinceCompaction } from "../compaction/messages.ts";
 import { formatCompactionTranscript } from "../compaction/transcript.ts";
-import {
-  compactEarlierToolResults,
-  formatChatTranscript,
-  limitHistoryToRecentTurns,
-  omitStalePageSnapshots,
-} from "./shaping.ts";
+import { omitStalePageSnapshots } from "./page-snapshots.ts";
 import { repairToolCallPairs } from "./stored-messages.ts";
 import { hasUnclosedWriteTag, titleFromPrompt } from "./text.ts";
 
@@ -32,11 +27,6 @@ test.each([
   ['<velkrin-studio-write-plan title="a">a</velkrin-studio-write-plan>', false],
 ])("whether %s ends inside a file", (text, is) => expect(hasUnclosedWriteTag(text)).toBe(is));
 
-test("a cut history begins with a prompt", () => {
-  const history = [user("1"), answer("a"), answer("summary"), user("2"), answer("b")];
-  expect(limitHistoryToRecentTurns(history, 2)).toEqual(history.slice(3));
-});
-
 test("only the newest page snapshot keeps its body", () => {
   const history = [
     answer(result("one") + result("kept", "click")),
@@ -46,21 +36,6 @@ test("only the newest page snapshot keeps its body", () => {
     .map(({ content }) => content)
     .join("");
   expect(text.match(/one|kept|two|three|stale/g)).toEqual(["stale", "kept", "stale", "three"]);
-});
-
-test("long tool results are shortened in all answers but the last", () => {
-  const [whole, long] = [result("x".repeat(1800)), result("x".repeat(1801))];
-  const shortened = `${"x".repeat(900)}\n[… 501 chars from earlier turn omitted …]\n${"x".repeat(400)}`;
-  expect(compactEarlierToolResults([answer(whole + long), user(long), answer(long)])).toEqual([
-    answer(whole + result(shortened)),
-    user(long),
-    answer(long),
-  ]);
-});
-
-test("a long chat is summarized from its first two and last six messages", () => {
-  const transcript = formatChatTranscript("abcdefghi".split("").map(user));
-  expect(transcript.replace(/<[^>]*>|\n/g, "")).toBe("ab[... 1 messages omitted ...]defghi");
 });
 
 test("the history of a compacted chat is its newest summary and the turns since", () => {

@@ -1,7 +1,9 @@
+import { join } from "node:path";
 import { eq } from "drizzle-orm";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { applicationFolder } from "#host/core/project-files.ts";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 import { parseChatContext } from "../codebase/chat-context.ts";
 import { type CodebaseFile, extractCodebase } from "../codebase/extract-codebase.ts";
@@ -43,6 +45,7 @@ export async function getMentionedAppCodebases(
       const { formattedOutput, files } = await extractCodebase({
         appPath: resolveAppDirectory(app),
         chatContext: parseChatContext(app.chatContext),
+        knownFolder: join(applicationFolder, "scaffold"),
       });
       codebases.push({ appName: app.name, codebaseInfo: formattedOutput, files });
       logger.info(`Extracted codebase for mentioned app: ${app.name}`);

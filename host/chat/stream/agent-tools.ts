@@ -16,7 +16,6 @@ import type { TokenCounts } from "./token-usage.ts";
 export interface AgentTools {
   /** Called once for each turn in a tool mode. */
   buildTurnTools(turn: TurnToolContext): Promise<ToolSet> | ToolSet;
-  isCodeExplorerReady(folder: string): Promise<boolean> | boolean;
 }
 
 export interface ToolImage {
@@ -32,6 +31,10 @@ export interface TurnToolContext {
   inFolder: InFolder;
   chatId: number;
   chatMode: Exclude<ChatMode, "build">;
+  /** A folder of documents, without code, git or a preview. */
+  isChatProject: boolean;
+  /** The user lets this turn see and change planner cards, scheduled tasks and bots. */
+  usesPlanner: boolean;
   /** As the user wrote it. */
   prompt: string;
   /** The names under which tools find the turn's attachments, as "attachments:<name>". */

@@ -62,7 +62,7 @@ test("an answer becomes files and one commit", async () => {
     { role: "system", content: expect.stringContaining("velkrin-studio-write") },
     { role: "user", content: expect.stringMatching(/^This is my codebase\. .*old = 1/s) },
     { role: "assistant", content: "OK, got it. I'm ready to help" },
-    { role: "user", content: "Add a cart, please" },
+    { role: "user", content: expect.stringMatching(/^Add a cart, please\n.*Today is /s) },
   ]);
 });
 

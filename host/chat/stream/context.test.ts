@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
@@ -25,18 +25,39 @@ const sentHistory = () =>
   model.requests
     .at(-1)!
     .messages.slice(3)
-    .map(({ content }) => content);
+    .map((_, index) => sentText(index + 3));
 
 test.each([
-  [{}, "2", undefined],
-  [{ maxChatTurnsInContext: 1 }, "4", undefined],
-  [{ economyMode: true }, "3", 4096],
-])("with %j the history begins at prompt %s", async (settings, first, maxTokens) => {
+  [{}, ["1", "2", "3", "4", "5"], undefined],
+  [{ maxChatTurnsInContext: 1 }, ["3", "4", "5"], undefined],
+  [{ economyMode: true }, ["2", "3", "4", "5"], 4096],
+])("with %j the prompts %j are sent", async (settings, prompts, maxTokens) => {
   useSettings(settings);
   const { chat } = await openChat();
   for (const prompt of ["1", "2", "3", "4", "5"]) await chat.send(prompt);
-  expect([sentHistory()[0], model.requests.at(-1)?.max_tokens]).toEqual([first, maxTokens]);
+  const sent = sentHistory().filter((_, index) => index % 2 === 0);
+  expect(sent.map((text) => text.split("\n").at(-1))).toEqual(prompts);
+  expect(sent[0]).toMatch(prompts[0] === "1" ? /^1$/ : /began with the request:\n\n1\n/);
+  expect(model.requests.at(-1)?.max_tokens).toBe(maxTokens);
 });
+
+test.each(["local-agent", "build"] as const)(
+  "a request of %s mode begins with all that the last one held before its prompt",
+  async (requestedChatMode) => {
+    const { app, chat } = await openChat({ "src/a.ts": "a" });
+    const file = { file_path: "src/b.ts", content: "b" };
+    if (requestedChatMode === "build") model.reply(writeTag("src/b.ts", "b"));
+    else model.reply({ tools: { write_file: file } }, "Written.");
+    await chat.send("Write it", { requestedChatMode });
+    // A real answer takes longer than the second in which files still count as older.
+    const later = Date.now() / 1000 + 60;
+    utimesSync(join(app.folder, "src/b.ts"), later, later);
+    await chat.send("And now?", { requestedChatMode });
+    const [first, last] = [model.requests[0]!, model.requests.at(-1)!];
+    expect(last.tools).toEqual(first.tools);
+    expect(last.messages.slice(0, first.messages.length)).toEqual(first.messages);
+  },
+);
 
 test("the automatic model is the first candidate that can be called, with its own limits", async () => {
   const providerId = "custom::lab";
@@ -74,8 +95,9 @@ test("a mentioned app is inlined in build mode, and remembered in a tool mode", 
   host.addApp({}, { name: "Shop" });
   const { chat } = await openChat({}, { name: "Own" });
   await chat.send("Like @app:shop-admin. Not @app:Own or @app:Shopping");
-  expect(sentText(0)).toContain("these other apps: Shop-Admin.");
-  expect(sentText(3)).toMatch(/=== Referenced App: Shop-Admin ===\n.*price = 7/s);
+  expect(sentText(3)).toMatch(
+    /these other apps: Shop-Admin\..*=== Referenced App: Shop-Admin ===\n.*price = 7.*Like @app/s,
+  );
   expect((await chat.load()).referencedApps).toEqual([]);
 
   await chat.send("Compare @app:Shop-Admin", { requestedChatMode: "ask" });
@@ -102,26 +124,46 @@ test("a security review and a summary bring their own prompts", async () => {
 test("a chat that reached the threshold is compacted before its next new task", async () => {
   useSettings({ compactionConfig: { tokenThreshold: 500 } });
   const { app, chat } = await openChat();
-  model.reply({ text: "Long", usage: { input: 400, output: 100 } }, "Longer");
+  const long = `Long ${"x".repeat(200)}`;
+  model.reply({ text: long, usage: { input: 400, output: 100 } }, "Longer");
   await chat.send("First");
   await chat.send("Continue, please");
   model.fail(400, "No summary today");
   await chat.send("Third");
-  expect(sentHistory().slice(0, 2)).toEqual(["First", "Long"]);
+  expect(sentHistory().slice(0, 2)).toEqual(["First", long]);
 
-  model.reply("We chose <Cart>", { text: "Short", usage: { input: 400, output: 99 } });
+  const summary = "## Key Decisions Made\n- We chose <Cart>";
+  model.reply(summary, { text: "Short", usage: { input: 400, output: 99 } });
   await chat.send("Fourth");
-  expect(sentHistory()).toEqual([expect.stringContaining("\nWe chose &lt;Cart&gt;\n"), "Fourth"]);
+  expect(sentHistory()).toEqual([expect.stringMatching(/- We chose <Cart>\n.*\n\nFourth$/s)]);
   const { compactionBackupPath, pendingCompaction } = loadChatWithApp(chat.id);
   expect(pendingCompaction).toBe(false);
   expect(host.window.received(miscEvents.chatCompactionComplete.channel)).toEqual([
     { chatId: chat.id, backupPath: compactionBackupPath },
   ]);
-  expect(sentHistory()[0]).toContain(compactionBackupPath);
   expect(readFileSync(join(app.folder, compactionBackupPath!), "utf8")).toContain(
     '<msg role="assistant">\nLonger\n</msg>',
   );
   expect(await chat.texts()).toHaveLength(9);
+
+  for (const prompt of ["5", "6", "7", "8", "9", "10"]) await chat.send(prompt);
+  expect(sentHistory()[0]).toContain("We chose <Cart>");
+  expect(sentHistory().join()).not.toContain("Fourth");
+});
+
+test("a refusal is no summary, and after two failures the user is told", async () => {
+  useSettings({ compactionConfig: { tokenThreshold: 500 } });
+  const { chat } = await openChat();
+  model.reply({ text: "x".repeat(400), usage: { input: 400, output: 100 } });
+  await chat.send("First");
+  for (const prompt of ["Second", "Third"]) {
+    model.reply("I'm sorry, but I can't help with that.", "Fine");
+    await chat.send(prompt);
+  }
+  expect(await chat.answer()).toMatch(/could not be summarized.*returned no summary.*Fine$/s);
+  model.reply("Still fine");
+  await chat.send("Fourth");
+  expect(await chat.answer()).toBe("Still fine");
 });
 
 test("the gateway receives the files apart from the messages, also as an answer read them", async () => {

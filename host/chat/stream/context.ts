@@ -1,9 +1,19 @@
 import type { ModelMessage, ToolSet } from "ai";
 import { createLogger } from "#host/base/logging.ts";
-import { getModelClient, type ModelClient } from "#host/models/clients/model-client.ts";
+import {
+  getModelClient,
+  type ModelClient,
+  type ModelClientResult,
+} from "#host/models/clients/model-client.ts";
 import { parseChatContext } from "../codebase/chat-context.ts";
-import { type CodebaseFile, extractCodebase } from "../codebase/extract-codebase.ts";
+import {
+  type CodebaseExtract,
+  type CodebaseFile,
+  extractCodebase,
+} from "../codebase/extract-codebase.ts";
 import { compactChatIfDue } from "../compaction/compact-chat.ts";
+import { loadMessagesSinceCompaction } from "../compaction/messages.ts";
+import { historyStart } from "../history/conversation.ts";
 import {
   getMentionedAppCodebases,
   type MentionedAppCodebase,
@@ -12,9 +22,13 @@ import {
 import { isToolCallingMode } from "../records/chat-mode.ts";
 import type { ChatServices } from "../records/services.ts";
 import { requestAgentToolConsent, requestQuestionnaire } from "../user-input/index.ts";
-import { buildTurnMessages } from "./messages.ts";
+import { buildTurnMessages, CHAT_SUMMARY_COMMAND, maxEarlierTurns } from "./messages.ts";
 import type { ResponseWriter } from "./response-writer.ts";
-import { buildTurnSystemPrompt, needsAppBlueprint } from "./system-prompt.ts";
+import {
+  buildTurnSystemPrompt,
+  isSecurityReviewPrompt,
+  needsAppBlueprint,
+} from "./system-prompt.ts";
 import type { Turn } from "./turn.ts";
 
 const logger = createLogger("chat_stream_handlers");
@@ -41,10 +55,8 @@ export async function assembleContext(
   const { app, chatId, mode, model, request, settings } = turn;
   const usesTools = isToolCallingMode(mode);
   const client = await getModelClient(model, settings, model);
-  const { modelClient, isEngineEnabled, isSmartContextEnabled = false } = client;
+  const { modelClient, isEngineEnabled } = client;
 
-  const needsCodebase = app.type !== "chat" && (isEngineEnabled || !usesTools);
-  const codebase = needsCodebase ? await readCodebase(turn, isSmartContextEnabled) : undefined;
   const tools = await buildTools(services.agent, turn, modelClient, writer);
   const mentionedApps = usesTools ? [] : await getMentionedAppCodebases(request.prompt, app.id);
   const referencedAppIds = usesTools ? updateReferencedApps(chatId, request.prompt) : [];
@@ -56,6 +68,8 @@ export async function assembleContext(
   logger.info(`isDeepContextEnabled: ${isDeepContext}`);
 
   await compactChatIfDue(turn);
+  const needsCodebase = app.type !== "chat" && (isEngineEnabled || !usesTools);
+  const codebase = needsCodebase ? await readCodebase(turn, client) : undefined;
   const toolNames = Object.keys(tools);
   return {
     modelClient,
@@ -64,29 +78,39 @@ export async function assembleContext(
     files: codebase?.files ?? [],
     mentionedApps,
     tools: toolNames.length > 0 ? tools : undefined,
-    systemPrompt: await buildTurnSystemPrompt(services, turn, { toolNames, mentionedApps }),
+    systemPrompt: await buildTurnSystemPrompt(turn, { toolNames, usesGateway: isEngineEnabled }),
     messages: await buildTurnMessages(turn, {
+      toolNames,
+      needsThoughts: modelClient.needsThoughts === true,
       isDeepContext,
-      codebase: isEngineEnabled ? undefined : codebase?.formattedOutput,
-      mentionedApps: isEngineEnabled ? [] : mentionedApps,
+      codebase: isEngineEnabled ? undefined : codebase,
+      mentionedApps,
     }),
   };
 }
 
 /** Selected components narrow the codebase to their files, unless the gateway does the choosing. */
-async function readCodebase({ app, inFolder, request }: Turn, isSmartContextEnabled: boolean) {
+async function readCodebase(
+  { app, inFolder, chatId, request, settings }: Turn,
+  { isEngineEnabled, isSmartContextEnabled = false }: ModelClientResult,
+): Promise<CodebaseExtract> {
   const selected = request.selectedComponents?.map(({ relativePath }) => relativePath) ?? [];
   const chatContext = parseChatContext(
     selected.length > 0 && !isSmartContextEnabled
       ? { contextPaths: selected.map((globPath) => ({ globPath })), smartContextAutoIncludes: [] }
       : app.chatContext,
   );
-  const { formattedOutput, files } = await inFolder((appPath) =>
-    extractCodebase({ appPath, chatContext }),
-  );
+  if (!isEngineEnabled) {
+    const rows = loadMessagesSinceCompaction(chatId);
+    const changedSince = historyStart(rows, maxEarlierTurns(settings, false));
+    return inFolder((appPath) =>
+      extractCodebase({ appPath, chatContext, changedSince, withOverview: true }),
+    );
+  }
+  const codebase = await inFolder((appPath) => extractCodebase({ appPath, chatContext }));
   const focus = (file: CodebaseFile) =>
     isSmartContextEnabled && selected.includes(file.path) ? { ...file, focused: true } : file;
-  return { formattedOutput, files: files.map(focus) };
+  return { ...codebase, files: codebase.files.map(focus) };
 }
 
 async function buildTools(
@@ -96,12 +120,15 @@ async function buildTools(
   writer: ResponseWriter,
 ): Promise<ToolSet> {
   const { app, chatId, mode, request, settings, signal, toolReports } = turn;
-  if (!isToolCallingMode(mode)) return {};
+  if (!isToolCallingMode(mode) || request.prompt.startsWith(CHAT_SUMMARY_COMMAND)) return {};
   return agent.buildTurnTools({
     appId: app.id,
     inFolder: turn.inFolder,
     chatId,
-    chatMode: mode,
+    // A review only reads.
+    chatMode: isSecurityReviewPrompt(request.prompt) ? "ask" : mode,
+    isChatProject: app.type === "chat",
+    usesPlanner: request.includePlannerTasks === true,
     prompt: request.prompt,
     attachmentNames: turn.input.attachments.map(({ logicalName }) => logicalName),
     settings,

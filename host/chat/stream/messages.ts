@@ -1,19 +1,17 @@
 import type { ModelMessage, UserModelMessage } from "ai";
+import { CACHE_MARK } from "#host/models/clients/provider-options.ts";
+import { getModelContextWindow } from "#host/models/limits.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
-import { ENGINE_NAME } from "#host/models/gateway/access.ts";
+import type { CodebaseExtract } from "../codebase/extract-codebase.ts";
 import { loadMessagesSinceCompaction } from "../compaction/messages.ts";
-import {
-  compactEarlierToolResults,
-  formatChatTranscript,
-  limitHistoryToRecentTurns,
-  omitStalePageSnapshots,
-} from "../history/shaping.ts";
+import { buildConversation, surround } from "../history/conversation.ts";
 import { buildAiMessagesJson } from "../history/stored-messages.ts";
 import { stripThinkingAndProblemReports, stripVelkrinTags } from "../history/text.ts";
+import { formatTranscript } from "../history/transcript.ts";
 import { formatMentionedApps, type MentionedAppCodebase } from "../mentions/apps.ts";
 import { isToolCallingMode } from "../records/chat-mode.ts";
 import { messagesOf } from "../records/load-messages.ts";
-import { buildUserMessage } from "./input/presentation.ts";
+import { attachmentInstructions, buildUserMessage } from "./input/presentation.ts";
 import { type Turn, updateMessage } from "./turn.ts";
 
 /** Begins the prompt that asks for a summary of another chat, whose id follows. */
@@ -23,22 +21,29 @@ const defaultEarlierTurns = 3;
 const economyEarlierTurns = 2;
 const deepContextEarlierTurns = 200;
 
+const changedFilesNote =
+  "These files of my codebase have changed since then. This is what they hold now:";
+
 interface MessageSources {
+  toolNames: string[];
+  needsThoughts: boolean;
   isDeepContext: boolean;
   /** Absent when the model receives the files in another way. */
-  codebase: string | undefined;
+  codebase: Pick<CodebaseExtract, "formattedOutput" | "changedOutput"> | undefined;
   mentionedApps: MentionedAppCodebase[];
 }
 
 /** The conversation that the model continues; it ends with the turn's own message. */
 export async function buildTurnMessages(
   turn: Turn,
-  { isDeepContext, codebase, mentionedApps }: MessageSources,
+  { toolNames, needsThoughts, isDeepContext, codebase, mentionedApps }: MessageSources,
 ): Promise<ModelMessage[]> {
   const { mode, input, request } = turn;
   if (request.prompt.startsWith(CHAT_SUMMARY_COMMAND)) {
     const chatId = Number.parseInt(request.prompt.slice(CHAT_SUMMARY_COMMAND.length), 10);
-    const transcript = formatChatTranscript(messagesOf(chatId));
+    // Half of the window, at four characters a token.
+    const maxLength = (await getModelContextWindow(turn.model)) * 2;
+    const transcript = formatTranscript(messagesOf(chatId), maxLength);
     return [{ role: "user", content: `Summarize the following chat: ${transcript}` }];
   }
 
@@ -52,38 +57,48 @@ export async function buildTurnMessages(
   if (isToolCallingMode(mode))
     updateMessage(turn.userMessageId, { aiMessagesJson: buildAiMessagesJson([own]) ?? null });
 
-  const turns = earlierTurns(turn.settings, isDeepContext) + 1;
-  const recent = limitHistoryToRecentTurns(loadMessagesSinceCompaction(turn.chatId), turns);
-  const history = compactEarlierToolResults(omitStalePageSnapshots(recent)).map(
-    ({ id, role, content, sourceCommitHash, commitHash }): ModelMessage => ({
-      ...(id === turn.userMessageId ? own : { role, content: clean(content) }),
-      providerOptions: { [ENGINE_NAME]: { sourceCommitHash, commitHash } },
-    }),
-  );
-  return [
-    ...(codebase === undefined
-      ? []
-      : exchange(`This is my codebase. ${codebase}`, "OK, got it. I'm ready to help")),
-    ...(mentionedApps.length === 0 ? [] : exchange(referencedAppsPrompt(mentionedApps), "OK.")),
-    ...history,
-  ];
+  // What differs from turn to turn is part of the newest message, and all before it stays the same.
+  const news = [
+    attachmentInstructions(input.attachments, mode),
+    mentionedApps.length > 0 && referencedAppsPrompt(mentionedApps, codebase !== undefined),
+    codebase?.changedOutput && `${changedFilesNote}\n\n${codebase.changedOutput.trim()}`,
+  ].filter(Boolean);
+  const history = buildConversation(loadMessagesSinceCompaction(turn.chatId), {
+    reader: {
+      toolNames,
+      writesTags: mode === "build",
+      model: turn.model.name,
+      needsThoughts,
+    },
+    maxEarlierTurns: maxEarlierTurns(turn.settings, isDeepContext),
+    cleanPrompt: clean,
+    own: { id: turn.userMessageId, message: surround(own, news.join("\n\n"), "") },
+  });
+  return codebase === undefined
+    ? history
+    : [...codebaseExchange(codebase.formattedOutput), ...history];
 }
 
-function earlierTurns(settings: UserSettings, isDeepContext: boolean): number {
+export function maxEarlierTurns(settings: UserSettings, isDeepContext: boolean): number {
   if (isDeepContext) return deepContextEarlierTurns;
   const turns = settings.maxChatTurnsInContext || defaultEarlierTurns;
   return settings.economyMode ? Math.min(turns, economyEarlierTurns) : turns;
 }
 
-function referencedAppsPrompt(apps: MentionedAppCodebase[]): string {
-  const note =
-    "These are the other apps that I've mentioned in my prompt. These other apps' codebases are READ-ONLY.";
-  return `\n# Referenced Apps\n\n${note}\n\n${formatMentionedApps(apps)}\n`;
+/** The gateway receives the codebases apart from the messages. */
+function referencedAppsPrompt(apps: MentionedAppCodebase[], hasCodebases: boolean): string {
+  const names = apps.map(({ appName }) => appName).join(", ");
+  const note = `# Referenced Apps\n\nI've mentioned these other apps: ${names}. Their codebases are READ-ONLY, and only for reference.`;
+  return hasCodebases ? `${note}\n\n${formatMentionedApps(apps).trim()}` : note;
 }
 
-function exchange(prompt: string, reply: string): ModelMessage[] {
+function codebaseExchange(codebase: string): ModelMessage[] {
   return [
-    { role: "user", content: prompt },
-    { role: "assistant", content: reply },
+    {
+      role: "user",
+      content: `This is my codebase. ${codebase}`,
+      providerOptions: CACHE_MARK,
+    },
+    { role: "assistant", content: "OK, got it. I'm ready to help" },
   ];
 }

@@ -4,7 +4,7 @@ import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { redactApiKeys } from "#host/models/clients/common-options.ts";
 import { createImageFallback } from "#host/models/clients/image-fallback.ts";
-import { buildProviderOptions } from "#host/models/clients/provider-options.ts";
+import { buildProviderOptions, CACHE_MARK } from "#host/models/clients/provider-options.ts";
 import { getModelTemperature, resolveMaxOutputTokens } from "#host/models/limits.ts";
 import {
   cancelOrphanedStreamBranch,
@@ -107,7 +107,7 @@ export class ModelCalls {
     const { streamText, wrapLanguageModel } = await import("ai");
     const result = streamText({
       model: wrapLanguageModel({ model: modelClient.model, middleware: this.#imageFallback }),
-      instructions: systemPrompt,
+      instructions: { role: "system", content: systemPrompt, providerOptions: CACHE_MARK },
       messages,
       tools,
       maxOutputTokens: await resolveMaxOutputTokens(model, settings.economyMode === true),

@@ -16,10 +16,14 @@ export function startTurnHost() {
     return { app: added, chat: await TestChat.open(host.window, host.addChat(added.id)) };
   }
 
-  /** The text of one message of the model's latest request; 0 is the system prompt. */
+  /**
+   * The text of one message of the model's latest request, without the date and what else is added
+   * to each prompt; 0 is the system prompt.
+   */
   function sentText(index = -1): string {
     const content = model.requests.at(-1)?.messages.at(index)?.content ?? "";
-    return typeof content === "string" ? content : (content[0] as { text: string }).text;
+    const text = typeof content === "string" ? content : (content[0] as { text: string }).text;
+    return text.replace(/\n\n<system-reminder>\nToday is .*$/s, "");
   }
 
   return { model, host, openChat, sentText };

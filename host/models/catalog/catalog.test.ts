@@ -118,7 +118,7 @@ test.each([
   [1_048_576, "google", 190_000],
   [1_000_000, "anthropic", 250_000],
   [128_000, "openai", 103_000],
-  [20_000, "ollama", 0],
+  [24_000, "ollama", 18_000],
 ])("a window of %i tokens at %s compacts from %i", (window, provider, threshold) => {
   expect(compactionThreshold(window, provider)).toBe(threshold);
 });

@@ -107,7 +107,11 @@ async function openRouterFallbackClient(
   );
   const models = clients.map(({ modelClient }) => modelClient.model);
   return {
-    modelClient: { model: new FallbackLanguageModel({ models }), builtinProviderId: provider.id },
+    modelClient: {
+      model: new FallbackLanguageModel({ models }),
+      builtinProviderId: provider.id,
+      needsThoughts: true,
+    },
     isEngineEnabled: false,
   };
 }

@@ -77,7 +77,7 @@ const factories: Readonly<Record<string, ClientFactory>> = {
 
   async openrouter(request) {
     const options = { baseURL: getOpenRouterBaseUrl(), headers: openRouterHeaders() };
-    return { model: await compatibleModel(request, options) };
+    return { model: await compatibleModel(request, options), needsThoughts: true };
   },
 
   async azure(request) {
@@ -88,13 +88,13 @@ const factories: Readonly<Record<string, ClientFactory>> = {
     const baseURL = `${getOllamaBaseUrl().replace(/\/v1$/, "")}/v1`;
     const fetch = withoutRefusedEffort(request.common.fetch);
     const model = await compatibleModel(request, { baseURL, includeUsage: true, fetch });
-    return { model, reasoningEffortProviderId: "ollama" };
+    return { model, reasoningEffortProviderId: "ollama", needsThoughts: true };
   },
 
   async lmstudio(request) {
     const baseURL = request.provider.apiBaseUrl ?? `${getLmStudioBaseUrl()}/v1`;
     const model = await compatibleModel(request, { baseURL, includeUsage: true });
-    return { model, reasoningEffortProviderId: "lmstudio" };
+    return { model, reasoningEffortProviderId: "lmstudio", needsThoughts: true };
   },
 
   async bedrock({ modelName, common }) {
@@ -105,7 +105,8 @@ const factories: Readonly<Record<string, ClientFactory>> = {
   },
 
   async minimax(request) {
-    return { model: await compatibleModel(request, { baseURL: getMiniMaxBaseUrl() }) };
+    const model = await compatibleModel(request, { baseURL: getMiniMaxBaseUrl() });
+    return { model, needsThoughts: true };
   },
 };
 
@@ -117,6 +118,7 @@ const customClient: ClientFactory = async (request) => {
   return {
     model: await compatibleModel(request, { name, baseURL }),
     reasoningEffortProviderId: name,
+    needsThoughts: true,
   };
 };
 

@@ -20,6 +20,9 @@ export interface ProviderOptionsInput {
   modelSelection: ResolvedModelSelection;
 }
 
+/** Ends a part of the request that the next ones repeat. Other providers find such parts themselves. */
+export const CACHE_MARK = { anthropic: { cacheControl: { type: "ephemeral" } } } as const;
+
 /** The `providerOptions` of a model call. Each client reads only the entry under its own key. */
 export function buildProviderOptions(input: ProviderOptionsInput): SharedV4ProviderOptions {
   const { builtinProviderId, reasoningEffortProviderId, modelSelection } = input;
@@ -36,7 +39,7 @@ export function buildProviderOptions(input: ProviderOptionsInput): SharedV4Provi
   if (builtinProviderId === "anthropic") {
     options.anthropic = {
       ...anthropicThinkingOptions(modelSelection),
-      cacheControl: { type: "ephemeral" },
+      ...CACHE_MARK.anthropic,
     };
   }
   return options;

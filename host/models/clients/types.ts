@@ -7,6 +7,8 @@ export interface ModelClient {
   /** The key of the provider options under which this client looks for the reasoning effort. */
   reasoningEffortProviderId?: string;
   supportsCacheControl?: boolean;
+  /** Some servers refuse an earlier tool call without the thought that led to it. */
+  needsThoughts?: boolean;
 }
 
 export interface ModelClientResult {

@@ -33,7 +33,7 @@ test.each([
   expect(model.requests[0]?.messages.at(-1)?.content[1]).toMatchObject({
     image_url: { url: logo.data },
   });
-  expect(sentText(0).includes('description="Upload file to codebase"')).toBe(
+  expect(sentText().includes('description="Upload file to codebase"')).toBe(
     requestedChatMode === "build",
   );
 
@@ -59,7 +59,7 @@ test("mentioned media become attachments, unless they are missing or outside the
     { text: expect.stringContaining(rest) },
     { type: "image_url" },
   ]);
-  expect(sentText(0)).toContain("# Image Analysis Instructions");
+  expect(sentText()).toContain("# Image Analysis Instructions");
 });
 
 test("references to the prompt library are expanded", async () => {

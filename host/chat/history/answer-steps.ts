@@ -1,0 +1,112 @@
+import type { JSONObject, JSONValue } from "@ai-sdk/provider";
+import type { AssistantModelMessage, ModelMessage, ToolResultPart } from "ai";
+import { decodeXmlAttribute, decodeXmlText } from "#bridge/shared/escaping.ts";
+import { isRecord } from "#bridge/shared/json.ts";
+import { closedPart } from "../response-tags/closed-part.ts";
+
+export interface CallStep {
+  type: "call";
+  id: string;
+  tool: string;
+  input: JSONObject;
+}
+
+export interface ResultStep {
+  type: "result";
+  id: string;
+  tool: string;
+  output: string;
+}
+
+/** What an answer thought, said and did, in its order. */
+export type AnswerStep =
+  | { type: "thought"; text: string }
+  | { type: "text"; text: string }
+  | CallStep
+  | ResultStep;
+
+const toolElement =
+  /<velkrin-studio-mcp-tool-(call|result)\s([^>]*)>\n?(.*?)\n?<\/velkrin-studio-mcp-tool-\1>\n?/gs;
+const toolElementEnd = /<\/velkrin-studio-mcp-tool-(?:call|result)>\n?/g;
+
+/** Reads a stored answer, where tool calls and their results are elements among the texts. */
+export function readAnswerSteps(answer: string): AnswerStep[] {
+  const steps: AnswerStep[] = [];
+  let end = 0;
+  for (const match of closedPart(answer, toolElementEnd).matchAll(toolElement)) {
+    const [element, kind, attributes = "", body = ""] = match;
+    steps.push(...readProse(answer.slice(end, match.index)));
+    end = match.index + element.length;
+    const call = readCall(attributes);
+    if (kind === "call") steps.push({ type: "call", ...call, input: readInput(body) });
+    else steps.push({ type: "result", ...call, output: decodeXmlText(body) });
+  }
+  return [...steps, ...readProse(answer.slice(end))];
+}
+
+/** A thought that was cut off has no end. */
+function readProse(prose: string): AnswerStep[] {
+  return prose
+    .split(/(?=<think>)|(?<=<\/think>)/)
+    .map((text) => ({
+      type: text.startsWith("<think>") ? ("thought" as const) : ("text" as const),
+      text: text.replaceAll(/^<think>|<\/think>$/g, ""),
+    }))
+    .filter(({ text }) => text.trim() !== "");
+}
+
+function readCall(attributes: string): { id: string; tool: string } {
+  const valueOf = (name: string) =>
+    decodeXmlAttribute(new RegExp(`(?:^|\\s)${name}="([^"]*)"`).exec(attributes)?.[1] ?? "");
+  const server = valueOf("server");
+  return { id: valueOf("call-id"), tool: (server ? `${server}__` : "") + valueOf("tool") };
+}
+
+function readInput(json: string): JSONObject {
+  try {
+    const input = JSON.parse(json) as JSONValue;
+    return isRecord(input) ? input : {};
+  } catch {
+    return {};
+  }
+}
+
+type AssistantPart = Exclude<AssistantModelMessage["content"], string>[number];
+
+/** As a model client takes them: each result in a message after that of its call. */
+export function toModelMessages(steps: readonly AnswerStep[]): ModelMessage[] {
+  const groups: AnswerStep[][] = [];
+  for (const step of steps) {
+    const last = groups.at(-1);
+    if (last && (last[0]?.type === "result") === (step.type === "result")) last.push(step);
+    else groups.push([step]);
+  }
+  return groups.map((group): ModelMessage => {
+    const results = group.filter((step) => step.type === "result");
+    if (results.length > 0) return { role: "tool", content: results.map(toResultPart) };
+    const texts = group.filter((step) => step.type === "text").map(({ text }) => text);
+    const content = texts.length === group.length ? texts.join("\n\n") : toAssistantParts(group);
+    return { role: "assistant", content };
+  });
+}
+
+function toResultPart({ id, tool, output }: ResultStep): ToolResultPart {
+  return {
+    type: "tool-result",
+    toolCallId: id,
+    toolName: tool,
+    output: { type: "text", value: output },
+  };
+}
+
+function toAssistantParts(steps: AnswerStep[]): AssistantPart[] {
+  return steps.flatMap((step, index) => {
+    if (step.type === "result") return [];
+    if (step.type === "thought") return { type: "reasoning", text: step.text };
+    if (step.type === "call")
+      return { type: "tool-call", toolCallId: step.id, toolName: step.tool, input: step.input };
+    // Some clients join the texts of a message as they are.
+    const isFollowedByText = steps[index + 1]?.type === "text";
+    return { type: "text", text: isFollowedByText ? `${step.text}\n\n` : step.text };
+  });
+}

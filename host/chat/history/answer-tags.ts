@@ -1,0 +1,68 @@
+import { decodeXmlAttribute, decodeXmlText } from "#bridge/shared/escaping.ts";
+import type { MessageRow } from "#host/core/database/index.ts";
+import { closedPart } from "../response-tags/closed-part.ts";
+import { stripVelkrinTags } from "./text.ts";
+
+/** The text of a file is not sent again when it is longer than this. */
+export const maxRepeatedText = 1000;
+const maxOutcomeLength = 500;
+
+const element = (kinds: string) =>
+  new RegExp(`<velkrin-studio-(${kinds})(?=[\\s>])([^>]*)>(.*?)</velkrin-studio-\\1>\\n?`, "gs");
+const changes = element("write|search-replace|rename|delete|copy|add-dependency|execute-sql");
+const reports = element("output");
+const cards = element(
+  "step-limit|write-plan|exit-plan|app-blueprint|test-assertions|problem-report",
+);
+
+const verdicts = {
+  approved: "Carried out from your last answer",
+  rejected: "The user rejected these changes of your last answer, so nothing of them was done",
+  pending: "Not carried out yet, since the user has not approved them",
+};
+
+/** The text without the tags that changed something, and what became of those. */
+export function readAnswerTags(
+  text: string,
+  approvalState: MessageRow["approvalState"],
+  { writesTags }: { writesTags: boolean },
+): { text: string; outcomes: string[] } {
+  const closed = closedPart(text, /<\/velkrin-studio-[a-z-]+>/g);
+  if (closed === "") return { text, outcomes: [] };
+  const told: string[] = [];
+  const failures: string[] = [];
+  const kept = closed
+    .replace(changes, (whole, kind: string, attributes: string, body: string) => {
+      const isKept = writesTags && whole.length <= maxRepeatedText;
+      if (!isKept || approvalState !== "approved")
+        told.push(describeChange(kind, attributes, body));
+      return isKept ? whole : "";
+    })
+    .replace(reports, (_, _kind, attributes: string, body: string) => {
+      failures.push(
+        cutOutcome(`${attributeOf(attributes, "message")}: ${decodeXmlText(body.trim())}`),
+      );
+      return "";
+    })
+    .replace(cards, "");
+  const changed =
+    told.length > 0 ? [`${verdicts[approvalState ?? "pending"]}: ${told.join("; ")}.`] : [];
+  const rest = kept + text.slice(closed.length);
+  return { text: writesTags ? rest : stripVelkrinTags(rest), outcomes: [...changed, ...failures] };
+}
+
+export const cutOutcome = (text: string) =>
+  text.length > maxOutcomeLength ? `${text.slice(0, maxOutcomeLength).toWellFormed()}…` : text;
+
+function describeChange(kind: string, attributes: string, body: string): string {
+  const path = attributeOf(attributes, "path");
+  if (kind === "write") return `wrote ${path} (${body.length} characters)`;
+  if (kind === "search-replace") return `changed ${path}`;
+  const values = [...attributes.matchAll(/"([^"]*)"/g)].map(([, value = ""]) =>
+    decodeXmlAttribute(value),
+  );
+  return `${kind} ${values.join(" ")}`.trim();
+}
+
+const attributeOf = (attributes: string, name: string) =>
+  decodeXmlAttribute(new RegExp(`(?:^|\\s)${name}="([^"]*)"`).exec(attributes)?.[1] ?? "");

@@ -1,0 +1,121 @@
+import type { ModelMessage } from "ai";
+import { expect, test } from "vitest";
+import { escapeXmlText } from "#bridge/shared/escaping.ts";
+import { buildConversation, type HistoryRow } from "./conversation.ts";
+import { formatTranscript } from "./transcript.ts";
+
+const user = (content: string) => ({ role: "user" as const, content });
+const assistant = (content: string) => ({ role: "assistant" as const, content });
+
+/** Stored prompts and answers in turn; the last is the new prompt. */
+function conversation(texts: string[], reader = {}): ModelMessage[] {
+  const rows = texts.map((content, id): HistoryRow => ({
+    id,
+    role: id % 2 === 0 ? "user" : "assistant",
+    content,
+    createdAt: new Date(2026, 0, 5),
+    model: "own",
+    approvalState: "approved",
+    sourceCommitHash: null,
+    commitHash: null,
+    isCompactionSummary: null,
+  }));
+  const toolNames = ["read_file", "write_file", "read_chat"];
+  return buildConversation(rows, {
+    reader: { toolNames, writesTags: false, needsThoughts: false, model: "own", ...reader },
+    maxEarlierTurns: 3,
+    cleanPrompt: (text) => text,
+    own: { id: texts.length - 1, message: user(texts.at(-1)!) },
+  }).map(({ role, content }) => ({ role, content }) as ModelMessage);
+}
+
+function toolCall(id: string, tool: string, input: object, output?: string): string {
+  const element = (kind: string, body: string) =>
+    `<velkrin-studio-mcp-tool-${kind} server="" tool="${tool}" call-id="${id}">\n${body}\n</velkrin-studio-mcp-tool-${kind}>\n`;
+  const call = element("call", JSON.stringify(input));
+  return output === undefined ? call : call + element("result", escapeXmlText(output));
+}
+
+const reminder = (...outcomes: string[]) =>
+  `\n\n<system-reminder>\n${["Today is Monday, 5 January 2026.", ...outcomes].join("\n")}\n</system-reminder>`;
+
+test("earlier tool calls are sent as calls, and the texts of files as what became of them", () => {
+  const input = { file_path: "a.tsx" };
+  const answer = [
+    "<think>Hm</think>I look.",
+    toolCall("a", "read_file", input, "<p>&lt;</p>"),
+    toolCall("b", "write_file", { content: "x".repeat(2000) }, "Wrote b.ts (2000 bytes)."),
+    "Ready.",
+    toolCall("cut-off", "read_file", {}),
+  ].join("");
+  const call = { toolCallId: "a", toolName: "read_file" };
+  expect(conversation(["Go", answer, "More"])).toEqual([
+    user(`Go${reminder()}`),
+    {
+      role: "assistant",
+      content: [
+        { type: "text", text: "I look." },
+        { type: "tool-call", ...call, input },
+      ],
+    },
+    {
+      role: "tool",
+      content: [{ type: "tool-result", ...call, output: { type: "text", value: "<p>&lt;</p>" } }],
+    },
+    assistant("Ready."),
+    user(`More${reminder("Wrote b.ts (2000 bytes).")}`),
+  ]);
+
+  // Build mode has no tools, and another model may refuse these ids.
+  const inBuildMode = conversation(["Go", answer, "More"], { toolNames: [] });
+  expect(inBuildMode[1]).toEqual(assistant("I look.\n\nReady."));
+  expect(JSON.stringify(conversation(["Go", answer, "More"], { model: "other" }))).toMatch(
+    /"toolCallId":"(\w{9})".*"toolCallId":"\1"/,
+  );
+});
+
+test("the user's next message tells what became of the tags in an answer", () => {
+  const write = (text: string) =>
+    `<velkrin-studio-write path="a.ts">${text}</velkrin-studio-write>`;
+  const failure =
+    '<velkrin-studio-output type="error" message="Not installed">No &lt;net&gt;</velkrin-studio-output>';
+  const texts = ["1", write("short"), "2", write("x".repeat(2000)), "3", failure, "4"];
+  expect(conversation(texts, { writesTags: true })).toEqual([
+    user(`1${reminder()}`),
+    assistant(write("short")),
+    user(`2${reminder()}`),
+    assistant("Done."),
+    user(`3${reminder("Carried out from your last answer: wrote a.ts (2000 characters).")}`),
+    assistant("Done."),
+    user(`4${reminder("Not installed: No <net>")}`),
+  ]);
+});
+
+test("a long conversation keeps its first prompt, and loses others only after every third turn", () => {
+  const texts = Array.from({ length: 19 }, (_, index) =>
+    index % 2 === 0 ? `Prompt ${index / 2}` : toolCall("a", "read_file", {}, "x".repeat(1801)),
+  );
+  const requests = Array.from({ length: 10 }, (_, turn) =>
+    JSON.stringify(conversation(texts.slice(0, turn * 2 + 1))).slice(0, -1),
+  );
+  const isContinued = requests.slice(1).map((next, index) => next.startsWith(requests[index]!));
+  expect(isContinued).toEqual([true, true, false, true, true, false, true, true, false]);
+  const last = requests[9]!;
+  expect(last).toMatch(/began with the request:\\n\\nPrompt 0\\n.*`read_chat`.*Prompt 6/);
+  expect(last).not.toContain("Prompt 5");
+  expect(last.match(/501 chars from earlier turn omitted/g)).toHaveLength(2);
+});
+
+test("a transcript holds all prompts, and answers without the texts of files while there is room", () => {
+  const written = toolCall("a", "write_file", { file_path: "a.ts", content: "secret" }, "Wrote.");
+  const messages = [
+    user("One"),
+    assistant(`${written}Ready.`),
+    user("Two"),
+    assistant("x".repeat(99)),
+  ];
+  expect(formatTranscript(messages)).toContain(
+    '<message role="assistant">[write_file {"file_path":"a.ts"}]\nReady.</message>',
+  );
+  expect(formatTranscript(messages, 140)).toMatch(/One.*\[This answer is left out.\].*Two.*xxx/s);
+});

@@ -1,0 +1,167 @@
+import type { ModelMessage, UserContent, UserModelMessage } from "ai";
+import type { MessageRow } from "#host/core/database/index.ts";
+import { ENGINE_NAME } from "#host/models/gateway/access.ts";
+import { type HistoryReader, viewEarlierAnswer } from "./earlier-answer.ts";
+import { readCompactionSummary } from "../compaction/messages.ts";
+import { omitStalePageSnapshots } from "./page-snapshots.ts";
+import { repairToolCallPairs } from "./stored-messages.ts";
+
+export type HistoryRow = Pick<
+  MessageRow,
+  | "id"
+  | "role"
+  | "content"
+  | "createdAt"
+  | "model"
+  | "approvalState"
+  | "sourceCommitHash"
+  | "commitHash"
+  | "isCompactionSummary"
+>;
+
+interface ConversationOptions {
+  reader: HistoryReader;
+  maxEarlierTurns: number;
+  /** The text of a user's message, cleaned for the mode. */
+  cleanPrompt(text: string): string;
+  /** The turn's own message, in place of its stored text. */
+  own: { id: number; message: UserModelMessage };
+}
+
+interface StoredTurn {
+  prompt: HistoryRow;
+  answers: HistoryRow[];
+}
+
+/**
+ * The history is cut and shortened only after every third turn. In between, each request begins with
+ * all that the one before it sent, which providers then serve from their cache.
+ */
+const turnsBetweenCuts = 3;
+const maxFirstPromptLength = 4000;
+
+/** Which of a chat's turns are sent, and which of these keep their long tool results. */
+function selectTurns(rows: readonly HistoryRow[], maxEarlierTurns: number) {
+  const turns = splitTurns(rows.filter(({ isCompactionSummary }) => !isCompactionSummary));
+  const earlier = turns.length - 1;
+  const lastCut = earlier - (earlier % turnsBetweenCuts);
+  const start = Math.max(0, lastCut - maxEarlierTurns);
+  // The last answer before the cut keeps what it has just read.
+  return {
+    turns: turns.slice(start),
+    firstLeftOut: start > 0 ? turns[0] : undefined,
+    firstWhole: lastCut - 1 - start,
+  };
+}
+
+/** When the oldest turn began that is still sent. */
+export function historyStart(
+  rows: readonly HistoryRow[],
+  maxEarlierTurns: number,
+): Date | undefined {
+  return selectTurns(rows, maxEarlierTurns).turns[0]?.prompt.createdAt;
+}
+
+/** The messages of a chat as the model reads them. `rows` begin with the summary, if there is one. */
+export function buildConversation(
+  rows: readonly HistoryRow[],
+  { reader, maxEarlierTurns, cleanPrompt, own }: ConversationOptions,
+): ModelMessage[] {
+  const summary = rows.find(({ isCompactionSummary }) => isCompactionSummary);
+  const { turns, firstLeftOut, firstWhole } = selectTurns(
+    omitStalePageSnapshots(rows),
+    maxEarlierTurns,
+  );
+
+  let before = describeBeginning(summary, firstLeftOut, reader);
+  let outcomes: string[] = [];
+  const messages = turns.flatMap(({ prompt, answers }, index): ModelMessage[] => {
+    const message: UserModelMessage =
+      prompt.id === own.id ? own.message : { role: "user", content: cleanPrompt(prompt.content) };
+    // Each message keeps its own date, so that the newest one is the only new text of a request.
+    const reminder = [`Today is ${dates.format(prompt.createdAt)}.`, ...outcomes].join("\n");
+    const prompted = surround(
+      message,
+      before,
+      `<system-reminder>\n${reminder}\n</system-reminder>`,
+    );
+    before = "";
+    const isShortened = index < firstWhole;
+    const views = answers.map((answer) => viewEarlierAnswer(answer, reader, { isShortened }));
+    outcomes = views.flatMap((view) => view.outcomes);
+    return [
+      withCommits(prompted, prompt),
+      ...views.flatMap((view, at) => view.messages.map((one) => withCommits(one, answers[at]!))),
+    ];
+  });
+  return joinPrompts(repairToolCallPairs(messages));
+}
+
+function splitTurns(rows: readonly HistoryRow[]): StoredTurn[] {
+  const turns: StoredTurn[] = [];
+  for (const row of rows) {
+    if (row.role === "user") turns.push({ prompt: row, answers: [] });
+    else turns.at(-1)?.answers.push(row);
+  }
+  return turns;
+}
+
+const dates = new Intl.DateTimeFormat("en-GB", { dateStyle: "full" });
+
+/** What stands in for the messages that are not sent. */
+function describeBeginning(
+  summary: HistoryRow | undefined,
+  firstTurn: StoredTurn | undefined,
+  { toolNames }: HistoryReader,
+): string {
+  if (!summary && !firstTurn) return "";
+  const beginning = summary
+    ? `Summary of this conversation so far:\n\n${readCompactionSummary(summary.content)}`
+    : `This conversation began with the request:\n\n${firstTurn?.prompt.content.slice(0, maxFirstPromptLength).toWellFormed()}`;
+  const note = toolNames.includes("read_chat")
+    ? "The messages after that are left out up to here. Read them with `read_chat` if you need them."
+    : "The messages after that are left out up to here. Ask the user if you need to know what they said.";
+  return `<earlier-conversation>\n${beginning}\n\n${note}\n</earlier-conversation>`;
+}
+
+/** Adds text around the text of a message, which may also hold images. */
+export function surround(
+  message: UserModelMessage,
+  before: string,
+  after: string,
+): UserModelMessage {
+  const around = (text: string) => [before, text, after].filter(Boolean).join("\n\n");
+  if (typeof message.content === "string") return { ...message, content: around(message.content) };
+  const at = message.content.findIndex(({ type }) => type === "text");
+  const content = message.content.map((part, index) =>
+    index === at && part.type === "text" ? { ...part, text: around(part.text) } : part,
+  );
+  return { ...message, content };
+}
+
+const withCommits = <M extends ModelMessage>(
+  message: M,
+  { sourceCommitHash, commitHash }: HistoryRow,
+): M => ({ ...message, providerOptions: { [ENGINE_NAME]: { sourceCommitHash, commitHash } } });
+
+/** A turn that failed has no answer, and some models refuse two prompts in a row. */
+function joinPrompts(messages: ModelMessage[]): ModelMessage[] {
+  const joined: ModelMessage[] = [];
+  for (const message of messages) {
+    const last = joined.at(-1);
+    if (message.role === "user" && last?.role === "user")
+      joined[joined.length - 1] = {
+        ...message,
+        content: joinContents(last.content, message.content),
+      };
+    else joined.push(message);
+  }
+  return joined;
+}
+
+function joinContents(first: UserContent, second: UserContent): UserContent {
+  if (typeof first === "string" && typeof second === "string") return `${first}\n\n${second}`;
+  const partsOf = (content: UserContent) =>
+    typeof content === "string" ? [{ type: "text", text: content } as const] : content;
+  return [...partsOf(first), ...partsOf(second)];
+}

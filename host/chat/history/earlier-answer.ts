@@ -1,0 +1,125 @@
+import type { ModelMessage } from "ai";
+import type { MessageRow } from "#host/core/database/index.ts";
+import {
+  type AnswerStep,
+  type CallStep,
+  readAnswerSteps,
+  type ResultStep,
+  toModelMessages,
+} from "./answer-steps.ts";
+import { cutOutcome, maxRepeatedText, readAnswerTags } from "./answer-tags.ts";
+
+export interface HistoryReader {
+  /** The tools of the new turn. What other tools did is told in words. */
+  toolNames: readonly string[];
+  /** In build mode a model changes files by tags, and sees its own short ones again. */
+  writesTags: boolean;
+  /** Some providers refuse a tool call without the thought that led to it. */
+  needsThoughts: boolean;
+  /** The name of the model. It may refuse the ids that another one gave to its calls. */
+  model: string;
+}
+
+interface EarlierAnswer {
+  messages: ModelMessage[];
+  /**
+   * What became of its changes. It belongs to the user's next message: in the answer's own words a
+   * model would take it for the way to change files.
+   */
+  outcomes: string[];
+}
+
+const toolResultLimit = { length: 1800, head: 900, tail: 400 };
+const maxThoughtLength = 300;
+
+/** Their results tell what changed, or what the user said, also to a model without these tools. */
+const toldTools = new Set([
+  "write_file",
+  "search_replace",
+  "delete_file",
+  "rename_file",
+  "copy_file",
+  "add_dependency",
+  "planning_questionnaire",
+]);
+
+type StoredAnswer = Pick<MessageRow, "id" | "content" | "approvalState" | "model">;
+
+/** An answer as the model sees it in a later turn. */
+export function viewEarlierAnswer(
+  answer: StoredAnswer,
+  reader: HistoryReader,
+  { isShortened }: { isShortened: boolean },
+): EarlierAnswer {
+  const isOwn = answer.model === reader.model;
+  const outcomes: string[] = [];
+  const steps = readAnswerSteps(answer.content);
+  const resultOf = pairCalls(steps);
+  const ids = new Map<ResultStep, string>();
+
+  const kept = steps.flatMap((step, index): AnswerStep[] => {
+    if (step.type === "text") {
+      const { text, outcomes: told } = readAnswerTags(step.text, answer.approvalState, reader);
+      outcomes.push(...told);
+      return text.trim() === "" ? [] : [{ ...step, text }];
+    }
+    if (step.type === "thought") {
+      const isNeeded = isOwn && reader.needsThoughts;
+      return isNeeded
+        ? [{ ...step, text: step.text.slice(0, maxThoughtLength).toWellFormed() }]
+        : [];
+    }
+    if (step.type === "result") {
+      const id = ids.get(step);
+      return id === undefined
+        ? []
+        : [{ ...step, id, output: isShortened ? shorten(step.output) : step.output }];
+    }
+    const result = resultOf.get(step);
+    if (!result) return [];
+    if (!reader.toolNames.includes(step.tool) || writesLongText(step)) {
+      if (toldTools.has(step.tool)) outcomes.push(tell(step, result));
+      return [];
+    }
+    // Nine letters and digits suit every provider.
+    const id = isOwn
+      ? step.id
+      : `${answer.id.toString(36).padStart(6, "0")}${index.toString(36).padStart(3, "0")}`.slice(
+          -9,
+        );
+    ids.set(result, id);
+    return [{ ...step, id }];
+  });
+  if (kept.length === 0 && outcomes.length > 0) kept.push({ type: "text", text: "Done." });
+  return { messages: toModelMessages(kept), outcomes };
+}
+
+/** Some providers use an id again in the next step, so a result belongs to the latest such call. */
+function pairCalls(steps: readonly AnswerStep[]): Map<CallStep, ResultStep> {
+  const latest = new Map<string, CallStep>();
+  const pairs = new Map<CallStep, ResultStep>();
+  for (const step of steps) {
+    if (step.type === "call") latest.set(step.id, step);
+    if (step.type !== "result") continue;
+    const call = latest.get(step.id);
+    if (call && !pairs.has(call)) pairs.set(call, step);
+  }
+  return pairs;
+}
+
+const writesLongText = ({ tool, input }: CallStep) =>
+  (tool === "write_file" || tool === "search_replace") &&
+  JSON.stringify(input).length > maxRepeatedText;
+
+function tell({ tool, input }: CallStep, { output }: ResultStep): string {
+  const text = tool === "planning_questionnaire" ? `${JSON.stringify(input)} ${output}` : output;
+  return cutOutcome(text.trim());
+}
+
+function shorten(output: string): string {
+  const { length, head, tail } = toolResultLimit;
+  if (output.length <= length) return output;
+  const note = `[… ${output.length - head - tail} chars from earlier turn omitted …]`;
+  // Providers refuse a text with half a character.
+  return `${output.slice(0, head)}\n${note}\n${output.slice(-tail)}`.toWellFormed();
+}

@@ -1,0 +1,62 @@
+import type { MessageRow } from "#host/core/database/index.ts";
+import { readAnswerSteps } from "./answer-steps.ts";
+import { readAnswerTags } from "./answer-tags.ts";
+
+const maxResultLength = 1000;
+const leftOut = "[This answer is left out.]";
+
+/** They read or write texts of files, which the project still holds. */
+const fileTools = new Set([
+  "read_file",
+  "write_file",
+  "search_replace",
+  "list_files",
+  "grep",
+  "code_search",
+  "explore_code",
+  "git_show_file",
+]);
+
+type TranscriptMessage = Pick<MessageRow, "role" | "content"> & {
+  approvalState?: MessageRow["approvalState"];
+};
+
+/**
+ * A chat for a model that summarises it: all that the user wrote, and the answers without the texts
+ * of files. When this is longer than `maxLength`, the oldest answers are left out.
+ */
+export function formatTranscript(
+  messages: readonly TranscriptMessage[],
+  maxLength = Infinity,
+): string {
+  const texts = messages.map((message) =>
+    message.role === "assistant" ? describeAnswer(message) : message.content,
+  );
+  let length = texts.join("").length;
+  for (const [index, text] of texts.entries()) {
+    if (length <= maxLength) break;
+    if (messages[index]?.role !== "assistant" || text.length <= leftOut.length) continue;
+    length -= text.length - leftOut.length;
+    texts[index] = leftOut;
+  }
+  return messages
+    .map(({ role }, index) => `<message role="${role}">${texts[index]}</message>`)
+    .join("\n");
+}
+
+/** Without thoughts, and without the texts of files. */
+export function describeAnswer({ content, approvalState = null }: TranscriptMessage): string {
+  const lines = readAnswerSteps(content).flatMap((step) => {
+    if (step.type === "thought") return [];
+    if (step.type === "text") {
+      const { text, outcomes } = readAnswerTags(step.text, approvalState, { writesTags: false });
+      return [text, ...outcomes];
+    }
+    if (step.type === "call") {
+      const { content: _, search: __, replace: ___, ...input } = step.input;
+      return `[${step.tool} ${JSON.stringify(input)}]`;
+    }
+    return fileTools.has(step.tool) ? [] : step.output.slice(0, maxResultLength).toWellFormed();
+  });
+  return lines.filter((line) => line.trim() !== "").join("\n");
+}
