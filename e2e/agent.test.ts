@@ -163,11 +163,7 @@ test(
     await button("View comments: 1").waitFor({ state: "hidden" });
     expect(lastPrompt()).toContain("> Replace the placeholder\\n\\nCall it Hot room");
 
-    model.reply(
-      { tools: { exit_plan: { confirmation: true } } },
-      { tools: retitle("Hot room") },
-      "It is built.",
-    );
+    model.reply({ tools: retitle("Hot room") }, "It is built.");
     await button("Accept plan and start a new chat").click();
     await page.getByText("It is built.").waitFor();
     expect(page.url()).not.toContain(`id=${app.chatId}&`);

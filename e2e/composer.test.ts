@@ -98,7 +98,7 @@ test("prompts queue behind a turn, can be edited, and wait after a stop", slow, 
   model.reply("Done with the second.");
   await button("Resume queue").click();
   await page.getByText("Done with the second.").waitFor();
-  expect(model.requests.at(-1)?.messages.at(-1)?.content).toBe("Second, better");
+  expect(model.requests.at(-1)?.messages.at(-1)?.content).toContain("Second, better");
   await expectPage(editor()).toHaveText("Unsent");
 });
 

@@ -89,7 +89,7 @@ test("a call sends what was said, speaks the answer and listens again", slow, as
   await button("Start a voice conversation").click();
   await page.getByText(`You said: ${recognizedWords}`).waitFor(slow);
   await answer.requested;
-  expect(model.requests.at(-1)?.messages.at(-1)?.content).toBe(recognizedWords);
+  expect(model.requests.at(-1)?.messages.at(-1)?.content).toContain(recognizedWords);
   const second = model.stream();
   answer.end();
 

@@ -1,4 +1,5 @@
 import { Trash2 } from "lucide-react";
+import { useAtomValue } from "jotai";
 import { type ReactNode, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
@@ -6,6 +7,8 @@ import { Dialog } from "#ui/kit/dialog.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { useSettings } from "#ui/base/data/use-settings.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { useTokenCount } from "../tokens/use-token-count.ts";
 import { InfoMark } from "../info-mark.tsx";
 import { type ContextList, useContextPaths } from "./use-context-paths.ts";
 
@@ -16,19 +19,21 @@ interface CodebaseContextDialogProps {
 }
 
 export function CodebaseContextDialog({ appId, ...dialog }: CodebaseContextDialogProps) {
-  const isSmart = useSettings().settings?.enableProSmartFilesContextMode ?? true;
+  const { settings } = useSettings();
+  const { result } = useTokenCount(useAtomValue(selectedChatIdAtom));
+  // Only the gateway chooses files.
+  const isSmart =
+    Boolean(settings?.providerSettings.auto?.apiKey) &&
+    settings?.enableProSmartFilesContextMode !== false;
+  const size = result ? `: about ${result.codebaseTokens.toLocaleString()} tokens now` : "";
   const hint = isSmart
     ? "With Smart Context, VelkrinStudio uses the most relevant files as context."
-    : "By default, VelkrinStudio uses your whole codebase.";
+    : `Build mode sends all of these files with each message${size}. Agent mode reads only what it needs.`;
   return (
     <Dialog
       size="lg"
       title="Codebase Context"
-      description={
-        <>
-          Select the files to use as context. <InfoMark text={hint} />
-        </>
-      }
+      description={<>Select the files to use as context. {hint}</>}
       className="max-h-4/5"
       {...dialog}
     >
@@ -38,7 +43,7 @@ export function CodebaseContextDialog({ appId, ...dialog }: CodebaseContextDialo
         empty={
           isSmart
             ? "VelkrinStudio will use Smart Context to automatically find the most relevant files to use as context."
-            : "VelkrinStudio will use the entire codebase as context."
+            : "Build mode sends the entire codebase."
         }
       />
       <Section

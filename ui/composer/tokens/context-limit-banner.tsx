@@ -1,9 +1,13 @@
 import { ArrowRight, TriangleAlert } from "lucide-react";
-import { useTransition } from "react";
+import { useAtomValue } from "jotai";
+import { type ReactNode, useState, useTransition } from "react";
+import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useSummarizeToNewChat } from "#ui/shared/chat-actions/use-summarize-to-new-chat.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { CodebaseContextDialog } from "../context/codebase-context-dialog.tsx";
 import { useTokenCount } from "./use-token-count.ts";
 
 const longContextTokens = 200_000;
@@ -16,23 +20,62 @@ export function contextWarning(totalTokens: number | null, contextWindow: number
   return totalTokens > longContextTokens ? "long" : null;
 }
 
-/** Warns of a large context, and offers to go on from a summary in a new chat. */
+/** Warns of a large context, and offers what makes it smaller. */
 export function ContextLimitBanner({ chatId }: { chatId: number }) {
-  const { t } = useTranslator("chat");
   const { result } = useTokenCount(chatId);
-  const { handleSummarize } = useSummarizeToNewChat();
-  const [isSummarizing, startSummarizing] = useTransition();
-  const warning = result && contextWarning(result.actualMaxTokens, result.contextWindow);
-  if (!warning) return null;
+  const { effectiveMode } = useChatModeSelection(chatId);
+  if (!result) return null;
+  const { codebaseTokens, contextWindow, actualMaxTokens } = result;
+  // Neither a summary nor a new chat would help.
+  if (effectiveMode === "build" && codebaseTokens > contextWindow / 2)
+    return <LargeCodebaseBanner chatId={chatId} tokens={codebaseTokens} />;
+  const warning = contextWarning(actualMaxTokens, contextWindow);
+  return warning && <LongChatBanner warning={warning} />;
+}
+
+function LargeCodebaseBanner({ chatId, tokens }: { chatId: number; tokens: number }) {
+  const appId = useAtomValue(selectedAppIdAtom);
+  const { setChatMode } = useChatModeSelection(chatId);
+  const [isChoosing, setChoosing] = useState(false);
+  return (
+    <Banner
+      text={`Build mode sends your whole codebase with each message: about ${Math.round(tokens / 1000)}K tokens`}
+    >
+      <Button size="sm" variant="ghost" onClick={() => setChoosing(true)}>
+        Choose files
+      </Button>
+      <Button size="sm" variant="ghost" onClick={() => void setChatMode("local-agent")}>
+        Use Agent mode
+      </Button>
+      {appId !== null && (
+        <CodebaseContextDialog appId={appId} open={isChoosing} onOpenChange={setChoosing} />
+      )}
+    </Banner>
+  );
+}
+
+function Banner({ text, children }: { text: string; children: ReactNode }) {
   return (
     <div
       data-testid="context-limit-banner"
       className="mx-2 flex items-center gap-2 rounded-t-2 border border-b-0 border-warn-line bg-warn-wash py-0.5 pr-0.5 pl-2 text-small icon-14"
     >
       <TriangleAlert className="text-warn" />
-      <span className="min-w-0 flex-1 truncate">
-        {warning === "long" ? "Long chat context costs extra" : t("contextLimitWarning")}
+      <span className="min-w-0 flex-1 truncate" title={text}>
+        {text}
       </span>
+      {children}
+    </div>
+  );
+}
+
+/** Offers to go on from a summary in a new chat. */
+function LongChatBanner({ warning }: { warning: "running-out" | "long" }) {
+  const { t } = useTranslator("chat");
+  const { handleSummarize } = useSummarizeToNewChat();
+  const [isSummarizing, startSummarizing] = useTransition();
+  return (
+    <Banner text={warning === "long" ? "Long chat context costs extra" : t("contextLimitWarning")}>
       <Tooltip side="top" text={t("summarizeToNewChat")}>
         <Button
           size="sm"
@@ -43,6 +86,6 @@ export function ContextLimitBanner({ chatId }: { chatId: number }) {
           Summarize <ArrowRight />
         </Button>
       </Tooltip>
-    </div>
+    </Banner>
   );
 }

@@ -5,12 +5,8 @@ import { Button } from "#ui/kit/button.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import { useAcceptPlan, usePlanHandoffSnapshot } from "#ui/shared/use-plan-handoff.ts";
-import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
 import { withEntry } from "#ui/base/state/collections.ts";
 import { planAcceptInNewChatAtom } from "#ui/base/state/plans.ts";
-
-const acceptPrompt =
-  "I accept this plan. Call the exit_plan tool now with confirmation: true to begin implementation.";
 
 interface PlanFooterProps {
   appId: number;
@@ -22,27 +18,19 @@ interface PlanFooterProps {
 /** Lets the user accept the plan, and tells what became of it. */
 export function PlanFooter({ appId, chatId, isSavedAsAccepted }: PlanFooterProps) {
   const { phase, failure } = usePlanHandoffSnapshot(chatId);
-  const { selectedMode } = useChatModeSelection(chatId);
-  const { streamMessage, isStreaming } = useChatStream();
+  const { isStreaming } = useChatStream();
   const { acceptPlan } = useAcceptPlan();
   const [choices, setChoices] = useAtom(planAcceptInNewChatAtom);
   const [isAccepting, setAccepting] = useState(false);
   const hasFailed = phase === "failed";
 
   const accept = (inNewChat: boolean) => {
-    // Only in plan mode does the model have the tool that the prompt asks for.
-    if (!hasFailed && selectedMode !== "plan") return;
     setAccepting(true);
     setChoices((all) => withEntry(all, chatId, inNewChat));
-    const onSettled = () => setAccepting(false);
-    if (hasFailed) {
-      // The model has confirmed the plan already. A new failure shows through the snapshot.
-      acceptPlan({ chatId, appId })
-        .catch((error: unknown) => console.error("Failed to retry plan handoff", error))
-        .finally(onSettled);
-    } else {
-      streamMessage({ chatId, prompt: acceptPrompt, planAcceptInNewChat: inNewChat, onSettled });
-    }
+    // A failure of the hand-off itself shows through the snapshot.
+    acceptPlan({ chatId, appId })
+      .catch((error: unknown) => console.error("Failed to accept the plan", error))
+      .finally(() => setAccepting(false));
   };
 
   const isUnderWay = phase !== "idle" && phase !== "cancelled";
