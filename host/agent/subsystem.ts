@@ -2,7 +2,6 @@ import type { TypeChecks } from "#host/apps/requests/check-problems.ts";
 import type { AgentTools } from "#host/chat/stream/agent-tools.ts";
 import type { Subsystem } from "#host/machines/subsystem.ts";
 import { codeExplorer } from "./code-explorer/code-explorer.ts";
-import { isCodeExplorerReady } from "./code-explorer/find-config.ts";
 import { closeCodeSymbolIndexes } from "./code-index/symbol-index.ts";
 import { registerAgentTaskHandlers } from "./requests/list-agent-tasks.ts";
 import { registerAgentToolConsentHandlers } from "./requests/tool-consents.ts";
@@ -21,7 +20,6 @@ export function createAgentSubsystem(
       // They bring the model library with them, which a start does not need.
       buildTurnTools: async (turn) =>
         (await import("./turn-tools.ts")).buildTurnTools(services, turn),
-      isCodeExplorerReady,
     },
     typeChecks: { runTypeCheck, typeCheckFailureKind, typeCheckUnavailableMessage },
     registerHandlers() {

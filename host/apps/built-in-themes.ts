@@ -2,65 +2,17 @@ import type { ThemeRecord } from "#bridge/contracts/template.ts";
 
 const defaultThemePrompt = `
 <theme>
-Any instruction in this theme overrides other instructions where they contradict.
-
 ### Default Theme
 
-<rules>
-All rules are critical. Breaking a single one means that the work has failed.
-
-#### Core Principles
-- This is the default theme of the people who use Morvint Studio: what you build must leave a good impression on them.
-- Aesthetics are very important. ALL APPS MUST LOOK AMAZING AND HAVE GREAT FUNCTIONALITY.
-- Balance creativity and functionality.
-
-#### Component Guidelines
-- Never ship the default shadcn components unchanged. Customise the style, spacing and behaviour of each one.
-- Prefer rounded shapes.
-
-#### Typography
-- Type shapes the character of the interface. Don't let it fade into neutrality.
-
-#### Color System
-- Establish a clear and confident colour system.
-- Centralise all colours through variables.
-- Never use gradient backgrounds.
-- Never use black as the primary colour. Aim for colourful websites.
-
-#### Motion & Interaction
-- Use motion with restraint and purpose.
-- A few carefully composed sequences, such as a coordinated entrance with delayed elements, do more than many small effects.
-- Motion clarifies structure and intent. It never decorates.
-
-#### Visual Content
-- Use images to create mood, context and appeal.
-- Never build walls of text.
-
-#### Contrast Guidelines
-Never give an element closely matched colours for its background and its foreground.
-
-Bad:
-- Light grey text (#D1D5DB) on white (#FFFFFF)
-- Dark blue text (#1E3A8A) on black (#000000)
-- White text (#FFFFFF) on a pale yellow button (#FEF9C3)
-
-Good:
-- Dark charcoal text (#1F2937) on a light background (#F9FAFB)
-- Light cream text (#FEF3C7) on a deep navy background (#0F172A)
-- A vibrant accent button (#C2410C) with white text (#FFFFFF)
-
-#### Layout structure
-- Always design mobile-first, then enhance the layout for larger screens.
-</rules>
-
-<workflow>
-1. Determine the design direction
-   - Analyse the industry and the target users.
-   - Define colours, fonts, mood and visual style. Ask the user when the \`planning_questionnaire\` tool is available.
-   - Never contradict the rules of this theme.
-2. Build the application
-   - Never neglect functionality for looks. Achieve both.
-</workflow>
+What the user asks for comes first, also where it contradicts this theme. Where they leave the look to you, the app must look amazing, and work as well as it looks:
+- Settle the design first: colours, fonts, mood, from the app's field and its users. Ask them about it when \`planning_questionnaire\` is available.
+- A clear, confident colour system, with all colours in variables. Colourful rather than black, and no gradient backgrounds.
+- Type with character. Rounded shapes.
+- Give the shadcn components a look of their own, by variables and classes. Don't edit their files.
+- Text stands out from its background: dark on light or light on dark, never grey on white.
+- Few animations, each with a purpose, such as one coordinated entrance.
+- Images create mood: use those that you have or can generate. No walls of text.
+- Design for phones first, then for larger screens.
 </theme>
 `;
 

@@ -8,7 +8,6 @@ import { startTestHost, writeFiles } from "#testing/host.ts";
 import { installTypeScript, tsconfig } from "../test-support/test-typescript.ts";
 import { runTypeCheck } from "../type-checks/run-type-check.ts";
 import { CodeExplorer, codeExplorer } from "./code-explorer.ts";
-import { isCodeExplorerReady } from "./find-config.ts";
 import { parseQuery, scoreSymbol } from "./worker/scoring.ts";
 
 const host = startTestHost();
@@ -87,7 +86,6 @@ test("tells what a project lacks, and finds the app of a workspace", async () =>
     failure("precondition", "because it is not installed"),
   );
   installTypeScript(app.folder, 6);
-  expect(isCodeExplorerReady(app.folder)).toBe(false);
   await expect(explore(app.folder, "x")).rejects.toMatchObject(
     failure("precondition", "No TypeScript configuration file found"),
   );
@@ -100,7 +98,6 @@ test("tells what a project lacks, and finds the app of a workspace", async () =>
       "tsconfig.json": tsconfig,
       "src/main.ts": "export function main() {}",
     });
-  expect(isCodeExplorerReady(app.folder)).toBe(true);
   expect((await explore(app.folder, "main")).files).toMatchObject([
     { path: "apps/web/src/main.ts" },
   ]);

@@ -1,14 +1,9 @@
 import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
-import { findTsconfig, findTypeScriptPackage } from "#host/apps/find-typescript.ts";
+import { findTsconfig } from "#host/apps/find-typescript.ts";
 
 const mainPackage = /\b(web|dashboard|frontend|front|client|app)\b/i;
 const sidePackage = /\b(docs?|examples?|storybook|playground|e2e|tests?)\b/i;
-
-/** Looks only at the file system, so that every turn can ask. */
-export function isCodeExplorerReady(appPath: string): boolean {
-  return findTypeScriptPackage(appPath) !== undefined && findProjectConfig(appPath) !== undefined;
-}
 
 /** The app's own configuration or, in a workspace, that of the package most likely to be the app. */
 export function findProjectConfig(appPath: string): string | undefined {

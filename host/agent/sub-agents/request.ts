@@ -6,6 +6,8 @@ export interface SubAgentRequest {
   /** Files and folders of the project; all of it when absent. */
   allowedFiles?: string[];
   toolAllowlist?: string[];
+  /** Decided by the description when absent. */
+  needsOfficeTools?: boolean;
   /** The MCP servers whose tools the sub-agent gets. */
   mcpServers?: string[];
   maxSteps?: number;

@@ -75,6 +75,7 @@ async function buildTools(
       agentRole: role,
       allowedFiles,
       toolAllowlist,
+      needsOfficeTools: task.needsOfficeTools,
       missionSlug,
       botName,
     },

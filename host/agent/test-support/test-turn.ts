@@ -38,6 +38,8 @@ export function startTestTurn(
     inFolder: (work) => workInFolder(app.id, "test-turn", work),
     chatId,
     chatMode: "local-agent" as const,
+    isChatProject: false,
+    usesPlanner: false,
     prompt: "Build it",
     attachmentNames: [],
     settings: {

@@ -31,6 +31,7 @@ export interface AgentTaskContext {
   /** Files and folders of the project; null allows all. */
   allowedFiles: string[] | null;
   toolAllowlist: string[] | null;
+  needsOfficeTools?: boolean | undefined;
   /** The mission whose ledger owns the work. */
   missionSlug?: string;
   /** Shown in the mission's approval requests. */

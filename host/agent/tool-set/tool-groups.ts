@@ -1,5 +1,6 @@
 type ToolNames = ReadonlySet<string>;
 
+/** Their schemas are large, so the main turn reaches them through sub-agents. */
 export const officeTools: ToolNames = new Set([
   "create_document",
   "create_spreadsheet",
@@ -8,18 +9,39 @@ export const officeTools: ToolNames = new Set([
   "edit_document",
   "edit_spreadsheet",
   "edit_presentation",
-  "read_office_file",
   "read_office_template",
 ]);
 
 export const mediaTools: ToolNames = new Set(["generate_image", "generate_video"]);
 
-/** Their schemas and results are large, so the main turn reaches them through sub-agents. */
-export const taskOnlyAgentTools: ToolNames = new Set([
-  ...officeTools,
-  "web_fetch",
-  "web_crawl",
-  ...mediaTools,
+/** Of no use in a chat project. */
+export const codeTools: ToolNames = new Set([
+  "code_search",
+  "explore_code",
+  "add_dependency",
+  "run_type_checks",
+  "restart_app",
+  "rebuild_app",
+  "execute_sandbox_script",
+  "git_status",
+  "git_diff",
+  "git_log",
+  "git_show_commit",
+  "git_show_file",
+  "git_restore_file",
+  "read_guide",
+  "read_logs",
+]);
+
+export const automationTools: ToolNames = new Set([
+  "create_scheduled_task",
+  "list_coworker_bots",
+  "create_coworker_bot",
+  "run_coworker_bot",
+  "get_coworker_report",
+  "list_planner_tasks",
+  "create_planner_task",
+  "update_planner_task",
 ]);
 
 export const writeLikeAgentTools: ToolNames = new Set([
@@ -42,6 +64,7 @@ export const readOnlyRoleTools: ToolNames = new Set([
   "grep",
   "code_search",
   "explore_code",
+  "read_office_file",
   "read_logs",
   "read_guide",
   "git_status",
@@ -61,6 +84,7 @@ export const verificationRoleTools: ToolNames = new Set([
   "code_search",
   "run_type_checks",
   "execute_sandbox_script",
+  "read_office_file",
   "read_logs",
   "git_status",
   "git_diff",
@@ -72,16 +96,7 @@ export const subAgentExcludedTools: ToolNames = new Set([
   "planning_questionnaire",
   "set_chat_summary",
   "update_todos",
-  "create_scheduled_task",
-  "list_coworker_bots",
-  "create_coworker_bot",
-  "run_coworker_bot",
-  "get_coworker_report",
-  "list_planner_tasks",
-  "create_planner_task",
-  "update_planner_task",
-  "add_integration",
-  "enable_nitro",
+  ...automationTools,
   "run_tests",
   "generate_test_assertions",
 ]);

@@ -54,10 +54,10 @@ describe("the choice of tools", () => {
     expect(agentToolOrder.toSorted()).toEqual(agentToolCatalog.map(({ name }) => name).toSorted());
     const { names } = build();
     expect(agentToolCatalog).toHaveLength(63);
-    expect(names).toHaveLength(50);
+    expect(names).toHaveLength(55);
     expect(names).toEqual(agentToolOrder.filter((name) => names.includes(name)));
-    expect(names).not.toContain("web_fetch");
-    expect(build({ chatMode: "plan" }).names).toEqual(names);
+    expect(names).not.toContain("create_document");
+    expect(build({ chatMode: "plan" }).names).toEqual(build({ chatMode: "ask" }).names);
   });
 
   test("ask mode has the tools that are allowed by default, whatever the consents, and no wrapper", async () => {
@@ -69,11 +69,11 @@ describe("the choice of tools", () => {
   });
 
   test.each([
-    ["explorer", "", 15, "explore_code", "git_show_file"],
-    ["verifier", "", 9, "execute_sandbox_script", "write_file"],
-    ["executor", "Make three slides with images", 37, "web_fetch", "spawn_subagent"],
-    ["debugger", "Fix this Slide", 46, "create_document", "generate_image"],
-    ["executor", "an icon", 39, "generate_video", "edit_document"],
+    ["explorer", "", 16, "explore_code", "git_show_file"],
+    ["verifier", "", 10, "execute_sandbox_script", "write_file"],
+    ["executor", "Document the code word for word", 40, "web_fetch", "create_document"],
+    ["debugger", "Fix these Slides", 48, "create_document", "generate_image"],
+    ["executor", "two icons", 42, "generate_video", "edit_document"],
   ] as const)(
     "a %s asked %j gets %i tools, with %s and without %s",
     (agentRole, prompt, count, has, lacks) => {
@@ -90,7 +90,7 @@ describe("the choice of tools", () => {
       "write_file",
       "spawn_subagent",
     ]);
-    expect(build(subAgent({ agentRole: "explorer", toolAllowlist: [] })).names).toHaveLength(15);
+    expect(build(subAgent({ agentRole: "explorer", toolAllowlist: [] })).names).toHaveLength(16);
   });
 });
 

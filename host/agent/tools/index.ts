@@ -4,7 +4,6 @@ import type { AgentTool } from "../tool-set/tool.ts";
 import { addDependencyTool } from "./app/add-dependency.ts";
 import { executeCommandTool } from "./app/execute-command.ts";
 import { executeSandboxScriptTool } from "./app/execute-sandbox-script.ts";
-import { addIntegrationTool, enableNitroTool } from "./app/placeholders.ts";
 import { readLogsTool } from "./app/read-logs.ts";
 import { rebuildAppTool, restartAppTool } from "./app/restart-app.ts";
 import { runTypeChecksTool } from "./app/run-type-checks.ts";
@@ -71,8 +70,6 @@ export function listCatalogTools({ tools, mcp }: AgentServices): AgentTool[] {
     webSearchTool,
     webFetchTool,
     webCrawlTool,
-    addIntegrationTool,
-    enableNitroTool,
     planningQuestionnaireTool,
     planTaskGraphTool,
     spawnSubagentTool,

@@ -14,6 +14,10 @@ export const spawnSubagentTool = defineTool({
     allowed_files: list("Files/directories this sub-agent may access; null means unrestricted."),
     context: text("Relevant context for the sub-agent."),
     tool_allowlist: list("Built-in tool names to restrict this sub-agent to."),
+    office: z
+      .boolean()
+      .describe("Give it the tools that create and edit Word, Excel and PowerPoint files.")
+      .optional(),
     mcp_servers: list("MCP server names to load for this sub-agent (see list_mcp_servers)."),
     max_steps: z.number().describe("Max reasoning steps (1-30).").optional(),
     resume_from: text(
@@ -30,6 +34,7 @@ export const spawnSubagentTool = defineTool({
       allowedFiles: input.allowed_files,
       context: input.context,
       toolAllowlist: input.tool_allowlist,
+      needsOfficeTools: input.office,
       mcpServers: input.mcp_servers,
       maxSteps: input.max_steps,
       resumeFromTaskId: input.resume_from,

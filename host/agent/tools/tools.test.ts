@@ -4,7 +4,7 @@ import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import type { LocalService } from "#testing/services/server.ts";
 import type { AgentServices } from "../services.ts";
-import { startTestTurn } from "../test-support/test-turn.ts";
+import { startTestTurn, type TestTurnOptions } from "../test-support/test-turn.ts";
 import { agentToolCatalogByName } from "../tool-set/catalog.ts";
 
 const result = (index: number) =>
@@ -26,10 +26,9 @@ const web: LocalService = {
 const server = serveForTests(web);
 const host = startTestHost();
 
-test("each tool is in the catalog and has an object schema; tools without a service are not offered", () => {
+test("each tool is in the catalog and has an object schema", () => {
   const { tools } = startTestTurn(host, host.addApp());
   expect(Object.keys(tools).filter((name) => !agentToolCatalogByName.has(name))).toEqual([]);
-  expect(tools).not.toHaveProperty("generate_image");
   for (const { inputSchema } of Object.values(tools))
     expect(inputSchema.jsonSchema).toMatchObject({
       type: "object",
@@ -40,6 +39,18 @@ test("each tool is in the catalog and has an object schema; tools without a serv
   expect(
     JSON.stringify(Object.values(tools).map(({ inputSchema }) => inputSchema.jsonSchema)),
   ).not.toMatch(/\$ref|\$schema|anyOf|additionalProperties/);
+});
+
+test("a turn lacks the tools that it could not use", () => {
+  const namesOf = (options: TestTurnOptions) =>
+    Object.keys(startTestTurn(host, host.addApp(), options).tools);
+  const lacks = (options: TestTurnOptions, ...names: string[]) =>
+    expect(names.filter((name) => namesOf(options).includes(name))).toEqual([]);
+  lacks({}, "list_mcp_servers");
+  lacks({ settings: { selectedImageModel: undefined } }, "generate_image");
+  lacks({ settings: { agentToolConsents: { grep: "never" } } }, "grep");
+  lacks({ isChatProject: true }, "git_diff", "run_type_checks", "add_dependency");
+  expect(namesOf({ isChatProject: true })).toContain("write_file");
 });
 
 describe("the web tools", () => {
@@ -85,10 +96,10 @@ test("the history tools see the chats of their own app only", async () => {
   const { call, chatId } = startTestTurn(host, app);
 
   expect(await call("search_chats", { query: "teal" })).toBe(
-    `- Chat #${earlier} ("Colors") [user]: ...Make it TEAL please...`,
+    `- Chat #${earlier} ("Colors") [1, user]: ...Make it TEAL please...`,
   );
   expect(await call("read_chat", { chat_id: earlier, limit: 0 })).toBe(
-    `Chat #${earlier}: Colors\n[user] Make it\n  TEAL please`,
+    `Chat #${earlier}: Colors\n[1, user] Make it\n  TEAL please\n\n(2 messages in all. Go on with from: 2.)`,
   );
   expect(await call("read_chat", { chat_id: foreign })).toBe(
     `No chat #${foreign} found in this project.`,

@@ -42,7 +42,10 @@ test("a move makes room in its own app's column, and an update keeps the positio
 
 test("the agent works on its own app's board, and its changes reach the mission", async () => {
   const app = host.addApp();
-  const { call } = startTestTurn(host, app, { services: { tools: plannerTools } });
+  const { call } = startTestTurn(host, app, {
+    usesPlanner: true,
+    services: { tools: plannerTools },
+  });
   const milestones = ["One", "Two"].map((title) => ({ id: "", title, status: "todo" as const }));
   createMissionLedger(app.folder, { title: "Go", objective: "Go", milestones, teamRoster: [] });
   writeMissionLedger(app.folder, "go", { status: "PAUSED" });

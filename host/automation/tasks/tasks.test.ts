@@ -109,7 +109,7 @@ test("an update changes only what it names", async () => {
 
 test("the agent creates, lists and runs bots", async () => {
   const app = host.addApp();
-  const { call } = startTestTurn(host, app, { services: { tools: taskTools } });
+  const { call } = startTestTurn(host, app, { usesPlanner: true, services: { tools: taskTools } });
   const bot = { title: "Bot", prompt: "Check" };
   expect(await call("create_scheduled_task", { ...bot, scheduleMinutes: -1 })).toMatch(
     /"Bot" \(manual\/on-demand\)\.$/,

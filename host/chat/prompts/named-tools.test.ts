@@ -10,10 +10,6 @@ const host = startTestHost();
 
 /** Written like the names of tools, and none. */
 const otherNames = /^(node_modules|source_commit)$/;
-/** The prompts tell the model to ask a sub-agent for these. */
-const delegatedTools =
-  /^(generate_(image|video)|(create|edit)_(document|spreadsheet|presentation|office_documents_batch))$/;
-
 const newViteApp = { needsAppBlueprint: true, testingEnabled: true };
 
 test.each<[ChatMode, Partial<AppRecord>, string[]]>([
@@ -23,9 +19,9 @@ test.each<[ChatMode, Partial<AppRecord>, string[]]>([
   [
     "local-agent",
     newViteApp,
-    ["write_app_blueprint", "enable_nitro", "restart_app", "spawn_subagent"],
+    ["write_app_blueprint", "search_replace", "restart_app", "spawn_subagent"],
   ],
-  ["local-agent", { type: "chat" }, ["write_file", "spawn_subagent"]],
+  ["local-agent", { type: "chat" }, ["update_todos", "spawn_subagent"]],
   ["ask", { type: "chat" }, []],
   ["build", { type: "chat" }, []],
 ])(
@@ -40,15 +36,9 @@ test.each<[ChatMode, Partial<AppRecord>, string[]]>([
     const named = JSON.stringify(messages[0]).match(/(?<=`)[a-z]+(_[a-z]+)+(?=`)/g) ?? [];
     const offered = tools.map((tool) => tool.function.name);
     const isParameter = (name: string) => JSON.stringify(tools).includes(`"${name}":{`);
-    const isDelegated = (name: string) =>
-      delegatedTools.test(name) && offered.includes("spawn_subagent");
     expect(
       named.filter(
-        (name) =>
-          !offered.includes(name) &&
-          !isParameter(name) &&
-          !isDelegated(name) &&
-          !otherNames.test(name),
+        (name) => !offered.includes(name) && !isParameter(name) && !otherNames.test(name),
       ),
     ).toEqual([]);
     expect(named).toEqual(expect.arrayContaining(taught));

@@ -8,17 +8,11 @@ export interface SystemPromptOptions {
   aiRules?: string;
   chatMode?: ChatMode;
   themePrompt?: string;
-  /** Selects the compact agent prompt. */
-  basicAgentMode?: boolean;
   frameworkType?: AppFrameworkType | null;
   hasSupabaseProject?: boolean;
-  /** On when absent, like the restart and rebuild tools. */
-  enableAppBlueprint?: boolean;
-  codeExplorerAvailable?: boolean;
-  historyExplorerAvailable?: boolean;
   testingEnabled?: boolean;
-  restartAppToolAvailable?: boolean;
-  rebuildAppToolAvailable?: boolean;
+  /** The gateway adds a part about commits to earlier answers. */
+  usesGateway?: boolean;
   chatProject?: boolean;
   economyMode?: boolean;
   /** The absolute folder of the app or chat project. */

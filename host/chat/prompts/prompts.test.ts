@@ -13,6 +13,7 @@ import { NeonService } from "#testing/services/neon.ts";
 import { accountTokens } from "#testing/services/oauth-relay.ts";
 import { SupabaseService } from "#testing/services/supabase.ts";
 import * as parsers from "../response-tags/parsers.ts";
+import { parseSearchReplaceBlocks } from "#bridge/shared/response-tags/search-replace.ts";
 import { parseSecurityFindings } from "../security/findings.ts";
 import { filterGuideForFramework } from "./guides.ts";
 import * as prompts from "./index.ts";
@@ -43,6 +44,10 @@ describe("the texts", () => {
   });
 
   const parserOf: Record<string, (example: string) => unknown> = {
+    "search-replace": (example) =>
+      parsers
+        .parseSearchReplaceTags(example)
+        .some(({ content }) => parseSearchReplaceBlocks(content).length > 0),
     write: (example) => parsers.parseWriteTags(example)[0],
     rename: (example) => parsers.parseRenameTags(example)[0],
     delete: (example) => parsers.parseDeleteTags(example)[0],
@@ -75,6 +80,7 @@ describe("buildSystemPrompt", () => {
     "write_app_blueprint",
     "run_tests",
     "explore_code",
+    "generate_image",
   ];
   const everything: prompts.SystemPromptOptions = {
     toolNames,
@@ -128,31 +134,19 @@ describe("buildSystemPrompt", () => {
     withBlueprint: "2. **Understand",
     explorer: "`explore_code`",
     testing: "# Writing end-to-end tests",
-    media: "<image_generation_guidelines>",
+    media: "`generate_image`",
     blueprint: "<app_blueprint>",
   };
 
+  const without = (...names: string[]) => toolNames.filter((name) => !names.includes(name));
+
   test.each<[Partial<prompts.SystemPromptOptions>, (keyof typeof blocks)[]]>([
-    [{}, ["restart", "rebuild", "withBlueprint", "media", "blueprint"]],
+    [{}, ["restart", "rebuild", "withBlueprint", "explorer", "media", "blueprint"]],
     [
-      {
-        enableAppBlueprint: false,
-        rebuildAppToolAvailable: false,
-        testingEnabled: true,
-        codeExplorerAvailable: true,
-      },
+      { toolNames: without("write_app_blueprint", "rebuild_app"), testingEnabled: true },
       ["restart", "explorer", "testing", "media"],
     ],
-    [
-      {
-        basicAgentMode: true,
-        enableAppBlueprint: false,
-        restartAppToolAvailable: false,
-        codeExplorerAvailable: true,
-      },
-      ["rebuild"],
-    ],
-    [{ toolNames: [], testingEnabled: true, codeExplorerAvailable: true }, []],
+    [{ toolNames: [], testingEnabled: true }, []],
   ])("teaches the agent with %j only %j", (options, expected) => {
     const prompt = prompts.buildSystemPrompt({
       ...everything,
@@ -173,7 +167,7 @@ describe("buildSystemPrompt", () => {
       `<ai_rules>\n${rules}\n</ai_rules>`,
     );
     expect(await promptFor({ "AI_RULES.md": "" })).toContain("<ai_rules>\n\n</ai_rules>");
-    expect(await promptFor({})).toContain("<ai_rules>\n# Tech Stack");
+    expect(await promptFor({})).toContain("<ai_rules>\n# Tech Stack\n\nThis project has no rules");
   });
 });
 

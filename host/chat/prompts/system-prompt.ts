@@ -19,7 +19,7 @@ function modeSections(options: SystemPromptOptions): (string | false | undefined
   if (options.chatProject) {
     const role = promptText("modes/chat-project", {
       write_file: has("write_file"),
-      web_search: has("web_search"),
+      web_fetch: has("web_fetch"),
       spawn_subagent: has("spawn_subagent"),
     });
     return [role, FILE_SYSTEM, officeNote];

@@ -76,9 +76,7 @@ test("'always' is stored, and counts from the next turn", async () => {
     toolName: "execute_command",
     consent: "never",
   });
-  expect(await startTestTurn(host, app).call("execute_command", shell("true"))).toContain(
-    "disabled",
-  );
+  expect(startTestTurn(host, app).tools).not.toHaveProperty("execute_command");
 });
 
 test.each([

@@ -1,14 +1,20 @@
 import { and, asc, desc, eq } from "drizzle-orm";
 import { z } from "zod";
 import { clamp } from "#bridge/shared/clamp.ts";
+import { describeAnswer } from "#host/chat/history/transcript.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 
+/** A result fits into what the model is given of it. */
+const maxResultLength = 7000;
+const maxMessageLength = 3000;
 const searchedChats = 30;
 const maxHits = 15;
 
 const titleOf = (chat: { title: string | null }) => chat.title || "Untitled";
 const oneLine = (text: string) => text.replace(/\s+/g, " ");
+
+type StoredMessage = ReturnType<ReturnType<typeof messagesOf>["all"]>[number];
 
 function newestChats(appId: number, limit: number) {
   return db
@@ -22,22 +28,36 @@ function newestChats(appId: number, limit: number) {
 
 function messagesOf(chatId: number, order = asc) {
   return db
-    .select({ role: messages.role, content: messages.content })
+    .select({
+      role: messages.role,
+      content: messages.content,
+      approvalState: messages.approvalState,
+    })
     .from(messages)
     .where(eq(messages.chatId, chatId))
     .orderBy(order(messages.id));
 }
 
+const textOf = (message: StoredMessage) =>
+  message.role === "assistant" ? describeAnswer(message) : message.content;
+
+function shorten(text: string): string {
+  const rest = text.length - maxMessageLength;
+  if (rest <= 0) return text;
+  return `${text.slice(0, maxMessageLength).toWellFormed()} [${rest} more characters]`;
+}
+
 export const readChatTool = defineTool({
   name: "read_chat",
   description:
-    "Read messages from a past chat in this project (by chat_id, or the most recent chat if omitted).",
+    "Read the messages of a chat of this project, also those of this chat that are no longer shown to you.",
   input: z.object({
-    chat_id: z.number().describe("Chat ID to read (optional).").optional(),
-    limit: z.number().describe("Maximum number of messages to return (default 20).").optional(),
+    chat_id: z.number().describe("This chat when absent.").optional(),
+    from: z.number().describe("The number of the first message (default 1).").optional(),
+    limit: z.number().describe("How many messages (default 20).").optional(),
   }),
   failure: () => "Error reading chat",
-  run({ chat_id, limit = 20 }, { appId, chatId }) {
+  run({ chat_id, from = 1, limit = 20 }, { appId, chatId }) {
     const id = chat_id ?? chatId;
     const chat = db
       .select()
@@ -45,11 +65,21 @@ export const readChatTool = defineTool({
       .where(and(eq(chats.id, id), eq(chats.appId, appId)))
       .get();
     if (!chat) return `No chat #${id} found in this project.`;
-    const first = messagesOf(id)
-      .limit(clamp(Math.floor(limit), 1, 50))
-      .all();
-    if (first.length === 0) return `Chat #${id} ("${titleOf(chat)}") has no messages.`;
-    const blocks = first.map(({ role, content }) => `[${role}] ${content.slice(0, 600)}`);
+    const all = messagesOf(id).all();
+    if (all.length === 0) return `Chat #${id} ("${titleOf(chat)}") has no messages.`;
+
+    const start = clamp(Math.floor(from), 1, all.length) - 1;
+    const blocks: string[] = [];
+    let length = 0;
+    for (const message of all.slice(start, start + clamp(Math.floor(limit), 1, 50))) {
+      const block = `[${start + blocks.length + 1}, ${message.role}] ${shorten(textOf(message))}`;
+      length += block.length;
+      if (blocks.length > 0 && length > maxResultLength) break;
+      blocks.push(block);
+    }
+    const next = start + blocks.length + 1;
+    if (next <= all.length)
+      blocks.push(`(${all.length} messages in all. Go on with from: ${next}.)`);
     return `Chat #${id}: ${titleOf(chat)}\n${blocks.join("\n\n")}`;
   },
 });
@@ -62,13 +92,17 @@ export const searchChatsTool = defineTool({
   run({ query }, { appId }) {
     const found = newestChats(appId, searchedChats);
     if (found.length === 0) return "No chats found for this project.";
+    const wanted = query.toLowerCase();
     const lines: string[] = [];
     for (const chat of found) {
-      for (const { role, content } of messagesOf(chat.id).all()) {
-        const at = content.toLowerCase().indexOf(query.toLowerCase());
+      for (const [index, message] of messagesOf(chat.id).all().entries()) {
+        if (!message.content.toLowerCase().includes(wanted)) continue;
+        const text = textOf(message);
+        const at = text.toLowerCase().indexOf(wanted);
         if (at === -1) continue;
-        const snippet = oneLine(content.slice(Math.max(0, at - 80), at + 160));
-        lines.push(`- Chat #${chat.id} ("${titleOf(chat)}") [${role}]: ...${snippet}...`);
+        const snippet = oneLine(text.slice(Math.max(0, at - 80), at + 160));
+        const place = `Chat #${chat.id} ("${titleOf(chat)}") [${index + 1}, ${message.role}]`;
+        lines.push(`- ${place}: ...${snippet}...`);
         if (lines.length === maxHits) return lines.join("\n");
       }
     }
@@ -87,7 +121,7 @@ export const exploreChatHistoryTool = defineTool({
     const lines = newestChats(appId, clamp(Math.floor(limit), 1, 25)).map((chat) => {
       const lastTwo = messagesOf(chat.id, desc).limit(2).all().toReversed();
       const texts = lastTwo.map(
-        ({ role, content }) => `${role}: ${oneLine(content.slice(0, 200))}`,
+        (message) => `${message.role}: ${oneLine(textOf(message)).slice(0, 200)}`,
       );
       return `- Chat #${chat.id} "${titleOf(chat)}": ${texts.join(" | ") || "(empty)"}`;
     });

@@ -9,7 +9,7 @@ export function startChatTestHost() {
   const projects = temporaryProjects();
   const window = new TestWindow();
   const chat = createChatSubsystem({
-    agent: { buildTurnTools: () => ({}), isCodeExplorerReady: () => false },
+    agent: { buildTurnTools: () => ({}) },
   });
   chat.registerHandlers?.();
   for (const machine of chat.machines ?? []) mainActorHost.register(machine);
