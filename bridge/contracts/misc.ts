@@ -154,5 +154,10 @@ export const miscEvents = {
     /** The path is relative to the app's folder. */
     payload: z.object({ chatId: z.number(), backupPath: z.string() }),
   }),
+  /** What an app's operations wait for, in a sentence; null once they go on. */
+  appWaiting: defineEvent({
+    channel: "app:waiting",
+    payload: z.object({ appId: z.number(), message: z.string().nullable() }),
+  }),
   errorToast: defineEvent({ channel: "toast:error", payload: errorToastMessageSchema }),
 };

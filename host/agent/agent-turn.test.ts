@@ -1,8 +1,11 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
 import { appBlueprintContracts, appBlueprintEvents } from "#bridge/contracts/app-blueprint.ts";
 import { agentEvents } from "#bridge/contracts/agent.ts";
+import { chatContracts } from "#bridge/contracts/chat.ts";
+import { miscEvents } from "#bridge/contracts/misc.ts";
 import { planContracts, planEvents, type PlanHandoffPresentation } from "#bridge/contracts/plan.ts";
 import {
   userInputContracts,
@@ -10,6 +13,7 @@ import {
   type UserInputRequest,
 } from "#bridge/contracts/user-input.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
+import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { TestChat } from "#testing/chat.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -178,4 +182,26 @@ test("the tokens of sub-agents count for the turn, also when the result is cut",
     return (await chat.load()).messages.at(-1)?.inputTokens ?? 0;
   };
   expect((await tokensAfter(5001)) - (await tokensAfter(1))).toBe(5000);
+});
+
+test("whoever waits for a long command is told, saves go on, and a deletion ends it", async () => {
+  writeSettings({ agentToolConsents: { execute_command: "always" } });
+  const { app, window, chat } = await openChat("local-agent", { name: "Shop" });
+  const appId = app.id;
+  model.reply({ tools: { execute_command: { command: "sleep", args: ["600"] } } });
+  const turn = chat.send("Wait");
+  await vi.waitUntil(() => appOperationCoordinator.isBusy(appId, ["repository"]), 20_000);
+
+  const names = { appName: "Store", appPath: "store" };
+  const renaming = window.request(appContracts.renameApp, { appId, ...names });
+  await window.request(appContracts.editAppFile, { appId, filePath: "a.txt", content: "a" });
+  await window.request(chatContracts.createChat, { appId });
+  const notices = () => window.received(miscEvents.appWaiting.channel);
+  const message = "Shop is waiting for a command of the agent to end.";
+  await expect.poll(notices, { timeout: 20_000 }).toEqual([{ appId, message }]);
+
+  await window.request(appContracts.deleteApp, { appId });
+  expect(notices()).toHaveLength(2);
+  expect(await turn).toMatchObject({ outcome: "cancelled" });
+  expect(await renaming).toMatchObject({ name: "Store" });
 });

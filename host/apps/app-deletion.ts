@@ -49,14 +49,25 @@ export async function deleteQuietApp(deletion: Deletion): Promise<AppRecord | nu
     });
     releases.push(turns.holdAppUnavailable(appId));
 
+    // First: the agent may be in the middle of a command that takes half an hour.
+    const endedChats = new Set<number>();
+    const endTurns = async () => {
+      const chatIds = listChatIds(appId).filter((chatId) => !endedChats.has(chatId));
+      for (const chatId of chatIds) {
+        endedChats.add(chatId);
+        releases.push(turns.holdChatUnavailable(chatId));
+      }
+      await Promise.all(
+        chatIds.map((id) => turns.waitForChatActorIdle(id, { cancelActive: true })),
+      );
+    };
+    await endTurns();
     // One after the other: a failure must find nobody still at work.
     for (const closedWorker of closed) await closedWorker.settle?.();
     await handle.drain();
-    const chatIds = await handle.runExclusive(() => listChatIds(appId));
-    releases.push(...chatIds.map((chatId) => turns.holdChatUnavailable(chatId)));
-    await handle.runExclusive(() =>
-      Promise.all(chatIds.map((id) => turns.waitForChatActorIdle(id, { cancelActive: true }))),
-    );
+    // An operation that had begun before may have added a chat.
+    await handle.runExclusive(endTurns);
+    const chatIds = [...endedChats];
     const folder = await folderToRemove(findApp(appId), deletion.options);
     const remove = async () => {
       const app = await handle.runExclusive(() => deleteRow(deletion, chatIds));

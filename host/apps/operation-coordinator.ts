@@ -1,6 +1,8 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { describeLongOperation, isAttended } from "./long-operations.ts";
 import { assertNotRecording } from "./recording-holds.ts";
+import { noticeWaiting } from "./waiting-notices.ts";
 
 /** What operations on an app can get into each other's way about. */
 export type AppResource =
@@ -51,6 +53,7 @@ export function readResourceClaim(resource: AppResource): ResourceClaim {
 type Claims = Map<AppResource, ResourceClaim["mode"]>;
 
 interface Entry {
+  operation: string;
   claims: Claims;
   /** The operations that this one is a part of: they wait for it, so it waits for none of them. */
   outer: Entry[];
@@ -91,9 +94,15 @@ export class AppDeletionInProgressError extends Error {
  * the order in which they came. One operation may run others as parts of itself.
  */
 export class AppOperationCoordinator {
+  readonly #onWait: ((appId: number, work: string | undefined) => void) | undefined;
   readonly #states = new Map<number, AppState>();
   /** The operations that the calling code is a part of. */
   readonly #enclosing = new AsyncLocalStorage<Entry[]>();
+
+  /** `onWait` receives which long operation on an app others wait for now, if any. */
+  constructor(onWait?: (appId: number, work: string | undefined) => void) {
+    this.#onWait = onWait;
+  }
 
   async run<T>(request: AppOperationRequest, operation: () => Promise<T> | T): Promise<T> {
     const { appId, refuseWhenRecording } = request;
@@ -119,6 +128,7 @@ export class AppOperationCoordinator {
 
     return new Promise((resolve, reject) => {
       const entry: Entry = {
+        operation: request.operation,
         claims,
         outer,
         execute: async () => {
@@ -153,6 +163,7 @@ export class AppOperationCoordinator {
     let hasDrained = false;
     let isExclusive = false;
 
+    const admit = () => this.#admit(appId);
     const assertOwner = () => {
       if (state.deletion !== deletion)
         throw new Error(`App ${appId} deletion ownership is no longer active`);
@@ -161,7 +172,9 @@ export class AppOperationCoordinator {
       async drain() {
         assertOwner();
         if (!isQuiet(state)) {
-          await new Promise<void>((resolve) => void deletion.drainWaiters.add(resolve));
+          const drained = new Promise<void>((resolve) => void deletion.drainWaiters.add(resolve));
+          admit();
+          await drained;
           assertOwner();
         }
         hasDrained = true;
@@ -198,18 +211,32 @@ export class AppOperationCoordinator {
     return state;
   }
 
-  /** Starts what may start. Nobody passes an operation that he would have to wait for. */
+  /**
+   * Starts what may start. Nobody passes an operation that he would have to wait for, unless that
+   * one waits for a long one: saving a file must not take as long as a command of the agent.
+   */
   #admit(appId: number): void {
     const state = this.#stateOf(appId);
     const waiting: Entry[] = [];
+    const inLine: Entry[] = [];
+    let longWork: string | undefined;
     for (const entry of state.queue) {
-      const others = [...state.active, ...waiting].filter((other) => !entry.outer.includes(other));
-      const isBlocked = others.some(conflictsWith(entry.claims));
-      if (isBlocked) waiting.push(entry);
-      else this.#start(appId, state, entry);
+      const conflicts = conflictsWith(entry.claims);
+      const isAhead = (other: Entry) => !entry.outer.includes(other) && conflicts(other);
+      const running = [...state.active].filter(isAhead);
+      if (running.length === 0 && !inLine.some(isAhead)) {
+        this.#start(appId, state, entry);
+        continue;
+      }
+      waiting.push(entry);
+      const work = longWorkAmong(running);
+      if (work === undefined) inLine.push(entry);
+      else if (isAttended(entry.operation)) longWork ??= work;
     }
     state.queue = waiting;
     if (isQuiet(state)) for (const wake of state.deletion?.drainWaiters ?? []) wake();
+    else if (state.deletion?.drainWaiters.size) longWork ??= longWorkAmong([...state.active]);
+    this.#onWait?.(appId, longWork);
     this.#forgetIfIdle(appId, state);
   }
 
@@ -231,6 +258,10 @@ export class AppOperationCoordinator {
 
 function isQuiet({ active, queue }: AppState): boolean {
   return active.size === 0 && queue.length === 0;
+}
+
+function longWorkAmong(entries: Entry[]): string | undefined {
+  return entries.map(({ operation }) => describeLongOperation(operation)).find(Boolean);
 }
 
 function mergeClaims(resources: AppOperationRequest["resources"]): Claims {
@@ -260,4 +291,4 @@ function conflictsWith(claims: Claims): (other: { claims: Claims }) => boolean {
 }
 
 /** The host's one instance. */
-export const appOperationCoordinator = new AppOperationCoordinator();
+export const appOperationCoordinator = new AppOperationCoordinator(noticeWaiting);

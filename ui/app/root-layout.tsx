@@ -12,6 +12,7 @@ import { ReleaseNotesDialog } from "#ui/shell/help/release-notes-dialog.tsx";
 import { useAppBlueprintEvents } from "#ui/shell/listeners/use-app-blueprint-events.ts";
 import { useIntegrationRequestNotifications } from "#ui/shell/listeners/use-integration-request-notifications.ts";
 import { usePlanEvents } from "#ui/shell/listeners/use-plan-events.ts";
+import { useWaitingNotices } from "#ui/shell/listeners/use-waiting-notices.tsx";
 import { useZoomShortcuts } from "#ui/shell/listeners/use-zoom-shortcuts.ts";
 import { DeepLinkProvider } from "#ui/base/services/deep-links.tsx";
 import { ThemeProvider } from "#ui/base/services/theme.tsx";
@@ -42,6 +43,7 @@ export function RootLayout({ children }: { children: ReactNode }) {
   useIntegrationRequestNotifications();
   useChatEventNotifications();
   usePlannerReminders();
+  useWaitingNotices();
   useAppBlueprintEvents();
   useZoomShortcuts();
   useReopenTabShortcut();

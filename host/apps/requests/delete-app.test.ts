@@ -163,7 +163,7 @@ test("an app is deleted while new work is blocked, after all work on it has ende
   expect(calls.join(", ")).toBe(
     [
       "fence runs, hold turns, close previews, close images, hold app",
-      "settle previews, settle images, hold chat, end turn",
+      "hold chat, end turn, settle previews, settle images",
       "stop server, seal runs, commit runs",
       "dispose previews, dispose images, settle questions, settle chat, forget server",
       "release chat, release app, reopen images true, reopen previews true, release turns",

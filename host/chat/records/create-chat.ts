@@ -30,7 +30,8 @@ export async function createChatForApp({
     resources: [
       { resource: "app-path", mode: "read" },
       "chat-membership",
-      { resource: "repository", mode: "read" },
+      // For the commit that it starts from: not in the middle of a git step.
+      { resource: "files", mode: "read" },
     ],
     refuseWhenRecording: "start a new chat",
   };

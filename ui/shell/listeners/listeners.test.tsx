@@ -1,11 +1,12 @@
 import { expect, test, vi } from "vitest";
-import { userEvent } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import { type AppBlueprint, appBlueprintEvents } from "#bridge/contracts/app-blueprint.ts";
-import { miscContracts } from "#bridge/contracts/misc.ts";
+import { miscContracts, miscEvents } from "#bridge/contracts/misc.ts";
 import { planEvents } from "#bridge/contracts/plan.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { userInputEvents } from "#bridge/contracts/user-input.ts";
 import { defaultUserSettings, type ZoomLevel } from "#bridge/shared/settings-record.ts";
+import { Toaster } from "#ui/kit/toast.tsx";
 import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { renderInWindow } from "#ui/base/test-support/test-window.tsx";
 import { queryKeys } from "#ui/base/query-keys.ts";
@@ -17,6 +18,7 @@ import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.
 import { useAppBlueprintEvents } from "./use-app-blueprint-events.ts";
 import { useIntegrationRequestNotifications } from "./use-integration-request-notifications.ts";
 import { usePlanEvents } from "./use-plan-events.ts";
+import { useWaitingNotices } from "./use-waiting-notices.tsx";
 import { useZoomShortcuts } from "./use-zoom-shortcuts.ts";
 
 const host = new TestHost();
@@ -46,6 +48,18 @@ test("a plan shows when it is written, and its chat when it is carried out", asy
   host.send(planEvents.handoffPresentation, handoff);
   expect([store.get(previewModeAtom), store.get(selectedChatIdAtom)]).toEqual(["preview", 6]);
   await vi.waitFor(() => expect(router.state.location.href).toBe("/chat?id=6&appId=1"));
+});
+
+test("what an app waits for is shown until it goes on", async () => {
+  await renderInWindow(function Listener() {
+    useWaitingNotices();
+    return <Toaster />;
+  });
+  const message = "Shop is waiting for a command of the agent to end.";
+  host.send(miscEvents.appWaiting, { appId: 1, message });
+  await expect.element(page.getByText(message)).toBeVisible();
+  host.send(miscEvents.appWaiting, { appId: 1, message: null });
+  await expect.element(page.getByText(message)).not.toBeInTheDocument();
 });
 
 test("a blueprint starts anew with every update", async () => {

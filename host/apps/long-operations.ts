@@ -1,0 +1,28 @@
+/** The operations that may take minutes, in words for those who wait for them. */
+const longOperations: Partial<Record<string, string>> = {
+  "run-agent-command": "a command of the agent",
+  "install-packages": "the installation of packages",
+  "app-runtime:install": "the installation of packages",
+  "app-runtime:start": "the start of its server",
+  "app-runtime:restart": "the restart of its server",
+  "upgrade-app": "an upgrade",
+  "sync-capacitor": "the build of its mobile apps",
+  "run-app-tests": "its tests",
+  "start-recording": "the recording of a test",
+  "github:push": "a sync with GitHub",
+  "github:pull": "a sync with GitHub",
+  "github:fetch": "a sync with GitHub",
+  "github:rebase": "a sync with GitHub",
+  "github:connect-repo": "a sync with GitHub",
+};
+
+/** Nobody looks at these, so nobody is told when they wait. */
+const unattended = new Set([
+  "garbage-collect-app-runtime",
+  "record-cloud-pnpm-build-policy",
+  "save-app-screenshot",
+]);
+
+export const describeLongOperation = (operation: string) => longOperations[operation];
+
+export const isAttended = (operation: string) => !unattended.has(operation);
