@@ -25,6 +25,7 @@ export interface ChangedFile {
   /** The contents before and after, for `gitReadBlobs`; all zeros where there is no file. */
   oldBlob: string;
   newBlob: string;
+  isBinary: boolean;
 }
 
 /** The text of a file as of a commit; null when it can't be read there. */
@@ -59,17 +60,20 @@ export async function gitChangedFilesOfCommit({
   commitHash: string;
 }): Promise<ChangedFile[]> {
   const parent = await gitParentCommit({ path, commitHash });
-  const options = ["--no-commit-id", "--no-renames", "--raw", "-r", "-z"];
+  const options = ["--no-commit-id", "--no-renames", "--raw", "--numstat", "-r", "-z"];
   const result = await runGit(["diff-tree", ...options, parent ?? "--root", commitHash], path);
   if (result.exitCode !== 0) throw new VelkrinStudioError(detailOf(result), ErrorKind.External);
 
   const fields = result.stdout.split("\0");
+  // After all files, git counts their lines; those of a binary are "-".
+  const binaries = new Set(fields.map((field) => /^-\t-\t(.*)$/s.exec(field)?.[1]));
   const files: ChangedFile[] = [];
-  for (let i = 0; i + 1 < fields.length; i += 2) {
+  for (let i = 0; fields[i]?.startsWith(":"); i += 2) {
     const [, , oldBlob = "", newBlob = "", status = ""] = fields[i]!.split(" ");
     const type = changeTypes[status];
     const file = fields[i + 1]!;
-    if (type && isUserVisiblePath(file)) files.push({ path: file, type, oldBlob, newBlob });
+    if (type && isUserVisiblePath(file))
+      files.push({ path: file, type, oldBlob, newBlob, isBinary: binaries.has(file) });
   }
   return files;
 }

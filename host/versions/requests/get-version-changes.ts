@@ -3,7 +3,11 @@ import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { gitChangedFilesOfCommit, gitReadBlobs } from "#host/git/index.ts";
-import { displayableFileContent, maxDisplayedBytes } from "../displayable-content.ts";
+import {
+  binaryNotShown,
+  displayableFileContent,
+  maxDisplayedBytes,
+} from "../displayable-content.ts";
 import { requireRepository } from "../repository.ts";
 
 const log = createLogger("version_handlers");
@@ -23,15 +27,19 @@ export function registerGetVersionChanges(): void {
 
 async function readChanges(path: string, commitHash: string): Promise<VersionChange[]> {
   const files = await gitChangedFilesOfCommit({ path, commitHash });
-  const blobs = files.flatMap(({ oldBlob, newBlob }) => [oldBlob, newBlob]);
+  const blobs = files.flatMap(({ isBinary, oldBlob, newBlob }) =>
+    isBinary ? [] : [oldBlob, newBlob],
+  );
   const texts = await gitReadBlobs({ path, blobs, maxBytes: maxDisplayedBytes });
-  const contentOf = (blob: string) => {
+  const contentOf = (blob: string, isBinary: boolean) => {
+    if (/^0+$/.test(blob)) return "";
+    if (isBinary) return binaryNotShown;
     const text = texts.get(blob);
     return text === undefined ? "" : displayableFileContent(text);
   };
-  return files.map(({ oldBlob, newBlob, ...file }) => ({
+  return files.map(({ oldBlob, newBlob, isBinary, ...file }) => ({
     ...file,
-    oldContent: contentOf(oldBlob),
-    newContent: contentOf(newBlob),
+    oldContent: contentOf(oldBlob, isBinary),
+    newContent: contentOf(newBlob, isBinary),
   }));
 }
