@@ -4,6 +4,7 @@ import type { EnvVar } from "#bridge/contracts/misc.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { gitKeepPrivate } from "#host/git/index.ts";
 
 export const envLocalName = ".env.local";
 
@@ -109,6 +110,7 @@ export async function rewriteEnvLocal(
     const before = await readEnvLocalIfExists({ appPath });
     const after = change(before);
     if (after === before) return;
+    if (after !== null) await gitKeepPrivate(appPath, envLocalName);
     await (after === null ? rm(path, { force: true }) : writeWholeFile(target, after));
   });
 }

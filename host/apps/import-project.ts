@@ -6,7 +6,15 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { apps, chats, db } from "#host/core/database/index.ts";
 import { getAppsFolder, isInsideAppsFolder } from "#host/core/folders.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { gitResolveRef, gitService } from "#host/git/index.ts";
+import {
+  gitCheckout,
+  gitCreateBranch,
+  gitCurrentBranch,
+  gitListLocalBranches,
+  gitResolveRef,
+  gitService,
+  isMergeOrRebaseInProgress,
+} from "#host/git/index.ts";
 import { copyAppTree } from "./folders/copy-project.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { findAppAround } from "./folders/remove-project.ts";
@@ -88,9 +96,20 @@ async function isFolder(path: string): Promise<boolean> {
 async function ensureRepository(path: string): Promise<string | null> {
   if (!existsSync(join(path, ".git"))) await gitService.initRepoWithInitialCommit({ path });
   try {
-    return await gitResolveRef({ path });
+    const commit = await gitResolveRef({ path });
+    await ensureBranch(path, commit);
+    return commit;
   } catch (error) {
     log.error("Error getting git revision for imported app:", error);
     return null;
   }
+}
+
+/** Versions, sync and undo need a branch, and nothing in the app leads from a lone commit to one. */
+async function ensureBranch(path: string, commit: string): Promise<void> {
+  if ((await gitCurrentBranch({ path })) !== null || isMergeOrRebaseInProgress({ path })) return;
+  const isMainTaken = (await gitListLocalBranches({ path })).includes("main");
+  const branch = isMainTaken ? `imported-${commit.slice(0, 7)}` : "main";
+  await gitCreateBranch({ path, branch });
+  await gitCheckout({ path, ref: branch });
 }

@@ -28,6 +28,7 @@ export { readGitLog, showGitCommit } from "./inspection/commits.ts";
 export { readGitDiff } from "./inspection/diff.ts";
 export { restoreGitFile, showGitFile } from "./inspection/historical-files.ts";
 export { readGitStatus } from "./inspection/status.ts";
+export { gitKeepPrivate } from "./local-excludes.ts";
 export {
   assertNoMergeOrRebase,
   gitConflictedFiles,

@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { safeRef } from "./arguments.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
@@ -10,8 +11,10 @@ import {
   viewingVersionError,
 } from "./errors.ts";
 import { despiteHiddenChanges } from "./hidden-changes.ts";
+import { assertSparesIgnored } from "./ignored-files.ts";
 import { gitCurrentBranch } from "./refs.ts";
-import { readGit, runGitChecked } from "./run.ts";
+import { ignoreInsideSubmodules, readGit, runGit, runGitChecked } from "./run.ts";
+import { leavingFilesAlone } from "./untouched-files.ts";
 
 interface Repository {
   path: string;
@@ -59,32 +62,65 @@ export async function requireCurrentBranch(
 }
 
 /** A merge that stops in conflicts stays in progress. */
-export async function gitMerge({ path, branch }: BranchOfRepository): Promise<void> {
-  const args = await commitAuthorArgs(["merge", safeRef(branch)]);
+export async function gitMerge({
+  path,
+  branch,
+  during = "merge",
+}: BranchOfRepository & { during?: "merge" | "pull" }): Promise<void> {
+  const conflict = mergeConflictError(
+    `Merge conflict detected during ${during}. Please resolve conflicts before proceeding.`,
+  );
+  if (isMergeOrRebaseInProgress({ path })) throw conflict;
+  await assertSparesIgnored(path, branch, "merge");
+  // Git refuses to merge while anything is staged, and editors stage what they save.
+  await runGitChecked(["reset", "--quiet"], path, "Failed to unstage files");
+  const args = await commitAuthorArgs(["merge", "--ff", safeRef(branch)]);
+  const failure =
+    during === "pull" ? "Failed to pull from remote" : `Failed to merge branch ${branch}`;
   try {
-    await despiteHiddenChanges(path, () =>
-      runGitChecked(args, path, `Failed to merge branch ${branch}`),
-    );
+    await despiteHiddenChanges(path, () => runGitChecked(args, path, failure));
   } catch (error) {
-    throw mergeFailure(path, "merge", classifyGitError(error, [GitErrorCode.UncommittedChanges]));
+    if (isMergeInProgress({ path })) throw conflict;
+    throw classifyGitError(error, [GitErrorCode.UncommittedChanges]);
   }
 }
 
-/** Returns a conflict when the failed merge or pull waits to be resolved, else the error itself. */
-export function mergeFailure(path: string, during: "merge" | "pull", error: Error): Error {
-  if (!isMergeOrRebaseInProgress({ path })) return error;
-  return mergeConflictError(
-    `Merge conflict detected during ${during}. Please resolve conflicts before proceeding.`,
+/** Takes back a merge, and leaves what was changed in other files. */
+export async function gitMergeAbort({ path }: Repository): Promise<void> {
+  const files = await listOtherChanges(path, await listMergedFiles(path));
+  // Not `merge --abort`, which fails once a merged file has been edited.
+  await leavingFilesAlone({ path, files, ref: "HEAD" }, () =>
+    runGitChecked(["reset", "--hard", "HEAD"], path, "Failed to abort merge"),
   );
 }
 
-export async function gitMergeAbort({ path }: Repository): Promise<void> {
-  await runGitChecked(["merge", "--abort"], path, "Failed to abort merge");
+async function listMergedFiles(path: string): Promise<string[]> {
+  const theirs = await listChanges(path, ["--name-only", "--no-renames", "HEAD...MERGE_HEAD"]);
+  // Their change of a file that we have renamed is in the file of the new name.
+  const args = ["--name-status", "--find-renames", "--diff-filter=R", "MERGE_HEAD...HEAD"];
+  const renames = await listChanges(path, args);
+  return [...theirs, ...renames.filter((_, index) => theirs.includes(renames[index - 1] ?? ""))];
+}
+
+async function listOtherChanges(path: string, ofOperation: readonly string[]): Promise<string[]> {
+  const own = new Set([...ofOperation, ...(await gitConflictedFiles({ path }))]);
+  const changed = await listChanges(path, ["--name-only", "--no-renames", "HEAD"]);
+  return changed.filter((file) => !own.has(file));
+}
+
+async function listChanges(path: string, args: string[]): Promise<string[]> {
+  const output = await readGit(
+    ["diff", ignoreInsideSubmodules, "-z", ...args, "--"],
+    path,
+    "Failed to list changes",
+  );
+  return output.split("\0").filter(Boolean);
 }
 
 export async function gitRebaseOntoRemote({ path, branch }: BranchOfRepository): Promise<void> {
   const upstream = `origin/${safeRef(branch)}`;
   const args = await commitAuthorArgs(["rebase", upstream]);
+  await assertSparesIgnored(path, upstream, "rebase");
   const message = `Failed to rebase onto ${upstream}. Make sure you have a clean working directory and the remote branch exists`;
   await despiteHiddenChanges(path, () => runGitChecked(args, path, message));
 }
@@ -97,8 +133,19 @@ export async function gitRebaseContinue({ path }: Repository): Promise<void> {
   );
 }
 
+/** Takes back a rebase, and leaves what was changed in other files than those of its conflict. */
 export async function gitRebaseAbort({ path }: Repository): Promise<void> {
-  await runGitChecked(["rebase", "--abort"], path, "Failed to abort rebase");
+  const abort = () => runGitChecked(["rebase", "--abort"], path, "Failed to abort rebase");
+  const file = ["rebase-merge", "rebase-apply"]
+    .map((folder) => join(path, ".git", folder, "orig-head"))
+    .find(existsSync);
+  if (file === undefined) {
+    await abort();
+    return;
+  }
+  const stopped = await runGit(["diff-tree", "-r", "--name-only", "-z", "REBASE_HEAD"], path);
+  const files = await listOtherChanges(path, stopped.stdout.split("\0"));
+  await leavingFilesAlone({ path, files, ref: (await readFile(file, "utf8")).trim() }, abort);
 }
 
 export async function gitConflictedFiles({ path }: Repository): Promise<string[]> {

@@ -1,6 +1,7 @@
 import { safeRef } from "./arguments.ts";
 import { classifyGitError, GitErrorCode } from "./errors.ts";
 import { despiteHiddenChanges } from "./hidden-changes.ts";
+import { sparingIgnoredFiles } from "./ignored-files.ts";
 import { readGit, runGit, runGitChecked } from "./run.ts";
 
 /** The hash of the commit that a branch, a tag or "HEAD" names. */
@@ -77,9 +78,8 @@ export async function gitCheckout({ path, ref }: { path: string; ref: string }):
   try {
     // Without the dashes, the name of a file would throw away the changes in that file.
     const args = ["checkout", safeRef(ref), "--"];
-    await despiteHiddenChanges(path, () =>
-      runGitChecked(args, path, `Failed to checkout ref '${ref}'`),
-    );
+    const checkOut = () => runGitChecked(args, path, `Failed to checkout ref '${ref}'`);
+    await despiteHiddenChanges(path, () => sparingIgnoredFiles(path, ref, checkOut));
   } catch (error) {
     throw classifyGitError(error, [GitErrorCode.UncommittedChanges]);
   }

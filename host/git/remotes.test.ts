@@ -21,6 +21,7 @@ async function diverge(): Promise<string> {
   const path = colleague();
   await git.gitClone({ path, url: origin() });
   writeFileSync(join(path, "é.txt"), "theirs\n");
+  writeFileSync(join(path, "theirs.txt"), "new\n");
   await git.gitService.stageAllAndCommit({ path, message: "Theirs" });
   await git.gitPush({ path, branch: "main" });
   return app.commit({ "é.txt": "ours\n" }, "Ours");
@@ -115,4 +116,46 @@ it("keeps the login of an address out of the clone", async () => {
 
   const url = app.git("-C", colleague(), "config", "remote.origin.url");
   expect(url).toBe("https://example.test/shop.git");
+});
+
+it.each([
+  ["merge", () => git.gitMergeFetched(app), () => git.gitMergeAbort(app)],
+  [
+    "rebase",
+    () => git.gitRebaseOntoRemote({ path: app.path, branch: "main" }),
+    () => git.gitRebaseAbort(app),
+  ],
+])("takes back a %s, and nothing that was changed beside it", async (_, start, abort) => {
+  app.commit({ "b.txt": "b\n", "gone.txt": "x\n" });
+  await git.gitPush({ path: app.path, branch: "main" });
+  const ours = await diverge();
+  await git.gitFetchBranch({ path: app.path, branch: "main" });
+  await expect(start()).rejects.toThrow();
+  expect(git.isMergeOrRebaseInProgress(app)).toBe(true);
+
+  app.write({ "b.txt": "mine\n", "new.txt": "mine\n", "é.txt": "half\n" });
+  app.git("add", "b.txt", "new.txt");
+  app.git("rm", "--quiet", "gone.txt");
+  await abort();
+
+  expect(app.git("status", "--short", "--branch")).toBe(
+    "## main\n M b.txt\n D gone.txt\n?? new.txt",
+  );
+  expect([app.git("rev-parse", "HEAD"), app.read("é.txt")]).toEqual([ours, "ours\n"]);
+});
+
+it("refuses to replace ignored files by those of a colleague", async () => {
+  const { path } = app;
+  await diverge();
+  writeFileSync(join(colleague(), ".env"), "THEIRS=1");
+  await git.gitService.stageAllAndCommit({ path: colleague(), message: "Env" });
+  await git.gitPush({ path: colleague(), branch: "main" });
+  app.commit({ ".gitignore": ".env\n" });
+  app.write({ ".env": "MINE=1" });
+  await git.gitFetchBranch({ path, branch: "main" });
+  await expect(git.gitMergeFetched({ path })).rejects.toThrow("git ignores here: .env");
+  await expect(git.gitRebaseOntoRemote({ path, branch: "main" })).rejects.toThrow(
+    "ignores here: .env",
+  );
+  expect(app.read(".env")).toBe("MINE=1");
 });

@@ -1,11 +1,9 @@
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { safeRef } from "./arguments.ts";
-import { commitAuthorArgs } from "./commit-author.ts";
 import { gitAuthEnv } from "./credentials.ts";
 import { classifyGitError, GitErrorCode } from "./errors.ts";
-import { despiteHiddenChanges } from "./hidden-changes.ts";
-import { mergeFailure } from "./merges.ts";
+import { gitMerge } from "./merges.ts";
 import { gitFailure, readGit, readGitPlain, runGit, runGitChecked } from "./run.ts";
 
 const log = createLogger("git_utils");
@@ -80,15 +78,8 @@ export async function gitFetchBranch({
 }
 
 /** The second half: merges what was fetched last. A merge with conflicts stays in progress. */
-export async function gitMergeFetched({ path }: { path: string }): Promise<void> {
-  const args = await commitAuthorArgs(["merge", "FETCH_HEAD"]);
-  try {
-    await despiteHiddenChanges(path, () =>
-      runGitChecked(args, path, "Failed to pull from remote", ErrorKind.External),
-    );
-  } catch (error) {
-    throw mergeFailure(path, "pull", classifyGitError(error, [GitErrorCode.DivergentBranches]));
-  }
+export function gitMergeFetched({ path }: { path: string }): Promise<void> {
+  return gitMerge({ path, branch: "FETCH_HEAD", during: "pull" });
 }
 
 /** `path` is the folder to create. */

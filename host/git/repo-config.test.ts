@@ -2,7 +2,9 @@ import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { ensureRepoConfig, gitAddSafeDirectory } from "./repo-config.ts";
+import { gitKeepPrivate } from "./local-excludes.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
+import { gitStageAll } from "./working-tree.ts";
 
 const app = temporaryRepository();
 const ensure = () => ensureRepoConfig({ path: app.path, writeGitattributes: true });
@@ -25,6 +27,18 @@ test("a repository gets its line endings once, also one that takes the place of 
   app.git("init", "--quiet");
   await ensure();
   expect(app.git("config", "core.autocrlf")).toBe("false");
+});
+
+test("packages and secrets stay out of every commit, whatever the project's rules", async () => {
+  const { path } = app;
+  app.git("init", "--quiet");
+  app.write({ "a.txt": "a", "node_modules/b.js": "b", "web/node_modules/c.js": "c" });
+  app.write({ ".env.local": "OLD=1" });
+  app.git("add", "--force", ".env.local");
+  await gitKeepPrivate(path, ".env.local");
+  await gitStageAll({ path });
+  expect(app.git("ls-files")).toBe("a.txt");
+  expect(app.read(".env.local")).toBe("OLD=1");
 });
 
 test("the apps folder is marked as safe once, however its path is written", async () => {

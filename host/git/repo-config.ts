@@ -3,6 +3,7 @@ import { join, resolve } from "node:path";
 import { ErrorKind, errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { toGitPath } from "./arguments.ts";
+import { excludePackagesAndSecrets } from "./local-excludes.ts";
 import { detailOf, runGit, runGitChecked } from "./run.ts";
 
 const log = createLogger("git_utils");
@@ -20,7 +21,7 @@ const lineEndings = [
 /** One run for each folder; another repository in the same place is configured anew. */
 const configured = new Map<string, { repository: string; run: Promise<void> }>();
 
-/** Makes commits from every platform alike; does nothing in a folder without a repository. */
+/** Makes commits from every platform alike, without packages and secrets; does nothing in a folder without a repository. */
 export async function ensureRepoConfig({
   path,
   writeGitattributes = false,
@@ -31,6 +32,7 @@ export async function ensureRepoConfig({
   const git = await stat(join(path, ".git")).catch(() => null);
   if (git === null) return;
   if (writeGitattributes) await createGitattributes(path);
+  await excludePackagesAndSecrets(path);
 
   const key = resolve(path);
   const repository = `${git.ino} ${git.birthtimeMs}`;

@@ -135,13 +135,16 @@ export function gitFailure(message: string, result: GitCommandResult): VelkrinSt
 
 /** Git's own words on a failure, except for a lock, on which it prints a page. */
 export function detailOf({ stdout, stderr }: GitCommandResult): string {
-  if (stderr.includes("index.lock': File exists"))
-    return "Another git process is using the repository. If none is running, delete .git/index.lock in the app's folder.";
+  const lock = /\.git\/([^']+\.lock)': File exists/.exec(stderr)?.[1];
+  if (lock !== undefined) return describeLock(lock);
   return stderr.trim() || stdout.trim();
 }
 
 /** Looking for changes inside a submodule, git would run the programs that this one names. */
 export const ignoreInsideSubmodules = "--ignore-submodules=dirty";
+
+export const describeLock = (name: string): string =>
+  `Another git process is using the repository. If none is running, delete .git/${name} in the app's folder.`;
 
 const readOnlyArgs = [
   "--no-pager",

@@ -94,6 +94,17 @@ test("discarding changes spares media and plans, staged or not", async () => {
   expect(app.read("debug.log")).toBe("x");
 });
 
+test("discarding changes also resets a repository inside of the app", async () => {
+  const inner = (...args: string[]) => app.git("-C", "inner", ...args);
+  const first = app.git("rev-parse", "HEAD");
+  const recorded = app.commit();
+  app.git("clone", "--quiet", ".", "inner");
+  app.commit();
+  inner("checkout", "--quiet", first);
+  await gitDiscardAll({ path: app.path });
+  expect([app.git("status", "--porcelain"), inner("rev-parse", "HEAD")]).toEqual(["", recorded]);
+});
+
 test("an earlier commit comes back as a change upon the current one", async () => {
   const { path } = app;
   const first = app.git("rev-parse", "HEAD");

@@ -1,9 +1,12 @@
+import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { safeRef, toGitPath } from "./arguments.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
 import { GitErrorCode, preconditionGitError } from "./errors.ts";
 import { gitCommitExists, gitResolveRef } from "./refs.ts";
+import { hasFilesOf, sparingIgnoredFiles, resetSparedFiles } from "./ignored-files.ts";
+import { excludePackagesAndSecrets } from "./local-excludes.ts";
 import { ensureRepoConfig } from "./repo-config.ts";
 import {
   detailOf,
@@ -50,7 +53,9 @@ export async function gitStageAll({ path }: Repository): Promise<void> {
 async function gitIsIgnored({ path, filepath }: FileOfRepository): Promise<boolean> {
   const result = await runGit(["check-ignore", "--", filepath], path);
   if (result.exitCode > 1) throw new VelkrinStudioError(result.stderr, ErrorKind.Conflict);
-  return result.exitCode === 0;
+  if (result.exitCode === 0) return true;
+  // An old version may track what its branch ignores.
+  return (await runGit(literally("ls-files", "-t", "--", filepath), path)).stdout.startsWith("S ");
 }
 
 /** Stages one file, or its removal; does nothing with a file that git ignores. */
@@ -163,7 +168,10 @@ export async function gitIsPathClean({ path, filepath }: FileOfRepository): Prom
   return (await readGit(args, path, `Failed to get status for ${filepath}`)).trim() === "";
 }
 
-export function readStatus(path: string, message: string): Promise<string> {
+export async function readStatus(path: string, message: string): Promise<string> {
+  await excludePackagesAndSecrets(path).catch((error: unknown) =>
+    log.warn("Could not write ignore rules:", error),
+  );
   // Windows poll this: with the lock on the index it would make a commit or a checkout fail.
   return readGit(
     ["--no-optional-locks", "status", ignoreInsideSubmodules, "--porcelain"],
@@ -185,8 +193,19 @@ export async function gitDiscardAll({ path }: Repository): Promise<void> {
   // A new file that is staged would be deleted by the reset: it must be untracked by then.
   await runGitChecked(["reset", "-q", "HEAD", "--", ...systemFolders], path, resetMessage);
   await runGitChecked(["reset", "--hard", "HEAD"], path, resetMessage);
+  await resetSubmodules(path);
   const kept = systemFolders.flatMap((folder) => ["-e", `/${folder}`]);
   await runGitChecked(["clean", "-fd", ...kept], path, "Failed to remove untracked files");
+}
+
+/** Puts each repository inside of the app on the commit that the app has recorded for it. */
+async function resetSubmodules(path: string): Promise<void> {
+  const failure = "Failed to reset a repository inside of the app";
+  const { stdout } = await runGit(["diff-files", "--raw", "-z", ignoreInsideSubmodules], path);
+  for (const [, commit = "", folder = ""] of stdout.matchAll(
+    /:160000 160000 (\w+) \w+ M\0([^\0]+)/g,
+  ))
+    await runGitChecked(["checkout", "--detach", commit], join(path, folder), failure);
 }
 
 /** A revert would overwrite uncommitted work. */
@@ -225,7 +244,10 @@ export async function gitRevertToCommit({
 
   await onProgress?.({ preRestoreHead, targetHead: target, nextStep: "hard-reset" });
   const hardMessage = `Failed to reset to target commit '${target}'`;
-  await runGitChecked(["reset", "--hard", target, "--"], path, hardMessage);
+  await sparingIgnoredFiles(path, target, () =>
+    runGitChecked(["reset", "--hard", target, "--"], path, hardMessage),
+  );
+  await resetSparedFiles(path, preRestoreHead);
   await onProgress?.({ preRestoreHead, targetHead: target, nextStep: "soft-reset" });
   const softMessage = "Failed to reset back to original HEAD";
   await runGitChecked(["reset", "--soft", preRestoreHead, "--"], path, softMessage);
@@ -243,8 +265,13 @@ export async function gitUndoInterruptedRevert({
 }: Repository & Omit<RevertProgress, "nextStep">): Promise<void> {
   const head = await gitResolveRef({ path });
   if (head !== preRestoreHead && head !== targetHead) return;
-  const comparison = await runGit(["diff", "--quiet", safeRef(targetHead), "--"], path);
-  const mode = comparison.exitCode === 0 ? "--hard" : "--soft";
-  const args = ["reset", mode, safeRef(preRestoreHead), "--"];
-  await runGitChecked(args, path, "Failed to reset back to original HEAD");
+  const reset = (mode: string) =>
+    runGitChecked(
+      ["reset", mode, safeRef(preRestoreHead), "--"],
+      path,
+      "Failed to reset back to original HEAD",
+    );
+  if (await hasFilesOf(path, targetHead))
+    await sparingIgnoredFiles(path, preRestoreHead, () => reset("--hard"));
+  else await reset("--soft");
 }

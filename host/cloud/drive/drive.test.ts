@@ -296,6 +296,7 @@ describe("syncing a project", () => {
       "out/through-link",
       "inside/hooks/pre-commit",
       "node_modules/a.js",
+      "web/.env.local",
       ".velkrinStudio/x",
       "./.velkrinStudio/x",
     ];

@@ -1,4 +1,5 @@
 import type { DriveSyncResult } from "#bridge/contracts/google-drive.ts";
+import { isDotenvName } from "#host/base/dotenv.ts";
 import type { DriveVersion } from "./client.ts";
 import type { SyncEntry } from "./sync-index.ts";
 
@@ -40,12 +41,18 @@ export function decideSync({ localMtimeMs, remote, entry }: FileState): {
 
 const skippedNames = new Set(["node_modules", ".git", "git~1", ".next"]);
 
-/** Holds for names from Drive too: git runs the commands that a ".git/config" names. */
+/**
+ * Leaves out packages and secrets. Holds for names from Drive too: git runs the commands that a
+ * ".git/config" names.
+ */
 export function isDriveSyncablePath(path: string): boolean {
   // As macOS and Windows compare names.
   const segments = path
     .toLowerCase()
     .split(/[/\\]/)
     .map((name) => name.replace(/[. ]*(:.*)?$/s, ""));
-  return segments[0] !== ".velkrinstudio" && !segments.some((name) => skippedNames.has(name));
+  return (
+    segments[0] !== ".velkrinstudio" &&
+    !segments.some((name) => skippedNames.has(name) || isDotenvName(name))
+  );
 }

@@ -21,6 +21,10 @@ const knownFailures: [pattern: RegExp, text: string][] = [
     "The repository was not found on GitHub, or your account has no access to it.",
   ],
   [/Operation too slow|timed out/, "GitHub did not respond in time. Please try again."],
+  [
+    /RPC failed|hung up unexpectedly|early EOF/,
+    "The connection to GitHub was cut off. Please try again.",
+  ],
   [/unable to access/, "GitHub could not be reached. Check your connection and try again."],
   [
     /non-fast-forward|fetch first|stale info/,

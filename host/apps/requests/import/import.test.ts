@@ -69,6 +69,15 @@ test.each([
   expect(allChats()[0]?.initialCommitHash).toMatch(/^[0-9a-f]{40}$/);
 });
 
+test("a project that stands on no branch gets one", async () => {
+  const { folder, git } = projects.add("detached", { a: "" }, { withGit: true });
+  db.delete(apps).run();
+  git("checkout", "--quiet", "--detach");
+  await window.request(importApp, { path: folder, appName: "Detached" });
+  const branch = git("-C", join(getAppsFolder(), "detached"), "branch", "--show-current");
+  expect(branch).toBe(`imported-${git("rev-parse", "HEAD").slice(0, 7)}`);
+});
+
 test("the copy of a worktree has a repository of its own", async () => {
   const shop = projects.add("shop", { a: "1" }, { withGit: true });
   const worktree = join(dirname(shop.folder), "worktree");

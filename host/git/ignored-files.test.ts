@@ -1,0 +1,62 @@
+import { expect, test } from "vitest";
+import { gitCheckout } from "./refs.ts";
+import { temporaryRepository } from "./test-support/test-repository.ts";
+import {
+  gitCommit,
+  gitRevertToCommit,
+  gitStageAll,
+  gitUndoInterruptedRevert,
+} from "./working-tree.ts";
+
+const app = temporaryRepository({ ".env": "OLD=1", "node_modules/a.js": "old", "page.txt": "one" });
+const mine = {
+  ".env": "MINE=1",
+  "data/shop.db": "rows",
+  "node_modules/a.js": "new",
+  "node_modules/b.js": "new",
+};
+const readMine = () => Object.fromEntries(Object.keys(mine).map((file) => [file, app.read(file)]));
+
+/** Returns two versions that hold files which the branch ignores by now. */
+function ignoreFiles(): string[] {
+  const first = app.git("rev-parse", "HEAD");
+  const second = app.commit({ ".env": "OLD=2", "page.txt": "two" });
+  app.git("rm", "-r", "--quiet", "--cached", ".env", "node_modules");
+  app.write({ ".gitignore": ".env\n*.db\nnode_modules\n", "page.txt": "three" });
+  app.git("add", ".");
+  app.git("commit", "--quiet", "-m", "Ignore");
+  app.write(mine);
+  return [first, second];
+}
+
+test("ignored files stay as they are, whatever version is checked out", async () => {
+  const { path } = app;
+  for (const ref of [...ignoreFiles(), "main"]) {
+    await gitCheckout({ path, ref });
+    expect(readMine()).toEqual(mine);
+    // What is committed during a preview holds none of them.
+    await gitStageAll({ path });
+    expect(app.git("status", "--porcelain")).toBe("");
+  }
+  expect(app.read(".git/info/exclude")).not.toContain("shop.db");
+});
+
+test("a restore leaves them out of the version that it makes", async () => {
+  const { path } = app;
+  const [targetHash = ""] = ignoreFiles();
+  await gitRevertToCommit({ path, targetHash });
+  await gitCommit({ path, message: "Restored" });
+  await gitStageAll({ path });
+  expect([readMine(), app.read("page.txt")]).toEqual([mine, "one"]);
+  expect([app.git("status", "--porcelain"), app.git("ls-files")]).toEqual(["", "page.txt"]);
+});
+
+test("they also survive a restore that is taken back", async () => {
+  const { path } = app;
+  const [targetHash = ""] = ignoreFiles();
+  const preRestoreHead = app.git("rev-parse", "HEAD");
+  await gitRevertToCommit({ path, targetHash });
+  await gitUndoInterruptedRevert({ path, preRestoreHead, targetHead: targetHash });
+  expect([readMine(), app.read("page.txt")]).toEqual([mine, "three"]);
+  expect(app.git("status", "--porcelain")).toBe("");
+});

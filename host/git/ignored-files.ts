@@ -1,0 +1,168 @@
+// What git ignores belongs to no version: secrets, data, packages. Git itself takes it for expendable,
+// and overwrites it by the file of an older version that still had it.
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { safeRef } from "./arguments.ts";
+import { LocalExcludes, toExcludeRule } from "./local-excludes.ts";
+import { describeLock, ignoreInsideSubmodules, readGit, runGit } from "./run.ts";
+import {
+  type IndexEntry,
+  listFilesOf,
+  listUntouchedFiles,
+  markUntouched,
+  onlyOnDisk,
+} from "./untouched-files.ts";
+
+/**
+ * Runs a step that replaces the files of the working tree by those of `ref`. Ignored files stay as
+ * they are: where that version has a file of the same name, git is told not to look at ours
+ * (skip-worktree). They also stay ignored where the rules of that version don't say so.
+ */
+export async function sparingIgnoredFiles(
+  path: string,
+  ref: string,
+  replaceFiles: () => Promise<void>,
+): Promise<void> {
+  // Git looks for this lock only when it has replaced the files.
+  if (existsSync(join(path, ".git", "HEAD.lock")))
+    throw new VelkrinStudioError(describeLock("HEAD.lock"), ErrorKind.Conflict);
+  const [spared, others] = await Promise.all([listUntouchedFiles(path), listIgnored(path)]);
+  const ignored = [...others, ...namesOf(spared)];
+  if (ignored.length === 0) {
+    await replaceFiles();
+    return;
+  }
+  const target = await findInTheWay(path, ignored, await listFilesOf(path, ref));
+  const rules = new KeptRules(path, ignored);
+  await rules.keepAll();
+  await markUntouched(path, namesOf(spared), target);
+  try {
+    await replaceFiles();
+  } catch (error) {
+    await markUntouched(path, namesOf(target), spared);
+    throw error;
+  } finally {
+    await rules.dropNeedless();
+  }
+}
+
+/** Has the next commit treat the spared files as `head` did, which tracked none that it ignored. */
+export async function resetSparedFiles(path: string, head: string): Promise<void> {
+  const spared = namesOf(await listUntouchedFiles(path));
+  if (spared.length === 0) return;
+  const tracked = (await listFilesOf(path, head)).filter(({ file }) => spared.includes(file));
+  await markUntouched(path, spared, tracked);
+}
+
+/** Whether the working tree differs from a commit in nothing but ignored files. */
+export async function hasFilesOf(path: string, ref: string): Promise<boolean> {
+  const options = ["--name-only", "--no-renames", "-z", ignoreInsideSubmodules];
+  const args = ["diff", ...options, safeRef(ref), "--"];
+  const changed = (await readGit(args, path, "Failed to compare files"))
+    .split("\0")
+    .filter(Boolean);
+  if (changed.length === 0) return true;
+  const inTheWay = await findInTheWay(path, await listIgnored(path), await listFilesOf(path, ref));
+  const names = new Set(namesOf(inTheWay));
+  return changed.every((file) => names.has(file));
+}
+
+/** Refuses a merge of `ref`, or a rebase onto it, that would replace ignored files. */
+export async function assertSparesIgnored(
+  path: string,
+  ref: string,
+  during: "merge" | "rebase",
+): Promise<void> {
+  const ignored = await listIgnored(path);
+  if (ignored.length === 0) return;
+  let files = await listFilesOf(path, ref);
+  if (during === "merge") {
+    // A file that only our side has given up stays given up. Without a common past all files count.
+    const args = ["diff", "--name-only", "--no-renames", "-z", `HEAD...${safeRef(ref)}`, "--"];
+    const { exitCode, stdout } = await runGit(args, path);
+    const changed = new Set(stdout.split("\0"));
+    if (exitCode === 0) files = files.filter(({ file }) => changed.has(file));
+  }
+  const found = await findInTheWay(path, ignored, files);
+  if (found.length > 0) throw refusalFor(namesOf(found));
+}
+
+const namesOf = (entries: readonly IndexEntry[]) => entries.map(({ file }) => file);
+
+/** The files of a commit in whose places ignored ones lie. */
+async function findInTheWay(
+  path: string,
+  ignored: readonly string[],
+  files: readonly IndexEntry[],
+): Promise<IndexEntry[]> {
+  const known = new Set(ignored);
+  const foldersAround = new Set(ignored.flatMap(foldersOf));
+  // A folder where the commit has a file, or the other way round.
+  const blocked = files.filter(
+    ({ file }) =>
+      foldersAround.has(`${file}/`) ||
+      foldersOf(file).some((folder) => known.has(folder.slice(0, -1))),
+  );
+  if (blocked.length > 0) throw refusalFor(namesOf(blocked));
+  return onlyOnDisk(
+    path,
+    files.filter(
+      ({ file }) => known.has(file) || foldersOf(file).some((folder) => known.has(folder)),
+    ),
+  );
+}
+
+/** "a/", "a/b/" for "a/b/c"; a folder counts as one of its own. */
+function foldersOf(path: string): string[] {
+  return Array.from(path.matchAll(/\//g), ({ index }) => path.slice(0, index + 1));
+}
+
+function refusalFor(files: readonly string[]): VelkrinStudioError {
+  const names = files.slice(0, 5).join(", ") + (files.length > 5 ? ", ..." : "");
+  return new VelkrinStudioError(
+    `This would replace files of yours that git ignores here: ${names}. Rename them or move them away, and try again.`,
+    ErrorKind.Conflict,
+  );
+}
+
+async function listIgnored(path: string): Promise<string[]> {
+  const options = ["--porcelain", "-z", "--ignored=matching", "--untracked-files=normal"];
+  const args = ["--no-optional-locks", "status", ignoreInsideSubmodules, ...options];
+  const output = await readGit(args, path, "Failed to list ignored files");
+  return output.split("\0").flatMap((line) => (line.startsWith("!! ") ? line.slice(3) : []));
+}
+
+/** Ignore rules for files that the rules of another version may not know. */
+class KeptRules {
+  readonly #path: string;
+  readonly #excludes: LocalExcludes;
+  readonly #ignored: readonly string[];
+
+  constructor(path: string, ignored: readonly string[]) {
+    this.#path = path;
+    this.#excludes = new LocalExcludes(path, "Ignored before another version was checked out");
+    this.#ignored = ignored;
+  }
+
+  async keepAll(): Promise<void> {
+    const rules = new Set(await this.#excludes.read());
+    for (const file of this.#ignored)
+      if (!foldersOf(file).some((folder) => rules.has(toExcludeRule(folder))))
+        rules.add(toExcludeRule(file));
+    await this.#excludes.write([...rules]);
+  }
+
+  async dropNeedless(): Promise<void> {
+    const rules = await this.#excludes.read();
+    await this.#excludes.write([]);
+    const stdin = this.#ignored.map((file) => `${file}\0`).join("");
+    const args = ["check-ignore", "--no-index", "-z", "--stdin"];
+    const known = new Set((await runGit(args, this.#path, { stdin })).stdout.split("\0"));
+    const forgotten = this.#ignored.filter((file) => !known.has(file));
+    const needed = new Set(
+      forgotten.flatMap((file) => [file, ...foldersOf(file)].map(toExcludeRule)),
+    );
+    await this.#excludes.write(rules.filter((rule) => needed.has(rule)));
+  }
+}

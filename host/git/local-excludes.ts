@@ -1,0 +1,82 @@
+import { existsSync } from "node:fs";
+import { mkdir, readFile, stat } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { runGit, runGitChecked } from "./run.ts";
+
+/**
+ * A block of the ignore rules that only this copy of a repository has. The project's own
+ * `.gitignore` goes before them.
+ */
+export class LocalExcludes {
+  readonly #folder: string;
+  readonly #start: string;
+  readonly #end: string;
+
+  constructor(path: string, title: string) {
+    this.#folder = join(path, ".git");
+    this.#start = `# ${title}:\n`;
+    this.#end = `# (${title})\n`;
+  }
+
+  async read(): Promise<string[]> {
+    return (await this.#parse()).rules;
+  }
+
+  async write(rules: readonly string[]): Promise<void> {
+    // In a submodule or a linked working tree, `.git` is a file.
+    if (!(await stat(this.#folder).catch(() => null))?.isDirectory()) return;
+    const { text, others } = await this.#parse();
+    const lineEnd = others === "" || others.endsWith("\n") ? "" : "\n";
+    const lines = rules.map((rule) => `${rule}\n`).join("");
+    const changed = rules.length > 0 ? others + lineEnd + this.#start + lines + this.#end : others;
+    if (changed === text) return;
+    await mkdir(dirname(this.#file), { recursive: true });
+    await writeWholeFile(this.#file, changed);
+  }
+
+  get #file(): string {
+    return join(this.#folder, "info", "exclude");
+  }
+
+  async #parse() {
+    const text = existsSync(this.#file) ? await readFile(this.#file, "utf8") : "";
+    const start = text.indexOf(this.#start);
+    const end = text.indexOf(this.#end, start);
+    if (start < 0 || end < 0) return { text, others: text, rules: [] };
+    const rules = text
+      .slice(start + this.#start.length, end)
+      .split("\n")
+      .filter(Boolean);
+    return { text, others: text.slice(0, start) + text.slice(end + this.#end.length), rules };
+  }
+}
+
+/** The rule that ignores exactly this file, or this folder if it ends with a slash. */
+export function toExcludeRule(filepath: string): string {
+  return `/${filepath.replaceAll(/[\\*?[\]]/g, String.raw`\$&`).replace(/ $/, String.raw`\ `)}`;
+}
+
+const ownTitle = "Packages and secrets";
+const packages = "node_modules/";
+
+/**
+ * Keeps out of every commit what our installs and integrations put into a project that may have no
+ * rules for it. Packages that the project itself has committed stay part of it.
+ */
+export async function excludePackagesAndSecrets(path: string): Promise<void> {
+  const excludes = new LocalExcludes(path, ownTitle);
+  if ((await excludes.read()).length > 0) return;
+  const args = ["ls-files", "-t", "--", `:(glob)**/${packages}**`];
+  const hasOwnPackages = /^H /m.test((await runGit(args, path)).stdout);
+  await excludes.write([...(hasOwnPackages ? [] : [packages]), ".env.local"]);
+}
+
+/** From now on no commit of ours takes in this file, also if git has tracked it so far. */
+export async function gitKeepPrivate(path: string, filepath: string): Promise<void> {
+  await excludePackagesAndSecrets(path);
+  const { stdout } = await runGit(["ls-files", "-t", "--", filepath], path);
+  if (!stdout.startsWith("H ")) return;
+  const args = ["update-index", "--force-remove", "--", filepath];
+  await runGitChecked(args, path, `Failed to keep ${filepath} out of the versions`);
+}

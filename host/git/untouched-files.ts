@@ -1,0 +1,83 @@
+// Git leaves a file alone whose entry in the index is the one that it is about to check out, and is
+// marked "skip-worktree".
+import { lstat } from "node:fs/promises";
+import { join } from "node:path";
+import { ErrorKind } from "#bridge/shared/errors.ts";
+import { safeRef } from "./arguments.ts";
+import { runGit, runGitChecked } from "./run.ts";
+
+export interface IndexEntry {
+  /** Mode and object, as `git update-index --index-info` reads them. */
+  state: string;
+  file: string;
+}
+
+/** The files of a commit; none for a name that only a remote knows. */
+export async function listFilesOf(path: string, ref: string): Promise<IndexEntry[]> {
+  return parseEntries((await runGit(["ls-tree", "-r", "-z", safeRef(ref)], path)).stdout);
+}
+
+/** The marked files. Those that are not there belong to a sparse checkout of the user's. */
+export async function listUntouchedFiles(path: string): Promise<IndexEntry[]> {
+  const { stdout } = await runGit(["ls-files", "-t", "--stage", "-z"], path);
+  const marked = stdout.split("\0").filter((line) => line.startsWith("S "));
+  return onlyOnDisk(path, parseEntries(marked.map((line) => line.slice(2)).join("\0")));
+}
+
+export async function onlyOnDisk(path: string, entries: IndexEntry[]): Promise<IndexEntry[]> {
+  const states = await Promise.all(
+    entries.map(({ file }) => lstat(join(path, file)).catch(() => null)),
+  );
+  return entries.filter((_, index) => states[index]);
+}
+
+function parseEntries(output: string): IndexEntry[] {
+  return output.split("\0").flatMap((line) => {
+    const tab = line.indexOf("\t");
+    return tab < 0 ? [] : { state: line.slice(0, tab), file: line.slice(tab + 1) };
+  });
+}
+
+/** Takes the files out of the index, and puts the given entries in, marked. */
+export async function markUntouched(
+  path: string,
+  files: readonly string[],
+  entries: readonly IndexEntry[],
+): Promise<void> {
+  const removed = files.map((file) => `0 ${"0".repeat(40)}\t${file}`);
+  const added = entries.map(({ state, file }) => `${state}\t${file}`);
+  await updateIndex(path, ["--index-info"], [...removed, ...added]);
+  await setMark(path, "--skip-worktree", entries);
+}
+
+const setMark = (path: string, option: string, entries: readonly IndexEntry[]) =>
+  updateIndex(
+    path,
+    [option, "--stdin"],
+    entries.map(({ file }) => file),
+  );
+
+async function updateIndex(path: string, args: string[], lines: string[]): Promise<void> {
+  if (lines.length === 0) return;
+  const stdin = `${lines.join("\0")}\0`;
+  const command = ["update-index", "-z", ...args];
+  await runGitChecked(command, path, "Failed to update the index", ErrorKind.External, { stdin });
+}
+
+/**
+ * Runs a step that puts the files of `ref` into the working tree, all but the given ones: these stay
+ * as they are, as uncommitted changes.
+ */
+export async function leavingFilesAlone(
+  { path, files, ref }: { path: string; files: readonly string[]; ref: string },
+  replaceFiles: () => Promise<void>,
+): Promise<void> {
+  const names = new Set(files);
+  const entries = (await listFilesOf(path, ref)).filter(({ file }) => names.has(file));
+  await markUntouched(path, files, entries);
+  try {
+    await replaceFiles();
+  } finally {
+    await setMark(path, "--no-skip-worktree", entries);
+  }
+}
