@@ -10,6 +10,7 @@ import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { SearchField } from "#ui/kit/search-field.tsx";
 import { queryKeys } from "#ui/base/query-keys.ts";
+import { useFilesWithEdits } from "../editor/edit-states.ts";
 import { FileManagerDialogs } from "../manager/file-manager-dialogs.tsx";
 import { useFileManager } from "../manager/use-file-manager.ts";
 import { FileTree } from "../tree/file-tree.tsx";
@@ -43,7 +44,11 @@ export function ProjectFileList({
     select: indexEntries,
   });
   const [filter, setFilter] = useState("");
-  const nodes = useMemo(() => filterFileTree(data.tree, filter), [data, filter]);
+  const files = useFilesWithEdits(projectId, data.files);
+  const nodes = useMemo(
+    () => filterFileTree(buildFileTree(files, data.folders), filter),
+    [files, data, filter],
+  );
   const expansion = useExpansion(0);
   const manager = useFileManager({
     appId: projectId,
@@ -64,7 +69,7 @@ export function ProjectFileList({
   );
   const renderBody = () => {
     if (isLoading) return <p className="px-3 py-1 text-small text-2">Loading…</p>;
-    if (data.paths.length === 0) {
+    if (files.length + data.folders.length === 0) {
       const create = (
         <Button size="sm" onClick={() => actions.newFile("")}>
           Create First Document
@@ -126,7 +131,8 @@ function indexEntries(entries: ChatProjectEntry[]) {
     pathsOf(({ type }) => type === "dir"),
   ];
   return {
-    tree: buildFileTree(files, folders),
+    files,
+    folders,
     paths: [...files, ...folders],
     markdownPaths: new Set(pathsOf(({ isMarkdown }) => isMarkdown)),
   };

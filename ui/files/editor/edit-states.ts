@@ -49,6 +49,12 @@ export function useUnsavedFilePaths(appId: number | null): ReadonlySet<string> {
   }, [states, appId]);
 }
 
+/** Adds the files that are gone from the disk but still have edits: a row must lead to them. */
+export function useFilesWithEdits(appId: number, files: readonly string[]): readonly string[] {
+  const unsaved = useUnsavedFilePaths(appId);
+  return useMemo(() => [...new Set([...files, ...unsaved])], [files, unsaved]);
+}
+
 const hasEditsAtom = atom((get) => get(editStatesAtom).size > 0);
 
 /** Has the browser ask before the window closes or reloads with edits that are not on the disk. */

@@ -84,9 +84,14 @@ export class OpenFile {
   async discardEdits(): Promise<void> {
     const { appId, filePath } = this.#file;
     const query = appFileContentQuery(appId, filePath);
-    await this.#services.queryClient
-      .fetchQuery(query)
-      .then((text) => this.#show(text), showFailure);
+    try {
+      this.#show(await this.#services.queryClient.fetchQuery(query));
+    } catch (error) {
+      if (isGone(error)) {
+        this.#base = { fileText: "", editorText: this.model.getValue() };
+        this.#update();
+      } else showFailure(error);
+    }
   }
 
   async #write(overwrite: boolean): Promise<void> {
@@ -116,9 +121,7 @@ export class OpenFile {
     try {
       return (await ipcClient.app.readAppFile(this.#file)) !== this.#base.fileText;
     } catch (error) {
-      // Deleted, moved, or no longer a text.
-      const kinds: unknown[] = [ErrorKind.NotFound, ErrorKind.Validation];
-      if (isVelkrinStudioError(error) && kinds.includes(error.kind)) return true;
+      if (isGone(error)) return true;
       throw error;
     }
   }
@@ -141,4 +144,10 @@ export class OpenFile {
     openFiles.delete(editorModelUri(this.#file));
     this.model.dispose();
   }
+}
+
+/** Whether a file could not be read because it was deleted or moved, or is no longer a text. */
+function isGone(error: unknown): boolean {
+  const kinds: unknown[] = [ErrorKind.NotFound, ErrorKind.Validation];
+  return isVelkrinStudioError(error) && kinds.includes(error.kind);
 }

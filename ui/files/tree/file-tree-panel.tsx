@@ -3,6 +3,7 @@ import { useMemo, useState } from "react";
 import { SearchField } from "#ui/kit/search-field.tsx";
 import { selectedCodeFileAtom } from "#ui/base/state/panels.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { useFilesWithEdits } from "../editor/edit-states.ts";
 import { FileManagerDialogs } from "../manager/file-manager-dialogs.tsx";
 import { useFileManager } from "../manager/use-file-manager.ts";
 import { useChangeMarkers } from "./change-markers.ts";
@@ -30,7 +31,8 @@ export function FileTreePanel({ appId, files, appRootPath }: FileTreePanelProps)
   const [searchText, setSearchText] = useState("");
   const [linkSource, setLinkSource] = useState<string | null>(null);
   const search = useSearchAppFiles(appId, searchText);
-  const nodes = useMemo(() => buildFileTree(files), [files]);
+  const shownFiles = useFilesWithEdits(appId, files);
+  const nodes = useMemo(() => buildFileTree(shownFiles), [shownFiles]);
   const expansion = useExpansion(2);
   const markerOf = useChangeMarkers(appId, files);
   const links = useLinks(appId);
