@@ -14,3 +14,6 @@ export const revertMessagePrefix = "Reverted all changes back to version ";
 
 /** How many versions of an app are listed at most. */
 export const maxListedVersions = 100_000;
+
+/** Begins the names of the branches that keep what was committed upon an old version. */
+export const previewBranchPrefix = "preview-";

@@ -67,6 +67,7 @@ export const queryKeys = {
   versions: {
     all: ["versions"],
     list: ({ appId }: App) => ["versions", appId] as const,
+    ofBranch: ({ appId, ref }: App & { ref: string }) => ["versions", appId, "of", ref] as const,
     changes: ({ appId, versionId }: App & { versionId: string }) =>
       ["versions", appId, "changes", versionId] as const,
     // The keys of mutations are outside the family: nothing is cached under them.
@@ -77,6 +78,7 @@ export const queryKeys = {
     all: ["branches"],
     byApp: ({ appId }: App) => ["branches", appId] as const,
     current: ({ appId }: App) => ["branches", appId, "current"] as const,
+    local: ({ appId }: App) => ["branches", appId, "local"] as const,
     inventory: ({ appId }: App) => ["branches", appId, "inventory"] as const,
   },
   uncommittedFiles: {

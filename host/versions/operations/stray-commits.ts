@@ -1,3 +1,4 @@
+import { previewBranchPrefix } from "#bridge/shared/git-ref.ts";
 import { gitCreateBranch, gitUnreferencedHead } from "#host/git/index.ts";
 
 /**
@@ -7,7 +8,7 @@ import { gitCreateBranch, gitUnreferencedHead } from "#host/git/index.ts";
 export async function keepStrayCommits(path: string): Promise<string | null> {
   const head = await gitUnreferencedHead({ path });
   if (head === null) return null;
-  const branch = `preview-${head.slice(0, 7)}`;
+  const branch = previewBranchPrefix + head.slice(0, 7);
   await gitCreateBranch({ path, branch });
-  return `Changes that were committed while viewing an earlier version are kept on the branch ${branch}.`;
+  return `Changes that were committed while viewing an earlier version are kept on the branch ${branch}. The version history leads to it.`;
 }

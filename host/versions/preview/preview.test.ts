@@ -54,13 +54,6 @@ test("a preview lasts until its last window leaves, and only that one is told", 
   await preview.run({ type: "SELECT_VERSION", versionId: second });
   expect([page(), branch(), other.state.type]).toEqual(["two", "", "previewing"]);
 
-  app.write({ "new.txt": "would be left behind" });
-  const committed = host.window.request(gitContracts.commitChanges, {
-    appId: app.id,
-    message: "x",
-  });
-  await expect(committed).rejects.toThrow("Cannot commit while viewing a historical version");
-
   expect(await preview.release()).toEqual({ cleanupStarted: false });
   expect(await other.release()).toEqual({ cleanupStarted: true });
   await other.reaches("closed");
@@ -95,16 +88,6 @@ test("uncommitted work stops a preview, and becomes a version before a restore",
   expect(app.git("rev-parse", "HEAD^^")).toBe(third);
 });
 
-test("a commit that is made during a preview gets a branch", async () => {
-  const { app, first, preview } = await setUp();
-  await preview.run({ type: "SELECT_VERSION", versionId: first });
-  const stray = commit(app, { "page.txt": "by a turn" });
-  const { message } = await preview.run({ type: "CLOSE" });
-
-  expect(message).toContain(app.git("branch", "--format=%(refname:short)", "--points-at", stray));
-  expect(message).toContain("preview-");
-});
-
 test("without a branch to return to there is no preview, but a way to one", async () => {
   const { app, first, second, preview, page, branch } = await setUp();
   app.git("checkout", "--quiet", second);
@@ -115,16 +98,18 @@ test("without a branch to return to there is no preview, but a way to one", asyn
   expect([branch(), preview.state.type]).toEqual(["main", "closed"]);
 });
 
-test("a return that fails can be retried", async () => {
-  const { app, first, preview, branch } = await setUp();
+test("edits that keep a preview from closing can be committed, and get a branch", async () => {
+  const { app, first, preview, branch, page } = await setUp();
   await preview.run({ type: "SELECT_VERSION", versionId: first });
   app.write({ "page.txt": "edited in the preview" });
   await preview.run({ type: "CLOSE" });
   expect(preview.state.type).toBe("recovery-required");
 
-  await host.window.request(gitContracts.discardChanges, { appId: app.id });
-  await preview.run({ type: "RETRY_RETURN" });
-  expect([branch(), preview.state.type]).toEqual(["main", "closed"]);
+  const edits = { appId: app.id, message: "Edits" };
+  const commitHash = await host.window.request(gitContracts.commitChanges, edits);
+  const { message } = await preview.run({ type: "RETRY_RETURN" });
+  expect([branch(), page(), preview.state.type]).toEqual(["main", "three", "closed"]);
+  expect(message).toContain(`preview-${commitHash.slice(0, 7)}`);
 });
 
 test("a restore from a preview commits on the branch and rewinds the chat", async () => {
@@ -146,6 +131,7 @@ test("a restore from a preview commits on the branch and rewinds the chat", asyn
 
 test.each([
   ["a stale lock", ".git/index.lock", "index.lock"],
+  ["a stale lock of HEAD", ".git/HEAD.lock", "delete .git/HEAD.lock"],
   ["a hook that refuses the commit", ".git/hooks/pre-commit", "Failed to create commit"],
 ])("%s leaves the repository as it was", async (_, file, message) => {
   const { app, first, third, preview } = await setUp();

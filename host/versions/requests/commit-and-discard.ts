@@ -7,22 +7,13 @@ import {
   appOperationCoordinator,
   readResourceClaim,
 } from "#host/apps/operation-coordinator.ts";
-import {
-  assertNoMergeOrRebase,
-  gitCurrentBranch,
-  gitDiscardAll,
-  gitService,
-  viewingVersionError,
-} from "#host/git/index.ts";
+import { assertNoMergeOrRebase, gitDiscardAll, gitService } from "#host/git/index.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import type { VersionPreviewCoordinator } from "../preview/coordinator.ts";
 
 export function registerCommitAndDiscard(previews: VersionPreviewCoordinator): void {
   registerContractHandler(gitContracts.commitChanges, async (_event, { appId, message }) => {
     const commitHash = await runGitChangeOperation(appId, "commit", async (path) => {
-      // The return to the branch would leave the commit behind, where nothing leads to it.
-      if (previews.isOpen(appId) && (await gitCurrentBranch({ path })) === null)
-        throw viewingVersionError("commit");
       await ensureAppDataDirsGitignored(path);
       return gitService.stageAllAndCommit({ path, message });
     });

@@ -10,11 +10,16 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "../query-keys.ts";
 
-/** The history that leads to the commit that is checked out, newest first. */
-export const versionsQuery = (appId: number | null) =>
+/** The history that leads to a branch, newest first; without one, to the commit that is checked out. */
+export const versionsQuery = (appId: number | null, ref?: string | null) =>
   queryOptions({
-    queryKey: queryKeys.versions.list({ appId: appId ?? 0 }),
-    queryFn: appId === null ? skipToken : () => ipcClient.version.listVersions({ appId }),
+    queryKey: ref
+      ? queryKeys.versions.ofBranch({ appId: appId ?? 0, ref })
+      : queryKeys.versions.list({ appId: appId ?? 0 }),
+    queryFn:
+      appId === null
+        ? skipToken
+        : () => ipcClient.version.listVersions({ appId, ...(ref && { ref }) }),
   });
 
 const noVersions: readonly VersionRecord[] = [];

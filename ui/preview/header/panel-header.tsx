@@ -16,6 +16,7 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { useCheckProblems } from "../problems/use-check-problems.ts";
 import { selectDiffTargetVersionId } from "#ui/shared/versions/state.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
+import { useViewedVersion } from "#ui/shared/versions/use-viewed-version.ts";
 import {
   isChatPanelHiddenAtom,
   isPreviewOpenAtom,
@@ -50,8 +51,8 @@ export function PreviewPanelHeader({ modes }: { modes: PreviewModeBodies }) {
   const [isOpen, setOpen] = useAtom(isPreviewOpenAtom);
   const [isChatHidden, setChatHidden] = useAtom(isChatPanelHiddenAtom);
   const problemCount = useCheckProblems(appId).problemReport?.problems.length ?? 0;
-  const version = useVersionPreview(appId);
-  const versionId = selectDiffTargetVersionId(version.state);
+  const versionId = selectDiffTargetVersionId(useVersionPreview(appId).state);
+  const viewed = useViewedVersion(appId);
 
   useEffect(() => {
     if (versionId !== null && mode !== "preview" && mode !== "code") setMode("preview");
@@ -74,17 +75,7 @@ export function PreviewPanelHeader({ modes }: { modes: PreviewModeBodies }) {
   return (
     <div className="@container flex h-bar shrink-0 items-center gap-1 border-b px-2">
       <ModeButtons buttons={buttons} mode={mode} isOpen={isOpen} onChoose={choose} />
-      {versionId !== null && (
-        <VersionViewContext
-          appId={appId}
-          versionId={versionId}
-          onExit={() =>
-            version.send({
-              type: version.state.type === "viewing-diff" ? "CLOSE_VERSION_DIFF" : "CLOSE",
-            })
-          }
-        />
-      )}
+      {viewed && <VersionViewContext label={viewed.label} onExit={viewed.exit} />}
       <span className="mx-1 h-box border-l border-line-2" />
       <IconButton
         label={isChatHidden ? "Show chat" : "Hide chat"}

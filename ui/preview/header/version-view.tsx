@@ -1,24 +1,10 @@
 import { X } from "lucide-react";
 import { Button } from "#ui/kit/button.tsx";
-import { useVersions } from "#ui/base/data/use-versions.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 
-/** The version's number, counted from the oldest; the start of its id if the list lacks it. */
-function versionViewLabel(id: string, newestFirst: readonly { oid: string }[]): string {
-  const position = newestFirst.findIndex(({ oid }) => oid.startsWith(id) || id.startsWith(oid));
-  return position < 0 ? id.slice(0, 7) : String(newestFirst.length - position);
-}
-
-interface VersionViewContextProps {
-  appId: number | null;
-  versionId: string;
-  onExit(): void;
-}
-
-/** Names the version whose diff is shown, and leads back out of it. */
-export function VersionViewContext({ appId, versionId, onExit }: VersionViewContextProps) {
+/** Names the version that is viewed, and leads back to the latest one. */
+export function VersionViewContext({ label, onExit }: { label: string; onExit(): void }) {
   const { t } = useTranslator("home");
-  const { versions } = useVersions(appId);
   return (
     <div
       data-testid="version-diff-context"
@@ -28,7 +14,7 @@ export function VersionViewContext({ appId, versionId, onExit }: VersionViewCont
         data-testid="version-diff-label"
         className="hidden pl-2 text-small font-medium @lg:block"
       >
-        {t("preview.viewingVersion", { version: versionViewLabel(versionId, versions) })}
+        {label}
       </span>
       <Button
         variant="ghost"

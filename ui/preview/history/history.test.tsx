@@ -4,7 +4,7 @@ import { userEvent } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { gitContracts, type UncommittedFile } from "#bridge/contracts/git.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
-import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
+import { noBranch, revertMessagePrefix } from "#bridge/shared/git-ref.ts";
 import { PreviewProviders } from "#ui/shared/preview/providers.tsx";
 import { backFromStagedDiffAtom } from "#ui/shared/versions/commit/dialog-state.ts";
 import { stagedDiffFileAtom } from "#ui/base/state/panels.ts";
@@ -127,4 +127,29 @@ test("another branch offers the way to main, and leaving the app ends its previe
   await expect
     .poll(() => host.take(versionContracts.releasePreviewWindowInterest))
     .toMatchObject([{ appId: chat.appId, exit: { type: "switch-app", nextAppId: 9 } }]);
+});
+
+test("while an old version is checked out, the chat says which, and leads back", async () => {
+  const { chat, host, button, screen } = await render(notices, noBranch);
+  const { appId } = chat;
+  const checkedOutVersionId = oidOf("b");
+  chat.publishVersions({
+    state: {
+      type: "previewing",
+      session: {
+        appId,
+        originBranch: "main",
+        targetVersionId: checkedOutVersionId,
+        checkedOutVersionId,
+        exitIntent: { type: "none" },
+        selectedDiffFile: null,
+        isDiffVisible: false,
+      },
+    },
+  });
+  host.answer(versionContracts.restorePreviewWindowInterest, () => ({ acquired: false }));
+  await expect.element(screen.getByText("Viewing Version 2")).toBeVisible();
+  await button("Exit version view").click();
+  await expect.poll(() => host.take(versionContracts.releasePreviewWindowInterest)).toHaveLength(1);
+  await expect.element(screen.getByText(/^Another window is still/)).toBeVisible();
 });

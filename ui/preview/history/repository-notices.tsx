@@ -2,16 +2,21 @@ import { useAtomValue } from "jotai";
 import { useEffect } from "react";
 import { noBranch } from "#bridge/shared/git-ref.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { Banner } from "#ui/kit/banner.tsx";
+import { Button } from "#ui/kit/button.tsx";
 import { LoadingBar } from "#ui/kit/loading-bar.tsx";
 import { isVersionPaneTransitioning } from "#ui/shared/versions/state.ts";
 import { useCurrentBranch } from "#ui/base/data/use-repository-status.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
+import { useViewedVersion } from "#ui/shared/versions/use-viewed-version.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { BranchNotice } from "./branch-notice.tsx";
 import { UncommittedChangesBanner } from "./uncommitted-changes-banner.tsx";
 
 /** What stands under the chat's header while the app's repository is busy or wants attention. */
 export function RepositoryNotices({ appId }: { appId: number }) {
+  const { t } = useTranslator("home");
   const chatId = useAtomValue(selectedChatIdAtom);
   const { isStreaming } = useChatStream();
   const { state, isPaneVisible } = useVersionPreview(appId);
@@ -22,12 +27,26 @@ export function RepositoryNotices({ appId }: { appId: number }) {
   }, [refetchBranchInfo, chatId, isStreaming]);
 
   const branch = isPaneVisible ? undefined : branchInfo?.branch;
+  const viewed = useViewedVersion(appId);
   return (
     <div className="relative shrink-0">
       <LoadingBar
         isVisible={isVersionPaneTransitioning(state)}
         className="absolute inset-x-0 -top-px"
       />
+      {viewed?.isCheckedOut && !isPaneVisible && (
+        <Banner
+          variant="warn"
+          className="mx-3 mt-2"
+          action={
+            <Button size="sm" aria-label={t("preview.exitVersionView")} onClick={viewed.exit}>
+              {t("preview.exit")}
+            </Button>
+          }
+        >
+          {viewed.label}
+        </Banner>
+      )}
       {branch && branch !== "main" && branch !== noBranch && (
         <BranchNotice appId={appId} branch={branch} />
       )}

@@ -7,6 +7,7 @@ import { SearchField } from "#ui/kit/search-field.tsx";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { useAppScreenshots } from "#ui/base/data/use-app-screenshots.ts";
 import { filterVersions, type VersionEntry } from "./entries.ts";
+import { KeptBranches } from "./kept-branches.tsx";
 import { useHistory } from "./use-history.ts";
 import { VersionHistoryRow } from "./version-history-row.tsx";
 
@@ -65,6 +66,7 @@ export function VersionHistoryPane({ appId }: { appId: number }) {
           </IconButton>
         </div>
       </header>
+      <KeptBranches appId={appId} preview={preview} />
       {found.length === 0 ? (
         !loading && <EmptyState icon={<History />} title={emptyText} />
       ) : (

@@ -8,7 +8,7 @@ import { Spinner } from "#ui/kit/spinner.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useLoadablePicture } from "#ui/shared/media/use-loadable-picture.ts";
-import { selectDiffTargetVersionId } from "#ui/shared/versions/state.ts";
+import { selectViewedVersionId } from "#ui/shared/versions/state.ts";
 import type { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { Age } from "#ui/shared/age.tsx";
 import { useNow } from "#ui/base/hooks/use-now.ts";
@@ -35,7 +35,7 @@ export function VersionHistoryRow({
   const { oid, number, message, isFavorite, dbTimestamp } = version;
   const { state, projection, send } = preview;
   const picture = useLoadablePicture(thumbnail);
-  const isSelected = selectDiffTargetVersionId(state) === oid;
+  const isSelected = selectViewedVersionId(state) === oid;
   const isLoading = isSelected && state.type === "checking-out";
   const select = () => {
     if (projection.capabilities.canSelectVersion) send({ type: "SELECT_VERSION", versionId: oid });

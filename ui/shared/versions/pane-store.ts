@@ -29,7 +29,9 @@ function nextPaneState(state: VersionPaneState, event: VersionPaneEvent): Versio
     case "SELECT_DIFF_FILE":
       return state.type === "viewing-diff" ? { ...state, file: event.file } : state;
     case "CLOSE_VERSION_DIFF":
-      return state.type === "viewing-diff" ? closed : state;
+      if (state.type !== "viewing-diff") return state;
+      // The version may be checked out: the history says so, and leads back.
+      return state.paneVisible ? browsing : closed;
     case "CLOSE":
     case "APP_CHANGED":
       return closed;

@@ -98,6 +98,18 @@ export function isVersionCheckedOut(state: VersionPreviewState): boolean {
   return state.type !== "closed" && state.session.checkedOutVersionId !== null;
 }
 
+/** The version whose diff is shown, else the old one that is checked out. */
+export function selectViewedVersionId(state: VersionPreviewState): string | null {
+  const checkedOut = isVersionCheckedOut(state) ? heldSessionOf(state)?.checkedOutVersionId : null;
+  return selectDiffTargetVersionId(state) ?? checkedOut ?? null;
+}
+
+/** The session that holds what is checked out. */
+export function heldSessionOf(state: VersionPreviewState) {
+  const holder = state.type === "switching-branch" ? state.fallback : state;
+  return holder.type === "closed" ? null : holder.session;
+}
+
 /** The host is changing the repository. */
 export function isVersionPaneTransitioning({ type }: VersionPreviewState): boolean {
   return ["checking-out", "restoring", "returning", "switching-branch"].includes(type);

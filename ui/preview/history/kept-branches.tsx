@@ -1,0 +1,40 @@
+import { useQuery } from "@tanstack/react-query";
+import { previewBranchPrefix } from "#bridge/shared/git-ref.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { Banner } from "#ui/kit/banner.tsx";
+import { Button } from "#ui/kit/button.tsx";
+import type { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
+
+interface KeptBranchesProps {
+  appId: number;
+  preview: ReturnType<typeof useVersionPreview>;
+}
+
+/** Leads to the work that was committed while an old version was checked out. */
+export function KeptBranches({ appId, preview }: KeptBranchesProps) {
+  const { data } = useQuery({
+    queryKey: queryKeys.branches.local({ appId }),
+    queryFn: () => ipcClient.github.listLocalBranches({ appId }),
+  });
+  const kept = data?.branches.filter(
+    (branch) => branch.startsWith(previewBranchPrefix) && branch !== data.current,
+  );
+  return kept?.map((branch) => (
+    <Banner
+      key={branch}
+      className="mx-3 mt-2"
+      action={
+        <Button
+          size="sm"
+          disabled={!preview.projection.capabilities.canSwitchBranch}
+          onClick={() => preview.send({ type: "SWITCH_BRANCH", appId, branch })}
+        >
+          Switch
+        </Button>
+      }
+    >
+      Changes to an earlier version are kept on the branch {branch}.
+    </Banner>
+  ));
+}

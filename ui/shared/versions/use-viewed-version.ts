@@ -1,0 +1,45 @@
+import { useQuery } from "@tanstack/react-query";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { showError, showWarning } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
+import { heldSessionOf, isVersionCheckedOut, selectViewedVersionId } from "./state.ts";
+import { useVersionPreview } from "./use-version-preview.ts";
+import { versionsQuery } from "#ui/base/data/use-versions.ts";
+
+/** The old version that an app's folder holds, or whose diff is shown; null on the latest one. */
+export function useViewedVersion(appId: number | null) {
+  const { t } = useTranslator("home");
+  const { state, send, sendAndWaitForMutation, getState } = useVersionPreview(appId);
+  const isCheckedOut = isVersionCheckedOut(state);
+  const id = selectViewedVersionId(state);
+  // The history of the old version itself is shorter, and has other numbers.
+  const branch = isCheckedOut ? heldSessionOf(state)?.originBranch : null;
+  const { data: versions = [] } = useQuery(versionsQuery(id ? appId : null, branch));
+  if (!id) return null;
+
+  const leaveCheckout = async () => {
+    try {
+      await sendAndWaitForMutation({ type: "CLOSE" });
+      if (isVersionCheckedOut(getState()))
+        showWarning(t("preview.historicalCheckoutHeldElsewhere"));
+    } catch (error) {
+      // A return that failed has its own notice.
+      if (getState().type !== "recovery-required") showError(errorMessage(error));
+    }
+  };
+  return {
+    isCheckedOut,
+    label: t("preview.viewingVersion", { version: versionNumber(id, versions) }),
+    exit() {
+      if (!isCheckedOut) send({ type: "CLOSE_VERSION_DIFF" });
+      else if (state.type === "recovery-required") send({ type: "RETRY_RETURN" });
+      else void leaveCheckout();
+    },
+  };
+}
+
+/** Counted from the oldest; the start of the id if the list lacks it. */
+function versionNumber(id: string, newestFirst: readonly { oid: string }[]): string {
+  const position = newestFirst.findIndex(({ oid }) => oid.startsWith(id) || id.startsWith(oid));
+  return position < 0 ? id.slice(0, 7) : String(newestFirst.length - position);
+}
