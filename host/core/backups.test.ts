@@ -47,15 +47,18 @@ test("each upgrade leaves one backup of what the older version worked with", asy
   const copy = new Sqlite(file("backups", folder, "morvint.db"), { readonly: true });
   expect(copy.prepare("SELECT text FROM notes").pluck().all()).toEqual(["kept"]);
   copy.close();
-  expect(await manager("1.1.0").listBackups()).toMatchObject([
-    {
-      name: folder,
-      version: "1.1.0",
-      reason: "pre-migration",
-      files: { settings: true, database: true },
-      checksums: { settings: "44136fa355b3678a1146ad16f7e8649e94fb4fc21fe77e8310c060f61caaff8a" },
-    },
-  ]);
+  // The start does not wait for the checksums.
+  await expect
+    .poll(() => manager("1.1.0").listBackups())
+    .toMatchObject([
+      {
+        name: folder,
+        version: "1.1.0",
+        reason: "pre-migration",
+        files: { settings: true, database: true },
+        checksums: { settings: "44136fa355b3678a1146ad16f7e8649e94fb4fc21fe77e8310c060f61caaff8a" },
+      },
+    ]);
 });
 
 test("a second backup of the day has the time in its name; what is missing is noted", async () => {

@@ -4,6 +4,7 @@ import { basename, join } from "node:path";
 import { z } from "zod";
 import { ErrorKind, VelkrinStudioError, errorMessage } from "#bridge/shared/errors.ts";
 import { sha256OfFile } from "#host/base/sha256-of-file.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { copyLiveDatabase } from "./database/copy.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { getUserDataPath } from "./user-data.ts";
@@ -68,14 +69,22 @@ export class BackupManager {
       return;
     }
     logger.info(`Version upgrade detected: ${last} → ${this.#version}`);
-    await this.createBackup("pre-migration");
+    const { addChecksums } = await this.#createBackup("pre-migration");
     await this.saveCurrentVersion(this.#version);
     await this.cleanupOldBackups();
     logger.info("Backup system initialized successfully");
+    // They take longer than the copies, and the start need not wait for them.
+    void addChecksums();
   }
 
   /** Returns the folder of the new backup. */
   async createBackup(reason = "manual"): Promise<string> {
+    const { folder, addChecksums } = await this.#createBackup(reason);
+    await addChecksums();
+    return folder;
+  }
+
+  async #createBackup(reason: string) {
     const name = this.#freeName(reason, new Date().toISOString());
     const folder = join(this.backupBasePath, name);
     logger.info(`Creating backup: ${name} (reason: ${reason})`);
@@ -90,14 +99,22 @@ export class BackupManager {
         timestamp: new Date().toISOString(),
         reason,
         files: { settings: settings !== null, database: database !== null },
-        checksums: {
+        checksums: { settings: null, database: null },
+      };
+      const writeManifest = () =>
+        writeWholeFile(join(folder, "manifest.json"), JSON.stringify(manifest, null, 2));
+      await writeManifest();
+      logger.info(`Backup created successfully: ${name}`);
+      const addChecksums = async () => {
+        manifest.checksums = {
           settings: settings && (await this.getFileChecksum(settings)),
           database: database && (await this.getFileChecksum(database)),
-        },
+        };
+        await writeManifest().catch((error: unknown) =>
+          logger.warn("Could not note the checksums of a backup:", error),
+        );
       };
-      await writeFile(join(folder, "manifest.json"), JSON.stringify(manifest, null, 2));
-      logger.info(`Backup created successfully: ${name}`);
-      return folder;
+      return { folder, addChecksums };
     } catch (error) {
       logger.error("Backup failed:", error);
       await rm(folder, { recursive: true, force: true }).catch((failure: unknown) =>

@@ -13,8 +13,11 @@ import type { Dialogs } from "#host/desktop/types.ts";
 
 const logger = createLogger("main");
 
+/** After this time people look for a sign that the application starts. */
+const patienceMs = 1_000;
+
 /** Backs up after an upgrade and opens the database. Returns false after it has said why it can't. */
-export async function openData(dialogs: Pick<Dialogs, "error">): Promise<boolean> {
+export async function openData(dialogs: Pick<Dialogs, "error" | "message">): Promise<boolean> {
   removeUnfinishedWrites();
   const dbFile = getDatabasePath();
   const wasEmptied = isTooShortForDatabase(dbFile);
@@ -23,29 +26,59 @@ export async function openData(dialogs: Pick<Dialogs, "error">): Promise<boolean
     dbFile,
     version: applicationVersion,
   });
+  const endNotice = showNoticeSoon(dialogs);
   await backups
     .initialize()
     .catch((error: unknown) => logger.error("Error initializing backup manager", error));
-  const hasBackups = existsSync(backups.backupBasePath);
-  const whereBackupsAre = hasBackups
+  const whereBackupsAre = existsSync(backups.backupBasePath)
     ? `Earlier copies are in ${backups.backupBasePath}`
     : "There is no earlier copy.";
-  try {
-    initializeDatabase();
-  } catch (error) {
-    logger.error("Failed to initialize database", error);
+  const failure = tryToOpenDatabase();
+  endNotice();
+  if (failure !== null) {
     await dialogs.error(
       "Database Migration Failed",
-      `Morvint Studio could not initialize its local database. ${errorMessage(rootCause(error))}\n\nThe file is ${dbFile}\n${whereBackupsAre}`,
+      `Morvint Studio could not initialize its local database. ${failure}\n\nThe file is ${dbFile}\n${whereBackupsAre}`,
     );
     return false;
   }
-  if (wasEmptied && hasBackups)
+  if (wasEmptied)
     await dialogs.error(
       "The database was empty",
-      `Morvint Studio starts with a new ${dbFile}\n${whereBackupsAre}`,
+      `Morvint Studio starts with a new ${dbFile}\n${whereBackupsAre}\n\nThe folders of your apps are untouched. "Import Project" brings them back into the list.`,
     );
   return true;
+}
+
+/** The copy of a large database takes its time, and no window is there yet. */
+function showNoticeSoon(dialogs: Pick<Dialogs, "message">): () => void {
+  const ended = new AbortController();
+  const timer = setTimeout(() => {
+    const notice = {
+      message: "Morvint Studio is getting your data ready",
+      detail: "After an update, it first saves a copy of your chats and settings.",
+      buttons: [],
+      signal: ended.signal,
+    };
+    dialogs
+      .message(null, notice)
+      .catch((error: unknown) => logger.warn("Could not show the progress:", error));
+  }, patienceMs);
+  return () => {
+    clearTimeout(timer);
+    ended.abort();
+  };
+}
+
+/** Returns what went wrong. */
+function tryToOpenDatabase(): string | null {
+  try {
+    initializeDatabase();
+    return null;
+  } catch (error) {
+    logger.error("Failed to initialize database", error);
+    return errorMessage(rootCause(error));
+  }
 }
 
 /** The query layer wraps SQLite's error in one that only quotes the statement. */

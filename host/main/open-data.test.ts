@@ -1,0 +1,32 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { apps, closeDatabase, db } from "#host/core/database/index.ts";
+import { setShellUserData } from "#host/core/folders.ts";
+import { openData } from "./open-data.ts";
+
+test("a database file that was emptied is replaced, and the user is told", async () => {
+  const userData = mkdtempSync(join(tmpdir(), "open-data-"));
+  setShellUserData(userData);
+  onTestFinished(() => {
+    closeDatabase();
+    setShellUserData(null);
+    rmSync(userData, { recursive: true });
+  });
+  const shown: string[] = [];
+  const dialogs = {
+    message: async () => 0,
+    error: async (title: string, text: string) => void shown.push(`${title}: ${text}`),
+  };
+  expect(await openData(dialogs)).toBe(true);
+  expect(shown).toEqual([]);
+
+  closeDatabase();
+  writeFileSync(join(userData, "morvint.db"), "");
+  expect(await openData(dialogs)).toBe(true);
+  expect(db.select().from(apps).all()).toEqual([]);
+  expect(shown).toEqual([
+    expect.stringMatching(/^The database was empty: .*no earlier copy.*apps are untouched/s),
+  ]);
+});
