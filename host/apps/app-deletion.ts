@@ -70,7 +70,7 @@ export async function deleteQuietApp(deletion: Deletion): Promise<AppRecord | nu
     const chatIds = [...endedChats];
     const folder = await folderToRemove(findApp(appId), deletion.options);
     const remove = async () => {
-      const app = await handle.runExclusive(() => deleteRow(deletion, chatIds));
+      const app = await handle.runExclusive(() => deleteRow(deletion, chatIds, closed));
       isDeleted = true;
       await disposeAll(deletion, chatIds, closed);
       if (folder) await deleteFiles(appId, folder);
@@ -87,6 +87,7 @@ export async function deleteQuietApp(deletion: Deletion): Promise<AppRecord | nu
 async function deleteRow(
   { services, appId, runs, options }: Deletion,
   chatIds: number[],
+  closed: ClosedWorker[],
 ): Promise<AppRecord | null> {
   const { servers, cloud } = services;
   if (!options.allowMissing) loadApp(appId);
@@ -104,7 +105,10 @@ async function deleteRow(
         "Failed to delete the app's temporary Supabase test user. Please retry app deletion.",
       );
     }
-    db.delete(apps).where(eq(apps.id, appId)).run();
+    db.transaction(() => {
+      for (const worker of closed) worker.deleteRows?.();
+      db.delete(apps).where(eq(apps.id, appId)).run();
+    });
   } catch (error) {
     log.error(`Error deleting app ${appId} from database:`, error);
     const message = `Failed to delete app from database: ${errorMessage(error)}`;

@@ -1,28 +1,30 @@
 import { existsSync } from "node:fs";
-import { readdir, rm } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { eq } from "drizzle-orm";
-import { apps, closeDatabase, db, getDatabaseFilePaths } from "#host/core/database/index.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { apps, closeDatabase, db } from "#host/core/database/index.ts";
 import {
   getDefaultAppsFolder,
   getUserDataPath,
+  isInsideAppsFolder,
   resetAppsFolderCache,
-  resolveAppPath,
 } from "#host/core/folders.ts";
-import { createLogger } from "#host/base/logging.ts";
-import { deleteSettingsFiles } from "#host/core/settings/index.ts";
+import { resetUserData } from "#host/core/reset-user-data.ts";
+import type { WindowEndpoint } from "#host/desktop/types.ts";
 import { runEveryStep } from "#host/machines/disposal.ts";
-import { applicationFolders, assertHoldsNone } from "./folders/remove-project.ts";
+import { ensureDefaultWorkspace } from "./default-chat-project.ts";
+import { applicationFolders, assertHoldsNone, isChosenFolder } from "./folders/remove-project.ts";
 import { discardFolder } from "./folders/staging.ts";
+import { resolveAppDirectory } from "./names.ts";
 import type { AppServers, AppServices } from "./services.ts";
 
 const log = createLogger("app_handlers");
 
 /**
- * Deletes all apps with their folders, all chats and the settings. Afterwards the host has no
- * database: the application has to start again.
+ * Deletes all that the application has made or keeps for the user. Afterwards the host has no data
+ * and does nothing: it has to start again, for which one window stays.
  */
-export async function resetAll(services: AppServices): Promise<void> {
+export async function resetAll(services: AppServices, window: WindowEndpoint): Promise<void> {
   const { servers, turns, workers } = services;
   const runs = servers.fence("all");
   const releases: (() => unknown)[] = [];
@@ -41,19 +43,20 @@ export async function resetAll(services: AppServices): Promise<void> {
     const disposals = closed.map((closedWorker) => () => closedWorker.dispose?.());
     await runEveryStep(disposals, "Not everything that works on apps could be ended");
 
-    // Now, as long as the settings tell where the apps are.
-    const rows = db.select({ path: apps.path }).from(apps).where(eq(apps.type, "app")).all();
-    const folders = rows.map(({ path }) => resolveAppPath(path));
+    // Now, as long as the settings tell where the projects are.
+    const folders = await listMadeFolders();
     const needed = applicationFolders();
 
     await turns.settleAllChats();
-    closeDatabase();
     runs.commit();
     isDeleted = true;
-    for (const path of getDatabaseFilePaths()) await rm(path, { force: true });
-    log.info("database deleted.");
-    await deleteSettings();
-    for (const folder of folders) await removeApp(folder, needed);
+    await services.endEverything();
+    for (const other of services.shell().windows()) if (other.page !== window) other.destroy();
+    closeDatabase();
+    resetUserData(getUserDataPath());
+    resetAppsFolderCache();
+    log.info("database and settings deleted.");
+    for (const folder of folders) await removeProject(folder, needed);
     await emptyFolder(getDefaultAppsFolder());
     log.info("reset all complete.");
     runs.release();
@@ -76,15 +79,19 @@ async function stopAllServers(servers: AppServers): Promise<void> {
   log.info("all running apps stopped.");
 }
 
-async function deleteSettings(): Promise<void> {
-  deleteSettingsFiles();
-  for (const name of ["window-sessions.json", "window-sessions.json.tmp"])
-    await rm(join(getUserDataPath(), name), { force: true });
-  resetAppsFolderCache();
-  log.info("settings deleted.");
+/** A folder that the user has only pointed to stays: it may have been there long before. */
+async function listMadeFolders(): Promise<string[]> {
+  const made = [ensureDefaultWorkspace()];
+  for (const app of db.select().from(apps).all()) {
+    const folder = resolveAppDirectory(app);
+    const isMade =
+      app.type === "chat" ? !(await isChosenFolder(folder)) : isInsideAppsFolder(folder);
+    if (isMade) made.push(folder);
+  }
+  return made;
 }
 
-async function removeApp(folder: string, needed: readonly string[]): Promise<void> {
+async function removeProject(folder: string, needed: readonly string[]): Promise<void> {
   try {
     await assertHoldsNone(needed, folder);
   } catch (error) {

@@ -13,6 +13,8 @@ export interface AppServices {
   turns: AppTurns;
   /** Whoever else works on apps: test runs, version previews, operations on GitHub and so on. */
   workers: readonly AppWorker[];
+  /** Ends all that a quit ends, in every subsystem. The host can only start again after that. */
+  endEverything(): Promise<void>;
   cloud: AppCloud;
 }
 
@@ -70,6 +72,8 @@ export interface AppWorker {
 export interface ClosedWorker {
   /** Ends the work that is under way. */
   settle?(): Promise<unknown>;
+  /** Changes the rows that belong to the app, in the transaction that deletes its own. */
+  deleteRows?(): void;
   /** Drops what is kept for the app, which is gone now. */
   dispose?(): Promise<unknown>;
   /** Takes work again. */

@@ -1,6 +1,5 @@
 import type { AgentTool } from "#host/agent/tool-set/tool.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
-import { endsWithReset } from "#host/apps/ends-with-reset.ts";
 import type { AppWorker } from "#host/apps/services.ts";
 import type { Subsystem } from "#host/machines/subsystem.ts";
 import { registerMissionHandlers } from "./missions/handlers.ts";
@@ -9,6 +8,7 @@ import { registerPlannerHandlers } from "./planner/handlers.ts";
 import { registerSquadHandlers } from "./squads/handlers.ts";
 import { createPlanningScheduler, planningIntervalMs } from "./squads/planning.ts";
 import { registerTaskHandlers } from "./tasks/handlers.ts";
+import { releaseTasksOf } from "./tasks/records.ts";
 import { createTaskScheduler, schedulerIntervalMs } from "./tasks/scheduler.ts";
 import { plannerTools } from "./tools/planner.ts";
 import { taskTools } from "./tools/tasks.ts";
@@ -19,9 +19,14 @@ export function createAutomationSubsystem(): Subsystem & { tools: AgentTool[]; w
   const planning = createPlanningScheduler();
   return {
     tools: [...taskTools, ...plannerTools],
-    worker: endsWithReset("automation", () =>
-      Promise.all([stopMissionRunners(), tasks.stop(), planning.stop()]),
-    ),
+    worker: {
+      name: "automation",
+      close: (appId) => ({
+        settle: () => stopMissionRunners(appId),
+        deleteRows: () => appId !== "all" && releaseTasksOf(appId),
+        reopen: (isDeleted) => isDeleted || recoverInProgressMissions(),
+      }),
+    },
     registerHandlers() {
       registerTaskHandlers();
       registerPlannerHandlers();
@@ -37,7 +42,7 @@ export function createAutomationSubsystem(): Subsystem & { tools: AgentTool[]; w
       void tasks.run();
     },
     cleanupSteps: [
-      { name: "mission-runners", run: stopMissionRunners },
+      { name: "mission-runners", run: () => stopMissionRunners("all") },
       { name: "task-scheduler", run: () => tasks.stop() },
       { name: "planning-scheduler", run: () => planning.stop() },
     ],

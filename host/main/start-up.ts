@@ -9,9 +9,10 @@ import { lockInstance } from "#host/desktop/instance-lock.ts";
 import { startShell } from "#host/desktop/shell.ts";
 import type { Shell } from "#host/desktop/types.ts";
 import { buildMode } from "#host/base/build-mode.ts";
-import { createLogger, openLogFile } from "#host/base/logging.ts";
+import { closeLogFile, createLogger, openLogFile } from "#host/base/logging.ts";
 import { addHostVariable } from "#host/base/user-environment.ts";
 import { applicationFolder } from "#host/core/project-files.ts";
+import { finishReset, isResetUnfinished } from "#host/core/reset-user-data.ts";
 import { getUserDataPath, platformAppDataFolder, setShellUserData } from "#host/core/user-data.ts";
 
 // The browser takes longest to start. So this file imports what that needs and nothing else; the
@@ -30,6 +31,12 @@ export async function startHost(args: string[]): Promise<void> {
   try {
     const lock = buildMode() === "test" ? undefined : await lockInstance(userData, args);
     if (lock === null) return;
+    if (isResetUnfinished(userData)) {
+      // Some systems remove no file that is open.
+      closeLogFile();
+      finishReset(userData);
+      openLogFile(logFileIn(userData));
+    }
     // Whoever starts the application again before it is ready may bring a link, too.
     const launches = [args];
     const stopWaiting = lock?.on("second-instance", (later) => launches.push(later));
@@ -57,9 +64,11 @@ function openUserData(): string {
   setShellUserData(join(platformAppDataFolder(), name));
   const userData = getUserDataPath();
   mkdirSync(userData, { recursive: true, mode: 0o700 });
-  openLogFile(join(userData, "logs", "main.log"));
+  openLogFile(logFileIn(userData));
   return userData;
 }
+
+const logFileIn = (userData: string) => join(userData, "logs", "main.log");
 
 /** Whoever can put a file into the working folder must not choose the mode or a program to run. */
 const notFromEnvFile = /^(NODE_\w+|E2E_TEST_BUILD|VITEST|MORVINT_BROWSER|MORVINT_PAGE_SERVER)$/;

@@ -15,7 +15,7 @@ import { appTurns } from "#host/chat/turns/coordination.ts";
 import { activeChatStreamCount } from "#host/chat/turns/running-streams.ts";
 import { createCloudSubsystem } from "#host/cloud/subsystem.ts";
 import { applicationVersion } from "#host/core/project-files.ts";
-import { quitRelaunchRequest } from "#host/core/shutdown.ts";
+import { type CleanupStep, quitRelaunchRequest } from "#host/core/shutdown.ts";
 import type { Shell } from "#host/desktop/types.ts";
 import { createGitHubSubsystem } from "#host/github/subsystem.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
@@ -88,15 +88,16 @@ export function createSubsystems(shell: () => Shell) {
     cloud: cloud.apps,
     turns: appTurns,
     typeChecks: agent.typeChecks,
+    // Of the others, runner, chat and cloud have services of their own above, and the phones' shells
+    // belong to the runner. What core, models, mcp, browser and agent keep belongs to no app.
     workers: [
-      mcp.worker,
-      browser.worker,
       automation.worker,
       tests.worker,
       versions.previews,
       gitHub.operations,
       office.imageJobs,
     ],
+    endEverything: () => all.end(),
   });
 
   const core = createCoreSubsystem({
@@ -112,24 +113,25 @@ export function createSubsystems(shell: () => Shell) {
     },
   });
 
+  const all = combine([
+    core,
+    apps,
+    runner,
+    models,
+    cloud,
+    office,
+    chat,
+    agent,
+    mcp,
+    browser,
+    tests,
+    versions,
+    gitHub,
+    automation,
+    relay,
+  ]);
   return {
-    ...combine([
-      core,
-      apps,
-      runner,
-      models,
-      cloud,
-      office,
-      chat,
-      agent,
-      mcp,
-      browser,
-      tests,
-      versions,
-      gitHub,
-      automation,
-      relay,
-    ]),
+    ...all,
     accountLinks: { ...cloud.accountLinks, completeDeepLinkLogin: relay.completeDeepLinkLogin },
     /** What the host is busy with, for the performance monitor. */
     activity: (): ActivitySnapshot => ({
@@ -145,6 +147,19 @@ export function createSubsystems(shell: () => Shell) {
 /** A subsystem that fails to start or to end keeps none of the others from it. */
 function combine(subsystems: readonly Subsystem[]) {
   const machines = subsystems.flatMap((subsystem) => subsystem.machines ?? []);
+  const cleanupSteps: readonly CleanupStep[] = [
+    ...subsystems.flatMap((subsystem) => subsystem.cleanupSteps ?? []),
+    { name: "remote-machine-host", run: () => mainActorHost.dispose() },
+  ];
+  const dispose = () => {
+    for (const subsystem of subsystems.toReversed()) {
+      try {
+        subsystem.dispose?.();
+      } catch (error) {
+        logger.error("A subsystem failed to end:", error);
+      }
+    }
+  };
   return {
     machines,
     registerHandlers(): void {
@@ -160,18 +175,14 @@ function combine(subsystems: readonly Subsystem[]) {
         }
       }
     },
-    cleanupSteps: [
-      ...subsystems.flatMap(({ cleanupSteps = [] }) => cleanupSteps),
-      { name: "remote-machine-host", run: () => mainActorHost.dispose() },
-    ],
-    dispose(): void {
-      for (const subsystem of subsystems.toReversed()) {
-        try {
-          subsystem.dispose?.();
-        } catch (error) {
-          logger.error("A subsystem failed to end:", error);
-        }
-      }
+    cleanupSteps,
+    dispose,
+    /** As at a quit, for a host that goes on without any data until it is started again. */
+    async end(): Promise<void> {
+      const ends = await Promise.allSettled(cleanupSteps.map(async ({ run }) => run()));
+      for (const end of ends)
+        if (end.status === "rejected") logger.error("A clean-up failed:", end.reason);
+      dispose();
     },
   };
 }

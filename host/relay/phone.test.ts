@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { readFileSync, statSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { beforeAll, beforeEach, describe, expect, onTestFinished, test } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
 import { morvintContracts as morvint } from "#bridge/contracts/morvint.ts";
 import { requestMissionApproval } from "#host/agent/missions/approvals.ts";
 import { createMissionLedger } from "#host/agent/missions/ledger.ts";
@@ -110,6 +111,23 @@ describe.each([
       .poll(() => phone.terminalText(), { timeout: 20_000 })
       .toMatch(/in the folder.*Shell exited with code 3$/s);
   });
+});
+
+test("a phone's shell ends before its app's folder moves, and the next one is in the new folder", async () => {
+  await connect({ sockets: true });
+  const phone = await pair();
+  const app = host.addApp();
+  const run = (command: string) =>
+    phone.send("terminal.exec", { workspaceId: `app_${app.id}`, command });
+  run("echo $((6 * 7))");
+  await expect.poll(() => phone.terminalText(), { timeout: 20_000 }).toContain("42");
+  const names = { appId: app.id, appName: "Renamed", appPath: "renamed-for-phone" };
+  await host.window.request(appContracts.renameApp, names);
+  await expect.poll(() => phone.terminalText()).toContain("Shell exited");
+  run("pwd");
+  await expect
+    .poll(() => phone.terminalText(), { timeout: 20_000 })
+    .toContain(join(dirname(app.folder), "renamed-for-phone"));
 });
 
 describe("what a phone asks for", () => {

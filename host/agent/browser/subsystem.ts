@@ -1,4 +1,3 @@
-import { endsWithReset } from "#host/apps/ends-with-reset.ts";
 import type { Shell } from "#host/desktop/types.ts";
 import type { Subsystem } from "#host/machines/subsystem.ts";
 import { registerBrowserSessionHandlers } from "./embedded/requests.ts";
@@ -19,7 +18,6 @@ export function createBrowserSubsystem({ shell }: { shell: () => Shell }) {
     start: (settings) => tessorinBridge.sync(settings.enableBrowserTessorinBridge === true),
     cleanupSteps: [{ name: "tessorin-bridge", run: () => tessorinBridge.stop() }],
   };
-  const worker = endsWithReset("browser", () => tessorinBridge.stop());
   const tool = createBrowserAutomationTool({ sessions, extension: tessorinBridge });
-  return { ...subsystem, tessorinBridge, worker, tool };
+  return { ...subsystem, tessorinBridge, tool };
 }

@@ -1,4 +1,3 @@
-import { endsWithReset } from "#host/apps/ends-with-reset.ts";
 import { encryptStoredMcpSecrets } from "#host/core/maintenance/mcp-secrets.ts";
 import { decryptSecretRecord, encryptSecretRecord } from "#host/core/secret-records.ts";
 import { isSecretEncryptionAvailable } from "#host/core/settings/index.ts";
@@ -32,6 +31,5 @@ export function createMcpSubsystem({ shell }: { shell: () => Shell }) {
     provision: provisionGoogleWorkspaceMcpServers,
     remove: removeGoogleWorkspaceMcpServers,
   };
-  const worker = endsWithReset("mcp", () => mcpClientManager.disposeAll());
-  return { ...subsystem, clients: mcpClientManager, worker, workspaceServers };
+  return { ...subsystem, clients: mcpClientManager, workspaceServers };
 }

@@ -1,12 +1,14 @@
 import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { apps, closeDatabase, db, initializeDatabase } from "#host/core/database/index.ts";
 import {
   getAppsFolder,
   getDefaultAppsFolder,
   getUserDataPath,
+  getWorkspacesFolder,
   resetAppsFolderCache,
 } from "#host/core/folders.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
@@ -21,14 +23,18 @@ test("a reset takes the apps, the database and the settings, and nothing else", 
   writeSettings({ customAppsFolder });
   resetAppsFolderCache();
   host.addToAppsFolder("shop");
-  const blog = host.add("elsewhere/blog", { "a.txt": "" });
+  const notes = { name: "Notes" };
+  await host.window.request(appContracts.createChatProject, notes);
+  const imported = host.add("elsewhere/blog", { "a.txt": "" });
   const documents = host.add("documents", { "b.txt": "" }, { type: "chat" });
   host.folder("user-data/Morvint Studio/Projects/Apps/old", { "c.txt": "" });
   db.insert(apps).values({ name: "broken", path: "" }).run();
 
   await host.window.request(systemContracts.resetAll, undefined);
   expect(readdirSync(customAppsFolder)).toEqual(["letter.txt"]);
-  expect(existsSync(blog.folder)).toBe(false);
+  expect(readdirSync(getWorkspacesFolder())).toEqual([]);
+  // Folders that the user has chosen stay.
+  expect(existsSync(join(imported.folder, "a.txt"))).toBe(true);
   expect(existsSync(join(documents.folder, "b.txt"))).toBe(true);
   expect(readdirSync(getDefaultAppsFolder())).toEqual([]);
   expect(() => db.select().from(apps).all()).toThrow("Database not initialized");

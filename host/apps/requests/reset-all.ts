@@ -4,5 +4,5 @@ import { resetAll } from "../reset-all.ts";
 import type { AppServices } from "../services.ts";
 
 export function registerResetAll(services: AppServices): void {
-  registerContractHandler(systemContracts.resetAll, () => resetAll(services));
+  registerContractHandler(systemContracts.resetAll, ({ sender }) => resetAll(services, sender));
 }

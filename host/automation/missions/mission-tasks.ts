@@ -4,7 +4,7 @@ import { belongsTo } from "../projects.ts";
 
 /**
  * The worker of each milestone, by the milestone's id, in the order of their work. Of two the later
- * one counts: the tasks of a deleted project stay behind without one, under their old slug.
+ * one counts: earlier versions left the tasks of a deleted project behind, under their old slug.
  */
 export function loadMissionTasks(projectId: number | null, slug: string): Map<string, TaskRow> {
   const rows = db

@@ -118,7 +118,7 @@ test("resuming right after a pause runs the milestone again, and so does a start
   await second.requested;
   expect(statuses(await mission.cards())).toEqual(["in_progress", "todo", "todo"]);
 
-  await stopMissionRunners();
+  await stopMissionRunners("all");
   expect((await mission.get()).status).toBe("IN PROGRESS");
   recoverInProgressMissions();
   await mission.becomes("DONE");

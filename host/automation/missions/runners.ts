@@ -7,7 +7,13 @@ import { executeMission, type MissionRef, readMission, writeMission } from "./ex
 
 const log = createLogger("mission-runtime");
 
-const runningMissions = new Map<string, { controller: AbortController; ended: Promise<void> }>();
+interface Runner {
+  projectId: number | null;
+  controller: AbortController;
+  ended: Promise<void>;
+}
+
+const runningMissions = new Map<string, Runner>();
 
 const runKey = ({ projectId, slug }: MissionRef) => `${projectId ?? "default"}:${slug}`;
 
@@ -25,7 +31,7 @@ export function startMissionRun(ref: MissionRef): void {
     .finally(() => {
       if (runningMissions.get(key)?.controller === controller) runningMissions.delete(key);
     });
-  runningMissions.set(key, { controller, ended });
+  runningMissions.set(key, { projectId: ref.projectId, controller, ended });
 }
 
 /** Cancels the worker's turn too. Its milestone stays in progress. */
@@ -33,9 +39,11 @@ export function abortMissionRun(ref: MissionRef, status: "PAUSED" | "ABORTED"): 
   runningMissions.get(runKey(ref))?.controller.abort(new Error(`Mission ${status.toLowerCase()}`));
 }
 
-/** At quit. The missions stay in progress, so that the next start takes them up. */
-export async function stopMissionRunners(): Promise<void> {
-  const runners = [...runningMissions.values()];
+/** The missions stay in progress, so that `recoverInProgressMissions` takes them up again. */
+export async function stopMissionRunners(projectId: number | "all"): Promise<void> {
+  const runners = [...runningMissions.values()].filter(
+    (runner) => projectId === "all" || runner.projectId === projectId,
+  );
   for (const { controller } of runners) controller.abort(new Error("The application was closed"));
   await Promise.all(runners.map(({ ended }) => ended));
 }

@@ -1,7 +1,8 @@
 // Every writer of tasks goes through here, so that all windows learn of each change.
-import { desc, eq, sum } from "drizzle-orm";
+import { and, desc, eq, isNotNull, sum } from "drizzle-orm";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { findApp } from "#host/apps/app-records.ts";
 import { db, messages, type TaskRow, tasks } from "#host/core/database/index.ts";
 
 export type NewTask = Omit<typeof tasks.$inferInsert, "id">;
@@ -55,6 +56,27 @@ export function updateTaskIfExists(taskId: number, changes: Partial<NewTask>): T
 
 export function deleteTask(taskId: number): void {
   db.delete(tasks).where(eq(tasks.id, taskId)).run();
+  announce();
+}
+
+/**
+ * To be called as an app is deleted. What a mission had to do in it goes too; a scheduled task would
+ * run on in the default project, so it waits until the user has decided.
+ */
+export function releaseTasksOf(appId: number): void {
+  const ofApp = eq(tasks.projectId, appId);
+  db.delete(tasks)
+    .where(and(ofApp, isNotNull(tasks.missionSlug)))
+    .run();
+  db.update(tasks)
+    .set({
+      enabled: false,
+      lastStatus: "needs_approval",
+      lastResultSummary: `Paused, because its project "${findApp(appId)?.name}" was deleted.`,
+      updatedAt: new Date(),
+    })
+    .where(and(ofApp, eq(tasks.enabled, true), isNotNull(tasks.scheduleMinutes)))
+    .run();
   announce();
 }
 

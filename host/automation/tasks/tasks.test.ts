@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { taskContracts } from "#bridge/contracts/task.ts";
 import { startTestTurn } from "#host/agent/test-support/test-turn.ts";
@@ -8,7 +9,7 @@ import { db, mcpServers } from "#host/core/database/index.ts";
 import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
 import { taskTools } from "../tools/tasks.ts";
-import { createTask, loadTask } from "./records.ts";
+import { createTask, listNewestTasks, loadTask } from "./records.ts";
 import { runTask } from "./run-task.ts";
 import { createTaskScheduler, isTaskDue } from "./scheduler.ts";
 
@@ -133,4 +134,24 @@ test("the agent creates, lists and runs bots", async () => {
   expect(await call("run_coworker_bot", { bot_id: 999 })).toBe(
     "Error running coworker bot: Task not found",
   );
+});
+
+test("with its app, a mission's tasks go, and what was scheduled waits for the user", async () => {
+  const { id: projectId } = host.addApp({}, { name: "Shop" });
+  const fields = { prompt: "Look after the shop", projectId };
+  createTask({ ...fields, title: "Worker", missionSlug: "launch", enabled: false });
+  const [orders, onDemand] = [
+    createTask({ ...fields, title: "Orders", scheduleMinutes: 60 }),
+    createTask({ ...fields, title: "On demand" }),
+  ];
+  await host.window.request(appContracts.deleteApp, { appId: projectId });
+  expect(listNewestTasks(100).filter(({ prompt }) => prompt === fields.prompt)).toMatchObject([
+    { id: onDemand.id, enabled: true, projectId: null },
+    {
+      id: orders.id,
+      enabled: false,
+      lastStatus: "needs_approval",
+      lastResultSummary: 'Paused, because its project "Shop" was deleted.',
+    },
+  ]);
 });

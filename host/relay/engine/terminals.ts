@@ -4,6 +4,7 @@ import { resolveAppDirectory } from "#host/apps/names.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { killPtyProcess, type Pty, spawnPty } from "#host/runner/processes/pty.ts";
+import { ptySessionManager } from "#host/runner/terminal/session-manager.ts";
 import { terminalType } from "#host/runner/terminal/shell.ts";
 import {
   type AppMessage,
@@ -70,6 +71,7 @@ export class RemoteTerminals {
       cwd: app ? resolveAppDirectory(app) : process.cwd(),
       env: { ...env, TERM: terminalType },
     });
+    if (app) ptySessionManager.adopt(app.id, pty);
     const terminal = { pty, report };
     this.#terminals.set(key, terminal);
 

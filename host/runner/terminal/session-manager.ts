@@ -4,7 +4,7 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { loadApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
-import { spawnPty } from "../processes/pty.ts";
+import { killPtyProcess, type Pty, spawnPty } from "../processes/pty.ts";
 import { notRunning, PtySession } from "./session.ts";
 import { findTerminalShell, type TerminalShell, terminalType } from "./shell.ts";
 
@@ -21,6 +21,8 @@ interface OpenRequest {
 class PtySessionManager {
   /** By the app's id, the oldest first. */
   readonly #sessions = new Map<number, PtySession>();
+  /** Shells in the folders of apps that no window shows, with the app's id. */
+  readonly #others = new Map<Pty, number>();
 
   async openSession(request: OpenRequest): Promise<TerminalOpenResult> {
     const { appId, sender } = request;
@@ -57,17 +59,29 @@ class PtySessionManager {
 
   killSession(sessionId: string, window: WindowEndpoint): void {
     const session = this.#findAuthorized(sessionId, window);
-    if (session) this.killForApp(session.details.appId);
+    if (session) this.#end(session.details.appId);
+  }
+
+  /** The shell, which somebody else has started, ends with the app and before its folder moves. */
+  adopt(appId: number, pty: Pty): void {
+    this.#others.set(pty, appId);
+    pty.onExit(() => this.#others.delete(pty));
   }
 
   killForApp(appId: number): void {
-    this.#sessions.get(appId)?.dispose({ notify: true });
-    this.#sessions.delete(appId);
+    this.#end(appId);
+    for (const [pty, owner] of this.#others) if (owner === appId) killPtyProcess(pty);
   }
 
   killAll(): void {
     for (const session of this.#sessions.values()) session.dispose({ notify: false });
     this.#sessions.clear();
+    for (const pty of this.#others.keys()) killPtyProcess(pty);
+  }
+
+  #end(appId: number): void {
+    this.#sessions.get(appId)?.dispose({ notify: true });
+    this.#sessions.delete(appId);
   }
 
   #createSession({ appId, cols, rows, sender }: OpenRequest, { shell, args, env }: TerminalShell) {
@@ -78,7 +92,7 @@ class PtySessionManager {
     const pty = spawnPty(shell, args, { name: terminalType, cols, rows, cwd, env });
     const evicted = this.#evictLeastRecentlyUsedSession();
     const details = { appId, appName: app.name, shell, cwd };
-    const session = new PtySession(details, pty, () => this.killForApp(appId));
+    const session = new PtySession(details, pty, () => this.#end(appId));
     this.#sessions.set(appId, session);
     return { ...session.attach(sender), created: true, ...(evicted && { evicted }) };
   }
@@ -88,7 +102,7 @@ class PtySessionManager {
     const [oldest] = live.toSorted((a, b) => a.lastUsedAt - b.lastUsedAt);
     if (!oldest || live.length < maxLiveSessions) return undefined;
     const { appId, appName } = oldest.details;
-    this.killForApp(appId);
+    this.#end(appId);
     return { appId, appName };
   }
 

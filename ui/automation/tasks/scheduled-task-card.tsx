@@ -53,7 +53,9 @@ export function ScheduledTaskCard(props: ScheduledTaskCardProps) {
               {hasFailed && <Badge variant="danger">Failed</Badge>}
             </span>
             <span className="block text-small text-3">
-              {scheduleMinutesLabel(task.scheduleMinutes)} · {lastRunLabel(task.lastRunAt, now)}
+              {task.lastStatus === "needs_approval" && !task.enabled
+                ? task.lastResultSummary
+                : `${scheduleMinutesLabel(task.scheduleMinutes)} · ${lastRunLabel(task.lastRunAt, now)}`}
             </span>
           </span>
         </button>

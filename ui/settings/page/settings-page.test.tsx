@@ -1,6 +1,6 @@
 import { createStore } from "jotai";
 import { expect, test } from "vitest";
-import { page } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import { languageModelContracts } from "#bridge/contracts/language-model.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { TestModelHost } from "#ui/shared/models/test-support/test-model-host.ts";
@@ -86,4 +86,17 @@ test("a reset runs once after its confirmation, and can be tried again after a f
   await expect.element(page.getByText("A folder is in use")).toBeVisible();
   await expect.element(dialog).not.toBeInTheDocument();
   await expect.element(button("Reset Everything")).toBeEnabled();
+});
+
+test("after a reset there is nothing to do but to restart", async () => {
+  const host = new TestModelHost();
+  host.answer(systemContracts.resetAll, () => {});
+  host.answer(systemContracts.restartVelkrinStudio, () => {});
+  await open(SettingsSectionId.dangerZone);
+  await button("Reset Everything").click();
+  await dialog.getByRole("button", { name: "Reset Everything" }).click();
+  await expect.element(page.getByText("Successfully reset everything")).toBeVisible();
+  await userEvent.keyboard("{Escape}");
+  await button("Restart").click();
+  expect(host.take(systemContracts.restartVelkrinStudio)).toHaveLength(1);
 });

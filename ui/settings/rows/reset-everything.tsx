@@ -3,16 +3,20 @@ import { useState } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
-import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { Dialog } from "#ui/kit/dialog.tsx";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 
 const consequence =
   "This will delete all your apps, chats, and settings. This action cannot be undone.";
 
 export function ResetEverything() {
   const [isAsking, setAsking] = useState(false);
-  const { mutate: reset, isPending } = useMutation({
+  const {
+    mutate: reset,
+    isPending,
+    isSuccess,
+  } = useMutation({
     mutationFn: () => ipcClient.system.resetAll(),
-    onSuccess: () => showSuccess("Successfully reset everything. Restart the application."),
     onError(error) {
       console.error("Error resetting:", error);
       showError(error.message || "An unknown error occurred");
@@ -37,7 +41,30 @@ export function ResetEverything() {
         confirmDisabled={isPending}
         onConfirm={() => reset()}
         onCancel={() => setAsking(false)}
-      />
+      >
+        <p className="text-2">Projects in folders of your own stay there.</p>
+      </ConfirmDialog>
+      <RestartDialog open={isSuccess} />
     </div>
+  );
+}
+
+/** Cannot be left: without its data, the application can do nothing else. */
+function RestartDialog({ open }: { open: boolean }) {
+  return (
+    <Dialog
+      alert
+      open={open}
+      title="Successfully reset everything"
+      description="Restart the application."
+      footer={
+        <Button
+          variant="ink"
+          onClick={() => void ipcClient.system.restartVelkrinStudio().catch(showError)}
+        >
+          Restart
+        </Button>
+      }
+    />
   );
 }

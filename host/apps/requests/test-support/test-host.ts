@@ -33,6 +33,7 @@ function idleServices(): Omit<AppServices, "shell" | "applicationVersion" | "res
       settleChatActorsForDeletion: done,
     },
     workers: [],
+    endEverything: done,
     cloud: {
       deleteTestUser: async () => true,
       deleteTestBranch: async () => true,
