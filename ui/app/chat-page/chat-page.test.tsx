@@ -1,19 +1,30 @@
 import { useSearch } from "@tanstack/react-router";
+import { useAtomValue } from "jotai";
 import { expect, test } from "vitest";
+import { chatContracts } from "#bridge/contracts/chat.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { renderInWindow } from "#ui/base/test-support/test-window.tsx";
 import { openChatTabsAtom } from "#ui/base/state/chat-tabs.ts";
 import { isChatPanelHiddenAtom, isPreviewOpenAtom } from "#ui/base/state/panels.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { readDraft, writeDraftText } from "#ui/shared/drafts.ts";
 import { ChatPanel } from "#ui/transcript/chat-panel.tsx";
 import { renderChat } from "#ui/transcript/test-support/render-chat.tsx";
 import { TestChat } from "#ui/transcript/test-support/test-chat.ts";
+import { DeletedChat } from "./deleted-chat.tsx";
 import { ChatSplit } from "./chat-split.tsx";
 import { SideArea } from "./side-area.tsx";
 import { useRoutedChat } from "./use-routed-chat.ts";
 
 function RoutedChat() {
   const { id = null, appId = null } = useSearch({ strict: false });
-  return <p>Chat project: {String(useRoutedChat(id, appId).isChatProject)}</p>;
+  const selectedAppId = useAtomValue(selectedAppIdAtom);
+  const { isChatProject, isDeleted } = useRoutedChat(id, appId);
+  return isDeleted && id !== null ? (
+    <DeletedChat chatId={id} appId={selectedAppId} />
+  ) : (
+    <p>Chat project: {String(isChatProject)}</p>
+  );
 }
 
 async function openAt(chat: TestChat, path: string) {
@@ -53,6 +64,22 @@ test.each<[string, (chat: TestChat) => void, string]>([
   prepare(chat);
   const { address } = await openAt(chat, "/chat");
   await expect.poll(address).toBe(target);
+});
+
+test("in place of a chat that was deleted stands the way into a new one, which takes the draft", async () => {
+  const chat = new TestChat();
+  const { store, host, chatId, appId } = chat;
+  host.answer(chatContracts.getChat, (id) => {
+    throw new VelkrinStudioError(`Chat not found: ${id}`, ErrorKind.NotFound);
+  });
+  writeDraftText(store, chatId, "Half a thought");
+  const { screen, address } = await openAt(chat, chat.path);
+  await expect.element(screen.getByText("This chat was deleted")).toBeVisible();
+  const newChatId = chatId + 100;
+  host.answer(chatContracts.createChat, () => newChatId);
+  await screen.getByRole("button", { name: "New chat" }).click();
+  await expect.poll(address).toBe(`/chat?id=${newChatId}&appId=${appId}`);
+  expect(readDraft(store, newChatId).text).toBe("Half a thought");
 });
 
 test("a chat project stays on the page without a chat, and shows its side area", async () => {

@@ -12,6 +12,7 @@ import { ChatPanel } from "#ui/transcript/chat-panel.tsx";
 import { AppPreview } from "./app-preview.tsx";
 import { ChatHeader } from "./chat-header.tsx";
 import { ChatSplit } from "./chat-split.tsx";
+import { DeletedChat } from "./deleted-chat.tsx";
 import { renderTerminal } from "./chat-terminal.tsx";
 import { SideArea } from "./side-area.tsx";
 import { useRoutedChat } from "./use-routed-chat.ts";
@@ -38,11 +39,16 @@ const cardViews = { FileEditor: AppFileEditor, TestAssertionsCard };
 /** A chat, and beside it the app that it builds. The features that fill the page meet here. */
 export function ChatPage() {
   const { id: chatId = null, appId = null } = useSearch({ strict: false });
-  const { isChatProject } = useRoutedChat(chatId, appId);
+  const { isChatProject, isDeleted } = useRoutedChat(chatId, appId);
+  const selectedAppId = useAtomValue(selectedAppIdAtom);
   return (
     <>
       <h1 className="sr-only">Chat</h1>
-      <ChatLayout chatId={chatId} isChatProject={isChatProject} />
+      {chatId !== null && isDeleted ? (
+        <DeletedChat chatId={chatId} appId={selectedAppId} />
+      ) : (
+        <ChatLayout chatId={chatId} isChatProject={isChatProject} />
+      )}
     </>
   );
 }

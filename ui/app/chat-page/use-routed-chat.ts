@@ -2,6 +2,7 @@ import { useQuery } from "@tanstack/react-query";
 import { useNavigate } from "@tanstack/react-router";
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { useEffect, useRef } from "react";
+import { ErrorKind, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import { chatQuery } from "#ui/base/data/chat-cache.ts";
 import { useApps } from "#ui/base/data/use-apps.ts";
@@ -17,7 +18,8 @@ import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.
 export function useRoutedChat(chatId: number | null, routedAppId: number | null) {
   const store = useStore();
   const selectedAppId = useAtomValue(selectedAppIdAtom);
-  const { data: chat, isError } = useQuery(chatQuery(chatId));
+  const { data: chat, error } = useQuery(chatQuery(chatId));
+  const isDeleted = isVelkrinStudioError(error) && error.kind === ErrorKind.NotFound;
   const appId = chatId === null ? null : (routedAppId ?? chat?.appId ?? null);
 
   useEffect(() => {
@@ -36,11 +38,11 @@ export function useRoutedChat(chatId: number | null, routedAppId: number | null)
   const app = apps.find(({ id }) => id === (chatId === null ? selectedAppId : appId));
   const isChatProject =
     chat?.appType === "chat" || app?.type === "chat" || app?.isDefaultChatProject === true;
-  const isKnown = app !== undefined || chat !== undefined || isError;
+  const isKnown = app !== undefined || chat !== undefined || error !== null;
 
   useChooseChat(chatId === null && !isChatProject);
   useOpenSideAreaOnce(isChatProject);
-  return { isChatProject: isKnown ? isChatProject : undefined };
+  return { isChatProject: isKnown ? isChatProject : undefined, isDeleted };
 }
 
 /** Opens the newest chat of the selected app, or leaves the page when there is none. */

@@ -20,16 +20,19 @@ export function useChatActions(appId: number | null) {
   const { invalidateChats } = useChats(appId);
   const forgetChats = useForgetChats();
 
-  const startChat = async () => {
+  /** Returns the new chat's id, if there is one. */
+  const startChat = async (): Promise<number | undefined> => {
     if (appId === null) {
       void navigate({ to: "/" });
-      return;
+      return undefined;
     }
     try {
       const chatId = await createChat(appId);
       selectChat({ chatId, appId });
+      return chatId;
     } catch (error) {
       showError(t("failedCreateChat", { error: errorMessage(error) }));
+      return undefined;
     }
   };
 

@@ -26,7 +26,7 @@ export interface WindowInfrastructureServices {
 
 /** Connects a page that knows its session with the host; the returned function undoes it. */
 export function wireWindowInfrastructure(services: WindowInfrastructureServices): () => void {
-  const { ipcClient, store, queryClient, entityDisposal, getPath = () => "/" } = services;
+  const { ipcClient, store, queryClient, getPath = () => "/" } = services;
   const { events } = ipcClient;
 
   const reportFocus = () =>
@@ -37,9 +37,7 @@ export function wireWindowInfrastructure(services: WindowInfrastructureServices)
     () => removeEventListener("focus", reportFocus),
     subscribeQueryInvalidations(ipcClient, queryClient),
     ipcClient.chatStream.subscribeUnclaimedChunks((chunk) => showChatChunk(chunk, services)),
-    events.windowInfrastructure.onEntityDisposed((message) =>
-      forgetEntity(message, store, entityDisposal),
-    ),
+    events.windowInfrastructure.onEntityDisposed((message) => forgetEntity(message, services)),
     events.misc.onErrorToast(({ message, action }) => {
       const open = (url: string) => ipcClient.system.openExternalUrl(url).catch(showError);
       showError(
@@ -72,8 +70,7 @@ const disposedEpochs = new WeakMap<EntityDisposalRegistry, number>();
 
 function forgetEntity(
   { epoch, entity }: EntityDisposedMessage,
-  store: WindowStateStore,
-  registry: EntityDisposalRegistry,
+  { store, queryClient, entityDisposal: registry }: WindowInfrastructureServices,
 ): void {
   if (epoch <= (disposedEpochs.get(registry) ?? 0)) return;
   disposedEpochs.set(registry, epoch);
@@ -81,6 +78,9 @@ function forgetEntity(
   const selection = kind === "app" ? selectedAppIdAtom : selectedChatIdAtom;
   try {
     if (store.get(selection) === id) store.set(selection, null);
+    // A page that shows the chat asks for it again, and learns that it is gone.
+    if (kind === "chat")
+      void queryClient.resetQueries({ queryKey: queryKeys.chats.detail({ chatId: id }) });
     if (kind === "app") registry.disposeForApp(id);
     else registry.disposeForChat(id);
   } catch (error) {

@@ -42,6 +42,8 @@ export const chat = {
   failedRenameChat: "Failed to rename chat: {{error}}",
   failedCreateChat: "Failed to create chat: {{error}}",
   chatDeleted: "Chat deleted",
+  chatIsDeleted: "This chat was deleted",
+  deletedChatDraft: "What you have typed comes with you into the new chat.",
   failedDeleteChat: "Failed to delete chat: {{error}}",
   deleteChatConfirmation:
     "Are you sure you want to delete {{title}}? This action cannot be undone.",

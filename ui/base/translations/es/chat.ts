@@ -46,6 +46,8 @@ export const chat: Translation<typeof english> & {
   failedRenameChat: "No se pudo cambiar el nombre del chat: {{error}}",
   failedCreateChat: "No se pudo crear el chat: {{error}}",
   chatDeleted: "Chat eliminado",
+  chatIsDeleted: "Este chat se ha eliminado",
+  deletedChatDraft: "Lo que has escrito pasará al nuevo chat.",
   failedDeleteChat: "No se pudo eliminar el chat: {{error}}",
   deleteChatConfirmation:
     "¿Seguro que quieres eliminar {{title}}? Esta acción no se puede deshacer.",

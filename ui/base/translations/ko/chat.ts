@@ -42,6 +42,8 @@ export const chat: Translation<typeof english> = {
   failedRenameChat: "채팅 이름을 바꾸지 못했습니다: {{error}}",
   failedCreateChat: "채팅을 만들지 못했습니다: {{error}}",
   chatDeleted: "채팅을 삭제했습니다",
+  chatIsDeleted: "삭제된 채팅입니다",
+  deletedChatDraft: "입력한 내용은 새 채팅으로 옮겨집니다.",
   failedDeleteChat: "채팅을 삭제하지 못했습니다: {{error}}",
   deleteChatConfirmation: "{{title}}을(를) 삭제할까요? 이 작업은 되돌릴 수 없습니다.",
   deleteChatNote: "이 채팅이 앱에 적용한 변경 사항은 그대로 유지됩니다.",

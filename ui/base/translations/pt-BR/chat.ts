@@ -43,6 +43,8 @@ export const chat: Translation<typeof english> = {
   failedRenameChat: "Falha ao renomear o chat: {{error}}",
   failedCreateChat: "Falha ao criar o chat: {{error}}",
   chatDeleted: "Chat excluído",
+  chatIsDeleted: "Este chat foi excluído",
+  deletedChatDraft: "O que você digitou vai com você para o novo chat.",
   failedDeleteChat: "Falha ao excluir o chat: {{error}}",
   deleteChatConfirmation:
     "Tem certeza de que deseja excluir {{title}}? Esta ação não pode ser desfeita.",

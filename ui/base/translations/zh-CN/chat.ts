@@ -42,6 +42,8 @@ export const chat: Translation<typeof english> = {
   failedRenameChat: "重命名聊天失败：{{error}}",
   failedCreateChat: "创建聊天失败：{{error}}",
   chatDeleted: "聊天已删除",
+  chatIsDeleted: "此聊天已被删除",
+  deletedChatDraft: "您输入的内容会带到新聊天中。",
   failedDeleteChat: "删除聊天失败：{{error}}",
   deleteChatConfirmation: "确定要删除 {{title}} 吗？此操作无法撤销。",
   deleteChatNote: "此聊天对应用所做的更改会保留。",
