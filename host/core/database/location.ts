@@ -17,12 +17,6 @@ const logger = createLogger("database");
 const companions = ["-wal", "-shm"];
 const olderNames = ["sqlite.db", "database.sqlite"];
 
-/** The database and the files that belong to it, whether or not they exist. */
-export function getDatabaseFilePaths(): string[] {
-  const path = getDatabasePath();
-  return [path, ...companions.map((suffix) => path + suffix)];
-}
-
 /** Where the database is. Takes over one that an earlier version kept under another name. */
 export function getDatabasePath(folder = getUserDataPath()): string {
   const path = join(folder, "morvint.db");
