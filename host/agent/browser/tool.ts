@@ -8,25 +8,22 @@ export function createBrowserAutomationTool(services: BrowserAutomationServices)
   return defineTool({
     name: "browser_automation",
     description:
-      "Embedded browser automation. First call action=discover when a task needs a website. It returns the available operations and the mapped-element workflow. Then call action=run with one operation at a time. After navigation or a page change, run read_page before click/input. This is direct Studio browser control; Tessorin's optional external bridge is not needed.",
+      "Use websites in the embedded browser. Call it with action discover first: it tells the operations. Then run them one at a time, and read_page after each change of the page.",
     input: z.object({
       // Any other text gets a reply of its own below.
       action: z.string().meta({
         enum: ["discover", "run"],
-        description: "Use discover first, then run for browser operations.",
       }),
       tool: z
         .string()
         .optional()
         .describe(
-          "Operation for run: go_to_url, search_google, read_page, click_element, input_text, go_back, wait, tab controls, scrolling, keys, dropdowns, execute_js, cache_content, find_recipe, run_recipe, or done.",
+          "The operation to run, such as go_to_url, read_page, click_element or input_text.",
         ),
       args: z
         .looseObject({})
         .optional()
-        .describe(
-          "Operation arguments: go_to_url {url}; search {query}; click {index}; input {index,text}; others {}.",
-        ),
+        .describe("Its arguments, such as {url}, {index} or {index, text}."),
     }),
     failure: () => "Browser automation failed",
     async run({ action, tool = "", args = {} }, { sender, abortSignal }) {

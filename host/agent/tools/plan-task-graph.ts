@@ -3,16 +3,12 @@ import { defineTool } from "../tool-set/tool.ts";
 
 const subtaskSchema = z
   .object({
-    id: z.string().describe("Unique ID for this subtask"),
-    goal: z.string().describe("What the sub-agent should do."),
-    role: z
-      .string()
-      .describe("explorer, executor, tester, debugger, reviewer, architect, or verifier"),
-    depends_on: z
-      .array(z.string())
-      .describe("IDs of subtasks that must complete before this one starts"),
+    id: z.string(),
+    goal: z.string(),
+    role: z.string().describe("As for spawn_subagent."),
+    depends_on: z.array(z.string()).describe("Ids of subtasks."),
     allowed_files: z.array(z.string()),
-    context: z.string().describe("Relevant initial context."),
+    context: z.string(),
   })
   .partial();
 
@@ -24,7 +20,7 @@ const unlistedFields = z
 export const planTaskGraphTool = defineTool({
   name: "plan_task_graph",
   description:
-    "Submit a Directed Acyclic Graph (DAG) of subtasks to be executed by the orchestration engine. This replaces sequential step-by-step delegation. The deterministic scheduler will spawn the sub-agents in parallel where possible, resolve dependencies, and return the aggregated results. Use this for all complex workflows.",
+    "Give several subtasks to sub-agents at once. Those that do not depend on each other run in parallel; returns all results.",
   input: z.object({
     goal: z.string().optional(),
     subtasks: z

@@ -17,8 +17,7 @@ const announceChange = ({ sender }: ToolCall) =>
 
 const listSkillsTool = defineTool({
   name: "list_skills",
-  description:
-    "List every saved skill by name with its short description of when to use it. Call this to check whether a saved skill matches the current task before starting from scratch.",
+  description: "List the saved skills, with when to use each.",
   input: z.object({}),
   failure: () => "Error listing skills",
   run: () =>
@@ -29,9 +28,8 @@ const listSkillsTool = defineTool({
 
 const readSkillTool = defineTool({
   name: "read_skill",
-  description:
-    "Load one saved skill's full instructions by name. Call this right before you need to follow it — only load a skill for the step that actually needs it, not preemptively for the whole conversation.",
-  input: z.object({ name: z.string().describe("The skill's name.") }),
+  description: "Read the instructions of a skill.",
+  input: z.object({ name: z.string() }),
   failure: () => "Error reading skill",
   run({ name }) {
     const skill = findSkillByName(name);
@@ -42,11 +40,10 @@ const readSkillTool = defineTool({
 
 const createSkillTool = defineTool({
   name: "create_skill",
-  description:
-    "Save a new reusable skill (a name, a short description of when to use it, and the full instructions) so future tasks can reuse it. Use this when the user asks you to remember a workflow as a skill, or after working out a non-obvious multi-step approach worth reusing.",
+  description: "Save a workflow as a skill.",
   input: z.object({
-    name: z.string().describe("A short, kebab-case skill name."),
-    description: z.string(),
+    name: z.string().describe("Short, in kebab-case."),
+    description: z.string().describe("When to use it."),
     instructions: z.string(),
   }),
   failure: () => "Error creating skill",
@@ -63,12 +60,12 @@ const createSkillTool = defineTool({
 
 const updateSkillTool = defineTool({
   name: "update_skill",
-  description: "Update an existing saved skill's name, description, or instructions.",
+  description: "Change a skill.",
   input: z.object({
-    name: z.string().describe("The current name of the skill to update."),
-    newName: z.string().optional().describe("A new name for the skill, if renaming."),
-    description: z.string().optional().describe("A new description, if changing."),
-    instructions: z.string().optional().describe("New instructions, if changing."),
+    name: z.string(),
+    newName: z.string().optional(),
+    description: z.string().optional(),
+    instructions: z.string().optional(),
   }),
   failure: () => "Error updating skill",
   run({ name, newName, ...changes }, call) {
@@ -81,8 +78,8 @@ const updateSkillTool = defineTool({
 
 const deleteSkillTool = defineTool({
   name: "delete_skill",
-  description: "Permanently delete a saved skill.",
-  input: z.object({ name: z.string().describe("The name of the skill to delete.") }),
+  description: "Delete a skill.",
+  input: z.object({ name: z.string() }),
   failure: () => "Error deleting skill",
   run({ name }, call) {
     const skill = findSkillByName(name);

@@ -6,10 +6,10 @@ import { announceChange } from "../files/change-files.ts";
 
 export const addDependencyTool = defineTool({
   name: "add_dependency",
-  description: "Add one or more npm packages to the project's dependencies.",
+  description: "Install npm packages.",
   input: z.object({
     packages: z.array(z.string()).min(1),
-    dev: z.boolean().describe("Install as devDependencies.").optional(),
+    dev: z.boolean().optional(),
   }),
   failure: () => "Error adding dependency",
   run: (input, call) =>

@@ -23,17 +23,14 @@ interface Command {
 export const executeCommandTool = defineTool({
   name,
   description:
-    "Run a local executable in the project after user approval. Use this for shell scripts, SSH, SCP, deployment commands, and other terminal work instead of asking the user to run it. Arguments are passed exactly as an array without a local shell; when shell syntax is required, invoke the shell explicitly (for example, bash with -lc).",
+    "Run a program in the project's folder, after the user's approval. No shell reads the arguments.",
   input: z.object({
-    command: z.string().trim().min(1).describe("Executable name or absolute path."),
+    command: z.string().trim().min(1),
     args: z
       .array(z.string(argsError), argsError)
       .describe("Arguments passed exactly to the executable.")
       .optional(),
-    timeout_seconds: z
-      .number()
-      .describe("Timeout in seconds (default 300, maximum 1800).")
-      .optional(),
+    timeout_seconds: z.number().describe("Default 300, at most 1800.").optional(),
   }),
   failure: () => "Error running command",
   async run({ command, args = [], timeout_seconds = 300 }, call) {

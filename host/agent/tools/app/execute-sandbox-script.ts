@@ -4,8 +4,8 @@ import { defineTool } from "../../tool-set/tool.ts";
 
 export const executeSandboxScriptTool = defineTool({
   name: "execute_sandbox_script",
-  description: "Run JS snippet in isolated sandbox. No shell/filesystem access.",
-  input: z.object({ script: z.string().describe("The script source to run.") }),
+  description: "Run JavaScript that computes from files.",
+  input: z.object({ script: z.string() }),
   failure: () => "Error running sandbox script",
   run: ({ script }, { inFolder, abortSignal }) =>
     inFolder(async (appPath) => (await runSandboxScript({ appPath, script, abortSignal })).value),

@@ -4,8 +4,7 @@ import { defineTool } from "../../tool-set/tool.ts";
 
 export const restartAppTool = defineTool({
   name: "restart_app",
-  description:
-    "Restart the running app preview. Only use when a restart is actually required (server config, env vars, or logs say so).",
+  description: "Restart the app's development server.",
   input: z.object({}),
   failure: () => "Error restarting",
   async run(_input, { appId, abortSignal }) {
@@ -16,8 +15,7 @@ export const restartAppTool = defineTool({
 
 export const rebuildAppTool = defineTool({
   name: "rebuild_app",
-  description:
-    "Rebuild the app from a clean install (removes node_modules and recreates the sandbox). Only use for genuinely broken dependency state.",
+  description: "Install the app's packages anew, and restart it.",
   input: z.object({}),
   failure: () => "Error rebuilding",
   async run(_input, { appId, abortSignal }) {

@@ -11,7 +11,7 @@ const questionSchema = z
 export const planningQuestionnaireTool = defineTool({
   name: "planning_questionnaire",
   description:
-    "Ask the user 1-3 focused structured questions while planning (design preferences, target audience, etc.). Each question is text, radio, or checkbox. Waits for the user's answers and returns them.",
+    "Ask the user one to three questions, and wait for the answers. A radio or checkbox question has two or three options.",
   input: z.object({ questions: z.array(questionSchema).min(1) }),
   failure: () => "Error asking questionnaire",
   async run({ questions }, { requestQuestionnaire, abortSignal }) {

@@ -5,8 +5,8 @@ import { defineTool } from "../../tool-set/tool.ts";
 
 export const setChatSummaryTool = defineTool({
   name: "set_chat_summary",
-  description: "Set this chat's title/summary. Call once, early in the turn.",
-  input: z.object({ summary: z.string().describe("A short title for the chat.") }),
+  description: "Set the title of this chat.",
+  input: z.object({ summary: z.string().describe("A few words.") }),
   failure: () => "Error setting chat summary",
   run({ summary }, { chatId }) {
     db.update(chats).set({ title: summary }).where(eq(chats.id, chatId)).run();

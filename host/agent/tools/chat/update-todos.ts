@@ -5,8 +5,7 @@ import { defineTool } from "../../tool-set/tool.ts";
 
 export const updateTodosTool = defineTool({
   name: "update_todos",
-  description:
-    "Update the agent's task checklist for this chat. Each todo item must have id (string), content (string), and status ('pending' | 'in_progress' | 'completed').",
+  description: "Replace your checklist, which the user sees.",
   input: z.object({ todos: z.array(agentTodoSchema) }),
   failure: () => "Error updating todos",
   run({ todos }, { chatId, sender, onTodosUpdate }) {

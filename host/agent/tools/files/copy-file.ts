@@ -6,10 +6,10 @@ import { announceChange } from "./change-files.ts";
 
 export const copyFileTool = defineTool({
   name: "copy_file",
-  description: "Copy a file to a new path within the project.",
+  description: "Copy a file, also an attachment.",
   input: z.object({
-    from: z.string().describe("Source path relative to the project root."),
-    to: z.string().describe("Destination path relative to the project root."),
+    from: z.string(),
+    to: z.string(),
   }),
   scopedPaths: ({ from, to }) => [from, to],
   failure: ({ from = "file" }) => `Error copying ${from}`,

@@ -6,8 +6,8 @@ import { changeFiles } from "./change-files.ts";
 
 export const deleteFileTool = defineTool({
   name: "delete_file",
-  description: "Delete a file or directory from the project.",
-  input: z.object({ file_path: z.string().describe("Path relative to the project root.") }),
+  description: "Delete a file or folder.",
+  input: z.object({ file_path: z.string() }),
   scopedPaths: ({ file_path }) => [file_path],
   failure: ({ file_path = "file" }) => `Error deleting ${file_path}`,
   run: ({ file_path }, call) =>

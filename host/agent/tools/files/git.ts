@@ -14,7 +14,7 @@ const count = z.number().transform((value) => Math.max(0, Math.floor(value)));
 
 export const gitStatusTool = defineTool({
   name: "git_status",
-  description: "Show the git working tree status (changed/added/deleted files).",
+  description: "List the uncommitted changes.",
   input: z.object({}),
   failure: () => "Error reading git status",
   run: (_input, { inFolder }) => inFolder((path) => readGitStatus({ path })),
@@ -22,10 +22,10 @@ export const gitStatusTool = defineTool({
 
 export const gitDiffTool = defineTool({
   name: "git_diff",
-  description: "Show the git diff of uncommitted changes (optionally for one file).",
+  description: "Show the uncommitted changes, of all files or of one.",
   input: z.object({
-    file_path: z.string().describe("Restrict the diff to a single file.").optional(),
-    context_lines: count.describe("Context lines around changes.").optional(),
+    file_path: z.string().optional(),
+    context_lines: count.optional(),
   }),
   failure: () => "Error reading git diff",
   run: ({ file_path, context_lines }, { inFolder }) =>
@@ -34,11 +34,11 @@ export const gitDiffTool = defineTool({
 
 export const gitLogTool = defineTool({
   name: "git_log",
-  description: "Show recent git commit history.",
+  description: "List recent commits, of all files or of one.",
   input: z.object({
-    revision: z.string().describe("Optional revision to start from.").optional(),
-    max_count: count.describe("Maximum number of commits.").optional(),
-    file_path: z.string().describe("Restrict to commits touching this file.").optional(),
+    revision: z.string().optional(),
+    max_count: count.optional(),
+    file_path: z.string().optional(),
   }),
   failure: () => "Error reading git log",
   run: ({ revision, max_count, file_path }, { inFolder }) =>
@@ -54,18 +54,18 @@ export const gitLogTool = defineTool({
 
 export const gitShowCommitTool = defineTool({
   name: "git_show_commit",
-  description: "Show the details and file changes of a specific git commit.",
-  input: z.object({ revision: z.string().describe("The commit hash to show.") }),
+  description: "Show what a commit changed.",
+  input: z.object({ revision: z.string() }),
   failure: () => "Error showing commit",
   run: ({ revision }, { inFolder }) => inFolder((path) => showGitCommit({ path, revision })),
 });
 
 export const gitShowFileTool = defineTool({
   name: "git_show_file",
-  description: "Show a file's contents as of a specific git revision.",
+  description: "Read a file as it was at a revision.",
   input: z.object({
-    revision: z.string().describe("The commit hash."),
-    file_path: z.string().describe("The file path."),
+    revision: z.string(),
+    file_path: z.string(),
     start_line_one_indexed: count.optional(),
     end_line_one_indexed_inclusive: count.optional(),
   }),
@@ -85,10 +85,10 @@ export const gitShowFileTool = defineTool({
 
 export const gitRestoreFileTool = defineTool({
   name: "git_restore_file",
-  description: "Restore a file to its contents at a specific git revision.",
+  description: "Put a file back to what it was at a revision.",
   input: z.object({
-    revision: z.string().describe("The commit hash to restore from."),
-    file_path: z.string().describe("The file path to restore."),
+    revision: z.string(),
+    file_path: z.string(),
   }),
   scopedPaths: ({ file_path }) => [file_path],
   failure: () => "Error restoring file",

@@ -12,13 +12,10 @@ const maxLength = 16_384;
 export const readGuideTool = defineTool({
   name: "read_guide",
   description:
-    "Read a project guide or documentation file (e.g. AI_RULES.md, AGENTS.md, README.md). Omit path to auto-discover project guides.",
+    "Read a guide of the project, such as README.md or AGENTS.md; without arguments those that it has.",
   input: z.object({
-    path: z.string().describe("Optional relative path to a guide/documentation file.").optional(),
-    guide: z
-      .enum(GUIDE_NAMES)
-      .describe("A built-in guide to read instead of a project file.")
-      .optional(),
+    path: z.string().optional(),
+    guide: z.enum(GUIDE_NAMES).describe("A built-in guide instead.").optional(),
   }),
   failure: () => "Error reading guide",
   async run({ path, guide }, call) {

@@ -8,10 +8,10 @@ import { changeFiles } from "./change-files.ts";
 
 export const renameFileTool = defineTool({
   name: "rename_file",
-  description: "Rename or move a file within the project.",
+  description: "Rename or move a file or folder.",
   input: z.object({
-    from: z.string().describe("Current path relative to the project root."),
-    to: z.string().describe("New path relative to the project root."),
+    from: z.string(),
+    to: z.string(),
   }),
   scopedPaths: ({ from, to }) => [from, to],
   failure: ({ from = "file" }) => `Error renaming ${from}`,
