@@ -25,8 +25,9 @@ export const groups: Record<string, () => Promise<Figure[]>> = {
   versions: async () => (await import("./versions.ts")).benchmarkVersions(),
   cloud: async () => (await import("./cloud.ts")).benchmarkCloud(),
   relay: async () => (await import("./relay.ts")).benchmarkRelay(),
+  pairs: async () => (await import("./pairs.ts")).benchmarkPairs(),
   soak: async () => (await import("./soak.ts")).benchmarkSoak(),
 };
 
 /** These take many minutes, so they run only when they are named. */
-export const longGroups: ReadonlySet<string> = new Set(["soak"]);
+export const longGroups: ReadonlySet<string> = new Set(["soak", "pairs"]);
