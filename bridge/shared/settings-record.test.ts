@@ -3,7 +3,6 @@ import {
   defaultUserSettings,
   getEffectiveDefaultChatMode,
   isSupabaseConnected,
-  isTurboEditsV2Enabled,
   normalizeChatMode,
   shouldWarnPnpmMinimumReleaseAge,
   storedUserSettingsSchema,
@@ -72,6 +71,4 @@ test("values that follow from the record", () => {
   expect(
     shouldWarnPnpmMinimumReleaseAge({ ...defaults, hidePnpmMinimumReleaseAgeWarning: true }),
   ).toBe(false);
-  expect(isTurboEditsV2Enabled(defaults)).toBe(false);
-  expect(isTurboEditsV2Enabled({ ...defaults, proLazyEditsMode: "v2" })).toBe(true);
 });

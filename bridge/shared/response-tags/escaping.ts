@@ -1,4 +1,4 @@
 /** Gives quoted tags a fullwidth "<", so that they neither open nor close an element. */
 export function escapeVelkrinTags(text: string): string {
-  return text.replaceAll(/<(?=\/?velkrin-studio)/gi, "＜");
+  return text.replaceAll(/<(?=\/?(?:velkrin-studio|think(?:ing)?>))/gi, "＜");
 }

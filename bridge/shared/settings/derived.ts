@@ -33,9 +33,3 @@ export function shouldWarnPnpmMinimumReleaseAge(
     settings.hidePnpmMinimumReleaseAgeWarning !== true
   );
 }
-
-export function isTurboEditsV2Enabled(
-  settings: Pick<UserSettings, "enableProLazyEditsMode" | "proLazyEditsMode">,
-): boolean {
-  return settings.enableProLazyEditsMode === true && settings.proLazyEditsMode === "v2";
-}

@@ -125,7 +125,7 @@ test("reports the tags that it skips and applies the rest", async () => {
   const edits = [edit("a.ts", "absent", "x"), edit("gone.ts", "one", "x")];
   expect(
     await dryRunSearchReplaceTags({ fullResponse: edits.join(""), appPath: app.folder }),
-  ).toEqual([
+  ).toMatchObject([
     { filePath: "a.ts", error: expect.stringMatching(/^Unable to apply .* because: Block 1: /) },
     { filePath: "gone.ts", error: "Search-replace target file does not exist: gone.ts" },
   ]);

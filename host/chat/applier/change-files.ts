@@ -42,9 +42,10 @@ export function listReplacedPaths(response: string): string[] {
 export async function changeFiles(response: string, context: Context): Promise<FileChanges> {
   const deleted = await deleteFiles(tags.parseDeleteTags(response), context);
   const renamed = await renameFiles(tags.parseRenameTags(response), context);
-  const edited = await editFiles(tags.parseSearchReplaceTags(response), context);
+  const writes = tags.parseWriteTags(response);
+  const edited = await editFiles(tags.parseSearchReplaceTags(response), writes, context);
   const copied = await copyFiles(tags.parseCopyTags(response), context);
-  const written = await writeFiles(tags.parseWriteTags(response), context);
+  const written = await writeFiles(writes, context);
   return { deleted, renamed, written: new Set([...edited, ...copied, ...written]) };
 }
 
@@ -102,12 +103,18 @@ async function renameFiles(renames: tags.RenameTag[], { appPath, report, functio
   return renamed;
 }
 
-async function editFiles(edits: tags.FileTag[], { appPath, report, functions }: Context) {
+async function editFiles(
+  edits: tags.FileTag[],
+  writes: tags.FileTag[],
+  { appPath, report, functions }: Context,
+) {
   const edited: string[] = [];
-  for (const tag of edits) {
+  for (const [index, tag] of edits.entries()) {
     await report.attempt("error", `Error applying search-replace to ${tag.path}`, async () => {
       const edit = await prepareEdit(appPath, tag);
       if ("problem" in edit) {
+        // The model was told, and has tried again.
+        if ([...edits.slice(index + 1), ...writes].some(({ path }) => path === tag.path)) return;
         report.add("warning", `Skipped the edit of ${tag.path}`, edit.problem);
         return;
       }
@@ -122,7 +129,7 @@ async function editFiles(edits: tags.FileTag[], { appPath, report, functions }: 
   return edited;
 }
 
-async function copyFiles(copies: tags.CopyTag[], { appPath, report, functions }: Context) {
+async function copyFiles(copies: tags.RenameTag[], { appPath, report, functions }: Context) {
   const copied: string[] = [];
   for (const { from, to } of copies) {
     await report.attempt("error", `Failed to copy ${from} to ${to}`, async () => {

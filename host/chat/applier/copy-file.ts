@@ -17,7 +17,7 @@ import {
 import { gitStageFile } from "#host/git/index.ts";
 import { supabaseProjectOf } from "#host/cloud/app-links.ts";
 import { deploySupabaseFunction } from "#host/cloud/supabase/functions.ts";
-import { locateFile } from "./locate.ts";
+import { fromAppRoot, locateFile } from "./locate.ts";
 import { logger } from "./report.ts";
 
 const mediaReference = /^(attachments:|\.(morvint|velkrinStudio)[\\/]media([\\/]|$))/;
@@ -80,14 +80,15 @@ export async function copyIntoApp(appPath: string, from: string, to: string): Pr
 }
 
 async function findSource(appPath: string, from: string): Promise<string> {
-  const path = await pathOfSource(appPath, from);
+  const isMedia = getAppMediaDirs(appPath).some(
+    (folder) => isAbsolute(from) && isWithin(folder, from),
+  );
+  const path = isMedia ? from : await pathOfSource(appPath, from);
   if (!existsSync(path)) {
     throw new VelkrinStudioError(`Source file does not exist: ${from}`, ErrorKind.NotFound);
   }
   const [source, root] = await Promise.all([realpath(path), realpath(appPath)]);
-  const [folders, name] = isAbsolute(from)
-    ? [getAppMediaDirs(root), ".morvint/media"]
-    : [[root], "app"];
+  const [folders, name] = isMedia ? [getAppMediaDirs(root), ".morvint/media"] : [[root], "app"];
   if (!folders.some((folder) => isWithin(folder, source))) {
     throw new VelkrinStudioError(
       `Source path resolves to a location outside the ${name} directory (possible symlink traversal)`,
@@ -106,8 +107,8 @@ async function pathOfSource(appPath: string, from: string): Promise<string> {
     if (attachment) return attachment.filePath;
     throw new VelkrinStudioError(`Attachment does not exist: ${from}`, ErrorKind.NotFound);
   }
-  if (!isAbsolute(from)) return safeJoin(appPath, from);
-  if (getAppMediaDirs(appPath).some((folder) => isWithin(folder, from))) return from;
+  const path = safeJoin(appPath, fromAppRoot(appPath, from));
+  if (!isAbsolute(from) || existsSync(path)) return path;
   throw new VelkrinStudioError(
     "Absolute source paths are only allowed within the .morvint/media directory",
     ErrorKind.Validation,

@@ -9,6 +9,8 @@ import { logger } from "./report.ts";
 export interface SearchReplaceIssue {
   filePath: string;
   error: string;
+  /** Absent when the file could not be read. */
+  fileText?: string;
 }
 
 /** Tries each search-replace tag against its file as it is on disk, and writes nothing. */
@@ -21,19 +23,26 @@ export async function dryRunSearchReplaceTags({
 }): Promise<SearchReplaceIssue[]> {
   const issues: SearchReplaceIssue[] = [];
   for (const tag of parseSearchReplaceTags(fullResponse)) {
-    const edit = await prepareEdit(appPath, tag).catch((error: unknown) => ({
+    const edit = await prepareEdit(appPath, tag).catch((error: unknown): Unfit => ({
       problem: errorMessage(error) || "Unknown error",
     }));
-    if ("problem" in edit) issues.push({ filePath: tag.path, error: edit.problem });
+    if (!("problem" in edit)) continue;
+    const { problem: error, fileText } = edit;
+    issues.push({ filePath: tag.path, error, ...(fileText !== undefined && { fileText }) });
   }
   return issues;
+}
+
+interface Unfit {
+  problem: string;
+  fileText?: string;
 }
 
 /** The file's new text, or why the tag does not fit it. Throws for an unsafe path. */
 export async function prepareEdit(
   appPath: string,
   { path, content: blocks }: FileTag,
-): Promise<(AppEntry & { content: string }) | { problem: string }> {
+): Promise<(AppEntry & { content: string }) | Unfit> {
   const file = await locateFile(appPath, path);
   let original: string;
   try {
@@ -46,5 +55,6 @@ export async function prepareEdit(
   if (success) return { ...file, content };
   // The file's text stays out of the log, which bug reports carry: it may hold secrets.
   logger.warn(`Failed to apply search-replace to ${path}: ${error.split("\n")[0]}`);
-  return { problem: `Unable to apply search-replace to file because: ${error}` };
+  const problem = `Unable to apply search-replace to file because: ${error}`;
+  return { problem, fileText: original };
 }

@@ -1,5 +1,6 @@
 import { eq } from "drizzle-orm";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
+import { parseTagAttributes } from "#bridge/shared/response-tags/parser.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import {
@@ -17,15 +18,15 @@ interface TagInstall {
 }
 
 const dependencyTag =
-  /<velkrin-studio-add-dependency packages="([^"]+)">[^<]*<\/velkrin-studio-add-dependency>/g;
+  /<velkrin-studio-add-dependency\s([^>]*)>[^<]*<\/velkrin-studio-add-dependency>/g;
 
-function listsExactly(attributeValue: string, packages: string[]): boolean {
-  return readPackages(attributeValue).join(" ") === packages.join(" ");
+function listsExactly(attributeText: string, packages: string[]): boolean {
+  return readPackages(parseTagAttributes(attributeText)).join(" ") === packages.join(" ");
 }
 
 export function hasDependencyTag(content: string, packages: string[]): boolean {
-  return [...content.matchAll(dependencyTag)].some(([, listed = ""]) =>
-    listsExactly(listed, packages),
+  return [...content.matchAll(dependencyTag)].some(([, attributes = ""]) =>
+    listsExactly(attributes, packages),
   );
 }
 
@@ -43,8 +44,8 @@ export async function applyAddDependencyTag({
     { packages: packages.join(" ") },
     result.installResults,
   );
-  const content = message.content.replaceAll(dependencyTag, (tag, listed: string) =>
-    listsExactly(listed, packages) ? rewritten : tag,
+  const content = message.content.replaceAll(dependencyTag, (tag, attributes: string) =>
+    listsExactly(attributes, packages) ? rewritten : tag,
   );
   db.update(messages).set({ content }).where(eq(messages.id, message.id)).run();
   return result;

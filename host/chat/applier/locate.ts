@@ -1,16 +1,22 @@
-import { basename, dirname, join, posix } from "node:path";
+import { basename, dirname, isAbsolute, join, posix, relative } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { locateEntry } from "#host/apps/files/locate-entry.ts";
-import { findEntry, resolveExistingAppEntry, safeJoin } from "#host/base/safe-paths.ts";
+import { findEntry, isWithin, resolveExistingAppEntry, safeJoin } from "#host/base/safe-paths.ts";
 
 export interface AppEntry {
   relativePath: string;
   fullPath: string;
 }
 
+/** Models also name a file from the root of the disk, or begin with a slash that means the app. */
+export function fromAppRoot(appPath: string, path: string): string {
+  if (isAbsolute(path) && isWithin(appPath, path)) return relative(appPath, path);
+  return path.replace(/^\/(?!\/)/, "");
+}
+
 /** Where a write to the path lands, links followed. */
 export async function locateFile(appPath: string, path: string): Promise<AppEntry> {
-  return outsideRepository(await locateEntry(appPath, path));
+  return outsideRepository(await locateEntry(appPath, fromAppRoot(appPath, path)));
 }
 
 /**
@@ -20,7 +26,7 @@ export async function locateFile(appPath: string, path: string): Promise<AppEntr
 export function createFileLocator(appPath: string): (path: string) => Promise<AppEntry> {
   const firstNewFileOf = new Map<string, Promise<AppEntry>>();
   return async (path) => {
-    const joined = safeJoin(appPath, path);
+    const joined = safeJoin(appPath, fromAppRoot(appPath, path));
     if (await findEntry(joined)) return locateFile(appPath, path);
     const [folder, name] = [dirname(joined), basename(joined)];
     const locating = firstNewFileOf.get(folder) ?? locateFile(appPath, path);
@@ -35,7 +41,7 @@ export function createFileLocator(appPath: string): (path: string) => Promise<Ap
 
 /** What is to be deleted or moved: a link stands for itself. */
 export async function locateRemovable(appPath: string, path: string): Promise<AppEntry> {
-  return outsideRepository(await resolveExistingAppEntry(appPath, path));
+  return outsideRepository(await resolveExistingAppEntry(appPath, fromAppRoot(appPath, path)));
 }
 
 /** An answer could otherwise erase the app's history, or plant a hook that its own commit runs. */

@@ -4,7 +4,7 @@ import { selectMessagesSinceCompaction } from "../compaction/messages.ts";
 import { formatCompactionTranscript } from "../compaction/transcript.ts";
 import { omitStalePageSnapshots } from "./page-snapshots.ts";
 import { repairToolCallPairs } from "./stored-messages.ts";
-import { hasUnclosedWriteTag, titleFromPrompt } from "./text.ts";
+import { titleFromPrompt } from "./text.ts";
 
 const user = (content: string) => ({ role: "user" as const, content });
 const answer = (content: string) => ({ role: "assistant" as const, content });
@@ -19,13 +19,6 @@ test.each([
   [" ", ""],
   ["@media:red%20fox.png Use this as the logo", "Use this as the logo"],
 ])("the title of %j", (prompt, title) => expect(titleFromPrompt(prompt)).toBe(title));
-
-test.each([
-  ['<velkrin-studio-write path="a">a</velkrin-studio-write>', false],
-  ['<velkrin-studio-write path="a">a</velkrin-studio-write><velkrin-studio-write path="b">', true],
-  ['<velkrin-studio-write path="a', true],
-  ['<velkrin-studio-write-plan title="a">a</velkrin-studio-write-plan>', false],
-])("whether %s ends inside a file", (text, is) => expect(hasUnclosedWriteTag(text)).toBe(is));
 
 test("only the newest page snapshot keeps its body", () => {
   const history = [

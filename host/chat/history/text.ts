@@ -15,12 +15,6 @@ export function stripVelkrinTags(text: string): string {
   return removeElements(text, element, /<\/velkrin-studio-[^<>]*>/g).trim();
 }
 
-/** Also true for a text that ends inside the opening tag. */
-export function hasUnclosedWriteTag(text: string): boolean {
-  const afterLastFile = text.slice(text.lastIndexOf("</velkrin-studio-write>") + 1);
-  return /<velkrin-studio-write(?:[\s>]|$)/.test(afterLastFile);
-}
-
 /** The first sentence of the prompt, cut at a word. Encoded file names make no title. */
 export function titleFromPrompt(prompt: string): string {
   const line = removeAllMediaMentions(prompt).replace(/\s+/g, " ").trim();

@@ -3,7 +3,7 @@ import type { ModelMessage } from "ai";
 import { createLogger } from "#host/base/logging.ts";
 import { gitFileAtCommit, gitIsClean, gitResolveRef } from "#host/git/index.ts";
 import { ENGINE_NAME } from "#host/models/gateway/access.ts";
-import { readPath } from "../response-tags/parsers.ts";
+import { parseResponseTags, readPath } from "../response-tags/parsers.ts";
 
 const logger = createLogger("versioned_codebase_context");
 
@@ -47,13 +47,14 @@ export async function buildVersionedFiles<File extends { content: string }>({
 
 /** The files that an answer read or found, each once, in the order of the text. */
 function collectReferencedFilePaths(answer: string): string[] {
-  const references =
-    /<velkrin-studio-read\s+path="([^"]+)"[^>]*><\/velkrin-studio-read>|<velkrin-studio-code-search-result>(.*?)<\/velkrin-studio-code-search-result>/gs;
-  const paths = [...answer.matchAll(references)]
-    .flatMap(([, path, found = ""]) => path ?? found.split("\n"))
-    .map((line) => line.trim())
-    .filter((line) => /^[^<>]/.test(line));
-  return [...new Set(paths.map(readPath))];
+  const paths = parseResponseTags(answer).flatMap(
+    ({ kind, attributes: { path = "" }, content }) => {
+      if (kind === "read") return path;
+      return kind === "code-search-result" ? content.split("\n") : [];
+    },
+  );
+  const found = paths.map((path) => path.trim()).filter((path) => /^[^<>]/.test(path));
+  return [...new Set(found.map(readPath))];
 }
 
 function commitOf(message: ModelMessage, field: "sourceCommitHash" | "commitHash") {

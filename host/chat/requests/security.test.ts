@@ -21,7 +21,7 @@ test("the same findings of the latest review always lead to the same chat", asyn
   const appId = host.addApp().id;
   addAnswer(host.addChat(appId), findingTag({ ...leak, title: "Older" }));
   const reviewChatId = host.addChat(appId);
-  addAnswer(reviewChatId, findingTag(leak) + findingTag(open));
+  addAnswer(reviewChatId, findingTag(leak) + findingTag({ ...open, level: "Low" }));
   const fix = (...findings: SecurityFinding[]) =>
     window.request(getOrCreateSecurityFixChat, { appId, reviewChatId, findings });
 
@@ -42,7 +42,7 @@ test("the same findings of the latest review always lead to the same chat", asyn
 test("refuses malformed findings and the review of another app", async () => {
   const appId = host.addApp().id;
   const reviewChatId = host.addChat(appId);
-  addAnswer(reviewChatId, findingTag({ ...leak, level: "Critical" }));
+  addAnswer(reviewChatId, findingTag({ ...leak, level: "severe" }));
   await expect(window.request(getLatestSecurityReview, appId)).rejects.toThrow(
     "No security review found",
   );

@@ -11,9 +11,17 @@ test.each([
   ["```", ""],
   ["const a = 1;\n```", "const a = 1;"],
   ["# Use\n```sh\nnpm start\n```", "# Use\n```sh\nnpm start\n```"],
-  ["&lt;p&gt; &amp;lt; &quot;", "<p> &lt; &quot;"],
+  ["<p>if a &lt; b</p>", "<p>if a &lt; b</p>"],
+  ["Write &lt;p&gt;", "Write &lt;p&gt;"],
 ])("reads the file text of the body %j", (body, content) => {
   expect(parsers.parseWriteTags(write(body))).toEqual([{ path: "a.md", content }]);
+});
+
+test.each([
+  ["const a = () =&gt; (&lt;p&gt;a &amp;amp; b&lt;/p&gt;);", "const a = () => (<p>a &amp; b</p>);"],
+  ['const entities = { less: "&lt;" };', 'const entities = { less: "&lt;" };'],
+])("decodes code only if it was escaped as a whole: %s", (body, content) => {
+  expect(parsers.parseWriteTags(tag("write", 'path="a.ts"', body))[0]?.content).toBe(content);
 });
 
 test("reads back what the host formats", () => {
@@ -26,7 +34,6 @@ test("reads back what the host formats", () => {
 test.each([
   ["a plan", tag("write-plan", 'path="plan.md"', "Plan")],
   ["a tag without a path", tag("write", 'path=""', "lost")],
-  ["a tag that the prose mentions", "I will use <velkrin-studio-write> tags."],
 ])("finds the write after %s", (_what, before) => {
   expect(parsers.parseWriteTags(before + write("x"))).toEqual([{ path: "a.md", content: "x" }]);
 });
@@ -41,28 +48,23 @@ const copy = { from: "a/b.png", to: "c.png" };
 
 test.each([
   [parsers.parseWriteTags, '<velkrin-studio-write path="a">cut off', []],
-  [
-    parsers.parseWriteTags,
-    '<VELKRIN-STUDIO-WRITE path="a\\b">x</velkrin-studio-write>',
-    [{ path: "a/b", content: "x" }],
-  ],
+  [parsers.parseWriteTags, tag("write", 'path="a\\b"', "x"), [{ path: "a/b", content: "x" }]],
   [
     parsers.parseRenameTags,
     tag("rename", 'from="a" to="b" description="c"'),
     [{ from: "a", to: "b" }],
   ],
-  [parsers.parseRenameTags, tag("rename", 'to="b" from="a"'), []],
+  [parsers.parseRenameTags, tag("rename", 'to="b" from="a"'), [{ from: "a", to: "b" }]],
   [
     parsers.parseDeleteTags,
     tag("delete", 'description="x" path="a"') + tag("delete", 'path="b"'),
-    ["b"],
+    ["a", "b"],
   ],
   [
     parsers.parseAddDependencyTags,
-    tag("add-dependency", 'packages=" a  b,c "', "added &lt;2&gt;"),
-    ["a", "b,c"],
+    tag("add-dependency", 'packages=" a  b, c "', "added &lt;2&gt;"),
+    ["a", "b", "c"],
   ],
-  [parsers.parseAddDependencyTags, tag("add-dependency", 'packages="a" dev="true"'), []],
   [
     parsers.parseExecuteSqlTags,
     tag("execute-sql", "", "```sql\nselect 1\n```"),
@@ -82,8 +84,8 @@ test.each([
   [parsers.parseChatSummary, tag("chat-summary", "", " "), undefined],
   [
     parsers.parseCommandTags,
-    tag("command", 'type="restart"', " ") + tag("command", 'type="rebuild"'),
-    ["rebuild"],
+    tag("command", 'type="restart"') + tag("command", 'type="rebuild"'),
+    ["restart", "rebuild"],
   ],
   [
     parsers.summarizeResponseActions,

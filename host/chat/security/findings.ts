@@ -1,13 +1,17 @@
 import { createHash } from "node:crypto";
 import { type SecurityFinding, securityFindingSchema } from "#bridge/contracts/security.ts";
-
-const findingTag =
-  /<velkrin-studio-security-finding\s+title="([^"]+)"\s+level="(critical|high|medium|low)">(.*?)<\/velkrin-studio-security-finding>/gs;
+import { parseResponseTags } from "../response-tags/parsers.ts";
 
 export function parseSecurityFindings(text: string): SecurityFinding[] {
-  return Array.from(text.matchAll(findingTag), ([, title, level, description]) =>
-    securityFindingSchema.parse({ title: title?.trim(), level, description: description?.trim() }),
-  );
+  return parseResponseTags(text).flatMap(({ kind, attributes: { title, level }, content }) => {
+    if (kind !== "security-finding") return [];
+    const finding = {
+      title: title?.trim(),
+      level: level?.toLowerCase(),
+      description: content.trim(),
+    };
+    return securityFindingSchema.safeParse(finding).data ?? [];
+  });
 }
 
 /** The key under which a fix chat is stored: the same for the same findings in any order. */

@@ -71,12 +71,12 @@ test("the answer streams to every window, also to one that comes late", async ()
   const stream = model.stream("One");
   const turn = await chat.submit("Count");
   await chat.shows("One");
-  stream.write(', <velkrin-studio-output message="an <a> tag');
-  await chat.shows("<a> tag");
+  stream.write(" or two?");
+  await chat.shows("two?");
 
   const late = await TestChat.open(host.openWindow(), chat.id);
-  stream.write('">two');
-  const expected = 'One, <velkrin-studio-output message="an ＜a＞ tag">two';
+  stream.write("\n</think>\nTwo");
+  const expected = "<think>One or two?\n</think>\nTwo";
   await Promise.all([chat.shows(expected), late.shows(expected)]);
   stream.end();
   await late.completionOf(turn);

@@ -1,10 +1,7 @@
-import { beforeEach, expect, test } from "vitest";
-import { writeSettings } from "#host/core/settings/index.ts";
+import { expect, test } from "vitest";
 import { searchReplaceTag, startTurnHost, writeTag } from "../test-support/turn-host.ts";
 
 const { model, openChat, sentText } = startTurnHost();
-
-beforeEach(() => writeSettings({ enableProLazyEditsMode: true, proLazyEditsMode: "v2" }));
 
 const halfFile = '<velkrin-studio-write path="a.ts">\nconst a';
 const restOfFile = " = 1;\n</velkrin-studio-write>";
@@ -16,10 +13,12 @@ test("an edit that does not match is retried once, then asked for as a whole fil
   expect(await chat.send("Edit")).toMatchObject({ outcome: "completed", updatedFiles: true });
 
   expect(model.requests).toHaveLength(3);
-  expect(sentText(-3)).toMatch(/velkrin-studio-read.*File path: a\.ts\nError: /s);
+  expect(sentText(-3)).toMatch(/File path: a\.ts\nError: .*present text of a\.ts:\n```\none\n/s);
   expect(sentText(-2)).toBe(mismatch);
-  expect(sentText(-1)).toContain("`velkrin-studio-write` tags instead");
-  expect((await chat.answer()).match(/Could not apply Turbo Edits/g)).toHaveLength(2);
+  expect(sentText(-1)).toContain("with `velkrin-studio-write` instead");
+  const answer = await chat.answer();
+  expect(answer.match(/Could not apply Turbo Edits/g)).toHaveLength(2);
+  expect(answer).not.toContain("Skipped the edit");
   expect(app.git("show", "HEAD:a.ts")).toBe("two");
 });
 
@@ -32,7 +31,7 @@ test("an answer that ends inside a file is continued without reasoning", async (
   await chat.send("Write");
   expect([sentText(-2), sentText(-1)]).toEqual([
     halfFile,
-    expect.stringContaining("Continue exactly"),
+    expect.stringMatching(/after these characters:\n\n```\n.*const a\n```/s),
   ]);
   expect(app.git("show", "HEAD:a.ts")).toBe("const a = 1;");
   const { messages } = await chat.load();
@@ -72,4 +71,32 @@ test.each([
   expect(await chat.completionOf(turn)).toMatchObject({ outcome });
   expect(app.git("ls-files", "--cached", "--others")).toBe(files);
   expect(await chat.answer()).toContain(halfFile);
+});
+
+test.each([
+  [
+    "a tool call that is written as text",
+    '<velkrin-studio-mcp-tool-call tool="write_file">{}</velkrin-studio-mcp-tool-call>',
+    "a tool call was written as text",
+  ],
+  [
+    "changes in a code block",
+    `\`\`\`xml\n${writeTag("a.ts", "one")}\n\`\`\``,
+    "without a code block",
+  ],
+])("the model is asked once to repeat %s", async (_, wrong, reason) => {
+  const { app, chat } = await openChat();
+  model.reply(wrong, writeTag("a.ts", "two"), "Never asked for");
+  await chat.send("Write");
+  expect(model.requests).toHaveLength(2);
+  expect(sentText()).toContain(reason);
+  expect(app.git("show", "HEAD:a.ts")).toBe("two");
+});
+
+test("an example in a code block stays one", async () => {
+  const { app, chat } = await openChat();
+  model.reply(`So:\n\`\`\`\n${writeTag("a.ts", "one")}\n\`\`\``, "example");
+  await chat.send("How do you write?");
+  expect(await chat.answer()).toMatch(/^So:\n```\n＜velkrin-studio-write [^]*\n```$/);
+  expect(app.git("status", "--porcelain")).toBe("");
 });

@@ -1,11 +1,13 @@
 import type { ModelMessage } from "ai";
 import { sendTelemetryEvent } from "#bridge/host/telemetry.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
-import { isTurboEditsV2Enabled } from "#bridge/shared/settings-record.ts";
+import { stripModelMarkup } from "#bridge/shared/response-tags/strip-markup.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { dryRunSearchReplaceTags } from "../applier/dry-run.ts";
-import { hasUnclosedWriteTag, stripThinkingAndProblemReports } from "../history/text.ts";
+import { stripThinkingAndProblemReports } from "../history/text.ts";
 import type { ChatServices } from "../records/services.ts";
+import type { ModelMarkup } from "../response-tags/model-markup.ts";
+import { summarizeResponseActions } from "../response-tags/parsers.ts";
 import { assembleContext } from "./context.ts";
 import { type CallEnd, ModelCalls } from "./model-calls.ts";
 import { ResponseWriter } from "./response-writer.ts";
@@ -15,47 +17,113 @@ import type { Turn } from "./turn.ts";
 const logger = createLogger("chat_stream_handlers");
 
 const maxAttempts = 2;
+const shownCutLength = 80;
 
 /** What the model's part of a turn adds to its result. */
 export type AnswerEnd = Pick<TurnResult, "error" | "warningMessages" | "pausePromptQueue">;
 
+interface Answering {
+  turn: Turn;
+  model: ModelCalls;
+  markup: ModelMarkup;
+}
+
 /** Each repair receives how the last call ended, and returns that or the end of its own last call. */
-type Repair = (turn: Turn, model: ModelCalls, end: CallEnd) => Promise<CallEnd>;
+type Repair = (answering: Answering, end: CallEnd) => Promise<CallEnd>;
 
 /** Streams the model's answer, and asks again where it does not apply or stops too early. */
 export async function streamModelAnswer(services: ChatServices, turn: Turn): Promise<AnswerEnd> {
   const { answer } = turn;
   const writer = new ResponseWriter(answer);
+  const { markup } = writer;
   const model = new ModelCalls(turn, await assembleContext(services, turn, writer), writer);
   await turn.filesSaved;
   let end = await model.call();
-  for (const repair of [repairSearchReplace, continueUnclosedWrite, continueTodos])
-    if (!turn.toolReports.endedTurn) end = await repair(turn, model, end);
+  for (const repair of [continueCutTag, repeatUnreadTags, repairSearchReplace, continueTodos])
+    if (!turn.toolReports.endedTurn) end = await repair({ turn, model, markup }, end);
 
   if ("error" in end) return { error: end.error };
   if (end.kind === "step-limit") {
     answer.append(`\n${formatResponseTag("step-limit", { steps: end.steps, limit: end.steps })}`);
     return { pausePromptQueue: true };
   }
-  return hasUnclosedWriteTag(answer.text)
+  return markup.isCut
     ? { warningMessages: ["The answer ended in the middle of a file, which was not written."] }
     : {};
 }
 
 const canGoOn = ({ kind }: CallEnd) => kind === "finished" || kind === "cut-off";
 
+/** Also follows a stream that broke: a continuation that succeeds has mended that failure. */
+const continueCutTag: Repair = async ({ turn: { answer }, model, markup }, end) => {
+  for (let attempt = 1; attempt <= maxAttempts && markup.isCut; attempt++) {
+    if (end.kind === "refused" || end.kind === "step-limit") break;
+    logger.warn(`The answer was cut inside a tag, attempting to continue, attempt #${attempt}`);
+    const instruction = [
+      "Your answer was cut off. Your next text is appended directly after these characters:",
+      `\`\`\`\n${answer.text.slice(-shownCutLength).toWellFormed()}\n\`\`\``,
+      "Begin with the very next character. Repeat nothing, explain nothing, and open no code block.",
+    ].join("\n\n");
+    markup.resume();
+    end = await model.call([assistant(answer.text), user(instruction)], {
+      includeReasoning: false,
+    });
+  }
+  return end;
+};
+
+/** Asks once for the tags that say nothing as they are, or that only stand in a code block. */
+const repeatUnreadTags: Repair = async ({ turn, model, markup }, end) => {
+  const { answer, mode } = turn;
+  if (!canGoOn(end) || markup.isCut) return end;
+  const unread = markup.unread.splice(0);
+  const isQuoted = mode === "build" && unread.length === 0 && quotesAllChanges(answer.text);
+  if (unread.length === 0 && !isQuoted) return end;
+
+  logger.warn(`Asking again for ${isQuoted ? "quoted" : unread.length} tags`);
+  const instruction = isQuoted
+    ? "The tags of your answer stand in a code block, where they are only text: nothing was changed. If you meant them as changes, write them again without a code block around them. If they are an example, answer only with the word: example."
+    : [
+        "These parts of your answer could not be read, and nothing of them was done:",
+        ...unread.map(({ problem, text }) => `${problem}:\n${text}`),
+        mode === "build"
+          ? "Write them again as correct tags, and nothing else. You have no tools."
+          : "If they still matter, call the tools for them. A call that is written as text does nothing.",
+      ].join("\n\n");
+  const conversation = [assistant(answer.text), user(instruction)];
+  answer.append("\n\n");
+  const start = answer.text.length;
+  const repeated = await model.call(conversation);
+  if (isQuoted && summarizeResponseActions(answer.text) === "") {
+    answer.truncate(start - "\n\n".length);
+    return end;
+  }
+  return repeated;
+};
+
+function quotesAllChanges(answer: string): boolean {
+  return (
+    /＜velkrin-studio-(write|search-replace|rename|delete) /.test(answer) &&
+    summarizeResponseActions(answer) === ""
+  );
+}
+
 const searchReplaceInstructions = [
-  "Read the latest version of the file with `velkrin-studio-read`, then retry the search and replace.",
-  "Make the changes with `velkrin-studio-write` tags instead.",
+  "Copy the lines to search for exactly from the present text of the file, and write the tag again.",
+  "Write the whole file with `velkrin-studio-write` instead.",
 ];
 
-const repairSearchReplace: Repair = async ({ answer, inFolder, settings }, model, end) => {
-  if (!canGoOn(end) || !isTurboEditsV2Enabled(settings)) return end;
-  const dryRun = async (fullResponse: string, attemptNumber: number) => {
-    const errors = await inFolder((appPath) => dryRunSearchReplaceTags({ fullResponse, appPath }));
+const repairSearchReplace: Repair = async ({ turn, model, markup }, end) => {
+  const { answer, inFolder } = turn;
+  if (!canGoOn(end) || markup.isCut) return end;
+  const dryRun = async (text: string, attemptNumber: number) => {
+    const issues = await inFolder((appPath) =>
+      dryRunSearchReplaceTags({ fullResponse: text, appPath }),
+    );
+    const errors = issues.map(({ filePath, error }) => ({ filePath, error }));
     const outcome = { success: errors.length === 0, issueCount: errors.length, errors };
     sendTelemetryEvent("search_replace:fix", { attemptNumber, ...outcome });
-    return errors;
+    return issues;
   };
 
   const conversation = [assistant(answer.text)];
@@ -72,7 +140,11 @@ const repairSearchReplace: Repair = async ({ answer, inFolder, settings }, model
     answer.append(formatResponseTag("output", { type: "warning", message }, details));
 
     const issue = "There was an issue with the following `velkrin-studio-search-replace` tags.";
-    conversation.push(user(`${issue} ${instruction}\n\n${details}`));
+    const files = new Map(issues.map(({ filePath, fileText }) => [filePath, fileText]));
+    const present = Array.from(files, ([path, text]) =>
+      text === undefined ? "" : `\n\nThe present text of ${path}:\n\`\`\`\n${text}\n\`\`\``,
+    );
+    conversation.push(user(`${issue} ${instruction}\n\n${details}${present.join("")}`));
     const start = answer.text.length;
     end = await model.call(conversation);
     if (!canGoOn(end)) break;
@@ -83,40 +155,13 @@ const repairSearchReplace: Repair = async ({ answer, inFolder, settings }, model
   return end;
 };
 
-/** Also follows a stream that broke: a continuation that succeeds has mended that failure. */
-const continueUnclosedWrite: Repair = async ({ answer }, model, end) => {
-  const instruction =
-    "Your previous response did not finish completely. Continue exactly where you left off without any preamble.";
-  for (let attempt = 1; attempt <= maxAttempts; attempt++) {
-    if (end.kind === "refused" || end.kind === "step-limit") break;
-    if (!hasUnclosedWriteTag(answer.text)) break;
-    logger.warn(
-      `Received unclosed velkrin-studio-write tag, attempting to continue, attempt #${attempt}`,
-    );
-    const cutAt = answer.text.length;
-    end = await model.call([assistant(answer.text), user(instruction)], {
-      includeReasoning: false,
-    });
-    const text = withoutRestartedFile(answer.text, cutAt);
-    if (text !== answer.text) answer.edit(() => text);
-  }
-  return end;
-};
-
-/** A model may begin the file again instead of continuing it; the file would then hold both tries. */
-function withoutRestartedFile(text: string, cutAt: number): string {
-  const start = text.lastIndexOf("<velkrin-studio-write ", cutAt - 1);
-  const opener = /^[^>]*\bpath="[^"]*"/.exec(text.slice(start, cutAt))?.[0];
-  const restart = opener ? text.indexOf(opener, cutAt) : -1;
-  if (restart < 0 || text.slice(start, restart).includes("</velkrin-studio-write>")) return text;
-  return text.slice(0, start) + text.slice(restart);
-}
-
-const continueTodos: Repair = async ({ answer, mode, toolReports }, model, end) => {
+const continueTodos: Repair = async ({ turn, model }, end) => {
+  const { answer, mode, toolReports } = turn;
   const unfinished = () => toolReports.todos.filter(({ status }) => status !== "completed");
   for (let attempt = 1; attempt <= maxAttempts; attempt++) {
     const todos = unfinished();
     if (mode !== "local-agent" || !canGoOn(end) || todos.length === 0) break;
+    if (endsWithQuestion(answer.text)) break;
     logger.info(
       `Local agent stopped with ${todos.length} incomplete todo(s); continuing (attempt #${attempt})`,
     );
@@ -134,6 +179,15 @@ const continueTodos: Repair = async ({ answer, mode, toolReports }, model, end) 
   }
   return end;
 };
+
+/** The user is to decide, and not to be overruled. */
+function endsWithQuestion(answer: string): boolean {
+  const lastParagraph =
+    stripModelMarkup(answer)
+      .split(/\n\s*\n/)
+      .at(-1) ?? "";
+  return /\?(?=[\s"'*_)]|$)/.test(lastParagraph);
+}
 
 const user = (content: string): ModelMessage => ({ role: "user", content });
 const assistant = (content: string): ModelMessage => ({ role: "assistant", content });

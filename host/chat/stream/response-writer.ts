@@ -3,43 +3,48 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { escapeXmlAttribute } from "#bridge/shared/escaping.ts";
 import { escapeVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
+import { ModelMarkup } from "../response-tags/model-markup.ts";
 import { sanitizeMcpResult } from "../tool-results/sanitize-mcp-result.ts";
 import type { StreamedAnswer } from "./streamed-answer.ts";
 
 export type ModelStreamPart = TextStreamPart<ToolSet>;
 
+type WrittenAnswer = Pick<StreamedAnswer, "append" | "replaceEnd">;
+
 /** Writes the parts of the model's stream into the answer, as text and response tags. */
 export class ResponseWriter {
-  readonly #answer: Pick<StreamedAnswer, "append">;
+  readonly markup: ModelMarkup;
+  readonly #answer: WrittenAnswer;
   readonly #failedCallIds = new Set<string>();
   #isReasoning = false;
+  #beginsParagraph = false;
   #openToolCalls = 0;
   #heldTags = "";
 
-  constructor(answer: Pick<StreamedAnswer, "append">) {
+  constructor(answer: WrittenAnswer) {
     this.#answer = answer;
+    this.markup = new ModelMarkup(answer);
   }
 
   write(part: ModelStreamPart): void {
-    if (part.type === "reasoning-delta") {
-      this.#answer.append((this.#isReasoning ? "" : "<think>") + escapeVelkrinTags(part.text));
-      this.#isReasoning = true;
-    } else if (part.type === "text-delta") this.#append(part.text);
+    if (part.type === "reasoning-delta") this.#writeReasoning(part.text);
+    else if (part.type === "text-delta") this.#writeText(part.text);
+    else if (part.type === "text-end") this.#beginsParagraph = !this.markup.isCut;
     else if (part.type === "tool-call") {
       this.#openToolCalls += 1;
-      this.#append(formatToolCall(part) + this.#takeHeldTags());
+      this.#writeTags(formatToolCall(part) + this.#takeHeldTags());
     } else if (part.type === "tool-result" || part.type === "tool-error") {
       this.#openToolCalls -= 1;
       // Forgotten at once: some providers use an id again in the next step.
       const wasMarked = this.#failedCallIds.delete(part.toolCallId);
-      this.#append(formatToolResult(part, wasMarked || part.type === "tool-error"));
-    } else if (!part.type.startsWith("reasoning-")) this.#append("");
+      this.#writeTags(formatToolResult(part, wasMarked || part.type === "tool-error"));
+    }
   }
 
   /** For a tool's own tag. A tool may run before its call was read; the tag still follows it. */
   writeTag(tag: string): void {
     this.#heldTags += `${tag}\n`;
-    if (this.#openToolCalls > 0) this.#append(this.#takeHeldTags());
+    if (this.#openToolCalls > 0) this.#writeTags(this.#takeHeldTags());
   }
 
   /** For a tool that returns its failure as a result. Call it before the tool returns. */
@@ -50,12 +55,40 @@ export class ResponseWriter {
   /** The stream of one model call is over. */
   end(): void {
     this.#openToolCalls = 0;
-    this.#append(this.#takeHeldTags());
+    this.#endReasoning();
+    this.markup.pause();
+    this.#writeTags(this.#takeHeldTags());
   }
 
-  #append(piece: string): void {
-    this.#answer.append(this.#isReasoning ? `</think>${piece}` : piece);
+  #writeReasoning(text: string): void {
+    // It would become part of the file.
+    if (this.markup.isCut) return;
+    if (!this.#isReasoning) {
+      this.markup.pause();
+      this.#answer.append("<think>");
+    }
+    this.#isReasoning = true;
+    this.#answer.append(escapeVelkrinTags(text));
+  }
+
+  #endReasoning(): void {
+    if (this.#isReasoning) this.#answer.append("</think>");
     this.#isReasoning = false;
+    this.#beginsParagraph = false;
+  }
+
+  #writeText(text: string): void {
+    const isNewParagraph = this.#beginsParagraph && !this.#isReasoning;
+    this.#endReasoning();
+    this.markup.write(isNewParagraph ? `\n\n${text}` : text);
+  }
+
+  /** Written by the host, so not read as the model's own words. */
+  #writeTags(tags: string): void {
+    if (tags === "") return;
+    this.#endReasoning();
+    this.markup.interrupt();
+    this.#answer.append(tags);
   }
 
   #takeHeldTags(): string {

@@ -1,10 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import {
-  applyPatch,
-  hashText,
-  type StreamingPatch,
-} from "#bridge/shared/chat-turns/streaming-patch.ts";
-import { escapeTagAttributeBrackets } from "./attribute-brackets.ts";
+import type { StreamingPatch } from "#bridge/shared/chat-turns/streaming-patch.ts";
 import { type ModelStreamPart, ResponseWriter } from "./response-writer.ts";
 import { StreamedAnswer } from "./streamed-answer.ts";
 
@@ -19,32 +14,6 @@ function startAnswer() {
   });
   return { answer, patches, stored };
 }
-
-const tag = (attributes: string) => `<velkrin-studio-write ${attributes}>`;
-
-test.each([
-  [tag('a="use <a> tags"'), tag('a="use ＜a＞ tags"')],
-  [tag('a="1 < 2 > 0" b="<i>"'), tag('a="1 ＜ 2 ＞ 0" b="＜i＞"')],
-  [tag('a="<c>" b="x > y"'), tag('a="＜c＞" b="x > y"')],
-  [tag('a="x > y" b="<c>"'), null],
-  [
-    `${tag('a="<b>"')}<p id="<b>">${tag('a="<i>"')}.`,
-    `${tag('a="＜b＞"')}<p id="<b>">${tag('a="＜i＞"')}.`,
-  ],
-  [`<velkrin-studio-x a="1" ${tag('a="<b>"')}`, `<velkrin-studio-x a="1" ${tag('a="＜b＞"')}`],
-  ['<velkrin-studio-write a="<b>" never ends', null],
-  [`<velkrin-studio-write ${'"quoted" '.repeat(40)}`, null],
-])("the brackets of %s are the same however it is cut into pieces", (text, escaped) => {
-  const expected = escaped ?? text;
-  expect(escapeTagAttributeBrackets(text)).toBe(expected);
-  for (let size = 1; size < text.length; size++) {
-    const { answer, patches } = startAnswer();
-    for (let start = 0; start < text.length; start += size)
-      answer.append(text.slice(start, start + size));
-    const received = patches.reduce((copy, patch) => applyPatch(copy, patch)!, hashText(""));
-    expect([answer.close(), received.text]).toEqual([expected, expected]);
-  }
-});
 
 test("a patch carries the hash of the text that it keeps", () => {
   const { answer, patches } = startAnswer();
@@ -69,8 +38,8 @@ test("the text is stored at once, then every 150 ms, also when no further piece 
 });
 
 test("tool calls become tags that nothing in them can break out of", () => {
-  let text = "";
-  const writer = new ResponseWriter({ append: (piece) => void (text += piece) });
+  const { answer } = startAnswer();
+  const writer = new ResponseWriter(answer);
   const call = {
     toolName: "my__mail__send",
     toolCallId: "1",
@@ -87,7 +56,7 @@ test("tool calls become tags that nothing in them can break out of", () => {
   writer.end();
 
   const attributes = 'server="my__mail" tool="send" call-id="1"';
-  expect(text).toBe(`<think>Hm</think><velkrin-studio-mcp-tool-call ${attributes}>
+  expect(answer.close()).toBe(`<think>Hm</think><velkrin-studio-mcp-tool-call ${attributes}>
 {"body":"＜/velkrin-studio-x>"}
 </velkrin-studio-mcp-tool-call>
 <card/>
@@ -95,4 +64,21 @@ test("tool calls become tags that nothing in them can break out of", () => {
 &lt;no&gt;
 </velkrin-studio-mcp-tool-result>
 <think>Oh</think>`);
+});
+
+test("text items are paragraphs, and a file that is being written takes in nothing else", () => {
+  const { answer } = startAnswer();
+  const writer = new ResponseWriter(answer);
+  const file = '<velkrin-studio-write path="a">';
+  for (const part of [
+    { type: "text-delta", text: "Got it" },
+    { type: "text-end" },
+    { type: "text-delta", text: `Here:\n${file}b` },
+    { type: "text-end" },
+    { type: "reasoning-delta", text: "Hm" },
+    { type: "text-delta", text: "c" },
+  ])
+    writer.write(part as ModelStreamPart);
+  writer.end();
+  expect(answer.close()).toBe(`Got it\n\nHere:\n${file}bc`);
 });

@@ -4,7 +4,6 @@ import {
   type StreamingPatch,
 } from "#bridge/shared/chat-turns/streaming-patch.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { AttributeBracketEscaper } from "./attribute-brackets.ts";
 
 const logger = createLogger("chat_stream_handlers");
 
@@ -22,7 +21,6 @@ interface AnswerTargets {
 export class StreamedAnswer {
   readonly #targets: AnswerTargets;
   #sent = hashText("");
-  #escaper = new AttributeBracketEscaper();
   #isStored = true;
   #isClosed = false;
   #pause: NodeJS.Timeout | undefined;
@@ -36,14 +34,17 @@ export class StreamedAnswer {
   }
 
   append(piece: string): void {
-    if (piece === "") return;
-    const { offset, content } = this.#escaper.push(piece);
-    this.#replaceFrom(offset, content);
+    if (piece !== "") this.#replaceFrom(this.text.length, piece);
+  }
+
+  /** Puts a text in place of the last `length` code units. */
+  replaceEnd(length: number, text: string): void {
+    if (length > 0) this.#replaceFrom(this.text.length - length, text);
+    else this.append(text);
   }
 
   /** Takes back everything after the first `length` code units. */
   truncate(length: number): void {
-    this.#escaper = new AttributeBracketEscaper(length);
     if (length < this.text.length) this.#replaceFrom(length, "");
   }
 
@@ -52,7 +53,6 @@ export class StreamedAnswer {
     if (this.#isClosed) return false;
     const text = change(this.text);
     this.#targets.store(text);
-    this.#escaper.shift(text.length - this.text.length);
     this.#replaceFrom(0, text);
     return true;
   }

@@ -55,6 +55,13 @@ test.each([
   expect(model.requests[2]?.messages.at(-1)?.content).toContain("- [pending] (1) Add a cart");
 });
 
+test("to-dos wait while the model asks the user something", async () => {
+  const { chat } = await openChat();
+  model.reply(todos("pending"), "Is it for **children or adults?** I go on then.");
+  await chat.send("Work");
+  expect(model.requests).toHaveLength(2);
+});
+
 test("a turn that uses up its steps says so and pauses the queue", async () => {
   writeSettings({ maxToolCallSteps: 50 });
   const { chat } = await openChat();

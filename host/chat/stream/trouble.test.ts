@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { chatActorKey } from "#bridge/shared/chat-turns/chat-stream.ts";
@@ -10,6 +10,7 @@ import { writeSettings } from "#host/core/settings/index.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
 import { hang } from "#testing/services/server.ts";
 import { startTurnHost, writeTag } from "../test-support/turn-host.ts";
+import { TokenUsage } from "./token-usage.ts";
 
 const { model, host, openChat } = startTurnHost();
 
@@ -156,14 +157,13 @@ test("an answer that cannot be stored fails its turn and is not applied", async 
 
 test("a turn that fails in an unexpected way keeps what was streamed", async () => {
   const { chat } = await openChat();
-  db.$client.exec(`CREATE TRIGGER full BEFORE UPDATE OF content ON messages
-    WHEN OLD.content LIKE '%half%' AND NEW.content NOT LIKE '%half%'
-    BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`);
-  onTestFinished(() => void db.$client.exec("DROP TRIGGER full"));
-  // The second answer begins the file again, and the first try can't be taken back.
-  model.reply('<velkrin-studio-write path="a.ts">\nhalf', writeTag("a.ts", "whole"));
-  expect((await chat.send("Write")).error).toContain("disk is full");
-  expect(await chat.answer()).toContain("whole");
+  const storeUsage = vi.spyOn(TokenUsage.prototype, "store").mockImplementation(() => {
+    throw new Error("A bug");
+  });
+  onTestFinished(() => storeUsage.mockRestore());
+  model.reply(`${"word ".repeat(1000)}last`);
+  expect((await chat.send("Write")).error).toContain("A bug");
+  expect(await chat.answer()).toContain("last");
 });
 
 test.each(["chat", "app"])(

@@ -1,4 +1,4 @@
-import { parseTagAttributes } from "./parser.ts";
+import { parseTagAttributes } from "#bridge/shared/response-tags/parser.ts";
 
 /** A file that went with a prompt, as the host has stored it in the message. */
 export interface MessageAttachment {

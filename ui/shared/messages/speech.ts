@@ -1,5 +1,5 @@
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
-import { parseMessageBlocks } from "./parser.ts";
+import { parseMessageBlocks } from "#bridge/shared/response-tags/parser.ts";
 
 const replacements: [RegExp, string][] = [
   [/```.*?```/gs, " Code omitted. "],

@@ -11,7 +11,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { fileNameOf } from "#ui/shared/file-names.ts";
-import type { TagAttributes } from "#ui/shared/messages/parser.ts";
+import type { TagAttributes } from "#bridge/shared/response-tags/parser.ts";
 import { useOpenSpec } from "../use-open-spec.ts";
 import { ProposalList } from "./proposal-list.tsx";
 import { useProposalDecision } from "./use-decision.ts";

@@ -1,6 +1,6 @@
 import { parseJson } from "#bridge/shared/json.ts";
 import { extensionOf } from "#ui/shared/file-names.ts";
-import type { TagAttributes } from "#ui/shared/messages/parser.ts";
+import type { TagAttributes } from "#bridge/shared/response-tags/parser.ts";
 import type { Translate } from "#ui/base/translations/text-keys.ts";
 import { asRecord } from "./json.ts";
 

@@ -1,7 +1,7 @@
 import { type ComponentType, memo, use } from "react";
 import type { ResponseTagName } from "#bridge/shared/response-tags/vocabulary.ts";
 import { ChatActionButton } from "#ui/shared/chat-actions/chat-action-button.tsx";
-import type { CustomTagBlock, TagAttributes } from "#ui/shared/messages/parser.ts";
+import type { CustomTagBlock, TagAttributes } from "#bridge/shared/response-tags/parser.ts";
 import { AppBlueprintCard } from "./blueprint/blueprint-card.tsx";
 import { CardViewsContext } from "./card-views.ts";
 import { ExploreChatHistoryCard, ReadChatCard, SearchChatsCard } from "./chat-history-cards.tsx";

@@ -2,7 +2,7 @@ import { CornerDownRight, Wrench } from "lucide-react";
 import { memo } from "react";
 import { Badge } from "#ui/kit/badge.tsx";
 import { CodeBlock } from "#ui/kit/code-block.tsx";
-import type { TagAttributes } from "#ui/shared/messages/parser.ts";
+import type { TagAttributes } from "#bridge/shared/response-tags/parser.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { prettyJsonWithLanguage } from "./json.ts";
 import type { CardInput, CardState } from "./frame/card-input.ts";

@@ -1,7 +1,7 @@
 import { decodeXmlText } from "#bridge/shared/escaping.ts";
 import type { ResponseTagName } from "#bridge/shared/response-tags/vocabulary.ts";
 import { languageFromPath } from "#ui/shared/file-names.ts";
-import { parseTagAttributes, type TagAttributes } from "#ui/shared/messages/parser.ts";
+import { parseTagAttributes, type TagAttributes } from "#bridge/shared/response-tags/parser.ts";
 import { parseScriptBody } from "../cards/script-card.tsx";
 
 /** Returns the paragraphs that stand for a tag; empty ones are left out. */

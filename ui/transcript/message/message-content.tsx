@@ -9,7 +9,7 @@ import {
   createMessageParser,
   type MessageBlock,
   openBlockPreview,
-} from "#ui/shared/messages/parser.ts";
+} from "#bridge/shared/response-tags/parser.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { TagBlockView } from "../cards/tag-card.tsx";
 import { ToolActivityGroup } from "./tool-activity.tsx";

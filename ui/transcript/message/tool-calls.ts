@@ -1,4 +1,4 @@
-import type { CustomTagBlock, MessageBlock } from "#ui/shared/messages/parser.ts";
+import type { CustomTagBlock, MessageBlock } from "#bridge/shared/response-tags/parser.ts";
 import type { CardState } from "../cards/frame/card-input.ts";
 
 export interface ToolCall {

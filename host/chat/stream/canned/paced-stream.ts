@@ -1,7 +1,7 @@
 import { setTimeout } from "node:timers/promises";
 import { hashText, replaceTail } from "#bridge/shared/chat-turns/streaming-patch.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { escapeTagAttributeBrackets } from "../attribute-brackets.ts";
+import { readModelText } from "../../response-tags/model-markup.ts";
 import type { Turn } from "../turn.ts";
 
 const logger = createLogger("chat_stream_handlers");
@@ -20,7 +20,7 @@ export function recordChunkAck(chatId: number, lastSeq: number): void {
 export async function streamCannedResponse(turn: Turn, canned: string): Promise<string> {
   const { chatId, assistantMessageId: streamingMessageId, events, signal } = turn;
   logger.info("Using canned response for test prompt");
-  const text = escapeTagAttributeBrackets(canned);
+  const text = readModelText(canned);
   const slices = Math.ceil(text.length / sliceLength);
   let sent = hashText("");
   let lastSent = 0;

@@ -1,4 +1,4 @@
-import type { TagAttributes } from "#ui/shared/messages/parser.ts";
+import type { TagAttributes } from "#bridge/shared/response-tags/parser.ts";
 
 export type CardState = "pending" | "finished" | "aborted" | "error" | "warning";
 

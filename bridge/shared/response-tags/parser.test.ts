@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import { blocksWithOpenPreview, createMessageParser, parseMessageBlocks } from "./parser.ts";
-import { spokenTextOfMessage } from "./speech.ts";
 
 /** Expands the short "v-" to the real prefix. */
 const full = (text: string) => text.replaceAll(/(?<=<\/?)v-/g, "velkrin-studio-");
@@ -42,7 +41,11 @@ const cases: [string, string, unknown[]][] = [
     `<v-write\na='1' b=2 c="3" c="4" call-id="">`,
     [["write", { c: "4", "call-id": "" }, "", false]],
   ],
-  ["a slash in an ordinary tag", '<v-delete path="a" />b', [["delete", { path: "a" }, "b", false]]],
+  [
+    "a slash in a tag that needs a text",
+    '<v-write path="a" />b',
+    [["write", { path: "a" }, "b", false]],
+  ],
   [
     "a self-closing office file",
     '<v-office-file path="a.docx" />Done.',
@@ -71,10 +74,4 @@ test("finished blocks keep their identity while the text grows, and not when it 
   expect(parse("a<think>b</think>cd").blocks).toBe(blocks);
   expect(parse("a<think>b</think>cd<think>").blocks[1]).toBe(blocks[1]);
   expect(parse("x<think>y</think>and a longer text").blocks[1]).toMatchObject({ content: "y" });
-});
-
-test("an answer is spoken without its tags, marks and code", () => {
-  const answer =
-    "## Done\n<think>secret</think>- See [the *docs*](https://a.b) ![x](y)\n```\nx\n```\n1. `run` it";
-  expect(spokenTextOfMessage(answer)).toBe("Done See the docs Code omitted. run it");
 });

@@ -1,8 +1,8 @@
-import { decodeXmlAttribute, decodeXmlText } from "#bridge/shared/escaping.ts";
-import {
-  RESPONSE_TAG_NAMES,
-  type ResponseTagName,
-} from "#bridge/shared/response-tags/vocabulary.ts";
+// One reader for the host, which carries tags out, and the window, which shows them.
+import { decodeXmlAttribute, decodeXmlText } from "../escaping.ts";
+import { readFileText } from "./file-text.ts";
+import { MODEL_TAGS } from "./model-tags.ts";
+import { RESPONSE_TAG_NAMES, RESPONSE_TAG_PREFIX, type ResponseTagName } from "./vocabulary.ts";
 
 interface MarkdownBlock {
   readonly kind: "markdown";
@@ -48,11 +48,15 @@ const createStreamParseState = (): StreamParseState => ({
 
 const openingTag = new RegExp(`<(${RESPONSE_TAG_NAMES.join("|")})(?=[ \\t\\r\\n>])`, "g");
 const longestTag = Math.max(...RESPONSE_TAG_NAMES.map((name) => `</${name}>`.length));
+const tagsWithBody = (...bodies: string[]): ReadonlySet<string> =>
+  new Set(
+    Object.entries(MODEL_TAGS).flatMap(([kind, { body }]) =>
+      bodies.includes(body) ? RESPONSE_TAG_PREFIX + kind : [],
+    ),
+  );
 /** These are also written as `<name ... />`. In any other tag a final slash means nothing. */
-const selfClosingTags: ReadonlySet<string> = new Set<ResponseTagName>([
-  "velkrin-studio-office-file",
-  "velkrin-studio-copy",
-]);
+const selfClosingTags = tagsWithBody("none");
+const fileTags = tagsWithBody("file");
 
 /** Goes on from the state's cursor. `text` is the whole text so far, not only its new part. */
 function parseStreamingText(previous: StreamParseState, text: string): StreamParseState {
@@ -67,7 +71,7 @@ function parseStreamingText(previous: StreamParseState, text: string): StreamPar
     cursor = end;
   };
   const finish = (resumeAt: number) => {
-    if (openBlock) finished.push({ ...openBlock, complete: true });
+    if (openBlock) finished.push(complete(openBlock));
     openBlock = null;
     cursor = resumeAt;
   };
@@ -109,8 +113,14 @@ function startOfUndecidedEnd(text: string, cursor: number): number {
 
 function extend(block: MessageBlock | null, text: string, id: number): MessageBlock {
   if (!block) return { kind: "markdown", id, content: text, complete: false };
-  const added = block.kind === "markdown" ? text : decodeXmlText(text);
-  return { ...block, content: block.content + added };
+  const isRaw = block.kind === "markdown" || fileTags.has(block.tag);
+  return { ...block, content: block.content + (isRaw ? text : decodeXmlText(text)) };
+}
+
+function complete(block: MessageBlock): MessageBlock {
+  if (block.kind === "markdown" || !fileTags.has(block.tag)) return { ...block, complete: true };
+  const content = readFileText(block.content, block.attributes.path);
+  return { ...block, content, complete: true };
 }
 
 /** Only pairs of a name and a value in double quotes count; the last of a name holds. */

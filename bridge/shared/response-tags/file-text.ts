@@ -1,0 +1,32 @@
+import { decodeXmlText } from "../escaping.ts";
+
+const escapedSearchMarker = /^(?:&lt;){5}/;
+const proseFile = /\.(mdx?|txt)$/i;
+const stringLiteral = /(["'`])(?:\\.|(?!\1)[^\\\n])*\1/g;
+
+/** The text of a file, or the code, that a model has written into a tag. */
+export function readFileText(body: string, path = ""): string {
+  const text = body.trim();
+  return withoutFence(isEscapedAsWhole(text, path) ? decodeXmlText(text) : text);
+}
+
+/**
+ * Files hold entities of their own. So a text is decoded only if it can't be code otherwise: it has
+ * entities outside of its strings, and no bracket that stands as itself.
+ */
+function isEscapedAsWhole(text: string, path: string): boolean {
+  if (/[<>]|&(?!#?\w+;)/.test(text)) return false;
+  if (escapedSearchMarker.test(text)) return true;
+  return !proseFile.test(path) && /&[lg]t;/.test(text.replace(stringLiteral, ""));
+}
+
+/** Removes a Markdown fence around the text, and keeps one that closes a code block inside it. */
+function withoutFence(text: string): string {
+  if (!text.includes("```")) return text;
+  const isFence = (line = "") => line.startsWith("```");
+  const lines = text.split("\n");
+  const isWrapped = isFence(lines[0]);
+  if (isWrapped) lines.shift();
+  if (isFence(lines.at(-1)) && (isWrapped || lines.filter(isFence).length % 2 === 1)) lines.pop();
+  return lines.join("\n");
+}

@@ -1,0 +1,27 @@
+import type { ResponseTagKind } from "./vocabulary.ts";
+
+interface ModelTag {
+  /** Without these attributes the tag means nothing. */
+  needs: readonly string[];
+  /** "file": text that stands as it is, with no character escaped. */
+  body: "none" | "text" | "file";
+}
+
+/** The tags that a model writes. All others are the host's. */
+export const MODEL_TAGS: Partial<Record<ResponseTagKind, ModelTag>> = {
+  write: { needs: ["path"], body: "file" },
+  "search-replace": { needs: ["path"], body: "file" },
+  "execute-sql": { needs: [], body: "file" },
+  rename: { needs: ["from", "to"], body: "none" },
+  delete: { needs: ["path"], body: "none" },
+  copy: { needs: ["from", "to"], body: "none" },
+  "add-dependency": { needs: ["packages"], body: "none" },
+  command: { needs: ["type"], body: "none" },
+  "chat-summary": { needs: [], body: "text" },
+  "security-finding": { needs: ["title", "level"], body: "text" },
+  "add-integration": { needs: [], body: "none" },
+  "image-generation": { needs: ["path"], body: "none" },
+  "video-generation": { needs: ["path"], body: "none" },
+  "office-file": { needs: ["path"], body: "none" },
+  read: { needs: ["path"], body: "none" },
+};

@@ -1,0 +1,82 @@
+/** An opening tag as a model has written it. */
+export interface OpeningTag {
+  /** In lower case, without the prefix. */
+  kind: string;
+  attributes: Record<string, string>;
+  closesItself: boolean;
+  end: number;
+}
+
+const tagName = /<velkrin-studio-([a-z-]*[a-z])(?=[\s/>])/iy;
+const attributeName = /[\s,;]*([\w-]+)\s*(=?)\s*/y;
+const tagEnd = /[\s,;]*(\/?)\s*>/y;
+/** What stands behind a quote that closes a value; any other quote is part of the value. */
+const afterValue = /\s*(?:\/?\s*>|[\w-]+\s*=\s*["'])|\s+[\w-]+\s*=/y;
+const bareValue = /[^\s"'>]*[^\s"'>/]/y;
+const markupInValue = /<[/a-z][^>]*$/i;
+
+/**
+ * Reads the tag that begins at `start`. Models use either quote or none, and write quotes and
+ * brackets into values. Undefined: more text is needed, or this is no tag.
+ */
+export function readOpeningTag(
+  text: string,
+  start: number,
+  isWhole: boolean,
+): OpeningTag | undefined {
+  const name = matchAt(tagName, text, start);
+  if (!name) return undefined;
+  const attributes: Record<string, string> = {};
+  let at = start + name[0].length;
+  for (;;) {
+    const ending = matchAt(tagEnd, text, at);
+    if (ending) {
+      const end = at + ending[0].length;
+      return { kind: name[1]!.toLowerCase(), attributes, closesItself: ending[1] === "/", end };
+    }
+    const attribute = matchAt(attributeName, text, at);
+    if (!attribute) return undefined;
+    at += attribute[0].length;
+    if (!attribute[2]) continue;
+    const value = readValue(text, at, isWhole);
+    if (!value) return undefined;
+    const key = attribute[1]!.toLowerCase();
+    attributes[key] ||= value.text;
+    at = value.end;
+  }
+}
+
+interface Value {
+  text: string;
+  end: number;
+}
+
+function readValue(text: string, at: number, isWhole: boolean): Value | undefined {
+  const quote = text[at];
+  if (quote !== '"' && quote !== "'") {
+    const bare = matchAt(bareValue, text, at)?.[0];
+    return bare === undefined ? undefined : { text: bare, end: at + bare.length };
+  }
+  const valueAt = (end: number) => ({ text: text.slice(at + 1, end), end: end + 1 });
+  const newline = text.indexOf("\n", at);
+  const line = text.slice(at + 1, newline < 0 ? text.length : newline);
+  // A forgotten quote must not take the file along.
+  const forgotten = newline >= 0 && !line.includes(quote) && /\s*\/?>\s*$/.exec(line);
+  if (forgotten) return { text: line.slice(0, forgotten.index), end: at + 1 + forgotten.index };
+
+  let inMarkup: Value | undefined;
+  for (let end = text.indexOf(quote, at + 1); end >= 0; end = text.indexOf(quote, end + 1)) {
+    if (inMarkup && newline >= 0 && end > newline) break;
+    if (!matchAt(afterValue, text, end + 1)) continue;
+    const value = valueAt(end);
+    if (!markupInValue.test(value.text)) return value;
+    // The quote probably ends an attribute inside the value, unless the line has no better one.
+    inMarkup ??= value;
+  }
+  return newline >= 0 || isWhole ? inMarkup : undefined;
+}
+
+function matchAt(pattern: RegExp, text: string, at: number): RegExpExecArray | null {
+  pattern.lastIndex = at;
+  return pattern.exec(text);
+}
