@@ -108,8 +108,9 @@ async function ensureRepository(path: string): Promise<string | null> {
 /** Versions, sync and undo need a branch, and nothing in the app leads from a lone commit to one. */
 async function ensureBranch(path: string, commit: string): Promise<void> {
   if ((await gitCurrentBranch({ path })) !== null || isMergeOrRebaseInProgress({ path })) return;
-  const isMainTaken = (await gitListLocalBranches({ path })).includes("main");
-  const branch = isMainTaken ? `imported-${commit.slice(0, 7)}` : "main";
-  await gitCreateBranch({ path, branch });
+  const hasMain = (await gitListLocalBranches({ path })).includes("main");
+  const isMainHere = hasMain && (await gitResolveRef({ path, ref: "main" })) === commit;
+  const branch = isMainHere || !hasMain ? "main" : `imported-${commit.slice(0, 7)}`;
+  if (!isMainHere) await gitCreateBranch({ path, branch });
   await gitCheckout({ path, ref: branch });
 }

@@ -59,7 +59,13 @@ test("folders come first, two levels start open, and markers rise to the folders
   );
   store.set(
     editStatesAtom,
-    new Map([["b", { ...savedState, appId, filePath: "src/b.ts", isDirty: true }]]),
+    // The second has been deleted or renamed since, and a row must still lead to its edits.
+    new Map(
+      ["src/b.ts", "src/gone.ts"].map((filePath) => [
+        filePath,
+        { ...savedState, appId, filePath, isDirty: true },
+      ]),
+    ),
   );
   await expect
     .poll(rows)
@@ -71,6 +77,7 @@ test("folders come first, two levels start open, and markers rise to the folders
       "src unsaved",
       "src/b.ts unsaved",
       "src/c.ts uncommitted",
+      "src/gone.ts unsaved",
       "newer.ts",
       "README.md",
     ]);

@@ -20,10 +20,10 @@ export function KeptBranches({ appId, preview }: KeptBranchesProps) {
   const kept = data?.branches.filter(
     (branch) => branch.startsWith(previewBranchPrefix) && branch !== data.current,
   );
-  return kept?.map((branch) => (
+  if (!kept?.length) return null;
+  const renderBranch = (branch: string) => (
     <Banner
       key={branch}
-      className="mx-3 mt-2"
       action={
         <Button
           size="sm"
@@ -36,5 +36,10 @@ export function KeptBranches({ appId, preview }: KeptBranchesProps) {
     >
       Changes to an earlier version are kept on the branch {branch}.
     </Banner>
-  ));
+  );
+  return (
+    <div className="flex max-h-1/3 shrink-0 flex-col gap-2 overflow-y-auto border-b px-3 py-2">
+      {kept.map(renderBranch)}
+    </div>
+  );
 }

@@ -73,9 +73,13 @@ test("a project that stands on no branch gets one", async () => {
   const { folder, git } = projects.add("detached", { a: "" }, { withGit: true });
   db.delete(apps).run();
   git("checkout", "--quiet", "--detach");
-  await window.request(importApp, { path: folder, appName: "Detached" });
-  const branch = git("-C", join(getAppsFolder(), "detached"), "branch", "--show-current");
-  expect(branch).toBe(`imported-${git("rev-parse", "HEAD").slice(0, 7)}`);
+  const importAs = async (appName: string) => {
+    await window.request(importApp, { path: folder, appName });
+    return git("-C", join(getAppsFolder(), appName), "branch", "--show-current");
+  };
+  expect(await importAs("latest")).toBe("main");
+  git("commit", "--allow-empty", "--quiet", "-m", "Later");
+  expect(await importAs("later")).toBe(`imported-${git("rev-parse", "HEAD").slice(0, 7)}`);
 });
 
 test("the copy of a worktree has a repository of its own", async () => {
