@@ -11,7 +11,7 @@ import { type AppRecord, chats, db, messages } from "#host/core/database/index.t
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { neonBranchOf, supabaseProjectOf } from "#host/cloud/app-links.ts";
 import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts";
-import { findAnswer } from "../records/find-answer.ts";
+import { findAnswer, titleOfPrompt } from "../records/find-answer.ts";
 import {
   keepChangeBesideTurns,
   keepIgnoredFiles,
@@ -40,7 +40,8 @@ export interface ResponseActionsResult {
 interface ApplyOptions {
   /** The assistant message in which the caller has stored the response. */
   messageId: number;
-  chatSummary?: string;
+  /** Names the version; the user's prompt does so when it is absent. */
+  chatSummary?: string | undefined;
 }
 
 interface Application extends ApplyOptions {
@@ -91,8 +92,9 @@ export function processFullResponseActions(
     const turn = isTracked ? { appId: app.id, chatId, requestId } : null;
     if (turn) await saveFilesBeforeTurn(turn);
     const report = new ApplyReport();
+    const chatSummary = options.chatSummary ?? titleOfPrompt(chatId, message.id);
     const result = await apply(
-      { ...options, chatId, response, app, report },
+      { ...options, chatSummary, chatId, response, app, report },
       message.content,
     ).catch((error: unknown) => {
       logger.error("Error processing files:", error);

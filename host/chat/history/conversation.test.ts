@@ -63,7 +63,7 @@ test("earlier tool calls are sent as calls, and the texts of files as what becam
       content: [{ type: "tool-result", ...call, output: { type: "text", value: "<p>&lt;</p>" } }],
     },
     assistant("Ready."),
-    user(`More${reminder("Wrote b.ts (2000 bytes).")}`),
+    user(`More${reminder("Done in your last answer: Wrote b.ts (2000 bytes).")}`),
   ]);
 
   // Build mode has no tools, and another model may refuse these ids.

@@ -77,7 +77,9 @@ export function buildConversation(
   let outcomes: string[] = [];
   const messages = turns.flatMap(({ prompt, answers }, index): ModelMessage[] => {
     const message: UserModelMessage =
-      prompt.id === own.id ? own.message : { role: "user", content: cleanPrompt(prompt.content) };
+      prompt.id === own.id
+        ? own.message
+        : { role: "user", content: nameThePlan(cleanPrompt(prompt.content)) };
     // Each message keeps its own date, so that the newest one is the only new text of a request.
     const reminder = [`Today is ${dates.format(prompt.createdAt)}.`, ...outcomes].join("\n");
     const prompted = surround(
@@ -105,6 +107,13 @@ function splitTurns(rows: readonly HistoryRow[]): StoredTurn[] {
   }
   return turns;
 }
+
+/** The whole plan was sent only in its own turn. */
+const nameThePlan = (prompt: string) =>
+  prompt.replace(
+    /^\/implement-plan=(\S+)$/,
+    "Please implement the plan in `.velkrinStudio/plans/$1.md`.",
+  );
 
 const dates = new Intl.DateTimeFormat("en-GB", { dateStyle: "full" });
 

@@ -53,6 +53,7 @@ export function viewEarlierAnswer(
 ): EarlierAnswer {
   const isOwn = answer.model === reader.model;
   const outcomes: string[] = [];
+  const toldCalls: string[] = [];
   const steps = readAnswerSteps(answer.content);
   const resultOf = pairCalls(steps);
   const ids = new Map<ResultStep, string>();
@@ -78,7 +79,7 @@ export function viewEarlierAnswer(
     const result = resultOf.get(step);
     if (!result) return [];
     if (!reader.toolNames.includes(step.tool) || writesLongText(step)) {
-      if (toldTools.has(step.tool)) outcomes.push(tell(step, result));
+      if (toldTools.has(step.tool)) toldCalls.push(tell(step, result));
       return [];
     }
     // Nine letters and digits suit every provider.
@@ -90,6 +91,7 @@ export function viewEarlierAnswer(
     ids.set(result, id);
     return [{ ...step, id }];
   });
+  if (toldCalls.length > 0) outcomes.unshift(`Done in your last answer: ${toldCalls.join(" ")}`);
   if (kept.length === 0 && outcomes.length > 0) kept.push({ type: "text", text: "Done." });
   return { messages: toModelMessages(kept), outcomes };
 }

@@ -1,10 +1,11 @@
 import { lacksServer, type SystemPromptOptions } from "./options.ts";
-import { joinSections, promptText } from "./text.ts";
+import { promptText } from "./text.ts";
 
 /** What teaches an optional tool stands in the texts under its name. */
 const optionalTools = [
   "execute_sandbox_script",
   "explore_code",
+  "generate_test_assertions",
   "generate_image",
   "generate_video",
   "read_skill",
@@ -32,14 +33,7 @@ export function buildAgentPrompt(
       (has("restart_app") || has("rebuild_app")) && promptText("agent/app-lifecycle", tools),
     DEVELOPMENT_WORKFLOW: numberSteps(promptText("agent/development-workflow", tools)),
     SERVER_LAYER: lacksServer(options) && promptText("agent/server-layer"),
-    TESTING:
-      tools.run_tests &&
-      joinSections(
-        promptText("testing/upkeep"),
-        promptText("testing/writing"),
-        has("generate_test_assertions") && promptText("testing/recorded-flow"),
-        promptText("testing/running"),
-      ),
+    TESTING: tools.run_tests && promptText("agent/testing", tools),
     MEDIA_GENERATION: promptText("agent/media-generation", tools),
     APP_BLUEPRINT: has("write_app_blueprint") && promptText("agent/app-blueprint"),
   });

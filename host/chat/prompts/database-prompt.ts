@@ -23,15 +23,13 @@ interface DatabasePromptRequest {
   isSecurityReview?: boolean;
 }
 
-/** Teaches the app's database, or how to ask for one. Empty when the turn needs neither. */
+/** Teaches the app's database, or how to ask for one. A review and a chat project need neither. */
 export async function buildDatabasePrompt(request: DatabasePromptRequest): Promise<string> {
-  const { app, chatMode, settings, isSecurityReview } = request;
+  const { app, settings, isSecurityReview } = request;
   const supabase = supabaseProjectOf(app);
   if (supabase && isSupabaseConnected(settings)) return buildSupabasePrompt(supabase, request);
   if (app.neonProjectId) return buildNeonPromptForApp(request);
-  return chatMode === "local-agent" || isSecurityReview
-    ? ""
-    : promptText("database/add-integration");
+  return app.type === "chat" || isSecurityReview ? "" : promptText("database/add-integration");
 }
 
 async function buildSupabasePrompt(

@@ -1,20 +1,26 @@
 import { type AppFrameworkType, detectAppFramework } from "#host/apps/framework.ts";
 import { promptText } from "./text.ts";
 
-export const GUIDE_NAMES = [
+/** Their sections differ by framework. */
+const frameworkGuides = [
   "add-authentication",
   "add-email-verification",
   "add-password-reset",
 ] as const;
-export type GuideName = (typeof GUIDE_NAMES)[number];
+type FrameworkGuide = (typeof frameworkGuides)[number];
 
-/** The guide for the app's framework, as `read_guide` serves it; undefined for an unknown name. */
-export async function readGuide(name: string, appFolder: string): Promise<string | undefined> {
-  const guide = GUIDE_NAMES.find((known) => known === name);
-  return guide && guideText(guide, await detectAppFramework(appFolder));
+export const GUIDE_NAMES = [...frameworkGuides, "writing-tests", "running-tests"] as const;
+type GuideName = (typeof GUIDE_NAMES)[number];
+
+/** The guide for the app's framework, as `read_guide` serves it. */
+export async function readGuide(name: GuideName, appFolder: string): Promise<string> {
+  const guide = frameworkGuides.find((known) => known === name);
+  return guide
+    ? guideText(guide, await detectAppFramework(appFolder))
+    : promptText(`guides/${name}`);
 }
 
-export function guideText(name: GuideName, framework: AppFrameworkType | null): string {
+export function guideText(name: FrameworkGuide, framework: AppFrameworkType | null): string {
   return filterGuideForFramework(promptText(`guides/${name}`), framework);
 }
 

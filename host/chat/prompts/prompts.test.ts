@@ -133,7 +133,7 @@ describe("buildSystemPrompt", () => {
     rebuild: "`rebuild_app`",
     withBlueprint: "2. **Understand",
     explorer: "`explore_code`",
-    testing: "# Writing end-to-end tests",
+    testing: "<testing>",
     media: "`generate_image`",
     blueprint: "<app_blueprint>",
   };
@@ -224,7 +224,8 @@ describe("buildDatabasePrompt", () => {
 
   test.each<[ChatMode, Partial<AppRecord>, Record<string, string>, (keyof typeof marks)[]]>([
     ["build", {}, {}, ["offer"]],
-    ["local-agent", {}, {}, []],
+    ["local-agent", {}, {}, ["offer"]],
+    ["ask", { type: "chat" }, {}, []],
     ["build", { supabaseProjectId, ...neon("dev") }, {}, ["supabase", "supabaseContext"]],
     ["local-agent", { supabaseProjectId }, {}, ["supabase"]],
     [

@@ -1,6 +1,7 @@
-import { and, eq } from "drizzle-orm";
+import { and, desc, eq, lt } from "drizzle-orm";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { db, messages } from "#host/core/database/index.ts";
+import { stripVelkrinTags, titleFromPrompt } from "../history/text.ts";
 
 /** The message, if it is one of the assistant in that chat. */
 export function findAnswer(chatId: number, messageId: number) {
@@ -16,6 +17,18 @@ export function findAnswer(chatId: number, messageId: number) {
       and(eq(messages.id, messageId), eq(messages.chatId, chatId), eq(messages.role, "assistant")),
     )
     .get();
+}
+
+/** Of the user's message that an answer belongs to. */
+export function titleOfPrompt(chatId: number, answerId: number): string | undefined {
+  const { id, role, content } = messages;
+  const prompt = db
+    .select({ content })
+    .from(messages)
+    .where(and(eq(messages.chatId, chatId), eq(role, "user"), lt(id, answerId)))
+    .orderBy(desc(id))
+    .get();
+  return (prompt && titleFromPrompt(stripVelkrinTags(prompt.content))) || undefined;
 }
 
 export function answerNotFound(chatId: number, messageId: number): VelkrinStudioError {

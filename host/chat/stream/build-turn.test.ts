@@ -42,6 +42,7 @@ test("an answer becomes files and one commit", async () => {
     "M\tsrc/shop.ts",
   ]);
   expect(app.git("rev-parse", "HEAD~1")).toBe(before);
+  expect(app.git("log", "-1", "--format=%s")).toMatch(/^Add a cart - /);
   expect(readFileSync(join(app.folder, "src/shop.ts"), "utf8")).toContain("Store");
 
   const stored = await chat.load();

@@ -242,7 +242,7 @@ test("read_guide finds the project's guides, and serves a built-in one whole", a
   const { call } = open({ "README.md": "Hello", "AI_RULES.md": "Rules" });
   expect(await call("read_guide")).toBe("# AI_RULES.md\nRules\n\n---\n\n# README.md\nHello");
   expect(await call("read_guide", { path: "docs/x.md" })).toBe('Guide file "docs/x.md" not found.');
-  for (const guide of ["add-authentication", "add-email-verification", "add-password-reset"]) {
+  for (const guide of ["add-authentication", "writing-tests", "running-tests"]) {
     const text = await call("read_guide", { guide });
     expect(text.length).toBeGreaterThan(1000);
     expect(text).not.toContain("chars omitted");
