@@ -37,10 +37,10 @@ type Shop = Awaited<ReturnType<typeof openShop>>;
 type Operation = (shop: Shop, token: string) => Promise<string[] | void>;
 
 const operations: Record<string, Operation> = {
-  async save({ appId, request }, token) {
-    await request(appContracts.editAppFile, { appId, filePath: `${token}.txt`, content: token });
-    return [token];
-  },
+  save: ({ appId, request }, token) =>
+    eachOf(token, (text) =>
+      request(appContracts.editAppFile, { appId, filePath: `${text}.txt`, content: text }),
+    ),
   async "save over"({ appId, request }, token) {
     await request(appContracts.editAppFile, { appId, filePath: "shared.txt", content: token });
   },
@@ -57,10 +57,8 @@ const operations: Record<string, Operation> = {
     await request(planContracts.createPlan, { appId, chatId, title: "Plan", content: token });
     return [token];
   },
-  async "agent writes"({ call }, token) {
-    await call(writeFileTool, { file_path: `agent/${token}.txt`, content: token });
-    return [token];
-  },
+  "agent writes": ({ call }, token) =>
+    eachOf(token, (text) => call(writeFileTool, { file_path: `agent/${text}.txt`, content: text })),
   async "agent copies"({ call }, token) {
     await call(copyFileTool, { from: "committed.txt", to: `${token}.txt` });
   },
@@ -78,6 +76,11 @@ const operations: Record<string, Operation> = {
   },
   async commit({ appId, request }) {
     await request(gitContracts.commitChanges, { appId, message: "Commit" });
+  },
+  /** The user gives up what is not committed, so only the rest must be found. */
+  async discard({ appId, request, texts }) {
+    await request(gitContracts.discardChanges, { appId });
+    for (const text of uncommittedTexts) texts.delete(text);
   },
   async preview({ preview, firstVersion }) {
     refuse(await preview.run({ type: "SELECT_VERSION", versionId: firstVersion }));
@@ -98,6 +101,15 @@ const operations: Record<string, Operation> = {
     await request(chatContracts.createChat, { appId });
   },
 };
+
+const uncommittedTexts = ["text-uncommitted", "text-untracked"];
+
+/** Enough of them that some fall into the other operation. */
+async function eachOf(token: string, write: (text: string) => Promise<unknown>): Promise<string[]> {
+  const texts = Array.from({ length: 8 }, (_, n) => `${token}-${n}`);
+  for (const text of texts) await write(text);
+  return texts;
+}
 
 const refuse = ({ kind, message }: { kind?: string; message?: string }) => {
   if (kind === "error") throw new Error(message);
@@ -141,7 +153,7 @@ async function openShop(isClean: boolean) {
     chatId,
     folder,
     firstVersion,
-    texts: isClean ? texts : [...texts, "text-uncommitted", "text-untracked"],
+    texts: new Set(isClean ? texts : [...texts, ...uncommittedTexts]),
     preview: await openPreview(host.window, appId),
     request: host.window.request.bind(host.window),
     async call(tool: AgentTool, input: object): Promise<void> {
@@ -164,6 +176,7 @@ export async function benchmarkPairs(): Promise<Figure[]> {
   let runs = 0;
   for (const end = Date.now() + minutes * 60_000; Date.now() < end; runs++) {
     const pair = [pick(names), pick(names)] as const;
+    const isDiscarded = pair.includes("discard");
     const [isClean, delay] = [Math.random() < 0.5, Math.round(Math.random() * maxDelayMs)];
     const shop = await openShop(isClean);
     const run = async (name: string, pause: number): Promise<string[]> => {
@@ -172,7 +185,8 @@ export async function benchmarkPairs(): Promise<Figure[]> {
       try {
         return (await operations[name]!(shop, token)) ?? [];
       } catch (error) {
-        const refusal = `${name}: ${errorMessage(error).replaceAll(/token-[\w-]+|app-\d+/g, "X")}`;
+        const [reason = ""] = errorMessage(error).split("\n");
+        const refusal = `${name}: ${reason.replaceAll(/token-[\w-]+|app-\d+|[0-9a-f]{40}/g, "X")}`;
         refusals.set(refusal, (refusals.get(refusal) ?? 0) + 1);
         return [];
       }
@@ -181,7 +195,8 @@ export async function benchmarkPairs(): Promise<Figure[]> {
       Promise.all([run(pair[0], 0), run(pair[1], delay + 1)]),
       wait(patienceMs, null),
     ]);
-    const found = results ? findFaults(shop, [...shop.texts, ...results.flat()]) : ["It hangs"];
+    const written = isDiscarded ? [] : (results?.flat() ?? []);
+    const found = results ? findFaults(shop, [...shop.texts, ...written]) : ["It hangs"];
     const what = `${pair.join(" + ")} after ${delay} ms, ${isClean ? "clean" : "with changes"}`;
     for (const fault of found) faults.push(`${what}: ${fault}`);
     if (found.length > 0) console.log(faults.slice(-found.length).join("\n"));

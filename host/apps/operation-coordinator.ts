@@ -53,6 +53,7 @@ export function readResourceClaim(resource: AppResource): ResourceClaim {
 type Claims = Map<AppResource, ResourceClaim["mode"]>;
 
 interface Entry {
+  appId: number;
   operation: string;
   claims: Claims;
   /** The operations that this one is a part of: they wait for it, so it waits for none of them. */
@@ -128,6 +129,7 @@ export class AppOperationCoordinator {
 
     return new Promise((resolve, reject) => {
       const entry: Entry = {
+        appId,
         operation: request.operation,
         claims,
         outer,
@@ -145,6 +147,17 @@ export class AppOperationCoordinator {
       queue.splice(firstOther < 0 ? queue.length : firstOther, 0, entry);
       this.#admit(appId);
     });
+  }
+
+  /**
+   * Claims the files of the app on which the calling operation works, for code that knows no app.
+   * Outside of an operation, as for an app that is still being made, it just runs `work`.
+   */
+  async claimFiles<T>(work: () => Promise<T> | T): Promise<T> {
+    const caller = this.#enclosing.getStore()?.at(-1);
+    if (!caller || !this.#states.get(caller.appId)?.active.has(caller)) return work();
+    const { appId, operation } = caller;
+    return this.run({ appId, operation, resources: ["files"] }, work);
   }
 
   /** Whether an operation with these claims would have to wait. */

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { gitService } from "#host/git/index.ts";
+import { appOperationCoordinator } from "../operation-coordinator.ts";
 import { runPnpmOrNpm } from "./run-pnpm-or-npm.ts";
 import type { AppToolchain } from "./toolchain.ts";
 import { findViteConfigPath } from "./vite-config.ts";
@@ -82,7 +83,8 @@ function mobileAppId(appName: string): string {
 
 async function commit(path: string): Promise<void> {
   try {
-    await gitService.stageAllAndCommit({ path, message: "add Capacitor for mobile app support" });
+    const message = "add Capacitor for mobile app support";
+    await appOperationCoordinator.claimFiles(() => gitService.stageAllAndCommit({ path, message }));
   } catch (error) {
     log.error("Failed to commit Capacitor changes:", error);
     const message = `Failed to commit Capacitor changes. Please commit them manually. Error: ${String(error)}`;

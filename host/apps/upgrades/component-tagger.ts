@@ -6,6 +6,7 @@ import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { applicationFolder } from "#host/core/project-files.ts";
 import { gitService } from "#host/git/index.ts";
 import { ChangedFiles } from "../changed-files.ts";
+import { appOperationCoordinator } from "../operation-coordinator.ts";
 import { runPnpmOrNpm } from "./run-pnpm-or-npm.ts";
 import type { AppToolchain } from "./toolchain.ts";
 import {
@@ -66,8 +67,9 @@ export async function installComponentTagger(
       );
     throw error;
   }
-  await gitService
-    .stageAllAndCommit({ path: appPath, message: "add VelkrinStudio component tagger" })
+  const message = "add VelkrinStudio component tagger";
+  await appOperationCoordinator
+    .claimFiles(() => gitService.stageAllAndCommit({ path: appPath, message }))
     .catch((error: unknown) => log.warn("Failed to commit the component tagger:", error));
 }
 

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { z } from "zod";
 import { errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { parseJson } from "#bridge/shared/json.ts";
-import { withKeyedLock } from "#host/base/keyed-lock.ts";
+import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { resolveModifiablePath } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
@@ -98,7 +98,7 @@ export async function switchSupabaseClientToPublishableKey(
     );
   };
 
-  return withKeyedLock(`filewrite:${fullPath}`, async () => {
+  return appOperationCoordinator.claimFiles(async () => {
     const wasClean = await gitIsPathClean(file).catch(() => false);
     const source = await readFile(fullPath, "utf8").catch(fail("read"));
     const found = findClientKey(source);

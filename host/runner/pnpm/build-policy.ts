@@ -4,6 +4,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { sendTelemetryEvent } from "#bridge/host/telemetry.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
+import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
@@ -94,7 +95,9 @@ function rewriteWorkspaceFile(appPath: string, namesToDeny: string[] = []) {
     });
     const edit = applyAllowBuildsList(before, remoteList ?? offlineList(before), namesToDeny);
     const changed = edit.content !== before;
-    if (changed) await writeWholeFile(path, edit.content);
+    if (changed) {
+      await appOperationCoordinator.claimFiles(() => writeWholeFile(path, edit.content));
+    }
     return { ...edit, changed };
   });
 }
@@ -108,7 +111,9 @@ function offlineList(content: string): AllowBuildsList | null {
 }
 
 /** Commits these files alone; what the user has staged stays staged. */
-export async function commitFiles(path: string, paths: string[], message: string): Promise<void> {
-  for (const filepath of paths) await gitStageFile({ path, filepath });
-  await gitCommit({ path, message, paths });
+export function commitFiles(path: string, paths: string[], message: string): Promise<void> {
+  return appOperationCoordinator.claimFiles(async () => {
+    for (const filepath of paths) await gitStageFile({ path, filepath });
+    await gitCommit({ path, message, paths });
+  });
 }

@@ -1,4 +1,5 @@
 import type { Readable } from "node:stream";
+import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { recordIgnoredBuilds } from "../pnpm/build-policy.ts";
 import { detectIgnoredBuilds } from "../pnpm/ignored-builds.ts";
@@ -85,11 +86,11 @@ export function createAddressFinder(): (text: string) => string | undefined {
 }
 
 /** Points the proxy at the addresses that the server prints. */
-function createAddressFollower(run: LocalRun, { appId, appPath, previewUrl }: AppStart) {
+function createAddressFollower(run: LocalRun, { appId, previewUrl }: AppStart) {
   let isInstalled = false;
   let ownAddress: string | undefined;
   return (address: string) => {
-    if (!isInstalled) void recordBuildsOfInstall(appPath);
+    if (!isInstalled) void recordBuildsOfInstall(appId);
     isInstalled = true;
     // Once the server has named the port that we gave it, other addresses are just its log.
     if (URL.parse(address)?.port === String(getAppPort(appId))) ownAddress ??= address;
@@ -100,7 +101,9 @@ function createAddressFollower(run: LocalRun, { appId, appPath, previewUrl }: Ap
   };
 }
 
-async function recordBuildsOfInstall(appPath: string): Promise<void> {
-  const ignoredBuilds = await detectIgnoredBuilds(appPath);
-  await recordIgnoredBuilds({ appPath, ignoredBuilds, source: "app-run" });
+async function recordBuildsOfInstall(appId: number): Promise<void> {
+  await workInFolder(appId, "record-builds", async (appPath) => {
+    const ignoredBuilds = await detectIgnoredBuilds(appPath);
+    await recordIgnoredBuilds({ appPath, ignoredBuilds, source: "app-run" });
+  }).catch((error: unknown) => log.warn("Failed to record the builds of an install:", error));
 }

@@ -12,7 +12,10 @@ export function changeTestFiles<T>(
   work: (appPath: string) => Promise<T>,
 ): Promise<T> {
   return appOperationCoordinator.run(
-    { ...request, resources: [readResourceClaim("app-path"), "repository", "test-files"] },
+    {
+      ...request,
+      resources: [readResourceClaim("app-path"), "repository", "test-files", "files"],
+    },
     // The app may have been moved while the operation waited.
     () => work(appPathOf(request.appId)),
   );
