@@ -124,6 +124,8 @@ function runGitOp(appId: number, type: "switch" | "merge"): Promise<void> {
 /** An app whose committed, uncommitted, untracked and ignored files each hold a text. */
 async function openShop(isClean: boolean) {
   const host = await benchHost();
+  // A window can watch only so many apps.
+  const window = host.openWindow();
   const app = host.addApp({
     "committed.txt": "text-first",
     "shared.txt": "",
@@ -154,8 +156,8 @@ async function openShop(isClean: boolean) {
     folder,
     firstVersion,
     texts: new Set(isClean ? texts : [...texts, ...uncommittedTexts]),
-    preview: await openPreview(host.window, appId),
-    request: host.window.request.bind(host.window),
+    preview: await openPreview(window, appId),
+    request: window.request.bind(window),
     async call(tool: AgentTool, input: object): Promise<void> {
       let hasFailed = false;
       const execute = createExecutor(tool, {
@@ -176,7 +178,8 @@ export async function benchmarkPairs(): Promise<Figure[]> {
   let runs = 0;
   for (const end = Date.now() + minutes * 60_000; Date.now() < end; runs++) {
     const pair = [pick(names), pick(names)] as const;
-    const isDiscarded = pair.includes("discard");
+    // Variables are saved as one list, of which the later one holds.
+    const isReplaced = pair.includes("discard") || pair.every((name) => name === "variable");
     const [isClean, delay] = [Math.random() < 0.5, Math.round(Math.random() * maxDelayMs)];
     const shop = await openShop(isClean);
     const run = async (name: string, pause: number): Promise<string[]> => {
@@ -195,7 +198,7 @@ export async function benchmarkPairs(): Promise<Figure[]> {
       Promise.all([run(pair[0], 0), run(pair[1], delay + 1)]),
       wait(patienceMs, null),
     ]);
-    const written = isDiscarded ? [] : (results?.flat() ?? []);
+    const written = isReplaced ? [] : (results?.flat() ?? []);
     const found = results ? findFaults(shop, [...shop.texts, ...written]) : ["It hangs"];
     const what = `${pair.join(" + ")} after ${delay} ms, ${isClean ? "clean" : "with changes"}`;
     for (const fault of found) faults.push(`${what}: ${fault}`);
