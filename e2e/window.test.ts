@@ -54,6 +54,23 @@ test("a request without a handler says so", async () => {
   await expect(call(await studio.window(), "chat:stream", {})).rejects.toThrow("No handler");
 });
 
+test("what was typed outlives a reload and a killed host", async () => {
+  const page = await studio.window();
+  // After a kill a notice covers it.
+  const composer = async () => (await studio.window()).locator("[contenteditable]");
+  const text = async () => (await composer()).textContent();
+  await (await composer()).fill("A shop for");
+  await page.keyboard.press("F5");
+  await expect.poll(text).toBe("A shop for");
+  await (await composer()).press("End");
+  await page.keyboard.type(" seeds");
+  // By then the host has it.
+  await page.waitForTimeout(1_000);
+  await studio.quit("SIGKILL");
+  await studio.launch();
+  await expect.poll(text).toBe("A shop for seeds");
+});
+
 test("settings and windows outlive a killed host", async () => {
   const page = await studio.window();
   await call(page, "set-user-settings", { zoomLevel: "110" });

@@ -74,7 +74,22 @@ const tokenCountSchema = z.object({
 const chats: QueryInvalidationScope = { family: "chats" };
 const oneChat = (chatId: number): QueryInvalidationScope => ({ family: "chat", chatId });
 
+/** What stands in a composer and was not sent. */
+const draftSchema = z.object({
+  /** Null for the composer of the home screen. */
+  chatId: z.number().nullable(),
+  text: z.string(),
+});
+export type Draft = z.infer<typeof draftSchema>;
+
 export const chatContracts = {
+  /** What was written in this window before its page was loaded; several may be of one chat. */
+  getDrafts: defineContract({
+    channel: "get-drafts",
+    input: z.void(),
+    output: z.array(draftSchema),
+  }),
+  saveDraft: defineContract({ channel: "save-draft", input: draftSchema, output: z.void() }),
   getChat: defineContract({ channel: "get-chat", input: z.number(), output: chatSchema }),
   /** Of one app, or of all. */
   getChats: defineContract({

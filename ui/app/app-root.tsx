@@ -7,6 +7,8 @@ import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
 import { getUserInputRequestStore } from "#ui/shared/user-input/request-store.ts";
 import { allChatsQuery } from "#ui/shell/chat-tabs/session.ts";
 import { wireWindowInfrastructure } from "#ui/shell/infrastructure/wire.ts";
+import type { WindowStateStore } from "#ui/base/state/store.ts";
+import { keepDrafts, showDrafts } from "./keep-drafts.ts";
 import { appRouter } from "./routes/router.tsx";
 import { useEntityDisposal } from "#ui/base/services/entity-disposal.tsx";
 import { telemetryEventBus } from "#ui/base/services/shell-events.ts";
@@ -32,10 +34,13 @@ export function AppRoot() {
   useEffect(() => telemetryEventBus.subscribe(forwardHostTelemetryEvent), []);
   useEffect(
     () =>
-      bootstrapWindow(requestSession, (session) => {
-        adoptSession(session, store);
-        setBootstrapped(true);
-      }),
+      bootstrapWindow(
+        () => requestSession(store),
+        (session) => {
+          adoptSession(session, store);
+          setBootstrapped(true);
+        },
+      ),
     [store],
   );
   useEffect(() => {
@@ -54,12 +59,13 @@ export function AppRoot() {
     () => (isBootstrapped ? getUserInputRequestStore({ store }).start() : undefined),
     [isBootstrapped, store],
   );
+  useEffect(() => (isBootstrapped ? keepDrafts(store) : undefined), [isBootstrapped, store]);
 
   return isBootstrapped ? <RouterProvider router={appRouter} /> : null;
 }
 
 /** Asks at once for all that the frame shows, so that it is rendered whole and nothing in it jumps. */
-async function requestSession(): Promise<WindowBootstrap> {
+async function requestSession(store: WindowStateStore): Promise<WindowBootstrap> {
   const shown = [
     queryClient
       .fetchQuery(userSettingsQuery)
@@ -67,6 +73,10 @@ async function requestSession(): Promise<WindowBootstrap> {
       .catch(() => {}),
     queryClient.prefetchQuery(allChatsQuery),
     queryClient.prefetchQuery(appsQuery),
+    ipcClient.chat
+      .getDrafts()
+      .then((drafts) => showDrafts(store, drafts))
+      .catch(console.error),
   ];
   const session = await ipcClient.windowInfrastructure.bootstrap({});
   await Promise.all(shown);

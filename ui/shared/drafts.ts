@@ -58,14 +58,34 @@ export function restoreDraft(store: WindowStateStore, chatId: number, draft: Dra
   });
 }
 
+/** Prompts that were sent and that the host has not stored yet, by chat. */
+export const sentPromptsAtom = atom<ReadonlyMap<number, readonly string[]>>(new Map());
+
+/** Returns what takes the prompt out again. */
+function addSentPrompt(store: WindowStateStore, chatId: number, prompt: string): () => void {
+  const promptsOf = () => store.get(sentPromptsAtom).get(chatId) ?? [];
+  const change = (prompts: readonly string[]) =>
+    store.set(sentPromptsAtom, (all) => withEntry(all, chatId, prompts));
+  change([...promptsOf(), prompt]);
+  return () => {
+    const index = promptsOf().indexOf(prompt);
+    if (index !== -1) change(promptsOf().toSpliced(index, 1));
+  };
+}
+
 /** The callbacks of a submission that put its draft back unless the host stored or queued it. */
 export function restoreWhenRefused(store: WindowStateStore, chatId: number, draft: Draft) {
   let isStored = false;
+  const forget = addSentPrompt(store, chatId, draft.text);
   return {
-    onAccepted: () => (isStored = true),
+    onAccepted: () => {
+      isStored = true;
+      forget();
+    },
     onAcceptanceError: (error) => showError(errorMessage(error)),
     onSettled: ({ success, queued }) => {
       if (!success && !queued && !isStored) restoreDraft(store, chatId, draft);
+      forget();
     },
   } satisfies Partial<ChatSubmitRequest>;
 }

@@ -9,6 +9,7 @@ import { registerCreateChatInDefaultProject } from "./create-chat-in-default-pro
 import { registerCreateChat } from "./create-chat.ts";
 import { registerDeleteChat } from "./delete-chat.ts";
 import { registerDeleteMessages } from "./delete-messages.ts";
+import { registerDraftHandlers } from "./drafts.ts";
 import { registerGetChatMetadata } from "./get-chat-metadata.ts";
 import { registerGetChat } from "./get-chat.ts";
 import { registerGetChats } from "./get-chats.ts";
@@ -35,6 +36,7 @@ export function registerChatHandlers(): void {
   registerDeleteChat();
   registerClearAppChats();
   registerDeleteMessages();
+  registerDraftHandlers();
   registerSearchChats();
   registerCountTokens();
   registerClassifyMode();

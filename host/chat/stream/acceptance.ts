@@ -7,6 +7,7 @@ import type {
 } from "#bridge/shared/settings-record.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { resolveChatMode, resolveChatModel } from "../records/chat-mode.ts";
+import { forgetStoredPrompt } from "../records/drafts.ts";
 import { loadChat, updateChatRow } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
 import { withChatTurnLock } from "../records/turn-lock.ts";
@@ -47,6 +48,7 @@ export function acceptChatTurn(
         .onConflictDoNothing()
         .returning({ id: messages.id })
         .all();
+      forgetStoredPrompt(chatId, intent.prompt);
       return inserted;
     });
     if (!message) return undefined;

@@ -59,7 +59,8 @@ const sample = `
   INSERT INTO mcp_servers (id, name, transport, catalog_slug)
     VALUES (1, 'Files', 'stdio', 'files'), (2, 'One', 'http', NULL), (3, 'Two', 'http', NULL);
   INSERT INTO mcp_tool_consents (server_id, tool_name) VALUES (1, 'read');
-  INSERT INTO tasks (id, title, prompt, project_id) VALUES (1, 'Test', 'Run the tests', 1);
+  INSERT INTO tasks (id, title, prompt, project_id, last_chat_id)
+    VALUES (1, 'Test', 'Run the tests', 1, 1);
   INSERT INTO planner_tasks (id, app_id, title) VALUES (1, 1, 'Ship');
   INSERT INTO worker_personas (id, name, role, system_prompt) VALUES (1, 'Ada', 'dev', 'x');
   INSERT INTO worker_runs (id, project_id, chat_id, goal, total_steps) VALUES (1, 1, 1, 'Ship', 1);
@@ -112,6 +113,7 @@ describe("with one row of everything", () => {
         "chat_id FROM worker_runs": [null],
         "chat_id FROM agent_tasks": [null],
         "message_id FROM worker_run_steps": [null],
+        "last_chat_id FROM tasks": [null],
       },
     ],
     ["chats WHERE id = 2", { "id FROM security_fix_chats": [] }],

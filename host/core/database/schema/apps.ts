@@ -104,6 +104,16 @@ const chatId = (name: string) =>
     .notNull()
     .references(() => chats.id, { onDelete: "cascade" });
 
+/** What was written in a composer and is not stored as a message yet. */
+export const drafts = sqliteTable("drafts", {
+  id: rowId(),
+  /** The window in which it was written. */
+  windowSessionId: text("window_session_id").notNull(),
+  /** Null for the composer of the home screen. */
+  chatId: integer("chat_id").references(() => chats.id, { onDelete: "cascade" }),
+  text: text("text").notNull(),
+});
+
 /** One message of the user or of the assistant. */
 export const messages = sqliteTable(
   "messages",

@@ -20,7 +20,7 @@ export const tasks = sqliteTable("tasks", {
   projectId: project(),
   mcpServerIds: list<number>("mcp_server_ids"),
   lastRunAt: time("last_run_at"),
-  /** May name a chat that is gone. */
+  /** A trigger clears it when the chat goes. */
   lastChatId: integer("last_chat_id"),
   createdAt: createdAt(),
   updatedAt: updatedAt(),

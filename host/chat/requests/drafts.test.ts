@@ -1,0 +1,46 @@
+import { beforeEach, expect, test } from "vitest";
+import { chatContracts } from "#bridge/contracts/chat.ts";
+import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
+import { windowRegistry } from "#bridge/host/window-registry.ts";
+import { db } from "#host/core/database/index.ts";
+import { setWindowInfrastructure } from "#host/core/windows/window-infrastructure.ts";
+import { forgetStoredPrompt } from "../records/drafts.ts";
+import { startChatTestHost } from "./test-support/test-host.ts";
+
+const { window } = startChatTestHost();
+const { getDrafts, saveDraft } = chatContracts;
+
+beforeEach(() => {
+  db.$client.exec(`
+    INSERT INTO apps (id, name, path) VALUES (1, 'Shop', 'shop');
+    INSERT INTO chats (id, app_id) VALUES (1, 1), (2, 1);
+  `);
+});
+
+test("a window gets its drafts back, and those of a window that was closed", async () => {
+  const other = new TestWindow();
+  const otherSession = windowRegistry.ensureRegistered(other);
+  await window.request(saveDraft, { chatId: null, text: "A shop" });
+  await window.request(saveDraft, { chatId: 1, text: "Half" });
+  await window.request(saveDraft, { chatId: 1, text: "Half a thought" });
+  await window.request(saveDraft, { chatId: 99, text: "To a deleted chat" });
+  await other.request(saveDraft, { chatId: 2, text: "Elsewhere" });
+  const own = [
+    { chatId: null, text: "A shop" },
+    { chatId: 1, text: "Half a thought" },
+  ];
+
+  const open = { restorableWindowSessionIds: () => [otherSession] };
+  setWindowInfrastructure(open as unknown as Parameters<typeof setWindowInfrastructure>[0]);
+  expect(await window.request(getDrafts, undefined)).toEqual(own);
+  open.restorableWindowSessionIds = () => [];
+  expect(await window.request(getDrafts, undefined)).toEqual([
+    ...own,
+    { chatId: 2, text: "Elsewhere" },
+  ]);
+
+  forgetStoredPrompt(2, "Else");
+  forgetStoredPrompt(1, "Half a thought");
+  await window.request(saveDraft, { chatId: null, text: "" });
+  expect(await window.request(getDrafts, undefined)).toEqual([{ chatId: 2, text: "Elsewhere" }]);
+});
