@@ -23,8 +23,8 @@ const events = [
 ].flatMap((table) => Object.values(table).map(({ channel }) => channel));
 
 test("no channel is lost or new by accident", () => {
-  expect(new Set(requests).size).toBe(362);
-  expect(events).toHaveLength(52);
+  expect(new Set(requests).size).toBe(366);
+  expect(events).toHaveLength(53);
   expect(sends).toHaveLength(2);
 });
 
