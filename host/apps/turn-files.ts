@@ -1,4 +1,5 @@
 // What each turn has changed in the files of its app, so that an undo takes back exactly that.
+import { existsSync } from "node:fs";
 import { lstat } from "node:fs/promises";
 import { join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
@@ -22,6 +23,7 @@ export interface TurnOfApp {
 }
 
 const running = new Map<string, TurnOfApp & { startedAt: number }>();
+let endedTurns = 0;
 
 const nameOf = ({ requestId }: Pick<TurnOfApp, "requestId">, moment: "before" | "after") =>
   `turns/${requestId}/${moment}`;
@@ -31,7 +33,7 @@ const nameOf = ({ requestId }: Pick<TurnOfApp, "requestId">, moment: "before" | 
  * again after a failure: what others have changed since is not the turn's either. Never fails, as
  * none of these functions does.
  */
-export async function saveFilesBeforeTurn(turn: TurnOfApp): Promise<void> {
+export async function saveFilesBeforeTurn(turn: TurnOfApp, { isNew = false } = {}): Promise<void> {
   const { startedAt = Date.now() } = running.get(turn.requestId) ?? {};
   // One that was killed has ended at last.
   for (const { chatId, requestId } of running.values())
@@ -39,7 +41,7 @@ export async function saveFilesBeforeTurn(turn: TurnOfApp): Promise<void> {
   running.set(turn.requestId, { ...turn, startedAt });
   await attempt(turn, async (path) => {
     const name = nameOf(turn, "before");
-    const { before, after } = await findFilesOfTurn(path, turn.requestId);
+    const { before, after } = isNew ? noFiles : await findFilesOfTurn(path, turn.requestId);
     if (!before || !after) await gitSaveSnapshot({ path, name });
     else {
       const now = await gitSaveSnapshot({ path, name: "now" });
@@ -61,7 +63,7 @@ export function followKilledTurn(turn: TurnOfApp): void {
 export async function saveFilesAfterTurn(turn: TurnOfApp): Promise<void> {
   await attempt(turn, async (path) => {
     await gitSaveSnapshot({ path, name: nameOf(turn, "after") });
-    await gitPruneSnapshots({ path });
+    if (++endedTurns % 20 === 0) await gitPruneSnapshots({ path });
   });
   running.delete(turn.requestId);
 }
@@ -88,18 +90,23 @@ export async function keepIgnoredFiles(
   const turn = [...running.values()].find((one) => one.appId === appId && one.chatId === chatId);
   if (!turn) return;
   await attempt(turn, async (path) => {
-    const ignored = await gitListIgnoredFiles({ path, entries });
+    const existing = entries.filter((entry) => existsSync(join(path, entry)));
+    if (existing.length === 0) return;
+    const ignored = await gitListIgnoredFiles({ path, entries: existing });
     const ages = await Promise.all(ignored.map((file) => lstat(join(path, file))));
     // A newer one was written by the turn itself.
     const files = ignored.filter((_, index) => ages[index]!.ctimeMs < turn.startedAt);
-    await gitAddToSnapshot({ path, name: nameOf(turn, "before"), files });
+    if (files.length > 0) await gitAddToSnapshot({ path, name: nameOf(turn, "before"), files });
   });
 }
 
+const noFiles = { before: null, after: null };
+
 /** Snapshots of the files; null where there is none, or none any more. */
 export async function findFilesOfTurn(path: string, requestId: string | null) {
+  if (requestId === null) return noFiles;
   const find = (moment: "before" | "after") =>
-    requestId === null ? null : gitFindSnapshot({ path, name: nameOf({ requestId }, moment) });
+    gitFindSnapshot({ path, name: nameOf({ requestId }, moment) });
   const [before, after] = await Promise.all([find("before"), find("after")]);
   return { before, after };
 }

@@ -119,7 +119,7 @@ async function admitTurn(
   // In build mode nothing changes before the answer is applied.
   const filesSaved =
     app.type !== "chat" && isToolCallingMode(mode)
-      ? saveFilesBeforeTurn({ appId: app.id, chatId, requestId })
+      ? saveFilesBeforeTurn({ appId: app.id, chatId, requestId }, { isNew: true })
       : null;
 
   const answer = new StreamedAnswer({
