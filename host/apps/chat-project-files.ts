@@ -12,7 +12,6 @@ import { createLogger } from "#host/base/logging.ts";
 import { findApp } from "./app-records.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
-import { resolveAppDirectory } from "./names.ts";
 
 const log = createLogger("chat_project_handlers");
 
@@ -37,12 +36,10 @@ This is a workspace without code. Ask in the chat for notes, plans and documents
 - Open any \`.md\` file to read it as a page. Other files open as text.
 `;
 
-/** The folder of a project for chats and documents; refuses apps, which have code. */
-export function chatProjectFolder(projectId: number): string {
-  const project = findApp(projectId);
-  if (project?.type !== "chat")
+/** Refuses apps, which have code. */
+export function assertChatProject(projectId: number): void {
+  if (findApp(projectId)?.type !== "chat")
     throw new VelkrinStudioError("Chat project not found", ErrorKind.NotFound);
-  return resolveAppDirectory(project);
 }
 
 /** Explains the workspace to those who find it empty. Never fails: the files matter more. */

@@ -1,7 +1,7 @@
 import { chatProjectContracts } from "#bridge/contracts/chat-project.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { updateApp } from "../../app-records.ts";
-import { chatProjectFolder } from "../../chat-project-files.ts";
+import { assertChatProject } from "../../chat-project-files.ts";
 import { checkedDirectory } from "../../checked-directory.ts";
 
 /** The files of the project stay where they are. */
@@ -9,8 +9,7 @@ export function registerSetDirectory(): void {
   registerContractHandler(
     chatProjectContracts.setDirectory,
     (_event, { projectId, directory: chosen }) => {
-      // Fails for what is no chat project.
-      chatProjectFolder(projectId);
+      assertChatProject(projectId);
       const directory = chosen === null ? null : checkedDirectory(chosen);
       updateApp(projectId, { directory });
     },
