@@ -26,7 +26,8 @@ export async function openData(dialogs: Pick<Dialogs, "error" | "message">): Pro
     dbFile,
     version: applicationVersion,
   });
-  const endNotice = showNoticeSoon(dialogs);
+  // The first start has nothing to copy.
+  const endNotice = existsSync(dbFile) ? showNoticeSoon(dialogs) : () => {};
   await backups
     .initialize()
     .catch((error: unknown) => logger.error("Error initializing backup manager", error));
