@@ -25,11 +25,13 @@ interface DatabasePromptRequest {
 
 /** Teaches the app's database, or how to ask for one. A review and a chat project need neither. */
 export async function buildDatabasePrompt(request: DatabasePromptRequest): Promise<string> {
-  const { app, settings, isSecurityReview } = request;
+  const { app, chatMode, settings, isSecurityReview } = request;
   const supabase = supabaseProjectOf(app);
   if (supabase && isSupabaseConnected(settings)) return buildSupabasePrompt(supabase, request);
   if (app.neonProjectId) return buildNeonPromptForApp(request);
-  return app.type === "chat" || isSecurityReview ? "" : promptText("database/add-integration");
+  if (app.type === "chat" || isSecurityReview) return "";
+  const builds = chatMode === "build" || chatMode === "local-agent";
+  return promptText("database/add-integration", { builds });
 }
 
 async function buildSupabasePrompt(

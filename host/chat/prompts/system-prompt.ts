@@ -20,7 +20,7 @@ function modeSections(options: SystemPromptOptions): (string | false | undefined
     const role = promptText("modes/chat-project", {
       write_file: has("write_file"),
       web_fetch: has("web_fetch"),
-      spawn_subagent: has("spawn_subagent"),
+      list_mcp_servers: has("list_mcp_servers"),
     });
     return [role, FILE_SYSTEM, officeNote];
   }

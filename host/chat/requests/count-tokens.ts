@@ -1,9 +1,10 @@
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import type { UserSettings } from "#bridge/shared/settings-record.ts";
+import type { ChatMode, UserSettings } from "#bridge/shared/settings-record.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
+import { isGatewayInUse } from "#host/models/gateway/access.ts";
 import { estimateTokens, getModelContextWindow } from "#host/models/limits.ts";
 import { parseChatContext } from "../codebase/chat-context.ts";
 import { extractCodebase } from "../codebase/extract-codebase.ts";
@@ -32,7 +33,7 @@ export function registerCountTokens(): void {
     const modePrompt = buildSystemPrompt({ ...options, chatMode, toolNames: [] });
     const database = await buildDatabasePrompt({ app, chatMode, settings });
     const mentioned = isToolCallingMode(mode) ? [] : await getMentionedAppCodebases(input, app.id);
-    const codebase = await readCodebaseText(app, settings);
+    const codebase = await readCodebaseText(app, mode, settings);
     // Last: a chat that opens asks for this count too, and its own messages should not wait for it.
     const messages = messagesOf(chatId);
 
@@ -52,13 +53,19 @@ export function registerCountTokens(): void {
   });
 }
 
-async function readCodebaseText(app: AppRecord, settings: UserSettings): Promise<string> {
-  if (app.type === "chat") return "";
+/** Tools read the files that they need; only the gateway is sent all of them beside its messages. */
+async function readCodebaseText(
+  app: AppRecord,
+  mode: ChatMode,
+  settings: UserSettings,
+): Promise<string> {
+  const usesGateway = isGatewayInUse(settings);
+  if (app.type === "chat" || (isToolCallingMode(mode) && !usesGateway)) return "";
   const { files, formattedOutput } = await extractCodebase({
     appPath: resolveAppDirectory(app),
     chatContext: parseChatContext(app.chatContext),
   });
-  if (!settings.enableProSmartFilesContextMode) return formattedOutput;
+  if (!usesGateway || !settings.enableProSmartFilesContextMode) return formattedOutput;
   return files
     .map(({ path, content }) => `<velkrin-studio-file=${path}>${content}</velkrin-studio-file>`)
     .join("\n\n");

@@ -38,9 +38,7 @@ function LargeCodebaseBanner({ chatId, tokens }: { chatId: number; tokens: numbe
   const { setChatMode } = useChatModeSelection(chatId);
   const [isChoosing, setChoosing] = useState(false);
   return (
-    <Banner
-      text={`Build mode sends your whole codebase with each message: about ${Math.round(tokens / 1000)}K tokens`}
-    >
+    <Banner text={`Each message sends all code: ${Math.round(tokens / 1000)}K tokens`}>
       <Button size="sm" variant="ghost" onClick={() => setChoosing(true)}>
         Choose files
       </Button>
@@ -61,9 +59,7 @@ function Banner({ text, children }: { text: string; children: ReactNode }) {
       className="mx-2 flex items-center gap-2 rounded-t-2 border border-b-0 border-warn-line bg-warn-wash py-0.5 pr-0.5 pl-2 text-small icon-14"
     >
       <TriangleAlert className="text-warn" />
-      <span className="min-w-0 flex-1 truncate" title={text}>
-        {text}
-      </span>
+      <span className="min-w-0 flex-1">{text}</span>
       {children}
     </div>
   );

@@ -5,7 +5,8 @@ import { defineTool } from "../../tool-set/tool.ts";
 
 export const setChatSummaryTool = defineTool({
   name: "set_chat_summary",
-  description: "Set the title of this chat.",
+  description:
+    "Set the title of this chat: in its first turn, and later only when the whole subject has changed.",
   input: z.object({ summary: z.string().describe("A few words.") }),
   failure: () => "Error setting chat summary",
   run({ summary }, { chatId }) {
