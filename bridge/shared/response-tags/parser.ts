@@ -123,6 +123,11 @@ function complete(block: MessageBlock): MessageBlock {
   return { ...block, content, complete: true };
 }
 
+/** What the raw text between the tags of an element says. */
+export function readTagContent(tag: string, raw: string, { path }: TagAttributes): string {
+  return fileTags.has(tag) ? readFileText(raw, path) : decodeXmlText(raw);
+}
+
 /** Only pairs of a name and a value in double quotes count; the last of a name holds. */
 export function parseTagAttributes(text: string): TagAttributes {
   const pairs = text.matchAll(/(?<![\w-])([\w-]+)="([^"]*)"/g);

@@ -1,7 +1,10 @@
-import { decodeXmlText } from "#bridge/shared/escaping.ts";
 import type { ResponseTagName } from "#bridge/shared/response-tags/vocabulary.ts";
 import { languageFromPath } from "#ui/shared/file-names.ts";
-import { parseTagAttributes, type TagAttributes } from "#bridge/shared/response-tags/parser.ts";
+import {
+  parseTagAttributes,
+  readTagContent,
+  type TagAttributes,
+} from "#bridge/shared/response-tags/parser.ts";
 import { parseScriptBody } from "../cards/script-card.tsx";
 
 /** Returns the paragraphs that stand for a tag; empty ones are left out. */
@@ -77,10 +80,8 @@ export function messageToMarkdown(text: string): string {
       convertedTag,
       (_, tag: keyof typeof conversions, attributes: string | undefined, content: string) => {
         const convert: Conversion = conversions[tag];
-        const paragraphs = convert(
-          parseTagAttributes(attributes ?? ""),
-          decodeXmlText(content),
-        ).filter(Boolean);
+        const parsed = parseTagAttributes(attributes ?? "");
+        const paragraphs = convert(parsed, readTagContent(tag, content, parsed)).filter(Boolean);
         // A heading counts only at the start of a line.
         return paragraphs.length > 0 ? `\n\n${paragraphs.join("\n\n")}\n\n` : "";
       },
