@@ -1,10 +1,10 @@
 import { useAtomValue } from "jotai";
 import { useState } from "react";
-import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
 import type { ChatSubmitRequest } from "#ui/machines/chat-stream/chat-stream.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { AgentSwitchDialog } from "#ui/shared/agent-switch-dialog.tsx";
 import { showInfo } from "#ui/base/toasts/toasts.tsx";
 
 const actions = {
@@ -57,12 +57,9 @@ export function useAgentRequest(action: keyof typeof actions) {
   }
 
   const dialog = (
-    <ConfirmDialog
+    <AgentSwitchDialog
       isOpen={waiting !== null}
-      title="Switch to Agent mode?"
-      message={`${explanation} Continue will send this request in Agent mode.`}
-      confirmText="Continue in Agent mode"
-      confirmVariant="ink"
+      explanation={explanation}
       onCancel={() => setWaiting(null)}
       onConfirm={() => {
         if (waiting) void send(waiting.compose);

@@ -5,7 +5,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { Chevron } from "#ui/kit/chevron.tsx";
 import { CopyErrorButton } from "#ui/shared/copy-error-button.tsx";
 import type { PreviewError } from "#ui/shared/preview/frame/state.ts";
-import { useAskSelectedChat } from "../use-ask-selected-chat.ts";
+import { useFixRequest } from "#ui/shared/use-fix-request.tsx";
 
 const summaryLength = 250;
 
@@ -32,7 +32,7 @@ export function PreviewErrorBanner({
   onDismiss(): void;
 }) {
   const { message, source } = error;
-  const { ask, canAsk } = useAskSelectedChat();
+  const { ask, dialog, canAsk } = useFixRequest();
   const [isExpanded, setExpanded] = useState(false);
   const isDocker = message.includes("Cannot connect to the Docker");
   return (
@@ -59,7 +59,7 @@ export function PreviewErrorBanner({
               variant="ink"
               size="sm"
               disabled={!canAsk}
-              onClick={() => ask(`Fix error: ${message}`)}
+              onClick={() => ask({ prompt: `Fix error: ${message}` })}
             >
               <Sparkles />
               Fix error with AI
@@ -68,6 +68,7 @@ export function PreviewErrorBanner({
           </div>
         )}
       </Banner>
+      {dialog}
     </div>
   );
 }

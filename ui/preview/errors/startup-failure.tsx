@@ -3,16 +3,16 @@ import { useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { Chevron } from "#ui/kit/chevron.tsx";
 import { catchAppRunFailure, useRunApp } from "#ui/shared/app-run/use-run-app.ts";
+import { useFixRequest } from "#ui/shared/use-fix-request.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { plainLogText } from "../console/log-text.ts";
-import { useAskSelectedChat } from "../use-ask-selected-chat.ts";
 import { buildStartupFixPrompt, firstLine } from "./startup-log.ts";
 
 /** The errors of a failed start, and the two ways on. */
 export function StartupFailure({ errors, loading }: { errors: string[]; loading: boolean }) {
   const { t } = useTranslator("home");
   const { restartApp } = useRunApp();
-  const { ask, canAsk } = useAskSelectedChat();
+  const { ask, dialog, canAsk } = useFixRequest();
   const [isExpanded, setExpanded] = useState(false);
   return (
     <div
@@ -45,7 +45,7 @@ export function StartupFailure({ errors, loading }: { errors: string[]; loading:
           size="sm"
           disabled={!canAsk}
           data-testid="preview-loading-fix-errors-button"
-          onClick={() => ask(buildStartupFixPrompt(errors))}
+          onClick={() => ask({ prompt: buildStartupFixPrompt(errors) })}
         >
           <Sparkles />
           Fix {errors.length} error(s) with AI
@@ -60,6 +60,7 @@ export function StartupFailure({ errors, loading }: { errors: string[]; loading:
           ))}
         </ul>
       )}
+      {dialog}
     </div>
   );
 }

@@ -4,9 +4,9 @@ import type { ProblemReport } from "#bridge/contracts/misc.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Checkbox } from "#ui/kit/checkbox.tsx";
 import { Status } from "#ui/kit/status.tsx";
+import { useFixRequest } from "#ui/shared/use-fix-request.tsx";
 import { withMember, withoutMember } from "#ui/base/state/collections.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { useAskSelectedChat } from "../use-ask-selected-chat.ts";
 import { buildProblemFixPrompt } from "./fix-prompt.ts";
 import { RecheckProblemsButton } from "./recheck-button.tsx";
 
@@ -15,7 +15,7 @@ type Problem = ProblemReport["problems"][number];
 /** The problems of a report, of which the user sends some to the chat. */
 export function ProblemList({ appId, report }: { appId: number; report: ProblemReport }) {
   const { t } = useTranslator(["home", "common"]);
-  const { ask } = useAskSelectedChat();
+  const { ask, dialog } = useFixRequest();
   const { problems } = report;
   const isIncomplete = report.outcome === "incomplete";
   // The cache keeps the same object for a report with the same content; any other starts anew.
@@ -23,7 +23,7 @@ export function ProblemList({ appId, report }: { appId: number; report: ProblemR
   const chosen = choice?.report === report ? choice.chosen : new Set(problems);
   const choose = (next: Iterable<Problem>) => setChoice({ report, chosen: new Set(next) });
   const fix = () =>
-    ask(buildProblemFixPrompt({ problems: problems.filter((one) => chosen.has(one)) }));
+    ask({ prompt: buildProblemFixPrompt({ problems: problems.filter((one) => chosen.has(one)) }) });
 
   return (
     <>
@@ -61,6 +61,7 @@ export function ProblemList({ appId, report }: { appId: number; report: ProblemR
           />
         ))}
       </div>
+      {dialog}
     </>
   );
 }

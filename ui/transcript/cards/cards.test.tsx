@@ -179,6 +179,19 @@ test.each([
   await expect.poll(() => chat.submitted()).toMatchObject([{ chatId: chat.chatId, prompt }]);
 });
 
+test("in an Ask chat, a fix first offers Agent mode", async () => {
+  const chat = new TestChat();
+  chat.host.settings.defaultChatMode = "ask";
+  const { screen } = await show(samples.error, { chat });
+  await screen.getByRole("button", { name: "Fix with AI" }).click();
+  await screen.getByRole("button", { name: "Continue in Agent mode" }).click();
+  await expect
+    .poll(() => chat.submitted())
+    .toMatchObject([
+      { prompt: "Fix the error: Could not write src/App.tsx", requestedChatMode: "local-agent" },
+    ]);
+});
+
 test("a package opens its page without its version", async () => {
   const { screen, chat } = await show(samples.addDependency);
   chat.host.accept(systemContracts.openExternalUrl);

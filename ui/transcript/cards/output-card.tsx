@@ -1,9 +1,7 @@
-import { useAtomValue } from "jotai";
 import { CircleX, TriangleAlert, Wrench } from "lucide-react";
 import { Button } from "#ui/kit/button.tsx";
-import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import { CopyErrorButton } from "#ui/shared/copy-error-button.tsx";
-import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { useFixRequest } from "#ui/shared/use-fix-request.tsx";
 import type { CardInput } from "./frame/card-input.ts";
 import { ToolCardOutput } from "./frame/card-texts.tsx";
 import {
@@ -44,20 +42,20 @@ export function OutputMessageCard({ properties: { type, message = "" }, content 
 }
 
 function FixErrorButton({ message }: { message: string }) {
-  const chatId = useAtomValue(selectedChatIdAtom);
-  const { isStreaming, streamMessage } = useChatStream();
+  const { ask, dialog, isStreaming } = useFixRequest();
   if (isStreaming) return null;
   return (
-    <Button
-      variant="danger-line"
-      size="sm"
-      onClick={(event) => {
-        keepClick(event);
-        streamMessage({ chatId, prompt: `Fix the error: ${message}` });
-      }}
-    >
-      <Wrench />
-      Fix with AI
-    </Button>
+    // The clicks in the dialog bubble as well.
+    <span onClick={keepClick}>
+      <Button
+        variant="danger-line"
+        size="sm"
+        onClick={() => ask({ prompt: `Fix the error: ${message}` })}
+      >
+        <Wrench />
+        Fix with AI
+      </Button>
+      {dialog}
+    </span>
   );
 }

@@ -1,16 +1,14 @@
-import { useAtomValue } from "jotai";
 import { Wrench } from "lucide-react";
 import { type ComponentProps, memo, useDeferredValue, useMemo, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { LazyStack } from "#ui/kit/lazy-mount.tsx";
-import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import { MarkdownText } from "#ui/shared/markdown-text.tsx";
 import {
   createMessageParser,
   type MessageBlock,
   openBlockPreview,
 } from "#bridge/shared/response-tags/parser.ts";
-import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { useFixRequest } from "#ui/shared/use-fix-request.tsx";
 import { TagBlockView } from "../cards/tag-card.tsx";
 import { ToolActivityGroup } from "./tool-activity.tsx";
 import { isToolCallBlock, pairToolCalls } from "./tool-calls.ts";
@@ -95,23 +93,23 @@ const prose = {
 };
 
 function FixAllErrorsButton({ errorMessages }: { errorMessages: string[] }) {
-  const chatId = useAtomValue(selectedChatIdAtom);
-  const { isStreaming, streamMessage } = useChatStream();
+  const { ask, dialog, canAsk } = useFixRequest();
   const [isBusy, setBusy] = useState(false);
-  if (chatId === null || (isStreaming && !isBusy)) return null;
-  const fixAll = () => {
-    const list = errorMessages.map((message, index) => `${index + 1}. ${message}`).join("\n");
-    setBusy(true);
-    streamMessage({
-      chatId,
+  if (!canAsk && !isBusy) return null;
+  const list = errorMessages.map((message, index) => `${index + 1}. ${message}`).join("\n");
+  const fixAll = () =>
+    ask({
       prompt: `Fix all of the following errors:\n\n${list}`,
+      onSent: () => setBusy(true),
       onSettled: () => setBusy(false),
     });
-  };
   return (
-    <Button variant="danger-line" className="self-start" busy={isBusy} onClick={fixAll}>
-      {!isBusy && <Wrench />}
-      Fix All Errors ({errorMessages.length})
-    </Button>
+    <>
+      <Button variant="danger-line" className="self-start" busy={isBusy} onClick={fixAll}>
+        {!isBusy && <Wrench />}
+        Fix All Errors ({errorMessages.length})
+      </Button>
+      {dialog}
+    </>
   );
 }

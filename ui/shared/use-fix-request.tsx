@@ -1,0 +1,46 @@
+import { useAtomValue } from "jotai";
+import { useState } from "react";
+import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { AgentSwitchDialog } from "./agent-switch-dialog.tsx";
+
+interface FixRequest {
+  prompt: string;
+  onSent?(): void;
+  /** Called when the turn has ended. */
+  onSettled?(): void;
+}
+
+/**
+ * Asks the selected chat to change the app; without one it does nothing. A chat in Ask mode can't
+ * change anything, so `dialog` first offers Agent mode.
+ */
+export function useFixRequest() {
+  const chatId = useAtomValue(selectedChatIdAtom);
+  const { effectiveMode } = useChatModeSelection(chatId);
+  const { streamMessage, isStreaming } = useChatStream();
+  const [waiting, setWaiting] = useState<FixRequest | null>(null);
+
+  function send({ prompt, onSent, onSettled }: FixRequest, requestedChatMode?: "local-agent") {
+    onSent?.();
+    streamMessage({ prompt, chatId, requestedChatMode, onSettled });
+  }
+
+  const ask = (request: FixRequest) => {
+    if (effectiveMode === "ask") setWaiting(request);
+    else send(request);
+  };
+  const dialog = (
+    <AgentSwitchDialog
+      isOpen={waiting !== null}
+      explanation="This chat is in Ask mode, which changes no files."
+      onCancel={() => setWaiting(null)}
+      onConfirm={() => {
+        if (waiting) send(waiting, "local-agent");
+        setWaiting(null);
+      }}
+    />
+  );
+  return { ask, dialog, canAsk: chatId !== null && !isStreaming, isStreaming };
+}
