@@ -13,6 +13,7 @@ import { installTypeScript, tsconfig } from "#host/agent/test-support/test-types
 import { createExecutor } from "#host/agent/tool-set/executor.ts";
 import { objectToolSchema } from "#host/agent/tool-set/input.ts";
 import { grepTool } from "#host/agent/tools/files/grep.ts";
+import type { LocalAgentToolOptions } from "#host/agent/tool-set/options.ts";
 import { listCatalogTools } from "#host/agent/tools/index.ts";
 import { runTypeCheck } from "#host/agent/type-checks/run-type-check.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
@@ -61,7 +62,7 @@ function sourceFiles(count: number): Record<string, string> {
 }
 
 function compareGrep({ id, folder }: TestApp): Promise<Figure> {
-  const grep = createExecutor(grepTool, {
+  const options: LocalAgentToolOptions = {
     appId: id,
     inFolder: async (work) => work(folder),
     chatId: 0,
@@ -70,7 +71,8 @@ function compareGrep({ id, folder }: TestApp): Promise<Figure> {
     agentToolConsents: {},
     prompt: "",
     onFilesChanged() {},
-  });
+  };
+  const grep = createExecutor(grepTool, options, 8000);
   return compare(
     "grep in 5,000 files | ripgrep",
     () => grep({ query: "needle" }, {}),

@@ -160,10 +160,8 @@ async function openShop(isClean: boolean) {
     request: window.request.bind(window),
     async call(tool: AgentTool, input: object): Promise<void> {
       let hasFailed = false;
-      const execute = createExecutor(tool, {
-        ...options,
-        onToolCallFailed: () => void (hasFailed = true),
-      });
+      const onToolCallFailed = () => void (hasFailed = true);
+      const execute = createExecutor(tool, { ...options, onToolCallFailed }, 8000);
       const result = await execute(input, { toolCallId: "1" });
       if (hasFailed) throw new Error(String(result));
     },

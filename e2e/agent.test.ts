@@ -104,13 +104,13 @@ test(
       ?.messages.filter(({ role }) => role === "tool")
       .map(({ content }) => content);
     for (const expected of [
-      `"path": "${indexFile}"`,
-      '\n    "src/App.tsx",\n',
+      `${indexFile}:`,
+      "\n--- src/App.tsx\n",
       "They are in src/App.tsx.",
       "Type 'string' is not assignable to type 'number'.",
       "src/main.tsx",
       "Command exited with code 0.\n42",
-      '"outcome": "passed"',
+      "No type errors.",
       "Restarted the app.",
     ])
       expect(results).toContainEqual(expect.stringContaining(expected));

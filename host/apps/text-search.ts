@@ -36,44 +36,68 @@ const matchSchema = z.object({
 });
 
 type Snippet = NonNullable<FileSearchHit["snippets"]>[number];
+type Match = z.infer<typeof matchSchema>["data"];
 
-/** Finds a text, in upper or lower case, in the files of an app, with every line where it stands. */
-export async function ripgrepSearch({
-  appPath,
-  query,
-}: {
+interface Search {
   appPath: string;
   query: string;
-}): Promise<FileSearchHit[]> {
-  const program = startProcess(rgPath, [...options, "--", query, "."], { cwd: appPath });
+  /** A file or folder of the app. */
+  within?: string;
+}
+
+/** Finds a text, in upper or lower case, in the files of an app, with every line where it stands. */
+export async function ripgrepSearch(search: Search): Promise<FileSearchHit[]> {
+  const found = await searchFiles(search, toSnippet);
+  return Array.from(found, ([path, snippets]) => ({ path, matchesContent: true, snippets }));
+}
+
+export interface FoundLine {
+  line: number;
+  text: string;
+  /** Where in the text the match begins. */
+  at: number;
+}
+
+/** As `ripgrepSearch`, with the lines as they stand in the files. */
+export async function searchLines(search: Search): Promise<{ path: string; lines: FoundLine[] }[]> {
+  const found = await searchFiles(search, ({ lines, line_number: line, submatches: [first] }) => ({
+    line,
+    text: lines.text.replace(/\r?\n$/, ""),
+    at: Buffer.from(lines.text).toString("utf8", 0, first.start).length,
+  }));
+  return Array.from(found, ([path, lines]) => ({ path, lines }));
+}
+
+async function searchFiles<Found>(
+  { appPath, query, within = "." }: Search,
+  convert: (match: Match) => Found,
+): Promise<Map<string, Found[]>> {
+  const program = startProcess(rgPath, [...options, "--", query, within], { cwd: appPath });
   program.stderr.setEncoding("utf8").on("data", (text: string) => {
     if (!/binary file skipped/i.test(text)) log.debug("ripgrep stderr:", text);
   });
-  const [hits, [exitCode]] = await Promise.all([
-    collectHits(program.stdout),
+  const [found, [exitCode]] = await Promise.all([
+    collect(program.stdout, convert),
     once(program, "close") as Promise<[number | null]>,
   ]);
   // 1: nothing found. Whatever the program says when nobody reads on is no failure either.
   if (program.stdout.readableEnded && exitCode !== 0 && exitCode !== 1)
     throw new Error(`ripgrep exited with code ${exitCode}`);
-  return hits;
+  return found;
 }
 
-async function collectHits(output: Readable): Promise<FileSearchHit[]> {
-  const snippets = new Map<string, Map<number, Snippet>>();
+/** By path. A line counts once, however often it matches. */
+async function collect<Found>(output: Readable, convert: (match: Match) => Found) {
+  const found = new Map<string, Map<number, Found>>();
   for await (const line of readLines(output)) {
     const match = parseMatch(line);
     if (!match) continue;
     const path = posix.normalize(match.path.text.replaceAll("\\", "/"));
-    const ofFile = snippets.get(path) ?? new Map<number, Snippet>();
-    snippets.set(path, ofFile);
-    ofFile.set(match.line_number, toSnippet(match));
+    const ofFile = found.get(path) ?? new Map<number, Found>();
+    found.set(path, ofFile);
+    ofFile.set(match.line_number, convert(match));
   }
-  return Array.from(snippets, ([path, ofFile]) => ({
-    path,
-    matchesContent: true,
-    snippets: [...ofFile.values()],
-  }));
+  return new Map(Array.from(found, ([path, ofFile]) => [path, [...ofFile.values()]]));
 }
 
 /** The lines as they come, until there are too many. */
@@ -91,8 +115,6 @@ async function* readLines(output: Readable): AsyncGenerator<string> {
     if (length > maxOutputLength) return;
   }
 }
-
-type Match = z.infer<typeof matchSchema>["data"];
 
 function parseMatch(line: string): Match | undefined {
   try {

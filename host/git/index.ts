@@ -25,7 +25,7 @@ export {
   gitLog,
 } from "./history.ts";
 export { readGitLog, showGitCommit } from "./inspection/commits.ts";
-export { readGitDiff } from "./inspection/diff.ts";
+export { type ChangedFile, readGitDiff } from "./inspection/diff.ts";
 export { restoreGitFile, showGitFile } from "./inspection/historical-files.ts";
 export { readGitStatus } from "./inspection/status.ts";
 export { gitKeepPrivate } from "./local-excludes.ts";

@@ -161,11 +161,12 @@ export async function runGitReadOnly(
   {
     allowTruncation = false,
     maxBuffer = 128 * 1024,
+    env,
     ...options
-  }: Omit<GitRunOptions, "env"> & { allowTruncation?: boolean } = {},
+  }: GitRunOptions & { allowTruncation?: boolean } = {},
 ): Promise<GitCommandResult & { truncated: boolean }> {
   try {
-    const runOptions = { ...options, maxBuffer, env: readOnlyEnv };
+    const runOptions = { ...options, maxBuffer, env: { ...env, ...readOnlyEnv } };
     return { ...(await runGit([...readOnlyArgs, ...args], cwd, runOptions)), truncated: false };
   } catch (error) {
     if (!allowTruncation || !(error instanceof GitExecutionError && error.isStdoutOverflow))

@@ -50,7 +50,13 @@ export interface Paragraph extends WithSourceId {
   alignment?: string;
   /** No page break comes between it and the next paragraph. */
   keepNext?: boolean;
-  numbering?: { reference: string; level?: number; autoStyle?: boolean };
+  numbering?: {
+    reference: string;
+    level?: number;
+    autoStyle?: boolean;
+    /** Parsed only: numbers, not signs, stand before the items. */
+    isOrdered?: boolean;
+  };
   bullet?: { level: number };
   border?: Partial<Record<Side, Border>>;
   shading?: Shading;

@@ -27,12 +27,18 @@ test.each([
   expect(applySearchReplaceBlocks(file, body)).toEqual({ success: true, content, error: "" });
 });
 
+test("finds code that the model has escaped, unless the file holds it so", () => {
+  const edit = block("a &lt; b", "a &gt; b");
+  expect(applySearchReplaceBlocks("if (a < b)", edit).content).toBe("if (a > b)");
+  expect(applySearchReplaceBlocks("a < b, a &lt; b", edit).content).toBe("a < b, a &gt; b");
+});
+
 const withoutLine = "<<<<<<< SEARCH\ntwo\n=======\n>>>>>>> REPLACE\n";
 
 test.each([
   [
     block("one", "1"),
-    "Block 1: Search text matches 2 locations in the file; it must match exactly once. Search text:\none",
+    "Block 1: Search text matches 2 locations in the file; it must match exactly once. It begins in the lines 1, 3. Search text:\none",
   ],
   [
     block("two", "2") + block("two ", "x"),

@@ -1,3 +1,5 @@
+import { decodeXmlText } from "../escaping.ts";
+
 export interface SearchReplaceBlock {
   search: string;
   replace: string;
@@ -68,11 +70,25 @@ export function applySearchReplaceBlock(
   const around = content.split(search);
   const matches = around.length - 1;
   if (matches === 1) return { success: true, content: around.join(replace) };
+  // Models escape the brackets of code now and then, in both texts.
+  const decoded = decodeXmlText(search);
+  if (matches === 0 && decoded !== search && content.split(decoded).length === 2)
+    return applySearchReplaceBlock(content, decoded, decodeXmlText(replace));
   const problem =
     matches === 0
       ? "Search text was not found in the file."
-      : `Search text matches ${matches} locations in the file; it must match exactly once.`;
+      : `Search text matches ${matches} locations in the file; it must match exactly once. It begins in the lines ${linesOf(search, around).join(", ")}.`;
   return { success: false, error: `${problem} Search text:\n${search}` };
+}
+
+/** The line of each occurrence, from the texts around them. */
+function linesOf(search: string, around: string[]): number[] {
+  const breaksIn = (text: string) => text.split("\n").length - 1;
+  let line = 1;
+  return around.slice(0, -1).map((before, index) => {
+    line += breaksIn(before) + (index > 0 ? breaksIn(search) : 0);
+    return line;
+  });
 }
 
 /** Applies the blocks of a tag body in order: all of them or none. */

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { defineTool } from "../tool-set/tool.ts";
 import type { BrowserAutomation, BrowserAutomationServices } from "./automation.ts";
 
@@ -35,7 +36,10 @@ export function createBrowserAutomationTool(services: BrowserAutomationServices)
         ({ BrowserAutomation }) => new BrowserAutomation(services),
       );
       const window = sender?.isDestroyed() ? undefined : sender;
-      return (await automation).run(tool, args, { window, abortSignal });
+      // The calls of one step start together, but reading a page follows going there.
+      return withKeyedLock(`browser-automation:${window?.id ?? ""}`, async () =>
+        (await automation)?.run(tool, args, { window, abortSignal }),
+      );
     },
   });
 }

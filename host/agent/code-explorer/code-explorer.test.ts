@@ -5,6 +5,7 @@ import { connectTelemetry } from "#bridge/host/telemetry.ts";
 import type { PageEndpoint } from "#host/desktop/types.ts";
 import { getTypeScriptCachePath } from "#host/core/folders.ts";
 import { startTestHost, writeFiles } from "#testing/host.ts";
+import { startTestTurn } from "../test-support/test-turn.ts";
 import { installTypeScript, tsconfig } from "../test-support/test-typescript.ts";
 import { runTypeCheck } from "../type-checks/run-type-check.ts";
 import { CodeExplorer, codeExplorer } from "./code-explorer.ts";
@@ -57,6 +58,22 @@ test("finds a symbol and what it calls, keeps the index, and builds it again aft
   expect((await explore(app.folder, "put")).notes[0]).toMatch(
     /^Warning: Code Explorer used bundled TypeScript 6/,
   );
+});
+
+test("files with the question's words in their names come first, and stock controls last", async () => {
+  const filler = "// filler\n".repeat(90);
+  const app = host.addApp({
+    "tsconfig.json": tsconfig,
+    "src/components/ui/form.tsx": "export function Form() {}\nexport function FormField() {}",
+    "src/pages/NewRoute.tsx": `${filler}export function NewRoute() {\n  return save();\n}\nfunction save() {}`,
+    "src/lib/store.ts": "export function addRoute() {}",
+  });
+  installTypeScript(app.folder, 6);
+  const { call } = startTestTurn(host, app);
+  const report = await call("explore_code", { query: "adding a new route from the form" });
+  expect(report).toMatch(/^src\/pages\/NewRoute.tsx\nsrc\/components\/ui\/form.tsx\n/);
+  expect(report).toContain("--- src/pages/NewRoute.tsx\n87 // filler");
+  expect(report).toContain("92   return save();");
 });
 
 test("scores spread along imports, and along calls and base classes with one-letter names", async () => {

@@ -1,3 +1,4 @@
+import { countOf } from "#bridge/shared/count-of.ts";
 import { estimateTokens } from "#host/models/limits.ts";
 import type { SubAgentRequest } from "./request.ts";
 import type { SubAgentRole } from "./roles.ts";
@@ -24,6 +25,7 @@ const coreRules = [
   "Ground every claim in actual tool outputs. NEVER hallucinate file paths, code snippets, or tool results, and never claim an edit was made unless the tool call succeeded.",
   "Batch independent read/search tool calls in parallel to save steps.",
   "Always reserve your final step to output a clear, compact summary of what you found or changed.",
+  "If you could not do the task, begin that summary with BLOCKED: and the reason; if you did only a part of it, with PARTIAL: and what is missing.",
   "Minimize tool output: for browser/MCP tools, read the page WITHOUT requesting full body text unless a specific text value is required.",
 ];
 
@@ -41,16 +43,39 @@ export function buildSubAgentSystemPrompt(options: {
   appPath: string;
   economyMode: boolean;
   hasOfficeTools: boolean;
+  maxSteps: number;
+  maxOutputTokens: number;
+  allowedFiles: string[] | undefined;
+  /** Those of the app, for roles that write or judge code. */
+  aiRules: string | undefined;
 }): string {
-  const { role, appPath } = options;
+  const { role, appPath, aiRules } = options;
   const rules = [duties[role], ...coreRules].map((rule) => `- ${rule}`);
   const sections = [
     `You are a specialized ${role} sub-agent in Velkrin Studio working on a single bounded subtask.\nWorkspace root: \`${appPath}\``,
     ["--- CORE RULES ---", ...rules].join("\n"),
+    ["--- LIMITS ---", ...describeLimits(options).map((limit) => `- ${limit}`)].join("\n"),
+    aiRules && `--- RULES OF THE PROJECT ---\n${aiRules.trim()}`,
     options.hasOfficeTools && officeSection,
     options.economyMode && economySection,
   ];
   return sections.filter(Boolean).join("\n\n");
+}
+
+function describeLimits(options: {
+  maxSteps: number;
+  maxOutputTokens: number;
+  allowedFiles: string[] | undefined;
+}): string[] {
+  const { maxSteps, maxOutputTokens, allowedFiles } = options;
+  const kilobytes = Math.floor((maxOutputTokens * 3) / 1000);
+  return [
+    `You have ${countOf(maxSteps, "step")}. Each may call several tools.`,
+    `One answer, with the files that it writes, may have about ${kilobytes} KB. Write longer files in parts.`,
+    ...(allowedFiles
+      ? [`You may use only these files and folders: ${allowedFiles.join(", ")}`]
+      : []),
+  ];
 }
 
 /** `earlierActions` are those of the task that the request resumes. */

@@ -12,19 +12,20 @@ export type SubAgentRole = (typeof subAgentRoles)[number];
 export interface SubAgentRoleBudget {
   /** In tokens. */
   contextBudget: number;
+  /** Of one answer, reasoning and written files included. */
   outputBudget: number;
   /** In model steps. */
   executionBudget: number;
 }
 
 export const subAgentRoleBudgets: Record<SubAgentRole, SubAgentRoleBudget> = {
-  explorer: { contextBudget: 6000, outputBudget: 1200, executionBudget: 8 },
-  executor: { contextBudget: 16000, outputBudget: 4000, executionBudget: 20 },
-  tester: { contextBudget: 8000, outputBudget: 1500, executionBudget: 10 },
-  debugger: { contextBudget: 16000, outputBudget: 4000, executionBudget: 20 },
-  reviewer: { contextBudget: 8000, outputBudget: 1500, executionBudget: 8 },
-  architect: { contextBudget: 12000, outputBudget: 2500, executionBudget: 8 },
-  verifier: { contextBudget: 6000, outputBudget: 1200, executionBudget: 8 },
+  explorer: { contextBudget: 6000, outputBudget: 4000, executionBudget: 8 },
+  executor: { contextBudget: 16000, outputBudget: 16000, executionBudget: 20 },
+  tester: { contextBudget: 8000, outputBudget: 4000, executionBudget: 10 },
+  debugger: { contextBudget: 16000, outputBudget: 16000, executionBudget: 20 },
+  reviewer: { contextBudget: 8000, outputBudget: 6000, executionBudget: 8 },
+  architect: { contextBudget: 12000, outputBudget: 8000, executionBudget: 8 },
+  verifier: { contextBudget: 6000, outputBudget: 4000, executionBudget: 8 },
 };
 
 /** A missing or unknown role runs as executor. */

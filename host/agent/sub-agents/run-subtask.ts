@@ -1,5 +1,6 @@
 import type { ModelSelection } from "#bridge/shared/settings-record.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { readAiRules } from "#host/chat/prompts/index.ts";
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import { getModelClient, type ModelClient } from "#host/models/clients/model-client.ts";
 import { getModelTemperature, resolveMaxOutputTokens } from "#host/models/limits.ts";
@@ -50,7 +51,15 @@ export async function runSubtask(
   const subtask = await prepareSubtask(turn, task, "create_document" in offer.tools);
   const external =
     shouldUseOpenCodeRuntime(subtask.model, task) && (await tryOpenCode(turn, task, subtask));
-  return external || runBuiltInLoop(subtask, offer);
+  return withOwnVerdict(external || (await runBuiltInLoop(subtask, offer)));
+}
+
+/** A run that ends well may still have failed at its task, and says so. */
+function withOwnVerdict(result: SubtaskResult): SubtaskResult {
+  const verdict = /^[\s*_#]*(BLOCKED|PARTIAL)\b/.exec(result.text)?.[1];
+  if (!verdict || result.status !== "complete") return result;
+  const status = verdict === "BLOCKED" ? "blocked" : "partial";
+  return { ...result, status, notes: "The sub-agent says that it did not finish its task." };
 }
 
 async function buildTools(
@@ -101,16 +110,27 @@ async function prepareSubtask(
   const economyMode = turn.settings.economyMode ?? false;
   const client = await resolveModelClient(turn, task);
   const modelLimit = await resolveMaxOutputTokens(task.model, economyMode);
+  const maxOutputTokens = Math.min(outputBudget, modelLimit ?? Infinity);
+  const followsRules = isEditingSubAgentRole(role) || role === "architect" || role === "reviewer";
   const earlierActions = resumeFromTaskId ? readResumeState(resumeFromTaskId) : [];
   return {
     model: client.model,
-    systemPrompt: await turn.inFolder((appPath) =>
-      buildSubAgentSystemPrompt({ role, appPath, economyMode, hasOfficeTools }),
+    systemPrompt: await turn.inFolder(async (appPath) =>
+      buildSubAgentSystemPrompt({
+        role,
+        appPath,
+        economyMode,
+        hasOfficeTools,
+        maxSteps,
+        maxOutputTokens,
+        allowedFiles: task.allowedFiles,
+        aiRules: followsRules ? await readAiRules(appPath) : undefined,
+      }),
     ),
     prompt: buildSubtaskPrompt(task, contextBudget, earlierActions),
     maxSteps,
     callSettings: {
-      maxOutputTokens: Math.min(outputBudget, modelLimit ?? Infinity),
+      maxOutputTokens,
       temperature: await getModelTemperature(task.model),
       providerOptions: client.supportsCacheControl
         ? { anthropic: { cacheControl: { type: "ephemeral" } } }

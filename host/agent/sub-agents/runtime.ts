@@ -83,12 +83,12 @@ function finish(task: SubAgentTask, result: SubtaskResult): string {
   const costUsd = estimateModelCostUsd(task.model.name, inputTokens, outputTokens);
   const figures = { inputTokens, outputTokens, costUsd };
   const outputs = { result: result.text };
-  recordTaskEnd(taskId, status === "complete" ? "completed" : "partial", {
+  recordTaskEnd(taskId, status === "complete" ? "completed" : status, {
     artifact: { status, role, ...modelOf(task), ...figures, outputs, notes, actionsTaken },
     event: figures,
   });
   const envelope = { taskId, status, outputs, notes, ...modelOf(task), ...figures };
-  return JSON.stringify(status === "partial" ? { ...envelope, actionsTaken } : envelope);
+  return JSON.stringify(status === "complete" ? envelope : { ...envelope, actionsTaken });
 }
 
 function finishFromCache(task: SubAgentTask, envelope: string): string {

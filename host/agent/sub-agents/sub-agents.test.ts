@@ -17,7 +17,11 @@ const host = startTestHost();
 
 function open(
   options?: TestTurnOptions,
-  app = host.addApp({ "src/a.ts": "export const a = 1;", "b.ts": "" }),
+  app = host.addApp({
+    "src/a.ts": "export const a = 1;",
+    "b.ts": "",
+    "AI_RULES.md": "Keep it small",
+  }),
 ) {
   const turn = startTestTurn(host, app, options);
   return {
@@ -70,9 +74,11 @@ test("an executor works within its file scope and budgets, and is listed with it
   expect(onFilesChanged).toHaveBeenCalledOnce();
 
   const [system, prompt] = model.requests[0]!.messages;
-  expect(system?.content).toContain("specialized executor sub-agent");
+  expect(system?.content).toMatch(
+    /specialized executor sub-agent[^]*use only these files and folders: src\n[^]*Keep it small/,
+  );
   expect(prompt?.content).toHaveLength("Add files\n\nContext:\n".length + 64_000);
-  expect(model.requests[0]?.max_tokens).toBe(4000);
+  expect(model.requests[0]?.max_tokens).toBe(16_000);
   expect(offeredTools()).not.toContain("spawn_subagent");
   expect(await tasks()).toMatchObject([
     { id: result.taskId, role: "executor", status: "completed", cached: null, ...figures },
@@ -158,6 +164,18 @@ test("an answer that breaks off is partial, and is not reused", async () => {
     notes: expect.stringContaining("output limit"),
   });
   expect(await spawn(request)).toMatchObject({ status: "complete" });
+});
+
+test("a sub-agent that could not do its task says so, and is asked again", async () => {
+  const { spawn, tasks } = open();
+  model.reply("**BLOCKED:** I could not read the files.", "PARTIAL: One of two.", "Both read.");
+  const read = async () => (await spawn({ description: "Read", role: "explorer" })).status;
+  expect([await read(), await read(), await read()]).toEqual(["blocked", "partial", "complete"]);
+  expect((await tasks()).map(({ status }) => status).toSorted()).toEqual([
+    "blocked",
+    "completed",
+    "partial",
+  ]);
 });
 
 test.each([

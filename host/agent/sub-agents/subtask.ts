@@ -33,7 +33,7 @@ export interface SubAgentAction {
 }
 
 export interface SubtaskResult {
-  status: "complete" | "partial";
+  status: "complete" | "partial" | "blocked";
   text: string;
   notes: string;
   inputTokens: number;

@@ -100,12 +100,12 @@ function readEnvelope(envelope: string) {
   const { outputs, ...fields } =
     envelopeSchema.safeParse(parseJson(envelope)).data ?? envelopeSchema.parse({});
   const error = outputs.error === undefined ? undefined : `ERROR: ${outputs.error}`;
-  return { ...fields, envelope, output: outputs.result ?? error ?? envelope };
+  return { ...fields, output: outputs.result ?? error ?? envelope };
 }
 
 function summarize(outcomes: Map<string, Outcome>, subtaskCount: number): string {
   const all = [...outcomes.values()];
-  const byId = (field: "output" | "envelope") =>
+  const byId = (field: "output" | "status") =>
     Object.fromEntries(Array.from(outcomes, ([id, outcome]) => [id, outcome[field]]));
   const sum = (field: "inputTokens" | "outputTokens" | "costUsd") =>
     all.reduce((total, outcome) => total + outcome[field], 0);
@@ -113,7 +113,7 @@ function summarize(outcomes: Map<string, Outcome>, subtaskCount: number): string
   return JSON.stringify({
     status: isComplete ? "complete" : "partial",
     outputs: byId("output"),
-    rawEnvelopes: byId("envelope"),
+    statuses: byId("status"),
     inputTokens: sum("inputTokens"),
     outputTokens: sum("outputTokens"),
     costUsd: roundUsd(sum("costUsd")),

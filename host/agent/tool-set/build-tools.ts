@@ -8,6 +8,8 @@ import { agentToolOrder } from "./tool-order.ts";
 import type { AgentTool, AgentToolSet } from "./tool.ts";
 
 const mainTurnContextBudget = 8000;
+/** An answer in ask mode may rest on whole files. */
+const askModeLength = 100_000;
 
 /** The tools of one turn or one sub-agent run. */
 export function buildLocalAgentTools(
@@ -16,19 +18,21 @@ export function buildLocalAgentTools(
 ): AgentToolSet {
   const role = options.agentTaskContext?.agentRole;
   const contextBudget = role ? subAgentRoleBudgets[role].contextBudget : mainTurnContextBudget;
-  const wrap = createCallWrapper(options, subAgentTextCap(contextBudget));
+  const usualLength = subAgentTextCap(contextBudget);
+  const wrap = createCallWrapper(options);
+  const isAsking = options.chatMode === "ask";
 
   const offered = tools
     .filter(({ name }) => isToolOffered(name, options))
     .toSorted((a, b) => rankOf(a) - rankOf(b));
   return Object.fromEntries(
     offered.map((tool) => {
-      const execute = createExecutor(tool, options);
+      const maxLength = isAsking ? askModeLength : usualLength * (tool.lengthFactor ?? 1);
+      const execute = createExecutor(tool, options, maxLength);
       const definition = {
         description: tool.description,
         inputSchema: objectToolSchema(tool.input),
-        // An answer in ask mode may rest on whole files, so nothing is capped there.
-        execute: options.chatMode === "ask" ? execute : wrap(tool.name, execute),
+        execute: isAsking ? execute : wrap(tool.name, execute, maxLength),
       };
       return [tool.name, definition];
     }),

@@ -18,10 +18,14 @@ export function countEqualCalls(history: AgentToolCallRecord[], call: AgentToolC
 }
 
 /** The wrapper of one tool set: stops loops, asks for mission approvals and caps each result. */
-export function createCallWrapper(options: LocalAgentToolOptions, cap: number) {
+export function createCallWrapper(options: LocalAgentToolOptions) {
   let callHistory: AgentToolCallRecord[] = [];
 
-  return function wrapAgentToolCall(name: string, execute: ToolExecutor): ToolExecutor {
+  return function wrapAgentToolCall(
+    name: string,
+    execute: ToolExecutor,
+    maxLength: number,
+  ): ToolExecutor {
     return async (input, callOptions) => {
       // Recorded before the first wait, so that the calls of one step see each other.
       const call = { name, args: JSON.stringify(input) };
@@ -47,7 +51,7 @@ export function createCallWrapper(options: LocalAgentToolOptions, cap: number) {
         callHistory = callHistory.filter(
           (earlier) => earlier.name !== name || earlier.args === call.args,
         );
-      return truncateToolOutput(result, cap);
+      return truncateToolOutput(result, maxLength);
     };
   };
 }

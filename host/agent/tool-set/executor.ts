@@ -8,7 +8,12 @@ import { writeLikeAgentTools } from "./tool-groups.ts";
 import { type AgentTool, type ToolExecutor, ToolFailure } from "./tool.ts";
 
 /** Never throws: the model reads each refusal and failure as a text, and can change course. */
-export function createExecutor(tool: AgentTool, options: LocalAgentToolOptions): ToolExecutor {
+export function createExecutor(
+  tool: AgentTool,
+  options: LocalAgentToolOptions,
+  maxLength: number,
+): ToolExecutor {
+  const startedAt = Date.now();
   return async (sent, { abortSignal, toolCallId }) => {
     const unchecked = withoutNulls(sent) ?? {};
     try {
@@ -24,7 +29,9 @@ export function createExecutor(tool: AgentTool, options: LocalAgentToolOptions):
         await keepIgnoredFiles(options, paths);
       // The call may have waited for an approval while the turn was cancelled.
       abortSignal?.throwIfAborted();
-      return stringifyToolOutput(await tool.run(input, { ...options, abortSignal }));
+      return stringifyToolOutput(
+        await tool.run(input, { ...options, abortSignal, startedAt, maxLength }),
+      );
     } catch (error) {
       if (toolCallId) options.onToolCallFailed?.(toolCallId);
       if (error instanceof ToolFailure) return error.message;

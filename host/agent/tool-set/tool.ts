@@ -5,6 +5,10 @@ import type { LocalAgentToolOptions } from "./options.ts";
 /** What a tool knows of the turn or sub-agent run that calls it. */
 export interface ToolCall extends LocalAgentToolOptions {
   abortSignal: AbortSignal | undefined;
+  /** When the turn or the sub-agent run began. */
+  startedAt: number;
+  /** In characters. What a result has beyond it is cut out of its middle, so fit it before. */
+  maxLength: number;
 }
 
 /**
@@ -20,6 +24,8 @@ export interface AgentTool<Input = unknown> {
   scopedPaths?(input: Input): string[];
   /** Precedes the message of whatever `run` throws, such as "Error reading src/App.tsx". */
   failure(input: Partial<Input>): string;
+  /** For a text that the model wants whole, such as a file: how many times longer it may be. */
+  lengthFactor?: number;
   /** A result that is no text reaches the model as indented JSON. */
   run(input: Input, call: ToolCall): unknown;
   /** For placeholders, which have no effect that a consent could forbid. */

@@ -16,7 +16,11 @@ const host = startTestHost();
 
 function prepare(tool: AgentTool) {
   const app = host.addApp();
-  const execute = createExecutor(tool, { ...startTestTurn(host, app), agentToolConsents: {} });
+  const execute = createExecutor(
+    tool,
+    { ...startTestTurn(host, app), agentToolConsents: {} },
+    8000,
+  );
   const run = (prompt: string, abortSignal?: AbortSignal) =>
     execute({ prompt }, { abortSignal }).then(String, String);
   return { app, run };

@@ -28,5 +28,6 @@ export const planTaskGraphTool = defineTool({
       .optional(),
   }),
   failure: () => "Error running task graph",
+  lengthFactor: 4,
   run: (graph, { planTaskGraph }) => planTaskGraph?.(graph) ?? "Orchestrator not attached.",
 });

@@ -27,6 +27,7 @@ export const spawnSubagentTool = defineTool({
     bot_name: text("Only in missions."),
   }),
   failure: () => "Error running sub-agent",
+  lengthFactor: 2,
   run: (input, { spawnSubAgent }) =>
     spawnSubAgent?.({
       description: input.description,

@@ -69,10 +69,15 @@ describe("the web tools", () => {
   test.each([
     ["web_crawl", "/page", "Title Text &amp; more"],
     ["web_fetch", "/missing", "Gone"],
-    ["web_fetch", "/endless", `${"x".repeat(65_536)}\n[truncated]`],
-    ["web_crawl", "/endless", `${"x".repeat(32_768)}\n[truncated]`],
   ])("%s reads %s", async (name, path, text) => {
     expect(await call(name, { url: `${server.url}/web${path}` })).toBe(text);
+  });
+
+  test("a long page is read in parts", async () => {
+    const read = (offset?: number) =>
+      call("web_crawl", { url: `${server.url}/web/endless`, offset });
+    expect(await read()).toMatch(/^x+\n\[Characters 0 to 99900 of \d+\. Read on with offset 99900/);
+    expect(await read(99_900)).toMatch(/Read on with offset 199800/);
   });
 
   test("a local file is not fetched", async () => {

@@ -6,7 +6,7 @@ const defaultSearchAddress = "https://html.duckduckgo.com";
 const timeoutMs = 30_000;
 const maxResults = 8;
 /** In characters. A page is read further than is returned, since most of it is markup. */
-const limits = { fetched: 65_536, crawled: 32_768, page: 2_000_000 };
+const limits = { fetched: 1_000_000, page: 2_000_000 };
 
 const resultAnchor =
   /<a\s[^<>]*?class="[^"]*result__a[^"]*"[^<>]*?href="([^"]*)"[^<>]*>(.*?)<\/a>/gis;
@@ -33,28 +33,33 @@ export const webSearchTool = defineTool({
   },
 });
 
+const pageInput = z.object({
+  url: z.string().describe("The URL to read."),
+  offset: z.number().min(0).describe("Read on from this character of a long page.").optional(),
+});
+
 export const webFetchTool = defineTool({
   name: "web_fetch",
-  description: "Fetch the contents of a URL and return its text.",
-  input: z.object({ url: z.string().describe("The URL to fetch.") }),
+  description: "Fetch the contents of a URL as they are, such as an API's JSON.",
+  input: pageInput,
   failure: ({ url = "URL" }) => `Error fetching ${url}`,
-  run: async ({ url }, call) => cut(await fetchText(url, limits.fetched, call), limits.fetched),
+  run: async ({ url, offset }, call) =>
+    partOf(await fetchText(url, limits.fetched, call), call.maxLength, offset),
 });
 
 export const webCrawlTool = defineTool({
   name: "web_crawl",
-  description:
-    "Crawl a URL and extract its readable text content (stripping scripts, styles, and HTML tags).",
-  input: z.object({ url: z.string().describe("The URL to crawl.") }),
+  description: "Read the text of a web page, without its markup.",
+  input: pageInput,
   failure: ({ url = "URL" }) => `Error crawling ${url}`,
-  async run({ url }, call) {
+  async run({ url, offset }, call) {
     const text = (await fetchText(url, limits.page, call))
       // The page may have been cut inside a script.
       .replace(/<(script|style)\b.*?(<\/\1\s*>|$)/gis, " ")
       .replace(tag, " ")
       .replace(/\s+/g, " ")
       .trim();
-    return cut(text, limits.crawled);
+    return partOf(text, call.maxLength, offset);
   },
 });
 
@@ -81,6 +86,9 @@ async function fetchText(
   return text;
 }
 
-function cut(text: string, maxLength: number): string {
-  return text.length > maxLength ? `${text.slice(0, maxLength)}\n[truncated]` : text;
+function partOf(text: string, maxLength: number, offset = 0): string {
+  const end = offset + maxLength - 100;
+  if (text.length <= end) return text.slice(offset).toWellFormed();
+  const note = `[Characters ${offset} to ${end} of ${text.length}. Read on with offset ${end}.]`;
+  return `${text.slice(offset, end).toWellFormed()}\n${note}`;
 }

@@ -1,6 +1,9 @@
+import { utimesSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { miscContracts } from "#bridge/contracts/misc.ts";
 import { startTestHost } from "#testing/host.ts";
+import { startTestTurn } from "../test-support/test-turn.ts";
 import { installTypeScript, tsconfig } from "../test-support/test-typescript.ts";
 import { parseTypeScriptDiagnostics } from "./diagnostics.ts";
 
@@ -41,6 +44,26 @@ test.each([6, 7] as const)(
     expect(await check(app.id)).toMatchObject({ outcome: "incomplete" });
   },
 );
+
+test("the agent sees which errors were there before", async () => {
+  const broken = "export const count: number = '1';";
+  const app = host.addApp({ "tsconfig.json": tsconfig, "src/old.ts": broken });
+  installTypeScript(app.folder, 6);
+  utimesSync(join(app.folder, "src/old.ts"), 1, 1);
+  const { call } = startTestTurn(host, app);
+  app.write({ "src/new.ts": broken });
+  const message = "TS2322: Type 'string' is not assignable to type 'number'.";
+  expect(await call("run_type_checks")).toBe(
+    [
+      "1 error in files that changed since you began:",
+      `src/new.ts:1:14 ${message}`,
+      `    ${broken}`,
+      "1 error in other files. They were there before, unless one of your changes is the cause:",
+      `src/old.ts:1:14 ${message}`,
+      `    ${broken}`,
+    ].join("\n"),
+  );
+});
 
 test("tells what a project lacks for a check", async () => {
   const app = host.addApp({ "package.json": "{}" });

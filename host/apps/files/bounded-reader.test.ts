@@ -9,12 +9,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import {
-  readFileLines,
-  readFileToOpen,
-  readFileWithinLimit,
-  truncationNotice,
-} from "./bounded-reader.ts";
+import { readFileLines, readFileToOpen, readFileWithinLimit } from "./bounded-reader.ts";
 
 let root: string;
 beforeEach(() => {
@@ -96,7 +91,7 @@ test.each([
 });
 
 test("a range is cut at its limit, between characters, however long the file", async () => {
-  const budget = 256 * 1024 - truncationNotice.length;
+  const budget = 256 * 1024;
   const long = write("long", `first\n${"é".repeat(200_000)}\nlast\0`);
   const cut = await readFileLines({ ...long, startLine: 2 });
   expect(cut).toEqual({ content: "é".repeat(Math.floor(budget / 2)), truncated: true });

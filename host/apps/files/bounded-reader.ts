@@ -7,10 +7,7 @@ const chunkSize = 64 * 1024;
 const probeSize = 8 * 1024;
 const lineFeed = 0x0a;
 
-/** To be put behind the content of a range that was cut. */
-export const truncationNotice =
-  "\n\n[Output truncated at 256 KiB. Read a smaller range with start_line_one_indexed and end_line_one_indexed_inclusive.]";
-const maxRangeBytes = 256 * 1024 - Buffer.byteLength(truncationNotice);
+const maxRangeBytes = 256 * 1024;
 
 export interface FileToRead {
   rootPath: string;

@@ -113,7 +113,7 @@ test("the agent creates, lists and runs bots", async () => {
   const { call } = startTestTurn(host, app, { usesPlanner: true, services: { tools: taskTools } });
   const bot = { title: "Bot", prompt: "Check" };
   expect(await call("create_scheduled_task", { ...bot, scheduleMinutes: -1 })).toMatch(
-    /"Bot" \(manual\/on-demand\)\.$/,
+    /"Bot"\. It runs only when it is started/,
   );
   const deployed = await call("create_coworker_bot", {
     ...bot,

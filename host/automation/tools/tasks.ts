@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { botRoleSchema, botTypeSchema } from "#bridge/contracts/task.ts";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { defineTool, ToolFailure } from "#host/agent/tool-set/tool.ts";
 import { findLastAnswer } from "#host/chat/records/last-answer.ts";
 import type { TaskRow } from "#host/core/database/index.ts";
@@ -21,7 +22,7 @@ const optionalText = (description: string) => z.string().describe(description).o
 const createScheduledTaskTool = defineTool({
   name: "create_scheduled_task",
   description:
-    "Create a recurring (scheduled) task that will run the agent against a prompt on an interval, or as a one-off manual task. Provide a short title, the prompt/instructions the agent should carry out, and an optional repeat interval in minutes (60 = hourly, 1440 = daily, 10080 = weekly, 43200 = monthly). Omit scheduleMinutes to create a manual/on-demand task.",
+    "Create a task that runs the agent with a prompt again and again: now, and then every scheduleMinutes (60 = hourly, 1440 = daily, 10080 = weekly). Without scheduleMinutes it runs only when the user starts it.",
   input: z.object({
     title: z.string().min(1).describe("A short, descriptive task title."),
     prompt: z.string().min(1),
@@ -30,10 +31,7 @@ const createScheduledTaskTool = defineTool({
   failure: () => "Error creating task",
   run(input, { appId }) {
     const { id, title, scheduleMinutes } = createTask({ ...input, projectId: appId });
-    const schedule = scheduleMinutes
-      ? `repeats every ${scheduleMinutes} minutes`
-      : "manual/on-demand";
-    return `Created task #${id} "${title}" (${schedule}).`;
+    return `Created task #${id} "${title}". ${describeSchedule(scheduleMinutes)}`;
   },
 });
 
@@ -92,8 +90,7 @@ const createCoworkerBotTool = defineTool({
       projectId: input.isolate_to_current_project ? appId : null,
     });
     const target = projectId === null ? "default general workspace" : `project #${projectId}`;
-    const schedule = scheduleMinutes ? `every ${scheduleMinutes} minutes` : "manual on-demand";
-    return `Successfully deployed coworker bot #${id} "${title}" [${botType}, role=${role}] assigned to ${target}. Schedule: ${schedule}.`;
+    return `Successfully deployed coworker bot #${id} "${title}" [${botType}, role=${role}] assigned to ${target}. ${describeSchedule(scheduleMinutes)}`;
   },
 });
 
@@ -104,7 +101,7 @@ const runCoworkerBotTool = defineTool({
   failure: () => "Error running coworker bot",
   async run({ bot_id }) {
     const { chatId } = await runTask(bot_id);
-    return `Coworker bot #${bot_id} mission triggered successfully! Running in chat session #${chatId} on OpenCode runtime.`;
+    return `Coworker bot #${bot_id} mission triggered successfully! It runs in chat #${chatId}; get_coworker_report has its result later.`;
   },
 });
 
@@ -127,6 +124,17 @@ const getCoworkerReportTool = defineTool({
     ].join("\n");
   },
 });
+
+function describeSchedule(minutes: number | null): string {
+  if (!minutes) return "It runs only when it is started (manual/on-demand).";
+  const [count, unit] =
+    minutes % 1440 === 0
+      ? [minutes / 1440, "day"]
+      : minutes % 60 === 0
+        ? [minutes / 60, "hour"]
+        : [minutes, "minute"];
+  return `First run starts now, then every ${count === 1 ? unit : countOf(count, unit)}.`;
+}
 
 function describeBot(bot: TaskRow): string {
   return [

@@ -1,5 +1,5 @@
 import { type BoundedGitOutput, joinOutputs } from "./bounded-output.ts";
-import { renderGitDiff } from "./diff.ts";
+import { type ChangedFile, findEmptyTree, listChangedFiles } from "./diff.ts";
 import { checkOptionalPath, inspect, resolveRevision, splitRecords } from "./inspect.ts";
 
 const commitFormat = "--format=commit %H%nAuthor: %an <%ae>%nDate: %aI%n%n%B";
@@ -28,14 +28,16 @@ export async function readGitLog({
   return joinOutputs(commits, run.truncated);
 }
 
-/** A commit with its changes against its first parent; `patch` holds the changes alone. */
+/** A commit with its changes against its first parent. */
 export async function showGitCommit({
-  path,
   revision,
+  ...options
 }: {
   path: string;
   revision: string;
-}): Promise<BoundedGitOutput & { patch: string }> {
+  filePath?: string;
+}): Promise<{ header: string; files: ChangedFile[] }> {
+  const { path } = options;
   const hash = await resolveRevision(path, revision);
   const header = await inspect(
     path,
@@ -43,22 +45,13 @@ export async function showGitCommit({
     "Failed to read Git commit metadata",
     { allowTruncation: true },
   );
-  const diff = await renderGitDiff(path, [await findBase(path, hash), hash]);
-  const truncated = header.truncated || diff.truncated;
-  return { ...joinOutputs([header.stdout.trim(), diff.content], truncated), patch: diff.content };
+  const files = await listChangedFiles([await findBase(path, hash), hash], options);
+  return { header: header.stdout.trim(), files };
 }
 
 /** The first parent, or the empty tree for a root commit. */
 async function findBase(repo: string, hash: string): Promise<string> {
   const args = ["rev-list", "--parents", "-n", "1", "--end-of-options", hash];
   const { stdout } = await inspect(repo, args, "Failed to inspect commit parents");
-  const parent = stdout.trim().split(" ")[1];
-  if (parent) return parent;
-  const emptyTree = await inspect(
-    repo,
-    ["hash-object", "-t", "tree", "--stdin"],
-    "Failed to calculate the empty Git tree",
-    { stdin: "" },
-  );
-  return emptyTree.stdout.trim();
+  return stdout.trim().split(" ")[1] ?? findEmptyTree(repo);
 }

@@ -1,110 +1,158 @@
+import { copyFile, mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { isMissing } from "#host/base/safe-paths.ts";
 import { isDotenvPath } from "#host/base/dotenv.ts";
+import { isGeneratedFile } from "#host/base/generated-files.ts";
 import { toGitPath } from "../arguments.ts";
-import { ignoreInsideSubmodules, runGitReadOnly } from "../run.ts";
-import { type BoundedGitOutput, joinOutputs } from "./bounded-output.ts";
+import { ignoreInsideSubmodules, runGit, runGitReadOnly } from "../run.ts";
 import { checkOptionalPath, inspect, splitRecords } from "./inspect.ts";
 
 const maxPaths = 500;
 /** The names go onto a command line. */
 const maxNameBytes = 24 * 1024;
-const plainDiff = ["--no-ext-diff", "--no-textconv", ignoreInsideSubmodules];
+const maxPatchBytes = 1024 * 1024;
+const plainDiff = ["--no-ext-diff", "--no-textconv", "--find-renames", ignoreInsideSubmodules];
 
-/** One path, or the old and the new one of a rename or copy. */
-type Change = string[];
-
-interface DiffOptions {
-  file?: string;
-  contextLines?: number;
+export interface ChangedFile {
+  /** As git writes it: "A", "M", "D", "R" and others. */
+  status: string;
+  path: string;
+  /** The old path of a renamed file. */
+  from?: string;
+  /** Null for a binary file. */
+  lines: { added: number; removed: number } | null;
+  /** Absent for a file that is not to be shown, and where there is too much. */
+  patch?: string;
 }
 
-/** The uncommitted changes of tracked files. */
-export async function readGitDiff({
-  path,
-  filePath,
-  contextLines,
-}: {
+interface DiffOptions {
   path: string;
   filePath?: string;
   contextLines?: number;
-}): Promise<BoundedGitOutput> {
-  const options = { file: checkOptionalPath(path, filePath), contextLines };
-  const head = await runGitReadOnly(["rev-parse", "--verify", "--quiet", "HEAD^{commit}"], path);
-  if (head.exitCode === 0) return renderGitDiff(path, ["HEAD"], options);
-
-  const [staged, unstaged] = await Promise.all([
-    renderGitDiff(path, ["--cached"], options),
-    renderGitDiff(path, [], options),
-  ]);
-  const section = (title: string, { content }: BoundedGitOutput) =>
-    content && `## ${title}\n\n${content}`;
-  return joinOutputs(
-    [section("Staged", staged), section("Unstaged", unstaged)],
-    staged.truncated || unstaged.truncated,
-  );
 }
 
-/** Dotenv files and the application's own files are named, never shown. */
-export async function renderGitDiff(
+/** Every uncommitted change, with new files as well. */
+export async function readGitDiff(options: DiffOptions): Promise<ChangedFile[]> {
+  const { path } = options;
+  const head = await runGitReadOnly(["rev-parse", "--verify", "--quiet", "HEAD^{commit}"], path);
+  const base = head.exitCode === 0 ? "HEAD" : await findEmptyTree(path);
+  return withNewFilesInIndex(path, (env) => listChangedFiles([base], options, env));
+}
+
+export async function findEmptyTree(repo: string): Promise<string> {
+  const args = ["hash-object", "-t", "tree", "--stdin"];
+  const failure = "Failed to calculate the empty Git tree";
+  return (await inspect(repo, args, failure, { stdin: "" })).stdout.trim();
+}
+
+type IndexEnvironment = { GIT_INDEX_FILE: string } | undefined;
+
+/** Git compares only files that its index knows, so it gets a copy that knows the new ones too. */
+async function withNewFilesInIndex<T>(
   repo: string,
+  work: (env: IndexEnvironment) => Promise<T>,
+): Promise<T> {
+  const folder = await mkdtemp(join(tmpdir(), "git-diff-"));
+  try {
+    const { stdout } = await runGitReadOnly(["rev-parse", "--git-path", "index"], repo);
+    const env = { GIT_INDEX_FILE: join(folder, "index") };
+    await copyFile(resolve(repo, stdout.trim()), env.GIT_INDEX_FILE).catch((error: unknown) => {
+      if (!isMissing(error)) throw error;
+    });
+    const added = await runGit(["add", "--intent-to-add", "."], repo, { env });
+    return await work(added.exitCode === 0 ? env : undefined);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+/** Dotenv files, the application's own and generated files come without their text. */
+export async function listChangedFiles(
   comparison: string[],
-  { file, contextLines = 3 }: DiffOptions = {},
-): Promise<BoundedGitOutput> {
-  const listing = await listChanges(repo, comparison);
-  const isWanted = (path: string) => !file || path === file || path.startsWith(`${file}/`);
-  const changes = listing.changes.filter((paths) => paths.some(isWanted));
-  const shown = changes.filter((paths) => !paths.some(isHidden));
-  const omitted = new Set(changes.filter((paths) => paths.some(isHidden)).map((p) => p.at(-1)));
-  const taken = takePaths(shown);
-  const isLimited = listing.truncated || taken.length < new Set(shown.flat()).size;
+  { path: repo, filePath, contextLines = 3 }: DiffOptions,
+  env?: IndexEnvironment,
+): Promise<ChangedFile[]> {
+  const wanted = checkOptionalPath(repo, filePath);
+  const run = (args: string[], maxBuffer: number) =>
+    inspect(repo, ["diff", ...plainDiff, ...args], "Failed to render Git diff", {
+      allowTruncation: true,
+      maxBuffer,
+      env,
+    });
+  // "--" keeps a file named HEAD from making the comparison ambiguous.
+  const [names, counts] = await Promise.all([
+    run(["--name-status", "-z", ...comparison, "--"], maxPatchBytes),
+    run(["--numstat", "-z", ...comparison, "--"], maxPatchBytes),
+  ]);
+  const lines = parseCounts(splitRecords(counts));
+  const files = parseNames(splitRecords(names))
+    .filter(({ path, from }) => [path, from].some((name) => isAt(name, wanted)))
+    .map((file): ChangedFile => ({ ...file, lines: lines.get(file.path) ?? null }));
 
-  const args = ["diff", `--unified=${contextLines}`, ...plainDiff, ...comparison, "--", ...taken];
-  const diff =
-    taken.length > 0
-      ? await inspect(repo, args, "Failed to render Git diff", { allowTruncation: true })
-      : { stdout: "", truncated: false };
+  const shown = takeFiles(
+    files.filter(({ path, from = path }) => !isHidden(path) && !isHidden(from)),
+  );
+  if (shown.length === 0) return files;
+  const paths = shown.flatMap(({ path, from }) => (from ? [from, path] : [path]));
+  const patches = await run(
+    [`--unified=${contextLines}`, ...comparison, "--", ...paths],
+    maxPatchBytes,
+  );
+  const texts = patches.stdout.split(/^(?=diff --git )/m);
+  // What the limit has cut is no whole patch.
+  if (patches.truncated) texts.pop();
+  for (const [index, file] of shown.entries()) file.patch = texts[index]?.trimEnd();
+  return files;
+}
 
-  const notes = [
-    omitted.size > 0 &&
-      `[Diff omitted for sensitive or VelkrinStudio-managed paths: ${[...omitted].join(", ")}]`,
-    isLimited &&
-      `[Changed-path discovery was truncated or limited to ${maxPaths} paths. Narrow the request with path.]`,
-  ];
-  return joinOutputs([notes.filter(Boolean).join("\n"), diff.stdout], isLimited || diff.truncated);
+function isAt(path: string | undefined, wanted: string | undefined): boolean {
+  return !wanted || path === wanted || path?.startsWith(`${wanted}/`) === true;
 }
 
 function isHidden(path: string): boolean {
-  return isDotenvPath(path) || path.startsWith(".velkrinStudio/");
+  return isDotenvPath(path) || path.startsWith(".velkrinStudio/") || isGeneratedFile(path);
 }
 
-async function listChanges(repo: string, comparison: string[]) {
-  const run = await inspect(
-    repo,
-    // "--" keeps a file named HEAD from making the comparison ambiguous.
-    ["diff", "--name-status", "-z", ...plainDiff, ...comparison, "--"],
-    "Failed to list changed Git paths",
-    { allowTruncation: true, maxBuffer: 1024 * 1024 },
-  );
-  const records = splitRecords(run);
-  const changes: Change[] = [];
-  for (let index = 0; index < records.length;) {
-    const count = /^[RC]/.test(records[index] ?? "") ? 2 : 1;
-    const paths = records.slice(index + 1, index + 1 + count);
-    if (paths.length < count) return { changes, truncated: true };
-    changes.push(paths.map(toGitPath));
-    index += count + 1;
+type NamedChange = Omit<ChangedFile, "lines" | "patch">;
+
+/** The status is followed by one path, or by the old and the new one of a rename or copy. */
+function parseNames(records: string[]): NamedChange[] {
+  const changes: NamedChange[] = [];
+  const rest = records.values();
+  for (const record of rest) {
+    const status = record.slice(0, 1);
+    const from = /^[RC]/.test(record) ? rest.next().value : undefined;
+    const path = rest.next().value;
+    if (path === undefined) break;
+    changes.push({ status, path: toGitPath(path), ...(from && { from: toGitPath(from) }) });
   }
-  return { changes, truncated: run.truncated };
+  return changes;
 }
 
-function takePaths(changes: Change[]): string[] {
-  const taken = new Set<string>();
+/** By path. "-" stands for a binary file, and an empty path for two that follow. */
+function parseCounts(records: string[]): Map<string, NonNullable<ChangedFile["lines"]>> {
+  const counts = new Map<string, NonNullable<ChangedFile["lines"]>>();
+  const rest = records.values();
+  for (const record of rest) {
+    const [added = "-", removed = "-", ...name] = record.split("\t");
+    let path = name.join("\t");
+    if (path === "") {
+      rest.next();
+      path = rest.next().value ?? "";
+    }
+    if (added !== "-")
+      counts.set(toGitPath(path), { added: Number(added), removed: Number(removed) });
+  }
+  return counts;
+}
+
+function takeFiles(files: ChangedFile[]): ChangedFile[] {
   let bytes = maxNameBytes;
-  for (const change of changes) {
-    const paths = change.filter((path) => !taken.has(path));
-    const cost = paths.reduce((sum, path) => sum + Buffer.byteLength(path) + 1, 0);
-    if (taken.size + paths.length > maxPaths || cost > bytes) continue;
-    for (const path of paths) taken.add(path);
+  return files.slice(0, maxPaths).filter(({ path, from = "" }) => {
+    const cost = Buffer.byteLength(path + from) + 2;
+    if (cost > bytes) return false;
     bytes -= cost;
-  }
-  return [...taken];
+    return true;
+  });
 }

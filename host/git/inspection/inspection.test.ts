@@ -10,6 +10,7 @@ import {
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import {
+  type ChangedFile,
   readGitDiff,
   readGitLog,
   readGitStatus,
@@ -53,34 +54,54 @@ test("the status sorts paths into lists, and leaves out the application's own fi
   expect(status.untracked).toHaveLength(498);
 });
 
-test("diffs name dotenv files and never show them, also under a new name", async () => {
-  repo.write({ "src/app.ts": "new\n" });
-  repo.git("mv", ".env.local", "config.txt");
-  const { content } = await readGitDiff(repo);
-  expect(content).toMatch(
-    /^\[Diff omitted for sensitive or VelkrinStudio-managed paths: config.txt\]\n\ndiff[^]*\+new/,
+const namesOf = (files: ChangedFile[]) =>
+  files.map(({ status, path, from = "", lines }) =>
+    [status, from, path, lines ? `+${lines.added} -${lines.removed}` : "binary"].join(" "),
   );
-  expect((await readGitDiff({ path: repo.path, filePath: "./src" })).content).toMatch(/^diff/);
 
-  const root = await showGitCommit({ path: repo.path, revision: "HEAD" });
-  expect(root.content).toMatch(
-    /^commit \w{40}\nAuthor: Ada <ada@example.com>\nDate: .*\n\nFirst\n\n\[Diff omitted/,
-  );
-  expect(root.patch).toContain("+old");
-  expect(content + root.content).not.toContain("secret");
+test("the diff names every change, and shows neither secrets nor generated text", async () => {
+  repo.commit({ "package-lock.json": "{}\n", "gone.txt": "1\n2\n3\n4\n" });
+  repo.write({
+    "src/app.ts": "new\n",
+    "src/new file.ts": "one\ntwo\n",
+    "package-lock.json": "{ }\n",
+    "moved.txt": "1\n2\n3\n4\n5\n",
+    ".env": "B=secret\n",
+  });
+  rmSync(join(repo.path, "gone.txt"));
+  repo.git("mv", ".env.local", "config.txt");
+  const before = repo.git("status", "--porcelain");
+
+  const files = await readGitDiff(repo);
+  expect(namesOf(files)).toEqual([
+    "A  .env +1 -0",
+    "R .env.local config.txt +0 -0",
+    "R gone.txt moved.txt +1 -0",
+    "M  package-lock.json +1 -1",
+    "M  src/app.ts +1 -1",
+    "A  src/new file.ts +2 -0",
+  ]);
+  const shown = files.filter(({ patch }) => patch !== undefined);
+  expect(shown.map(({ path }) => path)).toEqual(["moved.txt", "src/app.ts", "src/new file.ts"]);
+  expect(shown[2]?.patch).toMatch(/^diff --git [^]*\n\+one\n\+two$/);
+  expect(JSON.stringify(files)).not.toContain("secret");
+  expect(namesOf(await readGitDiff({ path: repo.path, filePath: "./src" }))).toHaveLength(2);
+  expect(repo.git("status", "--porcelain")).toBe(before);
 });
 
-test("before the first commit the diff has a section for what is staged", async () => {
+test("a commit is shown with its changes, and before the first one every file is new", async () => {
+  const root = await showGitCommit({ path: repo.path, revision: "HEAD" });
+  expect(root.header).toMatch(/^commit \w{40}\nAuthor: Ada <ada@example.com>\nDate: .*\n\nFirst$/);
+  expect(root.files.find(({ path }) => path === "src/app.ts")?.patch).toContain("+old");
+  expect(JSON.stringify(root)).not.toContain("secret");
+
   repo.git("checkout", "--quiet", "--orphan", "fresh");
   expect(await readGitStatus(repo)).toMatchObject({ branch: "fresh", head: null });
-  const { content } = await readGitDiff(repo);
-  expect(content).toMatch(/^## Staged\n\n/);
-  expect(content).not.toContain("## Unstaged");
+  expect(namesOf(await readGitDiff(repo))).toContain("A  src/app.ts +1 -0");
 });
 
-test("a huge diff is cut to 64 KiB with one note", async () => {
-  repo.commit({ "big.txt": "é long line\n".repeat(50_000) });
-  const { content, truncated } = await showGitCommit({ path: repo.path, revision: "HEAD" });
+test("a text is cut to 64 KiB with one note", () => {
+  const { content, truncated } = boundOutput("é long line\n".repeat(50_000));
   expect(truncated).toBe(true);
   expect(Buffer.byteLength(content)).toBeLessThanOrEqual(65_536);
   expect(content.match(/Output truncated/g)).toHaveLength(1);
@@ -162,6 +183,6 @@ test("nothing that a repository names runs while the status and the changes are 
 
   repo.write({ "inner/a.txt": "b", "src/app.ts": "new\n" });
   expect((await readGitStatus(repo)).unstaged).toContain("src/app.ts");
-  expect((await readGitDiff(repo)).content).toContain("+new");
+  expect(JSON.stringify(await readGitDiff(repo))).toContain("+new");
   expect(readdirSync(repo.home)).toEqual([]);
 });

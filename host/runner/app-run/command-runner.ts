@@ -17,6 +17,10 @@ const startMessages = {
   rebuild: "Rebuilding app after pnpm install...",
 };
 
+/** Whether this line of an app's log begins the output of another start. */
+export const isStartMessage = (message: string): boolean =>
+  Object.values(startMessages).includes(message);
+
 export function createAppRunCommandRunner(runtime: AppRuntime): CommandRunner<AppRunTypes> {
   return async (command, send) => {
     const { invocationRef } = command;

@@ -6,6 +6,9 @@ import { fitsBudget, fitScreenshotToBudget, type Size } from "./plan.ts";
 /** The proxy injects the library first, if it could read it. */
 declare const htmlToImage: typeof import("html-to-image") | undefined;
 
+/** Our own overlays, and the bundlers' error messages, whose copies throw another error. */
+const leftOut = `.${overlayClass}, vite-error-overlay, nextjs-portal`;
+
 /** Requests that arrive during a capture share it, so there is never more than one canvas. */
 let capture: Promise<string> | null = null;
 
@@ -33,7 +36,7 @@ async function captureScreenshot(): Promise<string> {
   return htmlToImage.toPng(document.body, {
     ...(fitsBudget(page) ? page : planViewCapture(page)),
     pixelRatio: 1,
-    filter: (node) => !(node instanceof Element && node.classList.contains(overlayClass)),
+    filter: (node) => !(node instanceof Element && node.matches(leftOut)),
     // Without a handler, one broken image in the page fails the whole capture.
     onImageErrorHandler: () => {},
   });

@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
-import { join } from "node:path";
+import { join, posix } from "node:path";
 import type { ExploredFile } from "../protocol.ts";
+import { queryTerms } from "./query-terms.ts";
 import type { GraphNode } from "./symbol-graph.ts";
 
 const limits = {
@@ -11,6 +12,8 @@ const limits = {
   characters: 40_000,
 };
 const contextLines = 4;
+/** Of the best symbol's score: what a symbol needs for its source to be shown. */
+const shownShare = 0.7;
 /** Windows this close to each other become one. */
 const mergeDistance = 12;
 
@@ -26,21 +29,40 @@ interface Room {
   wasExceeded: boolean;
 }
 
-/** The files with the highest scores and the source around their symbols, cut to fit a prompt. */
-export function assembleFiles(appPath: string, scores: Map<GraphNode, number>, maxFiles: number) {
+/** Stock controls match nearly every question about a screen. */
+const stockControl = /(^|\/)components\/ui\//;
+
+interface Ranked {
+  path: string;
+  nodes: GraphNode[];
+  total: number;
+  /** How many words of the question are in the file's name. */
+  named: number;
+}
+
+/** The files that fit best and the source around their symbols, cut to fit a prompt. */
+export function assembleFiles(
+  appPath: string,
+  scores: Map<GraphNode, number>,
+  { maxFiles, terms }: { maxFiles: number; terms: string[] },
+) {
+  const scoreOf = (node: GraphNode) => scores.get(node) ?? 0;
   const symbols = [...scores.keys()].filter(({ kind }) => kind !== "file");
   const ranked = Array.from(
     Map.groupBy(symbols, ({ filePath }) => filePath),
-    ([path, nodes]) => ({
+    ([path, nodes]): Ranked => ({
       path,
       nodes,
-      total: nodes.reduce((sum, node) => sum + (scores.get(node) ?? 0), 0),
+      total: nodes.reduce((sum, node) => sum + scoreOf(node), 0),
+      named: countNamedTerms(path, terms),
     }),
-  ).toSorted((a, b) => b.total - a.total || a.path.localeCompare(b.path));
+  ).toSorted(compareFiles);
 
   const room: Room = { lines: limits.lines, characters: limits.characters, wasExceeded: false };
   const files = ranked.slice(0, maxFiles).map(({ path, nodes }): ExploredFile => {
     const sorted = nodes.toSorted((a, b) => a.startLine - b.startLine);
+    const best = Math.max(...nodes.map(scoreOf));
+    const shown = sorted.filter((node) => scoreOf(node) >= best * shownShare);
     const lines = readFileSync(join(appPath, path), "utf8").split(/\r?\n/);
     return {
       path,
@@ -51,7 +73,7 @@ export function assembleFiles(appPath: string, scores: Map<GraphNode, number>, m
           kind,
           line: startLine,
         })),
-      windows: fitWindows(mergeSourceWindows(sorted, lines.length), lines, room),
+      windows: fitWindows(mergeSourceWindows(shown, lines.length), lines, room),
     };
   });
 
@@ -61,6 +83,21 @@ export function assembleFiles(appPath: string, scores: Map<GraphNode, number>, m
   const truncated = notes.length > 0 || room.wasExceeded;
   if (truncated) notes.push("Output truncated by file, line, or character caps.");
   return { totalFiles: ranked.length, files, truncated, notes };
+}
+
+function compareFiles(a: Ranked, b: Ranked): number {
+  return (
+    Number(b.named > 0) - Number(a.named > 0) ||
+    Number(stockControl.test(a.path)) - Number(stockControl.test(b.path)) ||
+    b.named - a.named ||
+    b.total - a.total ||
+    a.path.localeCompare(b.path)
+  );
+}
+
+function countNamedTerms(path: string, terms: string[]): number {
+  const words = queryTerms(posix.basename(path, posix.extname(path)));
+  return terms.filter((term) => words.includes(term)).length;
 }
 
 function mergeSourceWindows(sorted: LineSpan[], lineCount: number): LineSpan[] {

@@ -1,6 +1,7 @@
 import { clamp } from "#bridge/shared/clamp.ts";
 import type { CodeExplorerInput, ExplorationReport } from "../protocol.ts";
 import type { BuiltCodeIndex } from "./index-cache.ts";
+import { queryTerms } from "./query-terms.ts";
 import { assembleFiles } from "./report.ts";
 import { parseQuery, scoreSymbol } from "./scoring.ts";
 import type { GraphNode, SymbolGraph } from "./symbol-graph.ts";
@@ -23,7 +24,10 @@ export function searchCodeIndex(
   const started = performance.now();
   const scores = spreadScores(seedMatches(graph, query), clamp(maxDepth, 0, 3));
   const searchMs = Math.round(performance.now() - started);
-  const { totalFiles, ...report } = assembleFiles(appPath, scores, clamp(maxFiles, 1, 8));
+  const { totalFiles, ...report } = assembleFiles(appPath, scores, {
+    maxFiles: clamp(maxFiles, 1, 8),
+    terms: queryTerms(query),
+  });
   const counts = { totalSymbols: scores.size, totalFiles, indexedFileCount: graph.fileNames.size };
   return { query, ...counts, indexMs, searchMs, ...report };
 }

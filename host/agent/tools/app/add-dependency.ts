@@ -1,6 +1,8 @@
+import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
 import { executeAddDependency } from "#host/runner/dependencies/add-dependency.ts";
 import { ExecuteAddDependencyError } from "#host/runner/dependencies/install-error.ts";
+import { fitLastLines } from "../../tool-set/fit.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 import { announceChange } from "../files/change-files.ts";
 
@@ -18,7 +20,9 @@ export const addDependencyTool = defineTool({
         const { installResults, warningMessages } = await call.inFolder((appPath) =>
           executeAddDependency({ ...input, appPath }),
         );
-        const result = [installResults, ...warningMessages].filter(Boolean).join("\n");
+        const output = [installResults, ...warningMessages].filter(Boolean).join("\n");
+        const lines = stripVTControlCharacters(output).split(/\r?\n/);
+        const result = fitLastLines(lines, call.maxLength / 4, () => "[...]");
         return { paths: ["package.json"], needsFullSync: true, result };
       } catch (error) {
         if (!(error instanceof ExecuteAddDependencyError)) throw error;

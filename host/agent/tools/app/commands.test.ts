@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { agentContracts } from "#bridge/contracts/agent.ts";
 import { miscContracts } from "#bridge/contracts/misc.ts";
+import { appendAppLog } from "#host/apps/app-logs.ts";
 import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
@@ -140,7 +141,10 @@ test("read_logs prefers what the app's server and page have printed to its log f
     message: "x is not defined",
     timestamp: 1,
   });
+  for (const message of ["[velkrinStudio-screenshot] Done", "\x1b[31mred\x1b[0m"])
+    appendAppLog({ appId: app.id, type: "client", level: "info", message, timestamp: 2 });
   const log = await call("read_logs");
   expect(log).toContain(`[server] [info] Local: http://localhost:${app.port}/`);
-  expect(log).toContain("[client] [error] x is not defined");
+  expect(log).toMatch(/\[client\] \[error\] x is not defined\n\[client\] \[info\] red$/);
+  expect(log).not.toMatch(/Connecting to app|velkrin/);
 });

@@ -1,3 +1,4 @@
+import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
@@ -6,6 +7,7 @@ import { type BufferedProcessResult, spawnBuffered } from "#host/base/spawn-buff
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
 import { resolveSpawnCommand } from "#host/runner/processes/spawn-command.ts";
+import { fitLastLines } from "../../tool-set/fit.ts";
 import { defineTool, type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
 import { announceFileChanges } from "../files/change-files.ts";
 
@@ -33,6 +35,7 @@ export const executeCommandTool = defineTool({
     timeout_seconds: z.number().describe("Default 300, at most 1800.").optional(),
   }),
   failure: () => "Error running command",
+  lengthFactor: 1.5,
   async run({ command, args = [], timeout_seconds = 300 }, call) {
     const timeoutSeconds = clamp(timeout_seconds, 1, 1800);
     const wanted = { command, args, workingDirectory: folderOfApp(call.appId), timeoutSeconds };
@@ -43,9 +46,15 @@ export const executeCommandTool = defineTool({
     // Nobody knows which files the command has changed.
     scheduleCloudSandboxSync({ appId: call.appId, fullSync: true });
     announceFileChanges(call);
-    const report = [describeEnd(result), result.stdout.trim(), result.stderr.trim()]
-      .filter(Boolean)
-      .join("\n");
+    const output = stripVTControlCharacters(`${result.stdout.trim()}\n${result.stderr.trim()}`);
+    const end = describeEnd(result);
+    const shown = fitLastLines(
+      output.trim().split(/\r?\n/),
+      call.maxLength - end.length - 1,
+      (count) =>
+        `[The first ${count} lines are left out. Write the output to a file to read them, or filter it.]`,
+    );
+    const report = [end, shown].filter(Boolean).join("\n");
     if (result.timedOut || result.aborted) throw new ToolFailure(report);
     return report;
   },

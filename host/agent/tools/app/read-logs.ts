@@ -1,9 +1,13 @@
 import { join } from "node:path";
+import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { getAppLogs } from "#host/apps/app-logs.ts";
 import { openFileWithinRoot } from "#host/apps/files/bounded-reader.ts";
 import { getUserDataPath } from "#host/core/folders.ts";
+import { isStartMessage } from "#host/runner/app-run/command-runner.ts";
+import { runningApps } from "#host/runner/servers/running-apps.ts";
+import { fitLastLines } from "../../tool-set/fit.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 
 /** Far more than the most lines that can be asked for. */
@@ -11,28 +15,52 @@ const tailBytes = 1024 * 1024;
 
 export const readLogsTool = defineTool({
   name: "read_logs",
-  description: "Read the application's recent runtime logs.",
+  description:
+    "Read what the app's server and page have printed since the last start, with runtime errors.",
   input: z.object({
     lines: z.number().describe("Number of recent log lines to return (default 100).").optional(),
   }),
   failure: () => "Error reading logs",
-  async run({ lines = 100 }, { appId, inFolder }) {
+  async run({ lines = 100 }, { appId, inFolder, maxLength }) {
+    const address = describeAddress(appId);
     const log = formatConsole(appId) || (await inFolder(readFirstLogFile));
-    if (log === undefined) return "No recent runtime logs found.";
-    return (
-      log
-        .trimEnd()
-        .split(/\r?\n/)
-        .slice(-clamp(lines, 10, 500))
-        .join("\n") || "(log file is empty)"
-    );
+    if (log === undefined) return `${address}No recent runtime logs found.`;
+    const all = log.trimEnd().split(/\r?\n/);
+    const wanted = all.slice(-clamp(lines, 10, 500));
+    const text = fitLastLines(wanted, maxLength, (count) => `[${count} earlier lines left out.]`);
+    return address + (text || "(log file is empty)");
   },
 });
 
-/** What the app's server and its page have printed. */
+function describeAddress(appId: number): string {
+  const run = runningApps.get(appId);
+  // A sandbox itself answers only to the proxy.
+  const url = run?.mode === "cloud" ? run.proxy?.url : run?.proxy?.originalUrl;
+  return url ? `The app runs at ${url}\n` : "";
+}
+
+/** The command that a package manager runs after it has installed everything. */
+const serverCommand = /^(> |\$ ).*\b(dev|start|serve|preview|vite|next)\b/;
+/** Of the scripts in the previewed page, of the proxy before it, and of the bundler's client. */
+const ownLine =
+  /\[?velkrin-?studio-[\w.-]+(\]| loaded)|^\[vite\] connect|Download the React DevTools/i;
+
+/** What the app's server and its page have printed since the last start, without the install. */
 function formatConsole(appId: number): string {
-  return getAppLogs(appId)
-    .map(({ type, level, message }) => `[${type}] [${level}] ${message.trimEnd()}`)
+  const all = getAppLogs(appId);
+  const entries = all.slice(all.findLastIndex(({ message }) => isStartMessage(message)) + 1);
+  const lines = entries.flatMap(({ type, level, message }) =>
+    stripVTControlCharacters(message)
+      .trimEnd()
+      .split(/\r?\n/)
+      .map((text) => ({ type, level, text })),
+  );
+  const served = lines.findLastIndex(
+    ({ type, text }) => type === "server" && serverCommand.test(text),
+  );
+  return lines
+    .filter(({ type, text }, index) => (type !== "server" || index > served) && !ownLine.test(text))
+    .map(({ type, level, text }) => `[${type}] [${level}] ${text}`)
     .join("\n");
 }
 

@@ -1,20 +1,29 @@
+import { stat } from "node:fs/promises";
+import { resolve } from "node:path";
 import { z } from "zod";
-import { defineTool } from "../../tool-set/tool.ts";
+import type { ProblemReport } from "#bridge/contracts/misc.ts";
+import { countOf } from "#bridge/shared/count-of.ts";
+import { fitLines } from "../../tool-set/fit.ts";
+import { defineTool, type ToolCall } from "../../tool-set/tool.ts";
 import {
   typeCheckFailureKind,
   typeCheckUnavailableMessage,
 } from "../../type-checks/preconditions.ts";
 import { runTypeCheck } from "../../type-checks/run-type-check.ts";
 
+type Problem = ProblemReport["problems"][number];
+
 export const runTypeChecksTool = defineTool({
   name: "run_type_checks",
-  description: "Run TypeScript type checking on the project and report errors.",
+  description:
+    "Run TypeScript type checking on the project. Errors that were there before are listed apart.",
   input: z.object({}),
   failure: () => "Error running type checks",
-  run: (_input, { inFolder, abortSignal }) =>
-    inFolder(async (appPath) => {
+  run: (_input, call) =>
+    call.inFolder(async (appPath) => {
       try {
-        return await runTypeCheck({ appPath, signal: abortSignal });
+        const report = await runTypeCheck({ appPath, signal: call.abortSignal });
+        return await formatReport(report, appPath, call);
       } catch (error) {
         const kind = typeCheckFailureKind(error);
         if (!kind) throw error;
@@ -22,3 +31,49 @@ export const runTypeChecksTool = defineTool({
       }
     }),
 });
+
+async function formatReport(
+  { problems, outcome }: ProblemReport,
+  appPath: string,
+  { startedAt, maxLength }: ToolCall,
+): Promise<string> {
+  if (problems.length === 0) return "No type errors.";
+  const files = new Set(problems.map(({ file }) => file));
+  const changed = new Set<string>();
+  for (const file of files)
+    if (await hasChangedSince(startedAt, resolve(appPath, file))) changed.add(file);
+
+  const isNew = ({ file }: Problem) => changed.has(file);
+  const lines = [
+    ...(outcome === "incomplete"
+      ? ["The configuration has errors, so the code may not have been checked."]
+      : []),
+    ...section("in files that changed since you began:", problems.filter(isNew)),
+    ...section(
+      "in other files. They were there before, unless one of your changes is the cause:",
+      problems.filter((problem) => !isNew(problem)),
+    ),
+  ];
+  const describeRest = (shown: number) =>
+    `[${lines.length - shown} more lines. Mend these first, then check again.]`;
+  return fitLines(lines, maxLength, describeRest);
+}
+
+function section(title: string, problems: Problem[]): string[] {
+  return problems.length > 0
+    ? [`${countOf(problems.length, "error")} ${title}`, ...problems.flatMap(formatProblem)]
+    : [];
+}
+
+function formatProblem({ file, line, column, code, message, snippet }: Problem): string[] {
+  const source = snippet?.split("\n").find((text) => text.includes(" // <-- "));
+  return [
+    `${file}:${line}:${column} TS${code}: ${message}`,
+    ...(source ? [`    ${source.replace(/ \/\/ <-- .*/, "").trim()}`] : []),
+  ];
+}
+
+async function hasChangedSince(startedAt: number, path: string): Promise<boolean> {
+  const status = await stat(path).catch(() => null);
+  return status !== null && status.mtimeMs >= startedAt;
+}

@@ -1,40 +1,35 @@
 import { z } from "zod";
-import { parseJson } from "#bridge/shared/json.ts";
-import { ripgrepSearch } from "#host/apps/text-search.ts";
+import { searchLines } from "#host/apps/text-search.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { searchCodeSymbols } from "../../code-index/symbol-index.ts";
 import type { SymbolRow } from "../../code-index/symbol-store.ts";
 import { defineTool } from "../../tool-set/tool.ts";
+import { formatSearchHits } from "./search-hits.ts";
 
 const log = createLogger("code_index");
 
 export const codeSearchTool = defineTool({
   name: "code_search",
   description:
-    "Search code index by symbol/function/concept name. Returns file, line range, signature.",
+    "Find functions, classes and other symbols by name. Returns `path:lines signature` for each.",
   input: z.object({ query: z.string().describe("Symbol or concept name to search for.") }),
   failure: () => "Error searching code index",
-  async run({ query }, { inFolder }) {
-    const hits = await inFolder((appPath) =>
-      searchCodeSymbols(appPath, query).then(
-        (rows) => rows.map(describeSymbol),
-        (error: unknown) => {
-          log.warn("The code index failed; searching the text instead:", error);
-          return ripgrepSearch({ appPath, query });
-        },
-      ),
+  async run({ query }, { inFolder, maxLength }) {
+    const symbols = await inFolder((appPath) => searchCodeSymbols(appPath, query)).catch(
+      (error: unknown) => {
+        log.warn("The code index failed; searching the text instead:", error);
+        return [];
+      },
     );
-    return hits.length > 0 ? hits : `No symbols matched "${query}".`;
+    if (symbols.length > 0) return symbols.map(describeSymbol).join("\n");
+    const hits = await inFolder((appPath) => searchLines({ appPath, query }));
+    const note = `No symbols matched "${query}".`;
+    return hits.length > 0
+      ? `${note} The text stands here:\n${formatSearchHits(hits, maxLength - 200)}`
+      : note;
   },
 });
 
-function describeSymbol(row: SymbolRow) {
-  return {
-    file: row.file_path,
-    symbol: row.symbol_name,
-    kind: row.kind,
-    lines: `${row.start_line}-${row.end_line}`,
-    signature: row.signature,
-    dependencies: parseJson(row.dependencies ?? "[]"),
-  };
+function describeSymbol({ symbol_name, signature, ...row }: SymbolRow): string {
+  return `${row.file_path}:${row.start_line}-${row.end_line} ${signature || symbol_name}`;
 }

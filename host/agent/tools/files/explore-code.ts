@@ -1,21 +1,50 @@
 import { z } from "zod";
 import { codeExplorer } from "../../code-explorer/code-explorer.ts";
+import type { ExplorationReport, ExploredFile } from "../../code-explorer/protocol.ts";
+import { fitLines } from "../../tool-set/fit.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 
 export const exploreCodeTool = defineTool({
   name: "explore_code",
   description:
-    "Investigate codebase for intent (explain, locate, edit, debug) to find relevant files.",
+    "Find the files and functions that matter for a task. Returns their source with line numbers, best first.",
   input: z.object({
     query: z.string().describe("What to find, in the words that the code is likely to use."),
     intent: z.string().describe("One of: explain, locate, edit, debug.").optional(),
   }),
   failure: () => "Error exploring code",
-  async run({ query }, { inFolder }) {
+  lengthFactor: 1.5,
+  async run({ query }, { inFolder, maxLength }) {
     const report = await inFolder((appPath) =>
       codeExplorer.requestCodeExploration({ appPath, query }),
     );
-    // Most reports exceed the output cap, which cuts out the files in the middle.
-    return { paths: report.files.map(({ path }) => path), ...report };
+    return formatReport(report, maxLength);
   },
 });
+
+/** The first file gets half of the room, the next half of the rest, and so on. */
+function formatReport({ files, notes }: ExplorationReport, maxLength: number): string {
+  if (files.length === 0) return "Nothing in the code matches this. Try grep.";
+  const parts = [
+    files.map(({ path }) => path).join("\n"),
+    ...notes.filter((note) => note.startsWith("Warning")),
+  ];
+  let room = maxLength - parts.join("\n\n").length;
+  for (const [index, file] of files.entries()) {
+    const share = index === files.length - 1 ? room : Math.floor(room / 2);
+    const text = formatSource(file, share - 4);
+    parts.push(text);
+    room -= text.length + 2;
+  }
+  return parts.join("\n\n");
+}
+
+function formatSource({ path, windows }: ExploredFile, maxLength: number): string {
+  const lines = windows.flatMap((window, index) => [
+    ...(index > 0 ? ["..."] : []),
+    ...window.lines,
+  ]);
+  const next = (shown: number) => /^\d+/.exec(lines[shown] ?? lines.at(-1) ?? "")?.[0] ?? "1";
+  const describeRest = (shown: number) => `[Read ${path} from line ${next(shown)} on.]`;
+  return `--- ${path}\n${fitLines(lines, maxLength - path.length - 5, describeRest)}`;
+}

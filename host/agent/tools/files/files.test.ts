@@ -32,7 +32,7 @@ test("list_files shows four levels, folders first, without hidden and generated 
   const { app, call } = open(Object.fromEntries(paths.map((path) => [path, ""])));
   symlinkSync("src", join(app.folder, "link"));
   expect(await call("list_files")).toBe(
-    "src/\n  b/\n    c/\n      d/\n  App.tsx\napple.ts\nBanana.ts\nbuild\nlink",
+    "src/\n  b/\n    c/\n      d/ (1 folder)\n  App.tsx\napple.ts\nBanana.ts\nbuild\nlink",
   );
   expect(await call("list_files", { path: "nope" })).toBe("No such directory: nope");
   expect(await call("list_files", { path: "apple.ts" })).toBe("(empty directory)");
@@ -140,16 +140,18 @@ test("hostile calls return a text, and read or change nothing outside the app", 
       /^Error reading .*: Cannot read files outside the app/,
     ],
     ["read_file", { file_path: secret }, /File does not exist/],
-    ["read_file", { file_path: join(app.folder, "a.txt") }, /must be relative to the project/],
+    ["read_file", { file_path: join(app.folder, "a.txt") }, /^-rf here$/],
+    ["read_file", { file_path: "/a.txt" }, /^-rf here$/],
     ["read_file", { file_path: "out/secret.ts" }, /outside the app/],
     ["read_file", { file_path: "logo.png" }, /binary file/],
-    ["read_file", { file_path: "big.txt" }, /chars omitted …\][^]*\[Output truncated at 256 KiB/],
+    ["read_file", { file_path: "big.txt" }, /\nline\n\[Lines 1 to \d+\. Read on with .* \d+\.\]$/],
     ["read_file", {}, /^Error reading file: file_path is required\.$/],
     ["read_guide", { path: "out/secret.ts" }, /^Error reading guide: Cannot read files outside/],
     ["read_logs", {}, /^No recent runtime logs found/],
     ["list_files", { path: "out" }, /^Error listing files: Cannot list files outside/],
-    ["list_files", { path: outside }, /Unsafe path/],
-    ["grep", { query: "-rf" }, /"path": "a.txt"/],
+    ["list_files", { path: outside }, /^No such directory/],
+    ["grep", { query: "-rf" }, /^a.txt:1: -rf here$/],
+    ["grep", { query: "secret", path: "out" }, /Cannot modify files outside/],
     ["grep", { query: "a\nb" }, /^Error searching: query must be a single line/],
     ["grep", { query: "top_secret" }, /^No matches/],
     ["code_search", { query: "top_secret" }, /^No symbols matched/],
@@ -159,7 +161,7 @@ test("hostile calls return a text, and read or change nothing outside the app", 
       /Cannot modify files outside the app/,
     ],
     ["write_file", { file_path: "dangling", content: "x" }, /through symlink/],
-    ["write_file", { file_path: secret, content: "x" }, /Unsafe path/],
+    ["write_file", { file_path: "../x.txt", content: "x" }, /Unsafe path/],
     ["write_file", { file_path: "", content: "x" }, /app root/],
     ["write_file", { file_path: ".git/hooks/pre-commit", content: "x" }, /git's own files/],
     [
@@ -191,51 +193,74 @@ test("hostile calls return a text, and read or change nothing outside the app", 
 });
 
 test("code_search covers the whole app, also after an earlier write, and follows each change", async () => {
-  const { call, callForJson } = open({
+  const { call } = open({
     "src/users/card.tsx": "export function UserCard({ id }) {\n  return load(id);\n}\n",
     "dist/user.js": "function user() {}",
   });
   let searches = 0;
-  const find = async () => {
-    const hits = (await callForJson("code_search", {
-      query: "user",
-      searches: searches++,
-    })) as Record<string, string>[];
-    return hits.map(({ file, symbol, lines }) => `${file} ${symbol} ${lines}`);
-  };
+  const find = async () =>
+    (await call("code_search", { query: "user", searches: searches++ })).split("\n");
 
   await call("write_file", { file_path: "a.ts", content: "\nconst user = () => 1;\n" });
-  expect(await find()).toEqual(["a.ts user 2-2", "src/users/card.tsx UserCard 1-3"]);
+  expect(await find()).toEqual([
+    "a.ts:2-2 const user = () => 1;",
+    "src/users/card.tsx:1-3 export function UserCard({ id }) {",
+  ]);
   await call("search_replace", {
     file_path: "a.ts",
     search: "const",
     replace: "// moved down\nconst",
   });
   await call("rename_file", { from: "src/users", to: "src/people" });
-  expect(await find()).toEqual(["a.ts user 3-3", "src/people/card.tsx UserCard 1-3"]);
-  await call("delete_file", { file_path: "src" });
-  expect(await find()).toEqual(["a.ts user 3-3"]);
-  await call("git_restore_file", { revision: "HEAD", file_path: "src/users/card.tsx" });
-  expect(await callForJson("code_search", { query: "UserCard" })).toEqual([
-    {
-      file: "src/users/card.tsx",
-      symbol: "UserCard",
-      kind: "function",
-      lines: "1-3",
-      signature: "export function UserCard({ id }) {",
-      dependencies: ["load"],
-    },
+  expect(await find()).toEqual([
+    "a.ts:3-3 const user = () => 1;",
+    "src/people/card.tsx:1-3 export function UserCard({ id }) {",
   ]);
+  await call("delete_file", { file_path: "src" });
+  expect(await find()).toEqual(["a.ts:3-3 const user = () => 1;"]);
+  await call("git_restore_file", { revision: "HEAD", file_path: "src/users/card.tsx" });
+  expect(await call("code_search", { query: "load(id)" })).toBe(
+    'No symbols matched "load(id)". The text stands here:\nsrc/users/card.tsx:2:   return load(id);',
+  );
 });
 
 test("code_search follows changes that no tool made", async () => {
   const { app, call } = open({ "a.ts": "function first() {}", "b.ts": "function second() {}" });
   const symbols = async () =>
-    (await call("code_search", { query: "function" })).match(/(?<="symbol": ")\w+/g)?.toSorted();
+    (await call("code_search", { query: "function" })).match(/(?<=function )\w+/g)?.toSorted();
   expect(await symbols()).toEqual(["first", "second"]);
   app.git("rm", "a.ts");
   app.write({ "b.ts": "function edited() {}", "lib/c.ts": "function added() {}" });
   expect(await symbols()).toEqual(["added", "edited"]);
+});
+
+test("what is too long is shortened by meaning, and says how to get the rest", async () => {
+  const line = "const total = prices.reduce((sum, price) => sum + price, 0);\n";
+  const { app, call } = open({
+    "package-lock.json": '"total": 1,\n'.repeat(300),
+    "src/long.ts": line.repeat(1000),
+    ...Object.fromEntries(Array.from({ length: 12 }, (_, n) => [`src/part-${n}.ts`, line])),
+  });
+  const hits = await call("grep", { query: "total" });
+  expect(hits.length).toBeLessThanOrEqual(8000);
+  expect(hits).toMatch(/^1312 matches in 14 files:\nsrc\/long.ts: 1000\nsrc\/part-0.ts: 1\n/);
+  expect(hits).toMatch(/package-lock.json: 300\n\nsrc\/long.ts:1: const total[^]*with path in one/);
+  expect((await call("grep", { query: "total", path: "src/part-3.ts" })).split("\n")).toHaveLength(
+    1,
+  );
+
+  const read = (start: number) =>
+    call("read_file", { file_path: "src/long.ts", start_line_one_indexed: start });
+  const next = Number(/Lines 1 to \d+ of 1001\. Read on with \w+ (\d+)/.exec(await read(1))?.[1]);
+  expect(next).toBeGreaterThan(300);
+  expect(await read(next)).toMatch(/^const total/);
+
+  app.write({ "src/long.ts": line.repeat(2000), "src/part-1.ts": "", "new.ts": "const a = 1;\n" });
+  const diff = await call("git_diff");
+  expect(diff).toMatch(
+    /^3 changed files:\nA new.ts \+1 -0\nM src\/long.ts \+1000 -0\nM src\/part-1/,
+  );
+  expect(diff).toMatch(/\+const a = 1;[^]*call git_diff with file_path[^]*\nsrc\/long.ts$/);
 });
 
 test("read_guide finds the project's guides, and serves a built-in one whole", async () => {

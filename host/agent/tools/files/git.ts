@@ -7,8 +7,12 @@ import {
   showGitCommit,
   showGitFile,
 } from "#host/git/index.ts";
+import { fitLines } from "../../tool-set/fit.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
+import { fileLengthFactor, fitFileLines } from "./file-lines.ts";
+import { formatChanges } from "./format-changes.ts";
+import { listPathCounts } from "./path-counts.ts";
 
 const count = z.number().transform((value) => Math.max(0, Math.floor(value)));
 
@@ -17,7 +21,21 @@ export const gitStatusTool = defineTool({
   description: "List the uncommitted changes.",
   input: z.object({}),
   failure: () => "Error reading git status",
-  run: (_input, { inFolder }) => inFolder((path) => readGitStatus({ path })),
+  async run(_input, { inFolder, maxLength }) {
+    const status = await inFolder((path) => readGitStatus({ path }));
+    const place = status.detached ? "no branch" : `branch ${status.branch}`;
+    const lines = [`On ${place}, ${status.head ? `commit ${status.head}` : "without a commit"}.`];
+    for (const name of ["conflicted", "staged", "unstaged", "untracked"] as const) {
+      const paths = status[name];
+      if (paths.length === 0) continue;
+      const counts = paths.map((path) => ({ path, count: 1 }));
+      const isLong = paths.join("\n").length > maxLength / 4;
+      lines.push(`${name}:`, isLong ? listPathCounts(counts, maxLength / 4) : paths.join("\n"));
+    }
+    if (lines.length === 1) lines.push("No changes.");
+    if (status.truncated) lines.push("[There are more files than git lists here.]");
+    return lines.join("\n");
+  },
 });
 
 export const gitDiffTool = defineTool({
@@ -28,8 +46,11 @@ export const gitDiffTool = defineTool({
     context_lines: count.optional(),
   }),
   failure: () => "Error reading git diff",
-  run: ({ file_path, context_lines }, { inFolder }) =>
-    inFolder((path) => readGitDiff({ path, filePath: file_path, contextLines: context_lines })),
+  lengthFactor: 2,
+  async run({ file_path: filePath, context_lines: contextLines }, { inFolder, maxLength }) {
+    const files = await inFolder((path) => readGitDiff({ path, filePath, contextLines }));
+    return formatChanges(files, maxLength, "git_diff");
+  },
 });
 
 export const gitLogTool = defineTool({
@@ -41,23 +62,39 @@ export const gitLogTool = defineTool({
     file_path: z.string().optional(),
   }),
   failure: () => "Error reading git log",
-  run: ({ revision, max_count, file_path }, { inFolder }) =>
-    inFolder((path) =>
+  async run({ revision, max_count, file_path }, { inFolder, maxLength }) {
+    const { content } = await inFolder((path) =>
       readGitLog({
         path,
         revision: revision || undefined,
         maxCount: max_count,
         filePath: file_path,
       }),
-    ),
+    );
+    const commits = content.split(/\n+(?=commit [0-9a-f]{40,64}\n)/);
+    const hashOf = (commit = "") => /^commit (\w+)/.exec(commit)?.[1] ?? "";
+    return fitLines(
+      commits.map((commit) => `${commit}\n`),
+      maxLength,
+      (shown) => `[Older commits: call git_log with the revision ${hashOf(commits[shown])}.]`,
+    ).trimEnd();
+  },
 });
 
 export const gitShowCommitTool = defineTool({
   name: "git_show_commit",
-  description: "Show what a commit changed.",
-  input: z.object({ revision: z.string() }),
+  description: "Show what a commit changed, in all files or in one.",
+  input: z.object({
+    revision: z.string(),
+    file_path: z.string().optional(),
+  }),
   failure: () => "Error showing commit",
-  run: ({ revision }, { inFolder }) => inFolder((path) => showGitCommit({ path, revision })),
+  lengthFactor: 2,
+  async run({ revision, file_path: filePath }, { inFolder, maxLength }) {
+    const { header, files } = await inFolder((path) => showGitCommit({ path, revision, filePath }));
+    const room = maxLength - header.length - 2;
+    return `${header}\n\n${formatChanges(files, room, "git_show_commit")}`;
+  },
 });
 
 export const gitShowFileTool = defineTool({
@@ -71,16 +108,20 @@ export const gitShowFileTool = defineTool({
   }),
   scopedPaths: ({ file_path }) => [file_path],
   failure: () => "Error showing file",
-  run: (input, { inFolder }) =>
-    inFolder((path) =>
+  lengthFactor: fileLengthFactor,
+  async run(input, { inFolder, maxLength }) {
+    const startLine = input.start_line_one_indexed;
+    const { content, truncated } = await inFolder((path) =>
       showGitFile({
         path,
         revision: input.revision,
         filePath: input.file_path,
-        startLine: input.start_line_one_indexed,
+        startLine,
         endLineInclusive: input.end_line_one_indexed_inclusive,
       }),
-    ),
+    );
+    return fitFileLines(content, { startLine, maxLength, isCut: truncated });
+  },
 });
 
 export const gitRestoreFileTool = defineTool({

@@ -1,21 +1,29 @@
 import { z } from "zod";
-import { ripgrepSearch } from "#host/apps/text-search.ts";
+import { searchLines } from "#host/apps/text-search.ts";
+import { locateFile } from "#host/chat/applier/locate.ts";
 import { defineTool } from "../../tool-set/tool.ts";
+import { formatSearchHits } from "./search-hits.ts";
 
 export const grepTool = defineTool({
   name: "grep",
   description:
-    "Search project files for exact text pattern (case-insensitive). Returns paths and snippets.",
+    "Search project files for an exact text, in any case. Returns `path:line: text` for each match.",
   input: z.object({
     query: z
       .string()
       .min(1)
       .refine((query) => !query.includes("\n"), "query must be a single line.")
       .describe("The exact text to search for."),
+    path: z.string().describe("Search only in this file or folder.").optional(),
   }),
   failure: () => "Error searching",
-  async run({ query }, { inFolder }) {
-    const hits = await inFolder((appPath) => ripgrepSearch({ appPath, query }));
-    return hits.length > 0 ? hits : `No matches for "${query}".`;
+  async run({ query, path }, { inFolder, maxLength }) {
+    const hits = await inFolder(async (appPath) => {
+      const within = path && (await locateFile(appPath, path)).relativePath;
+      return searchLines({ appPath, query, within });
+    });
+    return hits.length > 0
+      ? formatSearchHits(hits, maxLength)
+      : `No matches for "${query}"${path ? ` in ${path}` : ""}.`;
   },
 });

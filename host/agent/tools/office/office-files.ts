@@ -1,7 +1,6 @@
 import { mkdir, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { escapeXmlAttribute } from "#bridge/shared/escaping.ts";
-import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import { RESPONSE_TAG_PREFIX } from "#bridge/shared/response-tags/vocabulary.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
@@ -9,8 +8,15 @@ import { locateFile } from "#host/chat/applier/locate.ts";
 import {
   type OfficeKind,
   officeKindOf,
-  officeParsers,
+  parseOfficeDocument,
+  parseOfficePresentation,
+  parseOfficeWorkbook,
 } from "#host/office/documents/codec/index.ts";
+import {
+  documentToMarkdown,
+  presentationToMarkdown,
+  workbookToText,
+} from "#host/office/documents/model/to-markdown.ts";
 import type { ToolCall } from "../../tool-set/tool.ts";
 
 /**
@@ -46,12 +52,13 @@ export async function readAppFile(appPath: string, name: string): Promise<Buffer
   return (await findEntry(fullPath)) && readFile(fullPath);
 }
 
+/** With its structure: Markdown for documents and slides, cells with addresses for sheets. */
 export async function readOfficeText(appPath: string, name: string): Promise<string> {
   const bytes = await readAppFile(appPath, name);
   if (!bytes) return `File not found: ${name}`;
   const kind = officeKindOf(name);
   if (!kind) return `Unsupported file type: ${name}`;
-  return collectOfficeText(await officeParsers[kind](bytes))
-    .filter(Boolean)
-    .join("\n");
+  if (kind === "xlsx") return workbookToText(await parseOfficeWorkbook(bytes));
+  if (kind === "pptx") return presentationToMarkdown(await parseOfficePresentation(bytes));
+  return documentToMarkdown(await parseOfficeDocument(bytes));
 }

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { defineTool } from "../../tool-set/tool.ts";
+import { fileLengthFactor, fitFileLines } from "../files/file-lines.ts";
 import { optionalText } from "./fields.ts";
 import { readOfficeText } from "./office-files.ts";
 import { loadTemplates } from "./write-tools.ts";
@@ -7,10 +8,18 @@ import { loadTemplates } from "./write-tools.ts";
 export const readOfficeFileTool = defineTool({
   name: "read_office_file",
   description:
-    "Read and parse an existing office file (.docx/.pptx/.xlsx) and return its text content, so you can review it before editing.",
-  input: z.object({ filename: z.string() }),
+    "Read an office file: .docx and .pptx as Markdown, .xlsx as rows of `B2: value` and `B3: =formula -> result`.",
+  input: z.object({
+    filename: z.string(),
+    start_line_one_indexed: z.number().describe("Read on from this line.").optional(),
+  }),
   failure: () => "Error reading office file",
-  run: ({ filename }, { inFolder }) => inFolder((folder) => readOfficeText(folder, filename)),
+  lengthFactor: fileLengthFactor,
+  async run({ filename, start_line_one_indexed: startLine = 1 }, { inFolder, maxLength }) {
+    const text = await inFolder((folder) => readOfficeText(folder, filename));
+    const lines = text.split("\n").slice(startLine - 1);
+    return fitFileLines(lines.join("\n"), { startLine, maxLength, isCut: false });
+  },
 });
 
 export const readOfficeTemplateTool = defineTool({

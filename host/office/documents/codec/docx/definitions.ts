@@ -1,5 +1,5 @@
 import { namespaces, officeContentType, type OfficePackage } from "../office-package.ts";
-import { child, childrenNamed, prefixedAttribute } from "../xml-reader.ts";
+import { child, childrenNamed, prefixedAttribute, type XmlElement } from "../xml-reader.ts";
 import { innerXml, outerXml, setChildren } from "../xml-writer.ts";
 import { numberAttribute, valueAt, w } from "./markup.ts";
 
@@ -76,6 +76,8 @@ export class Definitions {
   /** From style ids, which are in the author's language, to "Heading1" and so on. */
   readonly #headings = new Map<string, string>();
   readonly #styleIds = new Set<string>();
+  /** By list id. */
+  #orderedLevels: Map<number, Set<number>> | undefined;
 
   constructor(archive: OfficePackage, documentPath: string) {
     this.#archive = archive;
@@ -111,6 +113,13 @@ export class Definitions {
       this.#styleIds.add(name);
     }
     return name;
+  }
+
+  isOrderedList(listId: number, level: number): boolean {
+    this.#orderedLevels ??= readOrderedLevels(
+      this.#archive.relatedXml(this.#document, "numbering"),
+    );
+    return this.#orderedLevels.get(listId)?.has(level) ?? false;
   }
 
   /** The id of the list with the reference "list_<id>", or else of a bulleted list. */
@@ -154,4 +163,21 @@ export class Definitions {
     this.#archive.relate(this.#document, type, path);
     return path;
   }
+}
+
+function readOrderedLevels(numbering: XmlElement | undefined): Map<number, Set<number>> {
+  const byDesign = new Map(
+    childrenNamed(numbering, "abstractNum").map((design) => {
+      const ordered = childrenNamed(design, "lvl").filter(
+        (level) => !["bullet", "none", undefined].includes(valueAt(level, "numFmt")),
+      );
+      const levels = ordered.map((level) => numberAttribute(level, "ilvl") ?? 0);
+      return [prefixedAttribute(design, "abstractNumId"), new Set(levels)];
+    }),
+  );
+  const lists = childrenNamed(numbering, "num").map((list): [number, Set<number>] => [
+    numberAttribute(list, "numId") ?? 0,
+    byDesign.get(valueAt(list, "abstractNumId")) ?? new Set(),
+  ]);
+  return new Map(lists);
 }

@@ -77,7 +77,13 @@ export function readParagraphFormat(properties: Properties, definitions: Definit
     heading,
     style: heading ? undefined : style,
     alignment: valueAt(properties, "jc"),
-    numbering: listId ? { reference: `list_${listId}`, level } : undefined,
+    numbering: listId
+      ? {
+          reference: `list_${listId}`,
+          level,
+          ...(definitions.isOrderedList(listId, level) && { isOrdered: true }),
+        }
+      : undefined,
     spacing:
       spacing &&
       withoutUndefined({

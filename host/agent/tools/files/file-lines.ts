@@ -1,0 +1,23 @@
+import { fitLines } from "../../tool-set/fit.ts";
+
+/** A file that is read in parts costs a request for each of them. */
+export const fileLengthFactor = 3;
+
+interface Part {
+  startLine?: number;
+  maxLength: number;
+  /** The file is longer than `content`, which is more than fits anyway. */
+  isCut: boolean;
+}
+
+/** The lines of a file, up to the last one that fits, and how to read on. */
+export function fitFileLines(content: string, { startLine = 1, maxLength, isCut }: Part): string {
+  const lines = content.split("\n");
+  const first = Math.max(1, startLine);
+  return fitLines(lines, maxLength, (shown) => {
+    const next = first + shown;
+    if (shown === 0) return `[Line ${next} is cut: it has ${lines[0]?.length} characters.]`;
+    const total = isCut ? "" : ` of ${first + lines.length - 1}`;
+    return `[Lines ${first} to ${next - 1}${total}. Read on with start_line_one_indexed ${next}.]`;
+  });
+}

@@ -1,0 +1,157 @@
+// Office files as a model reads them, with their structure.
+import type {
+  DocumentBlock,
+  DocumentTree,
+  Paragraph,
+  Run,
+  Table,
+} from "#bridge/shared/office/document-tree.ts";
+import type { PresentationTree, Slide } from "#bridge/shared/office/presentation-tree.ts";
+import type { SheetCell, WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
+import { columnFromOne, columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
+import { collectOfficeText } from "#bridge/shared/office/text.ts";
+
+export function documentToMarkdown({ sections }: DocumentTree): string {
+  const blocks = sections.flatMap(({ children }) => children);
+  const numbers = new Map<string, number>();
+  let isInList = false;
+  return blocks
+    .map((block) => {
+      const text = blockToMarkdown(block, numbers);
+      const isListItem = "paragraph" in block && listOf(block.paragraph) !== undefined;
+      // A list stays together; everything else is apart.
+      const gap = isInList && isListItem ? "\n" : "\n\n";
+      if (text !== "") isInList = isListItem;
+      return text && gap + text;
+    })
+    .join("")
+    .trim();
+}
+
+function blockToMarkdown(block: DocumentBlock, numbers: Map<string, number>): string {
+  if ("table" in block) return tableToMarkdown(block.table);
+  if ("other" in block) return block.other.text ?? "";
+  const { paragraph } = block;
+  const text = paragraphText(paragraph);
+  if (text === "") return "";
+  const heading = /^Heading(\d)$/.exec(paragraph.heading ?? "")?.[1];
+  if (heading) return `${"#".repeat(Number(heading))} ${text}`;
+  const list = listOf(paragraph);
+  if (!list) return text;
+  const indent = "  ".repeat(list.level);
+  if (!list.isOrdered) return `${indent}- ${text}`;
+  const key = `${list.reference} ${list.level}`;
+  const number = (numbers.get(key) ?? 0) + 1;
+  numbers.set(key, number);
+  return `${indent}${number}. ${text}`;
+}
+
+function listOf({ numbering, bullet }: Paragraph) {
+  if (!numbering && !bullet) return undefined;
+  const { reference = "", level = 0, isOrdered = false } = { ...bullet, ...numbering };
+  return { reference, level, isOrdered };
+}
+
+function paragraphText({ text, children = [], heading }: Paragraph): string {
+  if (text !== undefined) return text.trim();
+  const runs = children.map((run): Run => (typeof run === "string" ? { text: run } : run));
+  // Neighbours of one format are one emphasis.
+  const pieces = runs.reduce<{ text: string; mark: string }[]>((joined, run) => {
+    const mark = heading ? "" : (run.bold ? "**" : "") + (run.italic ? "*" : "");
+    const last = joined.at(-1);
+    if (last?.mark === mark) last.text += run.text;
+    else joined.push({ text: run.text, mark });
+    return joined;
+  }, []);
+  return pieces
+    .map(({ text: piece, mark }) =>
+      mark
+        ? piece.replace(
+            /\S(?:.*\S)?/s,
+            (words) => mark + words + mark.split("").toReversed().join(""),
+          )
+        : piece,
+    )
+    .join("")
+    .trim();
+}
+
+function tableToMarkdown({ rows }: Table): string {
+  return rowsToMarkdown(
+    rows.map(({ cells }) =>
+      cells.flatMap(({ children, columnSpan = 1 }) => [
+        cellText(children),
+        ...Array<string>(Math.max(0, columnSpan - 1)).fill(""),
+      ]),
+    ),
+  );
+}
+
+const cellText = (children: DocumentBlock[]) =>
+  children
+    .map((block) =>
+      "paragraph" in block ? paragraphText(block.paragraph) : collectOfficeText(block).join(" "),
+    )
+    .filter(Boolean)
+    .join(" / ");
+
+function rowsToMarkdown([header = [], ...rows]: string[][]): string {
+  const line = (cells: string[]) =>
+    `| ${cells.map((cell) => cell.replaceAll("|", "\\|").replace(/\s*\n\s*/g, " ")).join(" | ")} |`;
+  return [line(header), `|${" --- |".repeat(header.length)}`, ...rows.map(line)].join("\n");
+}
+
+/** One line for each row. Every cell has its address, so that empty ones can be left out. */
+export function workbookToText({ worksheets }: WorkbookTree): string {
+  return worksheets
+    .map(({ name, rows }) => {
+      let number = 0;
+      const lines = rows.flatMap(({ rowNumber, cells }) => {
+        number = rowNumber ?? number + 1;
+        return cellsToText(cells, number).join(" | ") || [];
+      });
+      return [`## Sheet "${name}"`, ...(lines.length > 0 ? lines : ["(empty)"])].join("\n");
+    })
+    .join("\n\n");
+}
+
+function cellsToText(cells: SheetCell[], row: number): string[] {
+  let column = 0;
+  return cells.flatMap((cell) => {
+    column = columnFromOne(cell.reference ?? "") || column + 1;
+    const value = cell.error ?? collectOfficeText({ value: cell.value }).join("");
+    const formula = typeof cell.formula === "object" ? cell.formula.formula : cell.formula;
+    if (value.trim() === "" && !formula) return [];
+    const address = `${columnLettersFromOne(column)}${row}`;
+    return `${address}: ${formula ? `=${formula} -> ` : ""}${value.replace(/\s*\n\s*/g, " ")}`;
+  });
+}
+
+export function presentationToMarkdown({ slides }: PresentationTree): string {
+  return slides.map(slideToMarkdown).join("\n\n");
+}
+
+function slideToMarkdown({ children, notes }: Slide, index: number): string {
+  const parts = children.map((element) => {
+    if ("table" in element)
+      return rowsToMarkdown(element.table.rows.map(({ cells }) => cells.map(({ text }) => text)));
+    if ("chart" in element) {
+      const { title, categories, series } = element.chart;
+      const values = categories.map((name, at) => `${name}: ${series.values[at]}`);
+      return `Chart "${title.text}": ${values.join(", ")}`;
+    }
+    const paragraphs = element.shape.textBody?.paragraphs ?? [];
+    return paragraphs
+      .map(({ properties, children: runs }) => {
+        const text = runs
+          .map((run) => run.text)
+          .join("")
+          .trim();
+        return text && (properties?.bullet ? `- ${text}` : text);
+      })
+      .filter(Boolean)
+      .join("\n");
+  });
+  const texts = [`## Slide ${index + 1}`, ...parts, notes && `Notes: ${notes}`];
+  return texts.filter(Boolean).join("\n");
+}
