@@ -153,11 +153,15 @@ async function apply(application: Application, storedText: string): Promise<Resp
   if (outcome.updatedFiles) markAsBuilt(app);
   const { commitHash, ...result } = outcome;
   logger.log("mark as approved: hasChanges", result.updatedFiles);
+  markApproved(messageId, commitHash);
+  return result;
+}
+
+function markApproved(messageId: number, commitHash: string | undefined): void {
   db.update(messages)
     .set({ approvalState: "approved", commitHash })
     .where(eq(messages.id, messageId))
     .run();
-  return result;
 }
 
 type FilesOutcome = { updatedFiles: boolean } & Partial<Commit>;
@@ -167,7 +171,7 @@ type FilesOutcome = { updatedFiles: boolean } & Partial<Commit>;
  * outside the claim: it may take minutes.
  */
 function applyToFiles(
-  { response, app, chatId, chatSummary, report }: Application,
+  { response, app, chatId, messageId, chatSummary, report }: Application,
   {
     migrationFiles,
     installed,
@@ -207,7 +211,10 @@ function applyToFiles(
       if (app.type === "chat") return { updatedFiles: true };
 
       const commit = await writeInFolder(appId, "apply-response", () =>
-        commitChanges(appPath, { ...changes, installed, sqlCount }, chatSummary),
+        // At once: a host that was killed after its commit must not offer the answer again.
+        commitChanges(appPath, { ...changes, installed, sqlCount }, chatSummary, (commitHash) =>
+          markApproved(messageId, commitHash),
+        ),
       );
       scheduleCloudSandboxSync({
         appId,

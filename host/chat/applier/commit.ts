@@ -27,11 +27,15 @@ export interface Commit {
   extraFilesError?: string;
 }
 
-/** Makes the answer one version of the app. Returns undefined when it changed nothing after all. */
+/**
+ * Makes the answer one version of the app, and tells of it as soon as it is there. Returns undefined
+ * when it changed nothing after all.
+ */
 export async function commitChanges(
   path: string,
   changes: AppliedChanges,
   chatSummary: string | undefined,
+  onCommitted: (commitHash: string) => void,
 ): Promise<Commit | undefined> {
   const { written, renamed, deleted } = changes;
   // Only from the index: where case is ignored, the old name of a moved file may still find it.
@@ -51,6 +55,7 @@ export async function commitChanges(
   const message =
     [chatSummary?.trim(), actions].filter(Boolean).join(" - ") || "updated project files";
   const commitHash = await gitCommit({ path, message });
+  onCommitted(commitHash);
   logger.log(`Successfully committed changes: ${actions}`);
   return { commitHash, ...(await amendOutsideChanges(path, message)) };
 }

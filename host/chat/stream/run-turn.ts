@@ -110,9 +110,12 @@ async function admitTurn(
 
   const requestId = randomUUID();
   const placeholder = { chatId, content: "", requestId, model: model.name };
+  const sourceCommitHash = await sourceCommit;
+  // Before the answer is there: a kill right after that would leave it looking complete.
+  recordUnfinishedAnswer(requestId);
   const { id } = db
     .insert(messages)
-    .values({ ...placeholder, role: "assistant", sourceCommitHash: await sourceCommit })
+    .values({ ...placeholder, role: "assistant", sourceCommitHash })
     .returning({ id: messages.id })
     .get();
   events.sendChunk({ messages: messagesOf(chatId) });
@@ -150,7 +153,6 @@ async function admitTurn(
 }
 
 async function answerTurn(services: ChatServices, turn: Turn): Promise<TurnResult> {
-  recordUnfinishedAnswer(turn.requestId);
   const answer = await writeAnswer(services, turn).finally(async () => {
     const { app, chatId, requestId, filesSaved } = turn;
     if (filesSaved) await saveFilesAfterTurn({ appId: app.id, chatId, requestId });
