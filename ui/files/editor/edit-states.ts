@@ -1,6 +1,7 @@
-import { atom, useAtomValue } from "jotai";
+import { atom, useAtomValue, useSetAtom } from "jotai";
 import { useEffect, useMemo } from "react";
-import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
+import { withEntry, withMember, withoutEntry } from "#ui/base/state/collections.ts";
+import { useEntityDeletedHandler } from "#ui/base/services/entity-disposal.tsx";
 import { encodePath } from "../paths.ts";
 
 export interface AppFile {
@@ -23,8 +24,18 @@ export const editorModelUri = ({ appId, filePath }: AppFile): string =>
 /** The files of this window that are edited or being saved, by `editorModelUri`. */
 export const editStatesAtom = atom<ReadonlyMap<string, AppFile & EditState>>(new Map());
 
+const deletedAppsAtom = atom<ReadonlySet<number>>(new Set<number>());
+
+/** The files of a deleted app can't be saved any more, so their edits concern nobody. */
+const forgetAppEditsAtom = atom(null, (get, set, appId: number) => {
+  set(deletedAppsAtom, (deleted) => withMember(deleted, appId));
+  const left = [...get(editStatesAtom)].filter(([, file]) => file.appId !== appId);
+  set(editStatesAtom, new Map(left));
+});
+
 /** Called at every keystroke, so it changes the map only when the state differs. */
 export const publishEditStateAtom = atom(null, (get, set, file: AppFile, state: EditState) => {
+  if (get(deletedAppsAtom).has(file.appId)) return;
   const [states, uri] = [get(editStatesAtom), editorModelUri(file)];
   const { isDirty, isSaving, hasConflict } = states.get(uri) ?? savedState;
   if (state.isDirty === isDirty && state.isSaving === isSaving && state.hasConflict === hasConflict)
@@ -59,6 +70,7 @@ const hasEditsAtom = atom((get) => get(editStatesAtom).size > 0);
 
 /** Has the browser ask before the window closes or reloads with edits that are not on the disk. */
 export function useUnsavedEditsGuard(): void {
+  useEntityDeletedHandler("app", useSetAtom(forgetAppEditsAtom));
   const hasEdits = useAtomValue(hasEditsAtom);
   useEffect(() => {
     if (!hasEdits) return undefined;
