@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { mkdir, readFile, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { runGit, runGitChecked } from "./run.ts";
 
@@ -23,7 +24,12 @@ export class LocalExcludes {
     return (await this.#parse()).rules;
   }
 
-  async write(rules: readonly string[]): Promise<void> {
+  write(rules: readonly string[]): Promise<void> {
+    // Each writer keeps what the others have written.
+    return withKeyedLock(`git-excludes:${this.#file}`, () => this.#write(rules));
+  }
+
+  async #write(rules: readonly string[]): Promise<void> {
     // In a submodule or a linked working tree, `.git` is a file.
     if (!(await stat(this.#folder).catch(() => null))?.isDirectory()) return;
     const { text, others } = await this.#parse();

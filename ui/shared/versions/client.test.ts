@@ -10,7 +10,7 @@ import { RemoteMachineClient } from "#ui/machines/remote-client.ts";
 import { TestMachineHost } from "#ui/machines/test-support/test-machine-host.ts";
 import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { VersionPreviewClient } from "./client.ts";
-import { selectDiffFile, selectDiffTargetVersionId } from "./state.ts";
+import { selectDiffFile, selectDiffTargetVersionId, selectViewedVersionId } from "./state.ts";
 
 const appId = 3;
 const { acquirePreviewWindowInterest: acquire, releasePreviewWindowInterest: release } =
@@ -148,4 +148,15 @@ test("a refused selection gives its lease back, unless that version is the previ
 
   await client.send(appId, { type: "SELECT_VERSION", versionId: "aaaa" }, { wait: true });
   expect([host.take(release).length, client.panes.isPaneVisible(appId)]).toEqual([0, true]);
+});
+
+test("closing the diff of a version that is checked out leaves the history open", async () => {
+  const { machines, client, publish } = await connect();
+  machines.answer = () => ({ kind: "applied" });
+  await client.send(appId, { type: "SELECT_VERSION", versionId: "aaaa" });
+  publish({ state: previewing });
+  await client.send(appId, { type: "CLOSE_VERSION_DIFF" });
+  expect(selectDiffTargetVersionId(client.getState(appId))).toBeNull();
+  expect(selectViewedVersionId(client.getState(appId))).toBe("aaaa");
+  expect(client.panes.isPaneVisible(appId)).toBe(true);
 });
