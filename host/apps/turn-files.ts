@@ -82,6 +82,24 @@ export async function keepChangeBesideTurns(
   }
 }
 
+/** Runs a change of the user's that may concern whole folders, and keeps it in the same way. */
+export async function changeBesideTurns<T>(
+  appId: number,
+  path: string,
+  change: () => Promise<T>,
+): Promise<T> {
+  if (![...running.values()].some((turn) => turn.appId === appId)) return change();
+  const save = (name: string) =>
+    gitSaveSnapshot({ path, name: `beside-turns/${name}` }).catch(() => null);
+  const from = await save("before");
+  const result = await change();
+  const to = await save("after");
+  // The change itself has succeeded, whatever becomes of its record.
+  const files = from && to ? await gitChangedPaths({ path, from, to }).catch(() => []) : [];
+  await keepChangeBesideTurns({ appId }, files);
+  return result;
+}
+
 /** To be called before a turn replaces or deletes these files or folders: git ignores some of them. */
 export async function keepIgnoredFiles(
   { appId, chatId }: { appId: number; chatId: number },

@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
@@ -79,10 +80,11 @@ test("each undo takes back one answer, whatever mode made it, and a redo brings 
   expect((await redo()).message).toContain("no answer to bring back");
 });
 
-test("what the user saves during a turn stays, and ignored files come back", async () => {
+test("what the user changes during a turn stays, and ignored files come back", async () => {
   const { app, chat, read, undo } = await setUp({
     "page.txt": "one\n",
     ".gitignore": "data/\n.env.local\n",
+    "old/a.txt": "a",
   });
   app.write({ ".env.local": "KEY=mine", "data/orders.db": "orders" });
   const answer = model.stream("Working");
@@ -93,6 +95,7 @@ test("what the user saves during a turn stays, and ignored files come back", asy
     filePath: "page.txt",
     content: "saved by the user\n",
   });
+  await host.window.request(fileManagerContracts.deletePaths, { appId: app.id, paths: ["old"] });
   model.reply(
     { tools: { write_file: { file_path: ".env.local", content: "KEY=" } } },
     { tools: { delete_file: { file_path: "data" } } },
@@ -112,7 +115,7 @@ test("what the user saves during a turn stays, and ignored files come back", asy
     "orders",
     null,
   ]);
-  expect(read("page.txt")).toBe("saved by the user\n");
+  expect([read("page.txt"), read("old/a.txt")]).toEqual(["saved by the user\n", null]);
 });
 
 test("later changes are kept, merged or asked about", async () => {

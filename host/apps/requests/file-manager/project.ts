@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
 import { gitService } from "#host/git/index.ts";
 import type { CloudSandboxSync } from "../../services.ts";
+import { changeBesideTurns } from "../../turn-files.ts";
 import { writeInFolder } from "../../work-in-folder.ts";
 
 const log = createLogger("file_manager_handlers");
@@ -21,7 +22,7 @@ export type ChangeProject = <T>(
 export function createProjectChanger(sandboxes: CloudSandboxSync): ChangeProject {
   return (appId, change) =>
     writeInFolder(appId, "manage-files", async (folder) => {
-      const result = await change(projectIn(folder));
+      const result = await changeBesideTurns(appId, folder, () => change(projectIn(folder)));
       // Whole folders may have moved.
       sandboxes.scheduleCloudSandboxSync({ appId, fullSync: true });
       return result;
