@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { classifySqlDataDeletion, sqlDeletesData } from "./data-deletion.ts";
+import { isHarmlessSql } from "./harmless.ts";
 import { classifySqlSchemaChanges, sqlMutatesSchema } from "./schema-changes.ts";
 
 const unreadable = "unparseable_or_incomplete";
@@ -58,3 +59,38 @@ test("one statement decides for the whole text", () => {
   expect(sqlMutatesSchema("SELECT 1; CREATE TABLE t ()")).toBe(true);
   expect([sqlDeletesData(" ; "), sqlMutatesSchema("")]).toEqual([false, false]);
 });
+
+test.each([
+  "-- nothing",
+  "SELECT count(*), lower(u.name) FROM users u WHERE id IN (1, 2) FOR UPDATE;",
+  "INSERT INTO public.notes (id, at) VALUES (gen_random_uuid(), now()) ON CONFLICT (id) DO NOTHING",
+  "WITH t AS (SELECT 1 AS n) SELECT * FROM t AS v (m)",
+  "CREATE TABLE notes (id int REFERENCES users (id) ON DELETE CASCADE, price numeric(8, 2))",
+  "CREATE TABLE copy AS (SELECT * FROM notes)",
+  'ALTER TABLE IF EXISTS ONLY public."my notes" ADD a varchar(9), ADD COLUMN b int',
+  "ALTER TABLE notes ENABLE ROW LEVEL SECURITY; GRANT DELETE ON notes TO authenticated",
+  "CREATE POLICY own ON notes FOR DELETE USING (auth.uid() = user_id)",
+  "EXPLAIN DELETE FROM notes",
+])("runs %s without a question", (sql) => expect(isHarmlessSql(sql)).toBe(true));
+
+test.each([
+  String.raw`SET standard_conforming_strings = off; SELECT '\'; DELETE FROM t; --'`,
+  "SELECT set_config('standard_conforming_strings', 'off', false)",
+  "DROP TYPE status CASCADE",
+  "ALTER TABLE t ALTER COLUMN c TYPE text USING ''",
+  "ALTER TABLE t ADD a int, DROP b",
+  'ALTER TABLE "first name" DROP add',
+  "ALTER TABLE t ENABLE TRIGGER wipe",
+  "CREATE FUNCTION f() RETURNS int LANGUAGE sql AS 'DELETE FROM t RETURNING 1'",
+  "CREATE RULE r AS ON INSERT TO t DO ALSO DELETE FROM u",
+  "CREATE TRIGGER g AFTER INSERT ON t EXECUTE FUNCTION wipe()",
+  "SELECT wipe()",
+  'SELECT "Wipe"(), "all gone"()',
+  "SELECT public.count()",
+  "INSERT INTO t SELECT * FROM wipe()",
+  "CREATE TABLE x AS WITH gone AS (DELETE FROM t RETURNING *) SELECT * FROM gone",
+  "EXPLAIN ANALYZE DELETE FROM t",
+  "COPY t FROM PROGRAM 'x'",
+  "GRANT admin TO anon",
+  "SELECT 'open",
+])("asks before it runs %s", (sql) => expect(isHarmlessSql(sql)).toBe(false));

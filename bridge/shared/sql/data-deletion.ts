@@ -105,7 +105,7 @@ function hasNestedChange(tokens: SqlToken[]): boolean {
   );
 }
 
-/** COLUMN is optional, and a name such as "first name" makes no token: only known words are safe. */
+/** COLUMN is optional: only known words are safe. */
 function dropsColumn(tokens: SqlToken[]): boolean {
   const keywords = tokens.map(keywordOf);
   return keywords.some(

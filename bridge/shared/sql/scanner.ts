@@ -124,7 +124,6 @@ export function tokenizeSql(sql: string): SqlToken[] {
       return index + found.length - 1;
     },
     onDoubleQuotedIdentifier({ identifier }) {
-      if (matchAt(word, identifier, 0) !== identifier) return;
       tokens.push({ type: "word", value: identifier.toUpperCase(), quoted: true, raw: identifier });
     },
   });
