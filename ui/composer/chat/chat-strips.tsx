@@ -54,7 +54,7 @@ export function ChatStrips({ chatId, mode, stream, editing }: ChatStripsProps) {
         />
       )}
       <Queue stream={stream} editing={editing} />
-      {!consent && (mode === "build" || mode === "plan") && <Proposal chatId={chatId} />}
+      {!consent && mode !== "ask" && <Proposal chatId={chatId} mode={mode} />}
       <VisualEditingSaveBar />
       <SelectedComponentsStrip />
       {mode !== "build" && <ReferencedAppChips chatId={chatId} isStreaming={stream.isStreaming} />}
@@ -94,7 +94,7 @@ function Queue({ stream, editing }: Pick<ChatStripsProps, "stream" | "editing">)
   );
 }
 
-function Proposal({ chatId }: { chatId: number }) {
+function Proposal({ chatId, mode }: Pick<ChatStripsProps, "chatId" | "mode">) {
   const { t } = useTranslator("chat");
   const { proposalResult } = useProposal(chatId);
   if (!proposalResult) return null;
@@ -103,6 +103,8 @@ function Proposal({ chatId }: { chatId: number }) {
     return (
       <CodeProposalCard key={messageId} proposal={proposal} chatId={chatId} messageId={messageId} />
     );
+  // The agent takes the next step by itself; only what waits for an approval is the user's.
+  if (mode === "local-agent") return null;
   if (proposal.type === "action-proposal") return <ActionProposalButtons proposal={proposal} />;
   return <p className="px-3 py-1.5">{t("tipProposal")}</p>;
 }

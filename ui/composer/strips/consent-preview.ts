@@ -22,3 +22,15 @@ export function readablePreview(preview: string): { text: string; note?: string 
     note: `In ${data.workingDirectory}, for at most ${data.timeoutSeconds} s`,
   };
 }
+
+/** What is invisible, or turns the text after it round. Line feeds and tabs show as they are. */
+const hidden = /(?![\n\t])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\u115f\u1160\u3164\uffa0]/gu;
+
+/** Gives characters that could make a text look like another one a visible sign, such as ⟨U+202E⟩. */
+export function revealHidden(text: string): string {
+  return text.replace(
+    hidden,
+    (character) =>
+      `⟨U+${(character.codePointAt(0) ?? 0).toString(16).toUpperCase().padStart(4, "0")}⟩`,
+  );
+}

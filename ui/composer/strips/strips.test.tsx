@@ -9,7 +9,7 @@ import { previewIframeElementAtom, recordVisualEditAtom } from "#ui/shared/previ
 import { chatTodosAtom } from "#ui/base/state/chats.ts";
 import { button, ComposerHost, message, type } from "../test-support/test-composer.tsx";
 import { contextWarning } from "../tokens/context-limit-banner.tsx";
-import { readablePreview } from "./consent-preview.ts";
+import { readablePreview, revealHidden } from "./consent-preview.ts";
 
 const shows = (text: string | RegExp) => expect.element(page.getByText(text)).toBeVisible();
 const request = { deadlineAt: 0, classifier: "none" } as const;
@@ -40,8 +40,9 @@ test("consents are answered one after the other, and closing one declines it", a
   });
   await shows("(1 of 2)");
   await shows("Deletes data");
+  await expect.element(button("Always allow")).toBeDisabled();
   await button("Show more").click();
-  await button("Always allow").click();
+  await button("Always allow").dblClick();
 
   await shows("Allow remove from files to run?");
   await shows("AI is reviewing this request...");
@@ -68,6 +69,12 @@ test("a command is shown as a line that keeps its arguments apart, unless that w
   );
   const longer = JSON.stringify({ ...command, env: { PATH: "/tmp" } });
   expect(readablePreview(longer).text).toBe(longer);
+});
+
+test("what would hide a part of a command shows as a sign", () => {
+  expect(revealHidden("rm a\u202e\u0007\n\tb\u{e0041} é")).toBe(
+    "rm a⟨U+202E⟩⟨U+0007⟩\n\tb⟨U+E0041⟩ é",
+  );
 });
 
 test("a questionnaire sends an answer for every question", async () => {
@@ -184,16 +191,16 @@ test("the changes of an answer that still streams neither show nor keep a prompt
   await host.machines.turns(1);
 });
 
-test.each(["ask", "local-agent"] as const)(
-  "in the mode %s a proposal neither shows nor blocks",
-  async (mode) => {
-    const host = hostWithProposal();
-    await host.openChat(mode);
-    await type("Next{Enter}");
-    await host.machines.turns(1);
-    await expect.element(button("Approve")).not.toBeInTheDocument();
-  },
-);
+test.each([
+  ["ask", 0],
+  ["local-agent", 1],
+] as const)("in the mode %s a proposal does not block", async (mode, cards) => {
+  const host = hostWithProposal();
+  await host.openChat(mode);
+  await expect.poll(() => button("Approve").elements().length).toBe(cards);
+  await type("Next{Enter}");
+  await host.machines.turns(1);
+});
 
 test("visual edits are saved even when the page does not answer, and stay when saving fails", async () => {
   const host = new ComposerHost();

@@ -1,5 +1,5 @@
 import { Plug, Terminal, TriangleAlert, X } from "lucide-react";
-import { type ReactNode, useCallback, useState } from "react";
+import { type ReactNode, useCallback, useEffect, useState } from "react";
 import type { ConsentDecision } from "#bridge/contracts/user-input.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
@@ -8,7 +8,7 @@ import { Spinner } from "#ui/kit/spinner.tsx";
 import type { ChatConsentRequest } from "#ui/shared/user-input/use-user-input.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { InfoMark } from "../info-mark.tsx";
-import { readablePreview } from "./consent-preview.ts";
+import { readablePreview, revealHidden } from "./consent-preview.ts";
 import { askingStrip } from "./strip.tsx";
 
 interface ToolConsentBannerProps {
@@ -18,7 +18,22 @@ interface ToolConsentBannerProps {
   queueTotal?: number;
 }
 
-/** Asks whether a tool of the agent may run. */
+/**
+ * The next request takes the same place at once: the second press of a double click must not answer
+ * a question that nobody has read.
+ */
+const msToNotice = 700;
+
+function useIsNoticed(): boolean {
+  const [isNoticed, setNoticed] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setNoticed(true), msToNotice);
+    return () => clearTimeout(timer);
+  }, []);
+  return isNoticed;
+}
+
+/** Asks whether a tool of the agent may run. Render it with a key for each request. */
 export function ToolConsentBanner({
   consent,
   onDecision,
@@ -26,8 +41,16 @@ export function ToolConsentBanner({
   queueTotal = 1,
 }: ToolConsentBannerProps) {
   const { t } = useTranslator("chat");
-  const { toolName, toolDescription, inputPreview } = consent;
+  const isNoticed = useIsNoticed();
   const mcp = consent.kind === "mcp" ? consent : null;
+  const toolName = revealHidden(consent.toolName);
+  const toolDescription = revealHidden(consent.toolDescription ?? "");
+  const shown = consent.inputPreview
+    ? mcp
+      ? { text: consent.inputPreview }
+      : readablePreview(consent.inputPreview)
+    : undefined;
+  const [isRead, setRead] = useState(!shown);
   const hasFlag = (flag: string) =>
     consent.kind === "agent" && Reflect.get(Object(consent.metadata), flag) === true;
   return (
@@ -41,7 +64,7 @@ export function ToolConsentBanner({
           {mcp?.serverName && (
             <>
               {" from "}
-              <code className="text-code font-medium">{mcp.serverName}</code>
+              <code className="text-code font-medium">{revealHidden(mcp.serverName)}</code>
             </>
           )}{" "}
           to run?
@@ -50,7 +73,13 @@ export function ToolConsentBanner({
           <span className="shrink-0 text-small leading-chip text-2">(1 of {queueTotal})</span>
         )}
         {toolDescription && <InfoMark text={toolDescription} />}
-        <IconButton size="sm" label="Close" className="-my-0.5 -mr-1 ml-auto" onClick={onClose}>
+        <IconButton
+          size="sm"
+          label="Close"
+          className="-my-0.5 -mr-1 ml-auto"
+          disabled={!isNoticed}
+          onClick={onClose}
+        >
           <X />
         </IconButton>
       </header>
@@ -71,7 +100,7 @@ export function ToolConsentBanner({
         )
       )}
 
-      {inputPreview && (
+      {shown && (
         <>
           {hasFlag("sqlMutatesSchema") && (
             <Warning className="text-warn">{t("changesDatabaseSchema")}</Warning>
@@ -79,20 +108,32 @@ export function ToolConsentBanner({
           {hasFlag("sqlDeletesData") && (
             <Warning className="text-danger">{t("destructiveDataChange")}</Warning>
           )}
-          <InputPreview {...(mcp ? { text: inputPreview } : readablePreview(inputPreview))} />
+          <InputPreview {...shown} onRead={setRead} />
         </>
       )}
 
       <div className="flex flex-wrap gap-2">
-        <Button size="sm" onClick={() => onDecision("accept-always")}>
+        <Button
+          size="sm"
+          disabled={!isNoticed || !isRead}
+          onClick={() => onDecision("accept-always")}
+        >
           {t("alwaysAllow")}
         </Button>
-        <Button size="sm" variant="ask" onClick={() => onDecision("accept-once")}>
+        <Button
+          size="sm"
+          variant="ask"
+          disabled={!isNoticed || !isRead}
+          onClick={() => onDecision("accept-once")}
+        >
           {t("allowOnce")}
         </Button>
-        <Button size="sm" onClick={() => onDecision("decline")}>
+        <Button size="sm" disabled={!isNoticed} onClick={() => onDecision("decline")}>
           Decline
         </Button>
+        {!isRead && (
+          <p className="self-center text-small text-2">To allow it, read it to its end.</p>
+        )}
       </div>
     </section>
   );
@@ -109,34 +150,48 @@ function Warning({ className, children }: { className: string; children: ReactNo
 
 const collapsedLines = 6;
 
-function InputPreview({ text, note }: { text: string; note?: string }) {
+interface InputPreviewProps {
+  text: string;
+  note?: string;
+  /** Called once the end of the text has been in view. */
+  onRead: (isRead: true) => void;
+}
+
+function InputPreview({ text, note, onRead }: InputPreviewProps) {
   const [isExpanded, setExpanded] = useState(false);
   const [overflows, setOverflows] = useState(false);
-  const measure = useCallback((element: HTMLPreElement) => {
-    const observer = new ResizeObserver(() => {
-      const lineHeight = Number.parseFloat(getComputedStyle(element).lineHeight) || 20;
-      setOverflows(element.scrollHeight > Math.round(lineHeight * collapsedLines) + 1);
-    });
-    observer.observe(element);
-    return () => observer.disconnect();
-  }, []);
+  const noteEnd = useCallback(
+    ({ scrollHeight, scrollTop, clientHeight }: HTMLPreElement) => {
+      if (scrollTop + clientHeight >= scrollHeight - 1) onRead(true);
+    },
+    [onRead],
+  );
+  const measure = useCallback(
+    (element: HTMLPreElement) => {
+      const observer = new ResizeObserver(() => {
+        const lineHeight = Number.parseFloat(getComputedStyle(element).lineHeight) || 20;
+        setOverflows(element.scrollHeight > Math.round(lineHeight * collapsedLines) + 1);
+        noteEnd(element);
+      });
+      observer.observe(element);
+      return () => observer.disconnect();
+    },
+    [noteEnd],
+  );
   return (
     <div className="min-w-0 rounded-2 border border-accent-line bg-paper px-2 py-1.5">
       <pre
         ref={measure}
+        onScroll={(event) => noteEnd(event.currentTarget)}
         style={{ maxHeight: isExpanded ? "40vh" : `${collapsedLines}lh` }}
         className={cn(
           "text-code wrap-anywhere whitespace-pre-wrap transition-[max-height] duration-slide",
           isExpanded ? "overflow-y-auto" : "overflow-hidden",
         )}
       >
-        {keepOptionsWhole(text)}
+        {keepOptionsWhole(revealHidden(text))}
       </pre>
-      {note && (
-        <p title={note} className="mt-0.5 truncate text-micro text-3">
-          {note}
-        </p>
-      )}
+      {note && <p className="mt-0.5 text-micro wrap-anywhere text-3">{revealHidden(note)}</p>}
       {overflows && (
         <button
           type="button"
