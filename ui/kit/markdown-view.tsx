@@ -4,6 +4,7 @@ import { ClippedText } from "./clipped-text.tsx";
 import { cn } from "./cn.ts";
 import { CodeBlock } from "./code-block.tsx";
 import { headingElements } from "./markdown-headings.tsx";
+import { MarkdownMedia } from "./markdown-media.tsx";
 
 export interface MarkdownViewProps {
   text: string;
@@ -85,10 +86,13 @@ const prose = cn(
 );
 
 // The renderer's own elements carry the classes of another look.
-const tags = "p a strong ul ol li blockquote hr table thead tbody tr th td img sup sub section";
+const tags = "p a strong ul ol li blockquote hr table thead tbody tr th td sup sub section";
 const elements: Components = {
   ...Object.fromEntries(tags.split(" ").map((tag) => [tag, tag])),
   ...headingElements,
+  img: ({ src, alt, title }) => (
+    <MarkdownMedia src={typeof src === "string" ? src : ""} alt={alt} title={title} />
+  ),
   input: ({ checked }) => <input type="checkbox" aria-label="Done" checked={checked} disabled />,
   pre: ({ children }) => children,
   code: ({ className, children }) => <MarkdownCode className={className}>{children}</MarkdownCode>,

@@ -23,6 +23,17 @@ test("Markdown shows raw HTML as text and hands links over instead of following 
   expect(document.querySelector('a[href^="javascript"]')).toBeNull();
 });
 
+test("a picture from elsewhere loads on a click, one of the page at once", async () => {
+  const onOpenLink = vi.fn<(url: string) => void>();
+  const text = "[![](http://127.0.0.1:9/badge.png?d=6b6579)](https://example.org) ![own](/own.png)";
+  const screen = await render(<Markdown onOpenLink={onOpenLink} text={text} />);
+  const pictures = () => Array.from(document.images, (image) => image.getAttribute("src"));
+  await expect.poll(pictures).toEqual(["/own.png"]);
+  await screen.getByRole("button", { name: "Load picture from 127.0.0.1:9" }).click();
+  expect(pictures()).toEqual(["http://127.0.0.1:9/badge.png?d=6b6579", "/own.png"]);
+  expect(onOpenLink).not.toHaveBeenCalled();
+});
+
 test("a fence becomes a code block, coloured in its language, and short code stays in the line", async () => {
   const screen = await render(
     <Markdown onOpenLink={() => {}} text={"Call `isNear`:\n\n```ts\nconst a = 1;\n```"} />,

@@ -104,6 +104,8 @@ export class PageServer {
     }
     // No other page may load these as its scripts or pictures.
     response.setHeader("Cross-Origin-Resource-Policy", "same-origin");
+    // Else the browser asks for the address of every link in a text before anybody clicks on it.
+    response.setHeader("X-DNS-Prefetch-Control", "off");
     const scheme = pathname.split("/", 2)[1] ?? "";
     const handler = this.#schemes.get(scheme);
     const layerPage = this.#layerPages.get(pathname);

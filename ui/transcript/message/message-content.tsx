@@ -1,8 +1,9 @@
 import { Wrench } from "lucide-react";
-import { type ComponentProps, memo, useDeferredValue, useMemo, useState } from "react";
+import { memo, useDeferredValue, useMemo, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { LazyStack } from "#ui/kit/lazy-mount.tsx";
 import { MarkdownText } from "#ui/shared/markdown-text.tsx";
+import { unescapeVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 import {
   createMessageParser,
   type MessageBlock,
@@ -53,9 +54,8 @@ const MessageBlockList = memo(function MessageBlockList({
       return (
         <MarkdownText
           key={block.id}
-          text={block.content}
+          text={unescapeVelkrinTags(block.content)}
           streaming={isGrowing}
-          components={prose}
           className="py-0.5"
         />
       );
@@ -82,15 +82,6 @@ function errorMessageOf(block: MessageBlock): string {
   if (block.kind !== "custom-tag" || block.tag !== "velkrin-studio-output") return "";
   return block.attributes.type === "error" ? (block.attributes.message?.trim() ?? "") : "";
 }
-
-const prose = {
-  img: ({ src, alt, title }: ComponentProps<"img">) =>
-    /\.(?:mp4|webm|ogg)$/i.test(src ?? "") ? (
-      <video controls src={src} title={alt} />
-    ) : (
-      <img src={src} alt={alt} title={title} />
-    ),
-};
 
 function FixAllErrorsButton({ errorMessages }: { errorMessages: string[] }) {
   const { ask, dialog, canAsk } = useFixRequest();

@@ -1,0 +1,46 @@
+import { Image } from "lucide-react";
+import { type ComponentProps, useState } from "react";
+import { Button } from "./button.tsx";
+
+/**
+ * A picture or video of a text. One from elsewhere loads only when the user asks for it: its address
+ * can carry away what the author of the text has read.
+ */
+export function MarkdownMedia({ src = "", alt, title }: ComponentProps<"img">) {
+  const [isWanted, setWanted] = useState(false);
+  const host = otherHost(src);
+  const isVideo = /\.(?:mp4|webm|ogg)$/i.test(src);
+  if (host !== undefined && !isWanted) {
+    return (
+      <Button
+        size="sm"
+        title={src}
+        className="max-w-full"
+        onClick={(event) => {
+          // It may stand in a link.
+          event.stopPropagation();
+          event.preventDefault();
+          setWanted(true);
+        }}
+      >
+        <Image />
+        <span className="truncate">
+          Load {isVideo ? "video" : "picture"} from {host}
+        </span>
+      </Button>
+    );
+  }
+  return isVideo ? (
+    <video controls src={src} title={alt} />
+  ) : (
+    <img src={src} alt={alt} title={title} />
+  );
+}
+
+/** Undefined for what belongs to the window's page, and for data in the address itself. */
+function otherHost(src: string): string | undefined {
+  const url = URL.parse(src, location.href);
+  if (!url || url.origin === location.origin || /^(data|blob):$/.test(url.protocol))
+    return undefined;
+  return url.host || url.protocol;
+}
