@@ -259,7 +259,8 @@ test("the app reaches neither the bridge, nor the window, nor files, nor the cli
       server: await attempt(async () => (await fetch("${devServer}/src/App.tsx")).status),
       cookies: document.cookie,
       clipboard: await attempt(() => navigator.clipboard.readText()),
-      microphone: document.featurePolicy.allowsFeature("microphone"),
+      devices: ["microphone", "camera", "geolocation", "display-capture"].filter((device) =>
+        document.featurePolicy.allowsFeature(device)),
     };
   })()`);
   expect(outcomes).toEqual({
@@ -271,7 +272,7 @@ test("the app reaches neither the bridge, nor the window, nor files, nor the cli
     server: "refused",
     cookies: "",
     clipboard: "refused",
-    microphone: false,
+    devices: [],
   });
   await page.getByRole("button", { name: /^System Messages/ }).click();
   // Messages arrive in order, so the forged ones were handled once this one shows.

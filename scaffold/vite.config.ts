@@ -5,7 +5,7 @@ import { defineConfig } from 'vite';
 
 export default defineConfig({
   // With CORS on, every other page on localhost could read this app's source files.
-  server: { host: '::', port: 8080, cors: false },
+  server: { port: 8080, cors: false },
   plugins: [velkrinStudioComponentTagger(), react({ disableOxcRecommendation: true })],
   resolve: { alias: { '@': path.resolve(import.meta.dirname, 'src') } },
 });

@@ -2,6 +2,8 @@
 export interface ProxyWorkerData {
   /** The one server that requests go to; it may have a base path. */
   targetOrigin: string;
+  /** Where that server listens, when its name could lead to another program as well. */
+  targetAddress?: string | undefined;
   port: number;
   /** Tried next when `port` is taken, then the ports above it. */
   fallbackPortStart: number;

@@ -65,7 +65,10 @@ beforeAll(async () => {
   const resources = readResources(folder, () => {});
   proxyUrl = await listen(
     createProxyServer({
-      upstream: new Upstream(await listen(serveHtml(() => app)), {}),
+      upstream: new Upstream({
+        targetOrigin: await listen(serveHtml(() => app)),
+        fixedHeaders: {},
+      }),
       serviceWorker: resources.get("velkrin-studio-sw.js"),
       injectHTML: createInjector(resources, "", () => {}),
     }),

@@ -12,12 +12,12 @@ const data = workerData as ProxyWorkerData;
 const report = (line: string) => parentPort?.postMessage(line);
 const log = (line: string) => report(`[proxy-worker] ${line}`);
 
-const upstream = new Upstream(data.targetOrigin, data.fixedHeaders);
+const upstream = new Upstream(data);
 log(`fixed upstream origin: ${upstream.origin}`);
 const resources = readResources(data.pageScriptsFolder, log);
-const server = createProxyServer({
+const options = {
   upstream,
   serviceWorker: resources.get("velkrin-studio-sw.js"),
   injectHTML: createInjector(resources, data.authBootstrapToken, log),
-});
-report(await listenWithFallback(server, data, log));
+};
+report(await listenWithFallback(() => createProxyServer(options), data, log));

@@ -7,16 +7,18 @@ import {
   type ProxyWorkerData,
 } from "#bridge/shared/preview-proxy.ts";
 
-/** Listens on the first free port, on loopback only. Returns the line that tells the host. */
+/** A browser takes "localhost" for either. Whoever held the other one could fill the preview. */
+const loopbackAddresses = ["127.0.0.1", "::1"];
+
+/** Listens on the first port that is free on loopback. Returns the line that tells the host. */
 export async function listenWithFallback(
-  server: Server,
+  createProxyServer: () => Server,
   { port: preferredPort, fallbackPortStart, maxPortAttempts }: ProxyWorkerData,
   log: (line: string) => void,
 ): Promise<string> {
   for (let attempt = 1, port = preferredPort; ; attempt++) {
     try {
-      await once(server.listen(port, "localhost"), "listening");
-      return `${proxyStartedPrefix}http://localhost:${(server.address() as AddressInfo).port}`;
+      return `${proxyStartedPrefix}http://localhost:${await listenOnLoopback(createProxyServer, port)}`;
     } catch (error) {
       const { code = "UNKNOWN" } = error as NodeJS.ErrnoException;
       if (code !== "EADDRINUSE" || attempt >= maxPortAttempts)
@@ -26,4 +28,26 @@ export async function listenWithFallback(
       port = next;
     }
   }
+}
+
+/** Returns the port. A machine may lack one of the two addresses. */
+async function listenOnLoopback(createProxyServer: () => Server, wanted: number): Promise<number> {
+  const servers: Server[] = [];
+  let port = wanted;
+  let failure: unknown;
+  for (const address of loopbackAddresses) {
+    const server = createProxyServer();
+    try {
+      await once(server.listen(port, address), "listening");
+      servers.push(server);
+      ({ port } = server.address() as AddressInfo);
+    } catch (error) {
+      failure = error;
+      if ((error as NodeJS.ErrnoException).code !== "EADDRINUSE") continue;
+      for (const other of servers) other.close();
+      throw error;
+    }
+  }
+  if (servers.length === 0) throw failure;
+  return port;
 }

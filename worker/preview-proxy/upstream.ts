@@ -1,15 +1,22 @@
 import http, { type ClientRequest, type IncomingHttpHeaders } from "node:http";
 import https from "node:https";
+import type { ProxyWorkerData } from "#bridge/shared/preview-proxy.ts";
 
 /** The one server that the proxy forwards to. */
 export class Upstream {
   readonly #base: URL;
+  readonly #address: string | undefined;
   readonly #fixedHeaders: IncomingHttpHeaders;
 
-  constructor(target: string, fixedHeaders: Record<string, string>) {
-    const base = URL.parse(target);
+  constructor({
+    targetOrigin,
+    targetAddress,
+    fixedHeaders,
+  }: Pick<ProxyWorkerData, "targetOrigin" | "targetAddress" | "fixedHeaders">) {
+    const base = URL.parse(targetOrigin);
     if (!base)
-      throw new Error(`Invalid target origin "${target}". Must be absolute http/https URL.`);
+      throw new Error(`Invalid target origin "${targetOrigin}". Must be absolute http/https URL.`);
+    this.#address = targetAddress;
     this.#base = base;
     this.#fixedHeaders = Object.fromEntries(
       Object.entries(fixedHeaders).map(([name, value]) => [name.toLowerCase(), value]),
@@ -42,6 +49,7 @@ export class Upstream {
   }
 
   request(target: URL, method: string | undefined, headers: IncomingHttpHeaders): ClientRequest {
-    return (target.protocol === "https:" ? https : http).request(target, { method, headers });
+    const options = { method, headers, ...(this.#address && { hostname: this.#address }) };
+    return (target.protocol === "https:" ? https : http).request(target, options);
   }
 }

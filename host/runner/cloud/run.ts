@@ -6,6 +6,7 @@ import type { AppRunOutputSink } from "../app-run/output-sink.ts";
 import { approveDefaultPnpmBuilds, recordIgnoredBuilds } from "../pnpm/build-policy.ts";
 import { defaultPnpmDevCommand, pnpmInstallAndRebuildCommand } from "../pnpm/commands.ts";
 import { type IgnoredBuild, parseIgnoredBuildsFromOutput } from "../pnpm/ignored-builds.ts";
+import { listenOption } from "../servers/dev-command.ts";
 import { ensurePreviewProxy } from "../servers/preview-proxy.ts";
 import {
   type AppStart,
@@ -75,7 +76,8 @@ async function createFilledSandbox({ appId, appPath, ...custom }: AppStart) {
   const installCommand =
     custom.installCommand?.trim() ||
     pnpmInstallAndRebuildCommand((await approveDefaultPnpmBuilds(appPath)).promotedPackages);
-  const startCommand = custom.startCommand?.trim() || defaultPnpmDevCommand;
+  const startCommand =
+    custom.startCommand?.trim() || defaultPnpmDevCommand + (await listenOption(appPath, "0.0.0.0"));
   const created = await createCloudSandbox({ appId, appPath, installCommand, startCommand });
   const { sandboxId } = created;
   try {

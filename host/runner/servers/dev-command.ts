@@ -1,4 +1,5 @@
 import { shouldWarnPnpmMinimumReleaseAge } from "#bridge/shared/settings-record.ts";
+import { type AppFrameworkType, detectAppFramework } from "#host/apps/framework.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { syncDefaultAllowBuilds } from "../pnpm/build-policy.ts";
@@ -11,6 +12,7 @@ import {
   readPackageManagerSignals,
 } from "../pnpm/package-manager.ts";
 import { findPnpm } from "../pnpm/probes.ts";
+import { loopbackAddress } from "./docker.ts";
 import { getAppPort } from "./ports.ts";
 import type { AppStart } from "./running-apps.ts";
 
@@ -21,6 +23,20 @@ export interface DevCommand {
   command: string;
   /** None for the app's own commands. */
   packageManager: PackageManagerId | null;
+  /** Set where the server was told on which address to listen. */
+  address?: string;
+}
+
+const hostOptions: Partial<Record<AppFrameworkType, string>> = {
+  nextjs: "--hostname",
+  vite: "--host",
+  "vite-nitro": "--host",
+};
+
+/** The option that makes the app's server listen on this address alone; empty if there is none. */
+export async function listenOption(appPath: string, address: string): Promise<string> {
+  const option = hostOptions[(await detectAppFramework(appPath)) ?? "other"];
+  return option ? ` ${option} ${address}` : "";
 }
 
 /** Printed between the two, since the install needs more of the app for itself than the server. */
@@ -36,15 +52,18 @@ export async function resolveDevCommand(
   const [install, serve] = [start.installCommand?.trim(), start.startCommand?.trim()];
   if (install && serve) return { command: inOrder(install, serve), packageManager: null };
 
-  const port = getAppPort(start.appId);
+  // Inside its container it has to listen to the outside.
+  const listen = await listenOption(start.appPath, mode === "host" ? loopbackAddress : "0.0.0.0");
+  const options = `--port ${getAppPort(start.appId)}${listen}`;
+  const address = listen && { address: loopbackAddress };
   if (mode === "host" && !(await canRunWithPnpm(start))) {
-    const command = inOrder("npm install --legacy-peer-deps", `npm run dev -- --port ${port}`);
-    return { command: `(${command})`, packageManager: "npm" };
+    const command = inOrder("npm install --legacy-peer-deps", `npm run dev -- ${options}`);
+    return { command: `(${command})`, packageManager: "npm", ...address };
   }
   const { promotedPackages } = await syncDefaultAllowBuilds(start);
   const pnpmInstall = pnpmInstallAndRebuildCommand(promotedPackages);
-  const command = inOrder(pnpmInstall, `${defaultPnpmDevCommand} --port ${port}`);
-  return { command, packageManager: "pnpm" };
+  const command = inOrder(pnpmInstall, `${defaultPnpmDevCommand} ${options}`);
+  return { command, packageManager: "pnpm", ...address };
 }
 
 /** Also warns the user when the app wants pnpm and there is only an old one, or none. */

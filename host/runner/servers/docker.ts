@@ -6,6 +6,9 @@ import { createLogger } from "#host/base/logging.ts";
 import { runProgram } from "#host/base/run-program.ts";
 import { spawnBuffered } from "#host/base/spawn-buffered.ts";
 
+/** Where the servers that we start listen on this machine, and nowhere else. */
+export const loopbackAddress = "127.0.0.1";
+
 const log = createLogger("app_runtime_service");
 
 const dockerfileName = "Dockerfile.velkrinStudio";
@@ -57,7 +60,8 @@ export function dockerRunArgs(appId: number, appPath: string, port: number, comm
   const store = "/app/.pnpm-store";
   return [
     ["run", "--rm", "--name", containerName(appId)],
-    ["-p", `${port}:${port}`],
+    // Without the address, Docker would open the app to the whole network.
+    ["-p", `${loopbackAddress}:${port}:${port}`],
     ["-v", `${appPath}:/app`],
     ["-v", `${volumeName(appId)}:${store}`],
     ["-e", `PNPM_STORE_PATH=${store}`],

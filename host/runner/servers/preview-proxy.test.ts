@@ -162,6 +162,15 @@ test("only this machine reaches the proxy, and only by a name of its own", async
   if (host) await expect(request("/", { host })).rejects.toMatchObject({ code: "ECONNREFUSED" });
 });
 
+test("no other program can hold one of the two addresses of the preview", async () => {
+  for (const host of ["127.0.0.1", "::1"]) expect((await request("/", { host })).status).toBe(200);
+  const stranger = createServer().listen(0, "::1");
+  await once(stranger, "listening");
+  const { port } = stranger.address() as AddressInfo;
+  expect(Number((await startProxy({ port })).port)).not.toBe(port);
+  stranger.close();
+});
+
 test("a response that breaks off arrives broken, and the page of an app that is down loads again", async () => {
   await expect(request("/main.js?break")).rejects.toThrow("aborted");
   expect((await request("/")).status).toBe(200);

@@ -57,6 +57,7 @@ function startProxy(run: RunningApp, originalUrl: string, authToken: string | un
   const worker = startPreviewProxyWorker(
     {
       targetOrigin: originalUrl,
+      targetAddress: run.mode === "cloud" ? undefined : run.address,
       port: getProxyPort(run.appId),
       fallbackPortStart: getProxyFallbackPortStart(),
       maxPortAttempts: proxyPortAttempts,

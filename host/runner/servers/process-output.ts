@@ -95,7 +95,9 @@ function createAddressFollower(run: LocalRun, { appId, previewUrl }: AppStart) {
     // Once the server has named the port that we gave it, other addresses are just its log.
     if (URL.parse(address)?.port === String(getAppPort(appId))) ownAddress ??= address;
     if (ownAddress && ownAddress !== address) return;
-    ensurePreviewProxy(run, previewUrl ?? address).catch((error: unknown) =>
+    // The app, and whatever it has registered elsewhere, knows itself by this name.
+    const url = run.address ? address.replace(`//${run.address}:`, "//localhost:") : address;
+    ensurePreviewProxy(run, previewUrl ?? url).catch((error: unknown) =>
       log.error(`Failed to start proxy for app ${appId}:`, error),
     );
   };

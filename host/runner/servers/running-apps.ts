@@ -51,6 +51,8 @@ interface Run {
 
 export interface LocalRun extends Run {
   readonly mode: "host" | "docker";
+  /** The one on which its server was told to listen. */
+  readonly address?: string | undefined;
   /** The shell that runs the command, or the `docker run` client. */
   readonly process: ChildProcessWithoutNullStreams;
   readonly closed: Promise<void>;

@@ -280,7 +280,7 @@ describe("in Docker", () => {
       `stop ${name}`,
       `rm ${name}`,
       `build -f Dockerfile.velkrinStudio -t ${name} .`,
-      `run --rm --name ${name} -p ${port}:${port} -v ${folder}:/app -v ${volume}:/app/.pnpm-store -e PNPM_STORE_PATH=/app/.pnpm-store -w /app ${name} sh -c true && echo Packages are installed && node server.cjs $(cat port)`,
+      `run --rm --name ${name} -p 127.0.0.1:${port}:${port} -v ${folder}:/app -v ${volume}:/app/.pnpm-store -e PNPM_STORE_PATH=/app/.pnpm-store -w /app ${name} sh -c true && echo Packages are installed && node server.cjs $(cat port)`,
     ]);
 
     await app.restart({ removeNodeModules: true });

@@ -44,6 +44,7 @@ async function launch(start: AppStart, mode: LocalRun["mode"], dev: DevCommand, 
   const run: LocalRun = {
     appId,
     mode,
+    address: dev.address,
     process: child,
     closed: closed.promise,
     output,

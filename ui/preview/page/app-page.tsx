@@ -43,10 +43,9 @@ export function AppPage({ appId, appUrl: given }: AppPageProps) {
 // Without "allow-top-navigation", so that the app can't lead the window away.
 const sandbox =
   "allow-same-origin allow-scripts allow-forms allow-popups allow-modals allow-orientation-lock allow-pointer-lock allow-presentation allow-downloads";
-// Without "clipboard-read" and "microphone": the window has both for good, and a frame that is
-// allowed them would inherit that without the user ever being asked.
-const permissions =
-  "clipboard-write; fullscreen; camera; display-capture; geolocation; autoplay; picture-in-picture";
+// Without the clipboard's text, microphone, camera, location and screen. The window has some for
+// good, and a question about the others would name the window: one answer would hold for every app.
+const permissions = "clipboard-write; fullscreen; autoplay; picture-in-picture";
 
 /** One frame element. Its source never changes: that would load the page again. */
 function Frame({ appId, appUrl, initialSrc }: AppPageProps & { initialSrc: string }) {
