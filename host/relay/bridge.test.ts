@@ -1,3 +1,6 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { morvintContracts as morvint } from "#bridge/contracts/morvint.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -50,6 +53,19 @@ test("a browser login accepts only its own state, and the keys outlast a logout"
   await window.request(morvint.logout, undefined);
   await logIn();
   expect(cloud.hostPublicKey).toBe(key);
+});
+
+test("a login never sends its token to a port that another program holds", async () => {
+  const stranger = createServer().listen(0, "127.0.0.1");
+  await once(stranger, "listening");
+  onTestFinished(() => void stranger.close());
+  const { port } = stranger.address() as AddressInfo;
+  vi.stubEnv("MORVINT_LOGIN_PORT", String(port));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { authUrl } = await startLogin();
+  expect(new URL(authUrl).searchParams.get("redirect_uri")).not.toContain(`:${port}/`);
+  expect(await (await fetch(authUrl)).text()).toContain("Authentication Successful");
+  await connected();
 });
 
 test("a login link counts only while its login is pending", async () => {

@@ -24,15 +24,14 @@ export class BrowserLogin {
     this.#onToken = onToken;
   }
 
-  /** Returns the address of the login page. Without its port, only polling completes the login. */
+  /** Returns the address of the login page. It sends the token to a port that only we hold. */
   async start(cloudUrl: string): Promise<string> {
-    let port = Number(process.env.MORVINT_LOGIN_PORT ?? defaultPort);
-    try {
-      await once(this.#server.listen(port, "127.0.0.1"), "listening");
-      ({ port } = this.#server.address() as AddressInfo);
-    } catch (error) {
-      log.warn("Morvint loopback server error:", errorMessage(error));
-    }
+    const listen = (port: number) => once(this.#server.listen(port, "127.0.0.1"), "listening");
+    await listen(Number(process.env.MORVINT_LOGIN_PORT ?? defaultPort)).catch((error: unknown) => {
+      log.warn("Another program holds the port of the login:", errorMessage(error));
+      return listen(0);
+    });
+    const { port } = this.#server.address() as AddressInfo;
     const redirectUri = encodeURIComponent(`http://127.0.0.1:${port}/callback`);
     return `${cloudUrl}/auth/device-login/?redirect_uri=${redirectUri}&state=${this.state}`;
   }

@@ -5,6 +5,7 @@ import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test } from "
 import { browserEvents } from "#bridge/contracts/browser.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { db, mcpServers } from "#host/core/database/index.ts";
+import { decryptSecretRecord } from "#host/core/secret-records.ts";
 import { startTestHost } from "#testing/host.ts";
 import { mcpClientManager } from "../../mcp/client-manager.ts";
 import { freePort } from "../../mcp/test-support/servers.ts";
@@ -91,12 +92,14 @@ test.each([
   ["broken JSON", "/mcp", {}, "{", 400, "Parse error: invalid JSON body"],
   ["no session", "/mcp", {}, "{}", 400, "No valid session ID provided"],
   ["a page's origin", "/mcp", { origin: "https://evil.test" }, initialize, 403, "Forbidden"],
+  ["another user's token", "/mcp", { authorization: "Bearer x" }, initialize, 401, "Unauthorized"],
   ["a rebound name", "/mcp", { host: "evil.test" }, initialize, 403, "Forbidden"],
   ["a form's content type", "/mcp", { "content-type": "text/plain" }, initialize, 415, ""],
 ])("the endpoint refuses a request with %s", async (_what, path, extra, body, code, message) => {
   const headers = {
     "content-type": "application/json",
     accept: "application/json, text/event-stream",
+    ...decryptSecretRecord(rows()[0]?.headersEncrypted ?? null),
     ...extra,
   };
   const request = sendRequest({

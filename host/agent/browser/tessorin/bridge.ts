@@ -1,3 +1,4 @@
+import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -23,7 +24,9 @@ export class TessorinBridge {
       announceStatus();
     },
   });
-  readonly #endpoint = new McpEndpoint(this.extension);
+  /** For clients: whoever else uses this machine must not drive the user's browser. */
+  readonly mcpHeaders = { authorization: `Bearer ${randomBytes(32).toString("base64url")}` };
+  readonly #endpoint = new McpEndpoint(this.extension, this.mcpHeaders.authorization);
   readonly #mcpServer = createServer(
     (request, response) => void this.#endpoint.handle(request, response),
   );

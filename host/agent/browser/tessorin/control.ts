@@ -22,7 +22,11 @@ export class TessorinBridgeControl implements Extension {
       if (isWanted) {
         const bridge = await this.#load();
         await bridge.start();
-        await syncTessorinBridgeServerRecord({ enabled: true, url: bridge.mcpUrl });
+        await syncTessorinBridgeServerRecord({
+          enabled: true,
+          url: bridge.mcpUrl,
+          headers: bridge.mcpHeaders,
+        });
       } else {
         await this.#bridge?.stop();
         await syncTessorinBridgeServerRecord({ enabled: false });

@@ -1,4 +1,4 @@
-import { randomUUID } from "node:crypto";
+import { randomUUID, timingSafeEqual } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { text } from "node:stream/consumers";
 import { NodeStreamableHTTPServerTransport as Transport } from "@modelcontextprotocol/node";
@@ -15,10 +15,13 @@ export const mcpPath = "/mcp";
 /** MCP over streamable HTTP, with a tool server for each session. */
 export class McpEndpoint {
   readonly #extension: Extension;
+  readonly #authorization: Buffer;
   readonly #sessions = new Map<string, Transport>();
 
-  constructor(extension: Extension) {
+  /** `authorization` is the header that every request must bring. */
+  constructor(extension: Extension, authorization: string) {
     this.#extension = extension;
+    this.#authorization = Buffer.from(authorization);
   }
 
   /** Never rejects. */
@@ -26,6 +29,7 @@ export class McpEndpoint {
     try {
       if (request.url !== mcpPath) response.writeHead(404).end();
       else if (isFromWebPage(request)) refuse(response, 403, "Forbidden: not open to web pages");
+      else if (!this.#isAuthorized(request)) refuse(response, 401, "Unauthorized");
       else await this.#serve(request, response);
     } catch (error) {
       logger.error("Failed to handle Tessorin MCP request", error);
@@ -38,6 +42,11 @@ export class McpEndpoint {
     const transports = [...this.#sessions.values()];
     this.#sessions.clear();
     await Promise.allSettled(transports.map((transport) => transport.close()));
+  }
+
+  #isAuthorized({ headers }: IncomingMessage): boolean {
+    const sent = Buffer.from(headers.authorization ?? "");
+    return sent.length === this.#authorization.length && timingSafeEqual(sent, this.#authorization);
   }
 
   async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
