@@ -1,18 +1,18 @@
 import { appendFile, readFile, stat } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
-import ignore, { type Ignore } from "ignore";
 import { createLogger } from "#host/base/logging.ts";
 import { isMissing, isWithin } from "#host/base/safe-paths.ts";
+import { IgnoreFile } from "./ignore-file.ts";
 
 const log = createLogger("gitignore_utils");
 
 // As git does it by default.
-const isCaseIgnored = process.platform === "win32" || process.platform === "darwin";
+const ignoreCase = process.platform === "win32" || process.platform === "darwin";
 
-const cache = new Map<string, { mtimeMs: number; matcher: Ignore }>();
+const cache = new Map<string, { mtimeMs: number; matcher: IgnoreFile }>();
 
 /** The `.gitignore` files that speak of what is in a folder, outermost first. */
-export type IgnoreRules = readonly { folder: string; matcher: Ignore }[];
+export type IgnoreRules = readonly { folder: string; matcher: IgnoreFile }[];
 
 /** The rules for what is in a folder; null when the folder itself is ignored. */
 export async function loadRules(basePath: string, folder: string): Promise<IgnoreRules | null> {
@@ -27,12 +27,12 @@ export async function addRulesOf(folder: string, outer: IgnoreRules): Promise<Ig
   return matcher ? [...outer, { folder, matcher }] : outer;
 }
 
-async function loadMatcher(path: string): Promise<Ignore | null> {
+async function loadMatcher(path: string): Promise<IgnoreFile | null> {
   try {
     const { mtimeMs } = await stat(path);
     const cached = cache.get(path);
     if (cached?.mtimeMs === mtimeMs) return cached.matcher;
-    const matcher = ignore({ ignorecase: isCaseIgnored }).add(await readFile(path, "utf8"));
+    const matcher = new IgnoreFile(await readFile(path, "utf8"), { ignoreCase });
     cache.set(path, { mtimeMs, matcher });
     return matcher;
   } catch (error) {
@@ -55,12 +55,12 @@ export function ignoreTestFor(
   const applying = rules
     .map(({ folder, matcher }) => ({ matcher, start: pathStart(folder, parent) }))
     // When a deeper file has taken the folder back in, these rules say nothing of what it holds.
-    .filter(({ matcher, start }) => start === "" || !matcher.test(start).ignored);
+    .filter(({ matcher, start }) => start === "" || matcher.test(start) !== "ignored");
   return (name, isDirectory) => {
     let isIgnored = false;
     for (const { matcher, start } of applying) {
-      const { ignored, unignored } = matcher.test(start + name + (isDirectory ? "/" : ""));
-      if (ignored || unignored) isIgnored = ignored;
+      const verdict = matcher.test(start + name + (isDirectory ? "/" : ""));
+      if (verdict) isIgnored = verdict === "ignored";
     }
     return isIgnored;
   };

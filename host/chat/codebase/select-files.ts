@@ -3,6 +3,7 @@ import { join, posix } from "node:path";
 import type { AppChatContext, ContextPathEntry } from "#bridge/contracts/context.ts";
 import { listAppFiles } from "#host/apps/files/list-files.ts";
 import { buildMode } from "#host/base/build-mode.ts";
+import { expandBraces, globToRegExp } from "#host/base/glob.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
@@ -20,6 +21,8 @@ const excludedFiles = [
 ];
 const maxFileBytes = 1000 * 1024;
 export const filesAtOnce = 64;
+
+const ignoreCase = process.platform === "win32" || process.platform === "darwin";
 
 const compareText = new Intl.Collator().compare;
 
@@ -77,11 +80,12 @@ export async function collectCodebaseFiles(
 
 /**
  * Globs are matched against the listed paths, so none can make us search outside the app. A path
- * also matches itself: selected components arrive as globs, with names such as "[id].tsx".
+ * also matches itself: files have names such as "[id].tsx".
  */
 function matcherOf(entries: ContextPathEntry[]): (path: string) => boolean {
   const globs = entries.map(({ globPath }) => posix.join(".", globPath.replaceAll("\\", "/")));
-  return (path) => globs.some((glob) => glob === path || posix.matchesGlob(path, glob));
+  const patterns = globs.flatMap(expandBraces).map((glob) => globToRegExp(glob, { ignoreCase }));
+  return (path) => globs.includes(path) || patterns.some((pattern) => pattern.test(path));
 }
 
 async function listCandidates(appPath: string): Promise<string[]> {

@@ -1,0 +1,53 @@
+import { globToRegExp } from "#host/base/glob.ts";
+
+interface Rule {
+  pattern: RegExp;
+  isNegated: boolean;
+  isForFolders: boolean;
+}
+
+type Verdict = "ignored" | "kept" | undefined;
+
+/** What one `.gitignore` file says of the paths below its folder; a folder's path ends with "/". */
+export class IgnoreFile {
+  readonly #rules: Rule[];
+  readonly #folders = new Map<string, Verdict>();
+
+  constructor(text: string, options: { ignoreCase: boolean }) {
+    this.#rules = text
+      .replace(/^\ufeff/, "")
+      .split(/\r?\n/)
+      .flatMap((line) => parseRule(line, options) ?? []);
+  }
+
+  /** Undefined when the file says nothing of the path. What an ignored folder holds is ignored. */
+  test(path: string): Verdict {
+    const folder = path.slice(0, path.lastIndexOf("/", path.length - 2) + 1);
+    if (folder && this.#testFolder(folder) === "ignored") return "ignored";
+    const isFolder = path.endsWith("/");
+    const name = isFolder ? path.slice(0, -1) : path;
+    const rule = this.#rules.findLast(
+      ({ pattern, isForFolders }) => (isFolder || !isForFolders) && pattern.test(name),
+    );
+    return rule && (rule.isNegated ? "kept" : "ignored");
+  }
+
+  #testFolder(path: string): Verdict {
+    if (!this.#folders.has(path)) this.#folders.set(path, this.test(path));
+    return this.#folders.get(path);
+  }
+}
+
+function parseRule(line: string, { ignoreCase }: { ignoreCase: boolean }): Rule | undefined {
+  // A blank at the end counts only behind a backslash.
+  const text = line.replace(/(?<!\\)[ \t]+$/, "");
+  if (text === "" || text.startsWith("#")) return undefined;
+  const isNegated = text.startsWith("!");
+  const path = isNegated ? text.slice(1) : text;
+  const isForFolders = path.endsWith("/");
+  const glob = isForFolders ? path.slice(0, -1) : path;
+  // With a slash it counts from the file's own folder, else at any depth.
+  const anchored = glob.includes("/") ? glob.replace(/^\//, "") : `**/${glob}`;
+  const pattern = globToRegExp(anchored, { ignoreCase, matchHidden: true });
+  return { pattern, isNegated, isForFolders };
+}
