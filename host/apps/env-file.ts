@@ -98,7 +98,10 @@ export async function readEnvEntries(app: { appPath: string }): Promise<EnvVar[]
   return parseEnvFile((await readEnvLocalIfExists(app)) ?? "");
 }
 
-/** Reads, changes and writes an app's `.env.local` under its lock. Null stands for no file. */
+/**
+ * Reads, changes and writes an app's `.env.local` under its lock. Null stands for no file. It holds
+ * keys, which other users of the machine must not read.
+ */
 export async function rewriteEnvLocal(
   appPath: string,
   change: (text: string | null) => string | null,
@@ -111,6 +114,8 @@ export async function rewriteEnvLocal(
     const after = change(before);
     if (after === before) return;
     if (after !== null) await gitKeepPrivate(appPath, envLocalName);
-    await (after === null ? rm(path, { force: true }) : writeWholeFile(target, after));
+    await (after === null
+      ? rm(path, { force: true })
+      : writeWholeFile(target, after, { mode: 0o600 }));
   });
 }

@@ -12,18 +12,19 @@ export const isUnfinishedWrite = (name: string): boolean => /^\.[0-9a-f-]{36}\.t
 
 /**
  * Writes a file so that whatever happens, the old text or the new one is there, and never a part.
- * Without `flushNew` it does not wait for the disk where there is no old text to lose.
+ * Without `flushNew` it does not wait for the disk where there is no old text to lose; without `mode`
+ * the file keeps the one that it has.
  */
 export async function writeWholeFile(
   path: string,
   content: Content,
-  { flushNew = true } = {},
+  { flushNew = true, mode }: { flushNew?: boolean; mode?: number } = {},
 ): Promise<void> {
   const temporary = temporaryBeside(path);
   try {
     const previous = await stat(path).catch(() => null);
-    await writeFile(temporary, content, { flush: flushNew || previous !== null });
-    if (previous) await chmod(temporary, previous.mode);
+    await writeFile(temporary, content, { flush: flushNew || previous !== null, mode });
+    if (previous && mode === undefined) await chmod(temporary, previous.mode);
     await rename(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true });

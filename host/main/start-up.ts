@@ -70,12 +70,15 @@ function openUserData(): string {
 
 const logFileIn = (userData: string) => join(userData, "logs", "main.log");
 
-/** Whoever can put a file into the working folder must not choose the mode or a program to run. */
-const notFromEnvFile = /^(NODE_\w+|E2E_TEST_BUILD|VITEST|MORVINT_BROWSER|MORVINT_PAGE_SERVER)$/;
+/** A file holds addresses and keys. The mode, and programs to run, are chosen in the shell alone. */
+const notFromEnvFile =
+  /^((NODE|LD|DYLD|GIT)_\w+|PATH|SHELL|E2E_TEST_BUILD|VITEST|LOCAL_GIT_DIRECTORY|MORVINT_(BROWSER|PAGE_SERVER|COMPONENT_TAGGER)|VELKRIN_STUDIO_AGENT_RUNTIME\w*)$/i;
 
+/** That of the application, never one in the folder in which somebody happens to start it. */
 function loadEnvFile(): void {
-  if (!existsSync(".env")) return;
-  for (const [name, value] of Object.entries(parseEnv(readFileSync(".env", "utf8"))))
+  const path = join(applicationFolder, ".env");
+  if (!existsSync(path)) return;
+  for (const [name, value] of Object.entries(parseEnv(readFileSync(path, "utf8"))))
     if (!notFromEnvFile.test(name)) addHostVariable(name, value);
 }
 

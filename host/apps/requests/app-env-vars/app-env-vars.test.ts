@@ -1,4 +1,4 @@
-import { readFileSync, symlinkSync } from "node:fs";
+import { readFileSync, statSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { miscContracts } from "#bridge/contracts/misc.ts";
@@ -22,6 +22,7 @@ test("an app's variables are replaced as a whole", async () => {
   ];
   await window.request(setAppEnvVars, { appId, envVars });
   expect(file()).toBe('URL=https://a.b\nNAME="My shop"');
+  expect(statSync(join(folder, ".env.local")).mode & 0o077).toBe(0);
   expect(await window.request(getAppEnvVars, { appId })).toEqual(envVars);
   expect(synced).toEqual([{ appId, changedPaths: [".env.local"] }]);
   await window.request(setAppEnvVars, { appId, envVars: [] });
