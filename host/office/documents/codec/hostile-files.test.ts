@@ -32,6 +32,11 @@ test.each([
   ],
   ["has a cut part", () => withDocument("<w:document><w:body><w:p>"), "not well-formed"],
   ["has crossed tags", () => withDocument("<document><body></document></body>"), "not well-formed"],
+  [
+    "has no end of paragraphs",
+    () => withDocument(`<document><body>${"<p/>".repeat(50_001)}</body></document>`),
+    "more than 50,000 paragraphs",
+  ],
   ["nests without end", () => withDocument("<a>".repeat(100_000)), "nested too deeply"],
 ])("a file that %s is refused", async (_, bytes, reason) => {
   await expect(parseOfficeDocument(bytes())).rejects.toThrow(

@@ -1,12 +1,13 @@
 import { officeContracts } from "#bridge/contracts/office.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { officeKindOf, officeParsers } from "../codec/index.ts";
+import { officeKindOf } from "../codec/index.ts";
+import { parseOfficeFile } from "../parsing/parse-office-file.ts";
 import { readOfficeFile } from "./read-office-file.ts";
 
 export function registerParseOfficeFile(): void {
   registerContractHandler(officeContracts.parseFile, async (_event, file) => {
     const kind = officeKindOf(file.relPath);
     const bytes = kind && (await readOfficeFile(file));
-    return bytes ? { kind, data: await officeParsers[kind](bytes) } : null;
+    return bytes ? { kind, data: await parseOfficeFile(kind, bytes) } : null;
   });
 }

@@ -83,3 +83,33 @@ test("only what was edited is rewritten, and what is typed during a save stays u
   await expect.element(page.getByText("Document saved")).toBeVisible();
   await expect.element(button("Save")).toBeEnabled();
 });
+
+test("a long document is rendered where it is in view, and saved as a whole", async () => {
+  await page.viewport(900, 700);
+  const host = new TestHost();
+  const paragraphs = Array.from({ length: 20_000 }, (_, number) => ({
+    paragraph: { text: `Line ${number}`, ...(number === 15_000 && { heading: "Heading1" }) },
+  }));
+  let written: DocumentBlock[] = [];
+  host.answer(officeContracts.getFileVersion, () => "1");
+  host.answer(officeContracts.parseFile, () => ({
+    kind: "docx" as const,
+    data: documentOf(...paragraphs),
+  }));
+  host.answer(officeContracts.writeDocxFile, ({ document }) => {
+    written = (document as ReturnType<typeof documentOf>).sections[0]?.children ?? [];
+    return {};
+  });
+  await renderWithToasts(() => <DocxEditor appId={1} filePath="long.docx" />);
+
+  await page.getByText("Line 3", { exact: true }).click();
+  await userEvent.keyboard("{End}!");
+  expect(document.querySelectorAll("[data-area]").length).toBeLessThan(1000);
+  await button("Outline").click();
+  await button("Line 15000").click();
+  await expect.element(page.getByText("Line 15001", { exact: true })).toBeInViewport();
+  await button("Save").click();
+  await expect.poll(() => written.length).toBe(20_000);
+  expect(JSON.stringify(written[3])).toContain("Line 3!");
+  expect(written[9_000]).toEqual(paragraphs[9_000]);
+});

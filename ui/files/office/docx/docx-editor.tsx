@@ -1,8 +1,10 @@
 import { ListTree, Plus } from "lucide-react";
 import { useMemo, useState, useSyncExternalStore } from "react";
+import { flushSync } from "react-dom";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
+import { LazyMount } from "#ui/kit/lazy-mount.tsx";
 import type { ViewedFile } from "../../viewers/viewed-file.ts";
 import { EditedFile } from "../edited-file.tsx";
 import { parseOfficeFile } from "../office-file.tsx";
@@ -28,6 +30,10 @@ const appended = [
   ["divider", "Divider"],
 ] as const;
 
+/** A long document is rendered where it is in view. Its areas keep what was typed into them. */
+const pageSize = 50;
+const blockHeight = 32;
+
 const outlineLooks = ["", "font-semibold text-1", "pl-4", "pl-6 text-micro", "pl-8 text-micro"];
 
 export default function DocxEditor(file: ViewedFile) {
@@ -43,6 +49,15 @@ function LoadedDocument({ fileLabel, session }: { fileLabel: string; session: Do
   const { blocks, isSaving } = useSyncExternalStore(session.subscribe, () => session.state);
   const [focusedId, setFocusedId] = useState<string>();
   const [isOutlineOpen, setOutlineOpen] = useState(false);
+  const [wantedId, setWantedId] = useState<string>();
+  const pages = useMemo(
+    () =>
+      Array.from({ length: Math.ceil(blocks.length / pageSize) }, (_, page) =>
+        blocks.slice(page * pageSize, (page + 1) * pageSize),
+      ),
+    [blocks],
+  );
+  const wantedPage = pages.find((page) => page.some(({ id }) => id === wantedId));
   const outline = useMemo(() => outlineOf(blocks), [blocks]);
   const { words, minutes } = useMemo(() => statisticsOf(blocks), [blocks]);
   const selected = blocks.find(({ id }) => id === focusedId);
@@ -56,8 +71,11 @@ function LoadedDocument({ fileLabel, session }: { fileLabel: string; session: Do
   }
 
   function goTo(id: string) {
+    // What is rendered on the way to a far place would end a smooth movement.
+    const behavior = areas.get(id)?.isConnected ? "smooth" : "instant";
+    flushSync(() => setWantedId(id));
     areas.get(id)?.focus({ preventScroll: true });
-    areas.get(id)?.scrollIntoView({ behavior: "smooth", block: "center" });
+    areas.get(id)?.scrollIntoView({ behavior, block: "center" });
   }
 
   return (
@@ -116,8 +134,19 @@ function LoadedDocument({ fileLabel, session }: { fileLabel: string; session: Do
             onInput={() => session.markChanged()}
             onFocus={({ target }) => target.dataset.area && setFocusedId(target.dataset.area)}
           >
-            {blocks.map((block) => (
-              <BlockView key={block.id} block={block} session={session} />
+            {pages.map((page, index) => (
+              <LazyMount
+                key={index}
+                estimateHeight={() => page.length * blockHeight}
+                // The last takes what is added to the document.
+                eager={pages.length <= 10 || page === pages.at(-1) || page === wantedPage}
+              >
+                <div className="flex flex-col gap-2">
+                  {page.map((block) => (
+                    <BlockView key={block.id} block={block} session={session} />
+                  ))}
+                </div>
+              </LazyMount>
             ))}
           </article>
           <div className="mt-2 flex flex-wrap justify-center gap-1">

@@ -17,8 +17,30 @@ import { numberAttribute, valueAt } from "./markup.ts";
 import { readPageSetup, readParagraphFormat, readShading, readWidth } from "./read-properties.ts";
 import { readRuns } from "./read-runs.ts";
 
+/** Some two thousand pages. A small file can hold millions, and each takes time and memory to show. */
+const limits = {
+  p: [50_000, "paragraphs"],
+  r: [200_000, "pieces of text"],
+  tc: [10_000, "table cells"],
+} as const;
+
 const embeddedObject = /<\w+:(drawing|pict|object|oMath)\b/;
 const invisibleMarker = /(Start|End)$|^proofErr$/;
+
+function refuseEndless(body: XmlElement): void {
+  const counts = { p: 0, r: 0, tc: 0 };
+  const count = ({ name, children }: XmlElement): void => {
+    if (name === "p" || name === "r" || name === "tc") {
+      const [limit, noun] = limits[name];
+      if (++counts[name] > limit)
+        throw new Error(
+          `It has more than ${limit.toLocaleString("en")} ${noun}. Please open it in another program.`,
+        );
+    }
+    for (const inner of children) count(inner);
+  };
+  count(body);
+}
 
 export function readDocument(source: Uint8Array): DocumentTree {
   const archive = OfficePackage.open(source);
@@ -43,6 +65,7 @@ export class ParsedDocument {
     this.path = archive.mainPart("document");
     const body = child(archive.xml(this.path), "body");
     if (!body) throw new Error("The document has no body");
+    refuseEndless(body);
     this.body = body;
     this.definitions = new Definitions(archive, this.path);
 
