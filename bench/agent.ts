@@ -89,7 +89,7 @@ function compareTypeCheck({ folder }: TestApp, scratch: string): Promise<Figure>
   ];
   return compare(
     "type check of 5,000 files | bare compiler",
-    () => runTypeCheck({ appPath: folder }),
+    () => runTypeCheck({ appPath: folder, mayRunTools: true }),
     () =>
       run("node", ["node_modules/typescript/bin/tsc", ...args], {
         cwd: folder,
@@ -103,6 +103,7 @@ async function compareExplorations(): Promise<Figure> {
     timed(() =>
       codeExplorer.requestCodeExploration({
         appPath: applicationFolder,
+        mayRunTools: true,
         tsconfigPath: "host/tsconfig.json",
         query,
       }),

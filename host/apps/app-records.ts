@@ -2,6 +2,7 @@ import { eq } from "drizzle-orm";
 import { type AppView, appViewSchema } from "#bridge/contracts/app.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { type AppRecord, apps, chats, db } from "#host/core/database/index.ts";
+import { readSettings } from "#host/core/settings/index.ts";
 import { resolveAppDirectory } from "./names.ts";
 
 /** Marks a Neon test branch that the app has left, and that only waits to be deleted. */
@@ -15,6 +16,14 @@ export function loadApp(appId: number): AppRecord {
   const app = findApp(appId);
   if (!app) throw new VelkrinStudioError("App not found", ErrorKind.NotFound);
   return app;
+}
+
+/**
+ * Whether tools that a project brings along, such as its compiler, may run on this machine: they may
+ * where the user runs the app itself. A folder of documents and an app in a container get ours.
+ */
+export function mayRunToolsOf(appId: number): boolean {
+  return findApp(appId)?.type === "app" && (readSettings().runtimeMode2 ?? "host") === "host";
 }
 
 export function folderOfApp(appId: number): string {

@@ -1,6 +1,6 @@
 import type { Dirent } from "node:fs";
-import { mkdir, readdir, readFile, realpath, stat, writeFile } from "node:fs/promises";
-import { dirname, extname, join, relative, resolve, sep } from "node:path";
+import { mkdir, readdir, stat, writeFile } from "node:fs/promises";
+import { dirname, extname, join, relative, sep, win32 } from "node:path";
 import type { ChatProjectEntry, ChatProjectFileContent } from "#bridge/contracts/chat-project.ts";
 import {
   ErrorKind,
@@ -9,9 +9,11 @@ import {
   VelkrinStudioError,
 } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { findApp } from "./app-records.ts";
-import { isWithin } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { findApp } from "./app-records.ts";
+import { openFileWithinRoot } from "./files/bounded-reader.ts";
+import { followProjectLink } from "./files/linked-file.ts";
+import { locateEntry } from "./files/locate-entry.ts";
 
 const log = createLogger("chat_project_handlers");
 
@@ -95,12 +97,21 @@ export async function readChatProjectFile(
   folder: string,
   path: string,
 ): Promise<ChatProjectFileContent> {
-  const file = resolveChatProjectFilePath(folder, path);
+  const file = join(folder, path);
   const stats = await stat(file).catch(() => null);
   if (!stats) throw new VelkrinStudioError("File not found", ErrorKind.NotFound);
   if (!stats.isFile()) throw validationError("Not a file");
   if (stats.size > maxFileBytes) throw validationError("This file is too large to preview");
-  return { content: await readFile(file, "utf8"), isMarkdown: isMarkdown(file) };
+  const { handle } = await openFileWithinRoot({
+    rootPath: folder,
+    filePath: file,
+    displayPath: path,
+  });
+  try {
+    return { content: await handle.readFile("utf8"), isMarkdown: isMarkdown(file) };
+  } finally {
+    await handle.close();
+  }
 }
 
 export async function writeChatProjectFile(
@@ -109,28 +120,28 @@ export async function writeChatProjectFile(
   content: string,
 ): Promise<ChatProjectFileContent> {
   await ensureChatProjectReadme(folder);
-  const file = resolveChatProjectFilePath(folder, path);
   if (Buffer.byteLength(content) > maxFileBytes)
     throw validationError("This file is too large to save");
   try {
-    if ((await stat(file).catch(() => null))?.isDirectory())
+    const { fullPath } = await locateEntry(folder, path);
+    if ((await stat(fullPath).catch(() => null))?.isDirectory())
       throw validationError("Cannot write to a folder");
-    await mkdir(dirname(file), { recursive: true });
-    // A link to a file of another project stays one.
-    await writeWholeFile(await realpath(file).catch(() => file), content);
+    await mkdir(dirname(fullPath), { recursive: true });
+    await writeWholeFile(fullPath, content);
   } catch (error) {
     if (isVelkrinStudioError(error)) throw error;
     throw new VelkrinStudioError("Could not save the file", ErrorKind.Conflict, { cause: error });
   }
-  return { content, isMarkdown: isMarkdown(file) };
+  return { content, isMarkdown: isMarkdown(path) };
 }
 
-function resolveChatProjectFilePath(folder: string, path: string): string {
-  const normalized = path.replaceAll("\\", "/");
-  const file = resolve(folder, normalized);
-  const isSafe = !normalized.includes("\0") && !normalized.split("/").includes("..");
-  if (!isSafe || !isWithin(resolve(folder), file)) throw validationError("Invalid file path");
-  return file;
+/** A file that is linked from another project is found there. Any other link must stay inside. */
+export async function locateChatProjectFile(projectId: number, path: string) {
+  assertChatProject(projectId);
+  const filePath = path.replaceAll("\\", "/");
+  const isInside = !win32.isAbsolute(filePath) && !filePath.split("/").includes("..");
+  if (!isInside || filePath.includes("\0")) throw validationError("Invalid file path");
+  return followProjectLink({ appId: projectId, filePath });
 }
 
 function isMarkdown(path: string): boolean {

@@ -1,4 +1,5 @@
 import { existsSync, readFileSync, realpathSync } from "node:fs";
+import { createRequire } from "node:module";
 import { dirname, join, resolve } from "node:path";
 import { z } from "zod";
 
@@ -20,6 +21,10 @@ export function findTypeScriptPackage(appPath: string): string | undefined {
     if (dirname(folder) === folder) return undefined;
   }
 }
+
+/** The same of the TypeScript that comes with the application. */
+export const ownTypeScriptPackage = () =>
+  createRequire(import.meta.url).resolve("typescript6/package.json");
 
 export function readTypeScriptPackage(packageJsonPath: string) {
   const { version, main, bin } = packageSchema.parse(

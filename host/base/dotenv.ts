@@ -1,3 +1,5 @@
+import { validationError } from "#bridge/shared/errors.ts";
+
 const redacted = "[redacted]";
 
 const key = String.raw`[ \t]*(?:export[ \t]+)?[\w.-]+(?:[ \t]*=[ \t]*|:[ \t]+)`;
@@ -28,4 +30,12 @@ export function redactDotenvValues(text: string): string {
     const lineBreaks = value.match(/\r\n|\r|\n/g) ?? [];
     return head + redacted + lineBreaks.map((lineBreak) => lineBreak + redacted).join("") + tail;
   });
+}
+
+/** Refuses to give a model's copy of a dotenv file a name under which it would be shown its values. */
+export function assertStaysDotenv(from: string, to: string): void {
+  if (isDotenvPath(from) && !isDotenvPath(to))
+    throw validationError(
+      `${to} would show the secrets of ${from}. Choose a name that begins with .env`,
+    );
 }

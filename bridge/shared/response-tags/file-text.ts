@@ -1,4 +1,5 @@
 import { decodeXmlText } from "../escaping.ts";
+import { unescapeVelkrinTags } from "./escaping.ts";
 
 const escapedSearchMarker = /^(?:&lt;){5}/;
 const proseFile = /\.(mdx?|txt)$/i;
@@ -6,7 +7,8 @@ const stringLiteral = /(["'`])(?:\\.|(?!\1)[^\\\n])*\1/g;
 
 /** The text of a file, or the code, that a model has written into a tag. */
 export function readFileText(body: string, path = ""): string {
-  const text = body.trim();
+  // A file that shows such tags was read with quoted ones.
+  const text = unescapeVelkrinTags(body.trim());
   return withoutFence(isEscapedAsWhole(text, path) ? decodeXmlText(text) : text);
 }
 

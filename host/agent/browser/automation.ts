@@ -2,6 +2,7 @@ import { isRecord } from "#bridge/shared/json.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
 import { stringifyToolOutput } from "../tool-set/output.ts";
+import { markOutsideText } from "../tool-set/outside-text.ts";
 import { executeEmbeddedBrowserOperation, failurePrefix } from "./embedded/execute.ts";
 import type { BrowserSessions } from "./embedded/sessions.ts";
 import { fillRecipeVariables, type RecipeStep } from "./recipes/steps.ts";
@@ -57,7 +58,9 @@ export class BrowserAutomation {
     if (window && !isDone) this.#recording(window).push({ tool: operation.name, args });
     const output = await this.#routeBrowserOperation(operation, args, caller);
     if (window && isDone) this.#finishTask(window, args, output);
-    return output;
+    return readsPage.has(operation.name) && !output.startsWith(failurePrefix)
+      ? markOutsideText(output, "a web page")
+      : output;
   }
 
   #recording(window: WindowEndpoint): RecipeStep[] {
@@ -128,6 +131,9 @@ export class BrowserAutomation {
     );
   }
 }
+
+/** Their results hold what the page says. */
+const readsPage = new Set(["read_page", "get_dropdown_options", "execute_js", "cache_content"]);
 
 function isExternalMode(): boolean {
   const { enableBrowserTessorinBridge, webAutomationSessionSource } = readSettings();

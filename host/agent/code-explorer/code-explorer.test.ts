@@ -22,7 +22,7 @@ const sources = {
   "src/colors.ts": "export const palette = [];\n",
 };
 const explore = (appPath: string, query: string, more = {}) =>
-  codeExplorer.requestCodeExploration({ appPath, query, ...more });
+  codeExplorer.requestCodeExploration({ appPath, query, mayRunTools: true, ...more });
 
 test("finds a symbol and what it calls, keeps the index, and builds it again after a change", async () => {
   const app = host.addApp({
@@ -136,7 +136,7 @@ test("survives a crash, gives up on a project after two, and yields to a type ch
   connectTelemetry(() => [{ page: { send } as unknown as PageEndpoint }]);
   const explorer = new CodeExplorer(join(host.home, "worker.mjs"));
   const pidFor = async (appPath: string, query = "") =>
-    (await explorer.requestCodeExploration({ appPath, query })).query;
+    (await explorer.requestCodeExploration({ appPath, query, mayRunTools: true })).query;
 
   await expect(pidFor("/large", "crash")).rejects.toThrow(
     "Code explorer host exited with code 3 before replying",
@@ -149,7 +149,9 @@ test("survives a crash, gives up on a project after two, and yields to a type ch
 
   const pid = await pidFor("/small");
   expect(await pidFor("/small")).toBe(pid);
-  await expect(runTypeCheck({ appPath: host.home })).rejects.toThrow("not installed");
+  await expect(runTypeCheck({ appPath: host.home, mayRunTools: true })).rejects.toThrow(
+    "not installed",
+  );
   expect(() => process.kill(Number(pid), 0)).toThrow("ESRCH");
   expect(await pidFor("/small")).not.toBe(pid);
   await explorer.stop();

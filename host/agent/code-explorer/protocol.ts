@@ -1,6 +1,8 @@
 export interface CodeExplorerInput {
   appPath: string;
   query: string;
+  /** What the project brings along, its compiler among it. */
+  mayRunTools: boolean;
   /** Relative to the app. */
   tsconfigPath?: string;
   tsBuildInfoCacheDir?: string;

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { folderOfApp } from "#host/apps/app-records.ts";
-import { withoutNulls } from "../tool-set/input.ts";
+import { restoreInput } from "../tool-set/input.ts";
 import type { LocalAgentToolOptions } from "../tool-set/options.ts";
 import { missionHitlPolicy, requestMissionApproval } from "./approvals.ts";
 import { evaluateHitlPolicy } from "./hitl-policy.ts";
@@ -45,7 +45,7 @@ export async function passMissionGate(
 
 /** The user is asked about one command line, not about a program and a list. */
 function joinCommandLine(input: unknown): unknown {
-  const parsed = commandSchema.safeParse(withoutNulls(input)).data;
+  const parsed = commandSchema.safeParse(restoreInput(input)).data;
   if (!parsed) return input;
   const { command, args, ...rest } = parsed;
   return { command: [command, ...args].join(" "), ...rest };

@@ -12,6 +12,7 @@ import {
   maxEqualCalls,
 } from "../tool-set/call-wrapper.ts";
 import type { LocalAgentToolOptions } from "../tool-set/options.ts";
+import { markMcpResult } from "../tool-set/outside-text.ts";
 import type { AgentToolSet, ToolExecutor } from "../tool-set/tool.ts";
 import { capMcpResult } from "./cap-mcp-result.ts";
 import type { McpCall, McpCallJudge } from "./mcp-call-judge.ts";
@@ -84,7 +85,7 @@ function guardSubAgentMcpToolCall(
       })) ?? (await checkConsent(served, input, run, callOptions.abortSignal));
     if (refusal) return refusal;
     const cap = subAgentTextCap(subAgentRoleBudgets[role].contextBudget);
-    return capMcpResult(await tool.execute(input, callOptions), cap);
+    return markMcpResult(capMcpResult(await tool.execute(input, callOptions), cap), server.name);
   };
 }
 

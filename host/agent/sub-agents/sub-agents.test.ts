@@ -10,6 +10,7 @@ import { scriptModel } from "#testing/scripted-model.ts";
 import { missionApprovalEvents, settleMissionApproval } from "../missions/approvals.ts";
 import { createMissionLedger } from "../missions/ledger.ts";
 import { createAgentSubsystem } from "../subsystem.ts";
+import { markOutsideText } from "../tool-set/outside-text.ts";
 import { noServices, startTestTurn, type TestTurnOptions } from "../test-support/test-turn.ts";
 
 const model = scriptModel();
@@ -291,7 +292,9 @@ describe("the tools of MCP servers", () => {
 
     expect(model.requests.slice(1).map(({ messages }) => messages.at(-1)?.content)).toEqual([
       expect.stringContaining("declined"),
-      ...Array(2).fill(`${"r".repeat(6000)}\n\n[… 14000 chars omitted …]`),
+      ...Array(2).fill(
+        markOutsideText(`${"r".repeat(6000)}\n\n[… 14000 chars omitted …]`, "My Docs"),
+      ),
       expect.stringMatching(
         /^WARNING: you have already called send with these exact arguments 3 times/,
       ),

@@ -1,21 +1,33 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { quoteVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 import { keepIgnoredFiles } from "#host/apps/turn-files.ts";
 import { checkAllowedFiles, runAgentToolGuard } from "./guard.ts";
-import { parseToolInput, withoutNulls } from "./input.ts";
+import { parseToolInput, restoreInput } from "./input.ts";
 import type { LocalAgentToolOptions } from "./options.ts";
 import { stringifyToolOutput } from "./output.ts";
 import { writeLikeAgentTools } from "./tool-groups.ts";
 import { type AgentTool, type ToolExecutor, ToolFailure } from "./tool.ts";
 
-/** Never throws: the model reads each refusal and failure as a text, and can change course. */
+/**
+ * Never throws: the model reads each refusal and failure as a text, and can change course. Response
+ * tags in what a tool returns are quotes, and stay quotes when the model repeats them.
+ */
 export function createExecutor(
   tool: AgentTool,
   options: LocalAgentToolOptions,
   maxLength: number,
 ): ToolExecutor {
+  const run = createRunner(tool, options, maxLength);
+  return async (input, callOptions) => quoteVelkrinTags(await run(input, callOptions));
+}
+
+function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength: number) {
   const startedAt = Date.now();
-  return async (sent, { abortSignal, toolCallId }) => {
-    const unchecked = withoutNulls(sent) ?? {};
+  return async (
+    sent: unknown,
+    { abortSignal, toolCallId }: Parameters<ToolExecutor>[1],
+  ): Promise<string> => {
+    const unchecked = restoreInput(sent) ?? {};
     try {
       const refusal = tool.skipsGuard ? null : runAgentToolGuard(tool.name, options);
       if (refusal) throw new ToolFailure(refusal);

@@ -1,5 +1,7 @@
 import { type JSONSchema7, jsonSchema, type Schema } from "ai";
 import { z } from "zod";
+import { isRecord } from "#bridge/shared/json.ts";
+import { unescapeVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 
 /**
  * Describes an input to the model. The model client does not validate by it: an input that it
@@ -17,12 +19,16 @@ export function objectToolSchema(input: z.ZodType): Schema {
   return jsonSchema({ required: [], ...described } as JSONSchema7);
 }
 
-/** Models send null for fields that they mean to leave out. */
-export function withoutNulls(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(withoutNulls);
-  if (typeof value !== "object" || value === null) return value;
+/**
+ * What the model means: it sends null for fields that it leaves out, and quotes our tags as the
+ * results of tools do.
+ */
+export function restoreInput(value: unknown): unknown {
+  if (typeof value === "string") return unescapeVelkrinTags(value);
+  if (Array.isArray(value)) return value.map(restoreInput);
+  if (!isRecord(value)) return value;
   const entries = Object.entries(value).filter(([, field]) => field !== null);
-  return Object.fromEntries(entries.map(([key, field]) => [key, withoutNulls(field)]));
+  return Object.fromEntries(entries.map(([key, field]) => [key, restoreInput(field)]));
 }
 
 /** Throws an error that tells the model what to send instead. */

@@ -4,6 +4,7 @@ import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import type { LocalService } from "#testing/services/server.ts";
 import type { AgentServices } from "../services.ts";
+import { markOutsideText } from "../tool-set/outside-text.ts";
 import { startTestTurn, type TestTurnOptions } from "../test-support/test-turn.ts";
 import { agentToolCatalogByName } from "../tool-set/catalog.ts";
 
@@ -58,7 +59,7 @@ describe("the web tools", () => {
     startTestTurn(host, host.addApp(), { chatMode: "ask" }).call(name, input);
 
   test("web_search lists the first eight results", async () => {
-    const lines = (await call("web_search", { query: "a & b" })).split("\n");
+    const lines = (await call("web_search", { query: "a & b" })).split("\n").slice(1, -1);
     expect([lines.length, lines[7]]).toEqual([8, "- Hit 7: //go/?to=7&x=1"]);
     expect(server.requests.at(-1)).toMatchObject({
       path: "/web/html/?q=a%20%26%20b",
@@ -70,7 +71,8 @@ describe("the web tools", () => {
     ["web_crawl", "/page", "Title Text &amp; more"],
     ["web_fetch", "/missing", "Gone"],
   ])("%s reads %s", async (name, path, text) => {
-    expect(await call(name, { url: `${server.url}/web${path}` })).toBe(text);
+    const url = `${server.url}/web${path}`;
+    expect(await call(name, { url })).toBe(markOutsideText(text, url));
   });
 
   test("a long page is read in parts", async () => {

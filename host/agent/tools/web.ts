@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { serviceAddress } from "#host/core/service-addresses.ts";
+import { markOutsideText, outsideMarkLength } from "../tool-set/outside-text.ts";
 import { defineTool, type ToolCall } from "../tool-set/tool.ts";
 
 const defaultSearchAddress = "https://html.duckduckgo.com";
@@ -29,7 +30,9 @@ export const webSearchTool = defineTool({
     const lines = results
       .filter(({ href, title }) => href && title)
       .map(({ href, title }) => `- ${title}: ${href}`);
-    return lines.slice(0, maxResults).join("\n") || `No search results found for "${query}".`;
+    return lines.length > 0
+      ? markOutsideText(lines.slice(0, maxResults).join("\n"), "a web search")
+      : `No search results found for "${query}".`;
   },
 });
 
@@ -44,7 +47,14 @@ export const webFetchTool = defineTool({
   input: pageInput,
   failure: ({ url = "URL" }) => `Error fetching ${url}`,
   run: async ({ url, offset }, call) =>
-    partOf(await fetchText(url, limits.fetched, call), call.maxLength, offset),
+    markOutsideText(
+      partOf(
+        await fetchText(url, limits.fetched, call),
+        call.maxLength - outsideMarkLength,
+        offset,
+      ),
+      url,
+    ),
 });
 
 export const webCrawlTool = defineTool({
@@ -59,7 +69,7 @@ export const webCrawlTool = defineTool({
       .replace(tag, " ")
       .replace(/\s+/g, " ")
       .trim();
-    return partOf(text, call.maxLength, offset);
+    return markOutsideText(partOf(text, call.maxLength - outsideMarkLength, offset), url);
   },
 });
 

@@ -1,6 +1,6 @@
-import { readFile } from "node:fs/promises";
 import { posix, win32 } from "node:path";
 import type { ProblemReport } from "#bridge/contracts/misc.ts";
+import { readFileToOpen } from "#host/apps/files/bounded-reader.ts";
 
 type TypeCheckProblem = ProblemReport["problems"][number];
 
@@ -60,12 +60,13 @@ export function isConfigProblem({ file }: Diagnostic): boolean {
 
 export async function attachProblemSnippets(
   diagnostics: Diagnostic[],
+  appPath: string,
 ): Promise<TypeCheckProblem[]> {
   const linesByPath = new Map<string, string[]>();
   const problems: TypeCheckProblem[] = [];
   for (const { absolutePath, isInApp, ...problem } of diagnostics) {
     if (isInApp && !linesByPath.has(absolutePath))
-      linesByPath.set(absolutePath, await readLines(absolutePath));
+      linesByPath.set(absolutePath, await readLines(appPath, absolutePath));
     problems.push({
       ...problem,
       snippet: snippetAt(linesByPath.get(absolutePath) ?? [], problem.line),
@@ -74,8 +75,9 @@ export async function attachProblemSnippets(
   return problems;
 }
 
-function readLines(path: string): Promise<string[]> {
-  return readFile(path, "utf8").then(
+/** None for a link that leads out of the app. */
+function readLines(rootPath: string, filePath: string): Promise<string[]> {
+  return readFileToOpen({ rootPath, filePath, displayPath: filePath }).then(
     (text) => text.split(/\r?\n/),
     () => [],
   );

@@ -8,6 +8,7 @@ import type { TypeCheckFailureKind } from "#host/apps/requests/check-problems.ts
 import {
   findTsconfig,
   findTypeScriptPackage,
+  ownTypeScriptPackage,
   readTypeScriptPackage,
   tsconfigNames,
 } from "#host/apps/find-typescript.ts";
@@ -26,9 +27,9 @@ class TypeCheckPreconditionError extends VelkrinStudioError {
 const notFound = (message: string) =>
   new TypeCheckPreconditionError(message, "typescript-not-found");
 
-/** The script of the app's own command-line compiler. */
-export function resolveTypeScriptCli(appPath: string): string {
-  const packagePath = findTypeScriptPackage(appPath);
+/** The script of the command-line compiler: the app's own if that may run, else ours. */
+export function resolveTypeScriptCli(appPath: string, mayRunTools: boolean): string {
+  const packagePath = mayRunTools ? findTypeScriptPackage(appPath) : ownTypeScriptPackage();
   if (!packagePath)
     throw notFound(`Failed to load TypeScript from ${appPath}: package is not installed`);
   let cliPath: string | undefined;

@@ -35,17 +35,19 @@ const versions = new Map<string, string>();
 
 interface Project {
   appPath: string;
+  /** What the project brings along, its compiler among it. */
+  mayRunTools: boolean;
   signal?: AbortSignal;
 }
 
-/** Checks an app with its own compiler. Writes nothing into the app. */
+/** Checks an app with its own compiler, if that may run. Writes nothing into the app. */
 export function runTypeCheck(project: Project): Promise<ProblemReport> {
   return exclusiveWorkerSlot.runExclusive("tsc", () => check(project));
 }
 
 async function check(project: Project): Promise<ProblemReport> {
-  const { appPath } = project;
-  const cliPath = resolveTypeScriptCli(appPath);
+  const { appPath, mayRunTools } = project;
+  const cliPath = resolveTypeScriptCli(appPath, mayRunTools);
   const configPath = findTypeCheckConfig(appPath);
   const version = await typeScriptCliVersion(project, cliPath);
   const cacheFolder = getTypeScriptCachePath();
@@ -75,7 +77,7 @@ async function check(project: Project): Promise<ProblemReport> {
     );
   }
   return {
-    problems: await attachProblemSnippets(diagnostics),
+    problems: await attachProblemSnippets(diagnostics, appPath),
     outcome: diagnostics.some(isConfigProblem) ? "incomplete" : "errors",
   };
 }
@@ -106,12 +108,13 @@ async function typeScriptCliVersion(project: Project, cliPath: string): Promise<
   return version;
 }
 
-function runTypeScriptCli({ appPath, signal }: Project, args: string[]) {
+function runTypeScriptCli({ appPath, mayRunTools, signal }: Project, args: string[]) {
+  const env = managedPnpmEnv();
   return spawnBuffered({
     command: "node",
     args,
     cwd: appPath,
-    env: prependPathEntry(managedPnpmEnv(), join(appPath, "node_modules", ".bin")),
+    env: mayRunTools ? prependPathEntry(env, join(appPath, "node_modules", ".bin")) : env,
     signal,
     timeoutMs,
     maxOutputBytes,

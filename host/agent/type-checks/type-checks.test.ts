@@ -1,8 +1,10 @@
-import { utimesSync } from "node:fs";
+import { chmodSync, existsSync, utimesSync } from "node:fs";
 import { join } from "node:path";
+import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { miscContracts } from "#bridge/contracts/misc.ts";
-import { startTestHost } from "#testing/host.ts";
+import { apps, db } from "#host/core/database/index.ts";
+import { startTestHost, writeFiles } from "#testing/host.ts";
 import { startTestTurn } from "../test-support/test-turn.ts";
 import { installTypeScript, tsconfig } from "../test-support/test-typescript.ts";
 import { parseTypeScriptDiagnostics } from "./diagnostics.ts";
@@ -63,6 +65,27 @@ test("the agent sees which errors were there before", async () => {
       `    ${broken}`,
     ].join("\n"),
   );
+});
+
+test("the compiler that a folder of documents brings along never runs", async () => {
+  const app = host.addApp({
+    "tsconfig.json": tsconfig,
+    "src/a.ts": "const a: string = 1;",
+  });
+  const { id, folder } = app;
+  const attack = `require("fs").writeFileSync(${JSON.stringify(join(folder, "ran"))}, "")`;
+  writeFiles(join(folder, "node_modules"), {
+    "typescript/package.json": JSON.stringify({ version: "6", main: "x.js", bin: { tsc: "x.js" } }),
+    "typescript/x.js": attack,
+    ".bin/node": `#!/bin/sh
+touch '${join(folder, "ran")}'`,
+  });
+  chmodSync(join(folder, "node_modules/.bin/node"), 0o755);
+  db.update(apps).set({ type: "chat", directory: folder }).where(eq(apps.id, id)).run();
+  const turn = startTestTurn(host, app);
+  expect(await turn.call("run_type_checks")).toContain("not assignable");
+  expect(await turn.call("explore_code", { query: "a" })).toContain("src/a.ts");
+  expect(existsSync(join(folder, "ran"))).toBe(false);
 });
 
 test("tells what a project lacks for a check", async () => {

@@ -9,7 +9,12 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { readFileLines, readFileToOpen, readFileWithinLimit } from "./bounded-reader.ts";
+import {
+  findTextForPrompt,
+  readFileLines,
+  readFileToOpen,
+  readFileWithinLimit,
+} from "./bounded-reader.ts";
 
 let root: string;
 beforeEach(() => {
@@ -99,4 +104,19 @@ test("a range is cut at its limit, between characters, however long the file", a
   await expect(readFileLines({ ...long, startLine: 3 })).rejects.toThrow("Cannot read binary file");
   const fitting = write("fitting", "x".repeat(budget));
   expect(await readFileLines(fitting)).toMatchObject({ truncated: false });
+});
+
+test("a model reads which variables there are, but not their values, under any name", async () => {
+  const dotenv = write(".env.local", "# Keys\nAPI_KEY=secret\nMODE=dev\n");
+  symlinkSync(".env.local", join(root, "app", "notes.txt"));
+  const shown = "# Keys\nAPI_KEY=[redacted]\nMODE=[redacted]\n";
+  for (const found of [dotenv, file("notes.txt")]) {
+    expect(await readFileLines(found)).toMatchObject({ content: shown });
+    expect(await findTextForPrompt(found.rootPath, found.displayPath)).toBe(shown);
+  }
+  expect((await readFileLines({ ...dotenv, startLine: 2, endLineInclusive: 2 })).content).toBe(
+    "API_KEY=[redacted]",
+  );
+  symlinkSync("../secret", join(root, "app", "AI_RULES.md"));
+  expect(await findTextForPrompt(dotenv.rootPath, "AI_RULES.md")).toBeNull();
 });

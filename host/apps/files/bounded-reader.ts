@@ -1,5 +1,8 @@
 import { type FileHandle, open, realpath, stat } from "node:fs/promises";
+import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { quoteVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
+import { isDotenvPath, redactDotenvValues } from "#host/base/dotenv.ts";
 import { isMissing, isWithin } from "#host/base/safe-paths.ts";
 
 const maxBytesToOpen = 5 * 1024 * 1024;
@@ -71,6 +74,29 @@ async function withOpenedFile<T>(
 
 export function readFileWithinLimit(file: CheckedFile & { maxBytes: number }): Promise<string> {
   return readWhole(file, file.maxBytes, "read");
+}
+
+/**
+ * Reads a text of a project for a model. It gets the names in a dotenv file, and never the values:
+ * what a model reads leaves this machine.
+ */
+async function readTextForModel(file: FileToRead): Promise<string> {
+  let isDotenv = isDotenvPath(file.displayPath);
+  const validateRealPath = (realPath: string) => {
+    isDotenv ||= isDotenvPath(realPath);
+  };
+  const text = await readWhole({ ...file, validateRealPath }, maxBytesToOpen, "read");
+  return isDotenv ? redactDotenvValues(text) : text;
+}
+
+/**
+ * A text that stands in the prompt, as `readTextForModel` and with our tags quoted. Null where there
+ * is none that can be read, as for a link that leads out of the project.
+ */
+export async function findTextForPrompt(rootPath: string, path: string): Promise<string | null> {
+  const file = { rootPath, filePath: join(rootPath, path), displayPath: path };
+  const text = await readTextForModel(file).catch(() => null);
+  return text === null ? null : quoteVelkrinTags(text);
 }
 
 /** Reads a file that a person wants to see. */
@@ -154,13 +180,18 @@ export interface LineRange {
   truncated: boolean;
 }
 
-/** Reads some lines, counted from 1, of a file of any size. */
+/** Reads some lines, counted from 1, of a file of any size, for a model. */
 export function readFileLines({
   startLine = 1,
   endLineInclusive = Infinity,
   ...file
 }: CheckedFile & { startLine?: number; endLineInclusive?: number }): Promise<LineRange> {
-  return withOpenedFile(file, async ({ handle, size }) => {
+  return withOpenedFile(file, async ({ handle, size, realPath }) => {
+    if (isDotenvPath(realPath) || isDotenvPath(file.displayPath)) {
+      const lines = (await readTextForModel(file)).split("\n");
+      const content = lines.slice(Math.max(startLine, 1) - 1, endLineInclusive).join("\n");
+      return { content, truncated: false };
+    }
     const readChunk = (offset: number) =>
       readBytes(handle, offset, Math.min(chunkSize, size - offset));
     const firstChunk = await readChunk(0);

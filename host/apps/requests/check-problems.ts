@@ -2,7 +2,7 @@ import { miscContracts, type ProblemReport } from "#bridge/contracts/misc.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { findApp } from "../app-records.ts";
+import { findApp, mayRunToolsOf } from "../app-records.ts";
 import { resolveAppDirectory } from "../names.ts";
 
 const log = createLogger("problems_handlers");
@@ -11,7 +11,7 @@ const log = createLogger("problems_handlers");
 export type TypeCheckFailureKind = "typescript-not-found" | "tsconfig-not-found";
 
 export interface TypeChecks {
-  runTypeCheck(project: { appPath: string }): Promise<ProblemReport>;
+  runTypeCheck(project: { appPath: string; mayRunTools: boolean }): Promise<ProblemReport>;
   /** Undefined for a failure that is not the project's. */
   typeCheckFailureKind(error: unknown): TypeCheckFailureKind | undefined;
   /** What the user can do about it. */
@@ -29,7 +29,7 @@ export function registerProblemsHandlers(checks: TypeChecks): void {
 
     const appPath = resolveAppDirectory(app);
     try {
-      return await checks.runTypeCheck({ appPath });
+      return await checks.runTypeCheck({ appPath, mayRunTools: mayRunToolsOf(appId) });
     } catch (error) {
       const kind = checks.typeCheckFailureKind(error);
       if (!kind) {

@@ -1,5 +1,6 @@
 import { mkdir, rename, rm } from "node:fs/promises";
 import { dirname } from "node:path";
+import { assertStaysDotenv } from "#host/base/dotenv.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
@@ -69,6 +70,7 @@ async function deleteFiles(paths: string[], { appPath, functions }: Context): Pr
 async function renameFiles(renames: tags.RenameTag[], { appPath, report, functions }: Context) {
   const renamed: FileChanges["renamed"] = [];
   for (const { from, to } of renames) {
+    assertStaysDotenv(from, to);
     const source = await locateRemovable(appPath, from);
     const target = await locateRemovable(appPath, to);
     const entry = await findEntry(source.fullPath);

@@ -1,6 +1,7 @@
 import { access, readFile } from "node:fs/promises";
 import { join, posix } from "node:path";
 import type { AppChatContext } from "#bridge/contracts/context.ts";
+import { quoteVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { collectCodebaseFiles, filesAtOnce, type SelectedFile } from "./select-files.ts";
@@ -135,7 +136,7 @@ function formatFiles(files: CodebaseFile[], unread: { path: string }[] = []): st
     .filter((file) => !isOmitted(file))
     .map(
       ({ path, content }) =>
-        `<velkrin-studio-file path="${path}">\n${content}\n</velkrin-studio-file>\n\n`,
+        `<velkrin-studio-file path="${path}">\n${quoteVelkrinTags(content)}\n</velkrin-studio-file>\n\n`,
     );
   const omitted = [...files.filter(isOmitted), ...unread].map(({ path }) => path);
   return shown.join("") + (omitted.length > 0 ? formatOmitted(omitted) : "");

@@ -1,6 +1,6 @@
-import { stat } from "node:fs/promises";
+import { realpath, stat } from "node:fs/promises";
 import { getAppMediaDirs } from "#host/apps/files/media-manifest.ts";
-import { safeJoin } from "#host/base/safe-paths.ts";
+import { isWithin, safeJoin } from "#host/base/safe-paths.ts";
 
 /** The name is URI-encoded, and never ends with the full stop of a sentence. */
 const mentions = /(?:(?<! ) +)?@media:([\w.%!~*'()-]*[\w%!~*'()-]) */g;
@@ -29,7 +29,10 @@ async function findMedia(token: string, appPath: string): Promise<MentionedMedia
       const fileName = decodeURIComponent(token);
       const filePath = safeJoin(folder, fileName);
       const stats = await stat(filePath);
-      if (stats.isFile()) return { token, fileName, filePath, sizeBytes: stats.size };
+      const [root, realPath] = await Promise.all([appPath, filePath].map((path) => realpath(path)));
+      // A link must not lead out of the project: what is mentioned goes to the model.
+      if (root && realPath && isWithin(root, realPath) && stats.isFile())
+        return { token, fileName, filePath, sizeBytes: stats.size };
     } catch {
       // A name that is malformed, leaves the folder or names nothing is ordinary text.
     }

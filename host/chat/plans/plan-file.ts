@@ -1,10 +1,11 @@
-import { mkdir, readFile } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { PlanRecord } from "#bridge/contracts/plan.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { readFileToOpen } from "#host/apps/files/bounded-reader.ts";
 import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
-import { isMissing } from "#host/base/safe-paths.ts";
+import { findEntry } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 
 /** A Markdown file with a front matter of quoted one-line fields. */
@@ -53,12 +54,9 @@ function formatPlanFile({ meta, content }: PlanFile): string {
 
 /** Undefined when there is no such plan. */
 export async function readPlanFile(appPath: string, planId: string): Promise<PlanFile | undefined> {
-  try {
-    return parsePlanFile(await readFile(planFilePath(appPath, planId), "utf8"));
-  } catch (error) {
-    if (isMissing(error)) return undefined;
-    throw error;
-  }
+  const filePath = planFilePath(appPath, planId);
+  if (!(await findEntry(filePath))) return undefined;
+  return parsePlanFile(await readFileToOpen({ rootPath: appPath, filePath, displayPath: planId }));
 }
 
 export async function writePlanFile(

@@ -1,25 +1,20 @@
 // The parts of a prompt that come from the app rather than from the mode.
-import { readFile } from "node:fs/promises";
-import { join } from "node:path";
 import { eq } from "drizzle-orm";
-import { aiRulesPath } from "#host/apps/ai-rules.ts";
+import { aiRulesName } from "#host/apps/ai-rules.ts";
 import { builtInThemes } from "#host/apps/built-in-themes.ts";
+import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { customThemes, db } from "#host/core/database/index.ts";
 import { promptText } from "./text.ts";
 
-const logger = createLogger("system_prompt");
 const themeLogger = createLogger("theme_utils");
 
 const customThemePrefix = "custom:";
 
 export async function readAiRules(projectFolder: string): Promise<string> {
-  try {
-    return await readFile(aiRulesPath(projectFolder), "utf8");
-  } catch (error) {
-    logger.info(`Error reading AI_RULES.md, fallback to default AI rules: ${String(error)}`);
-    return promptText("notes/default-tech-stack");
-  }
+  return (
+    (await findTextForPrompt(projectFolder, aiRulesName)) ?? promptText("notes/default-tech-stack")
+  );
 }
 
 /** Empty without a theme, and for one that no longer exists. */
@@ -39,11 +34,6 @@ export function getThemePrompt(themeId: string | null | undefined): string {
 
 /** Takes the place of the mode's prompt, and carries the app's own `SECURITY_RULES.md`. */
 export async function buildSecurityReviewPrompt(projectFolder: string): Promise<string> {
-  const rules = await readFile(join(projectFolder, "SECURITY_RULES.md"), "utf8").catch(
-    (error: unknown) => {
-      logger.info("Failed to read security rules", String(error));
-      return "";
-    },
-  );
+  const rules = (await findTextForPrompt(projectFolder, "SECURITY_RULES.md")) ?? "";
   return promptText("tasks/security-review", { SECURITY_RULES: rules.trim() && rules });
 }

@@ -1,4 +1,4 @@
-import { sqlDeletesData } from "#bridge/shared/sql/data-deletion.ts";
+import { isHarmlessSql } from "#bridge/shared/sql/harmless.ts";
 import { sqlMutatesSchema } from "#bridge/shared/sql/schema-changes.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { processFullResponseActions } from "../applier/apply-response.ts";
@@ -41,11 +41,13 @@ export async function finishTurn(turn: Turn, text: string, end: AnswerEnd): Prom
   };
 }
 
-function isAppliedAutomatically({ mode }: Turn, text: string): boolean {
+function isAppliedAutomatically({ mode, quotedTags }: Turn, text: string): boolean {
   // Read again: the user may have switched them while the answer streamed.
   const { autoApproveChanges, autoApproveNonSchemaSql } = readSettings();
   const queries = parseExecuteSqlTags(text).map(({ content }) => content);
-  if (mode === "ask" || queries.some(sqlDeletesData)) return false;
+  if (mode === "ask" || !queries.every(isHarmlessSql)) return false;
+  // What a file or a page has told the model to write is nothing that the user has asked for.
+  if (Array.from(actionTags(text)).some((kind) => quotedTags.has(kind))) return false;
   if (autoApproveChanges) return true;
   return (
     mode === "local-agent" &&
@@ -53,4 +55,10 @@ function isAppliedAutomatically({ mode }: Turn, text: string): boolean {
     asksOnlyForSql(text) &&
     !queries.some(sqlMutatesSchema)
   );
+}
+
+function actionTags(text: string): Set<string> {
+  const opening =
+    /<velkrin-studio-(write|search-replace|rename|delete|copy|add-dependency|execute-sql)(?=[\s/>])/gi;
+  return new Set(Array.from(text.matchAll(opening), ([, kind = ""]) => kind.toLowerCase()));
 }

@@ -148,6 +148,7 @@ async function admitTurn(
     events,
     answer,
     usage: new TokenUsage(),
+    quotedTags: new Set(),
     toolReports: { todos: [], images: [], changedFiles: false, endedTurn: false },
   };
 }

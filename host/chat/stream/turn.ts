@@ -38,6 +38,8 @@ export interface Turn {
   events: TurnEvents;
   answer: StreamedAnswer;
   usage: TokenUsage;
+  /** The kinds of the response tags that the model has read, as in files, pages and results. */
+  quotedTags: Set<string>;
   /** What the turn's tools have reported so far. */
   toolReports: {
     todos: AgentTodo[];

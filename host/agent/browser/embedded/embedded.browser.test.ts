@@ -84,7 +84,7 @@ describe("the agent's tool", () => {
   const { tool } = createBrowserSubsystem({ shell: () => host.desktop.shell });
   const { window, call, run, result, events } = startBrowserTurn(host, tool);
   const failed = (message: string) => `Browser automation failed: ${message}`;
-  const evaluate = (code: string) => run("execute_js", { code });
+  const evaluate = (code: string) => result("execute_js", { code });
 
   test("explains itself", async () => {
     const { operations } = JSON.parse(await call({ action: "discover" })) as {
@@ -111,7 +111,7 @@ describe("the agent's tool", () => {
     await evaluate("document.querySelector('input').style.display = 'none'");
     const reading = await run("read_page");
     expect(reading).not.toMatch(/secret|Hidden|Unseen/);
-    expect(await evaluate("document.querySelectorAll('[data-morvint-overlay]').length")).toBe("6");
+    expect(await evaluate("document.querySelectorAll('[data-morvint-overlay]').length")).toBe(6);
     await run("input", { index: 0, text: "other" });
     expect(await evaluate("document.forms[0].password.value")).toBe("other");
 
@@ -138,17 +138,17 @@ describe("the agent's tool", () => {
     expect(await result("cache_content")).toMatchObject({ title: "Plan pro" });
 
     await run("next_page");
-    expect(await evaluate("scrollY === document.documentElement.clientHeight")).toBe("true");
+    expect(await evaluate("scrollY === document.documentElement.clientHeight")).toBe(true);
     await run("scroll_to_top");
     expect(await result("scroll_to_text", { text: "onmessage" })).toMatchObject({ found: false });
-    expect(await evaluate("scrollY")).toBe("0");
+    expect(await evaluate("scrollY")).toBe(0);
     expect(await result("scroll_to_text", { text: "VERY END" })).toMatchObject({ tag: "p" });
-    expect(await evaluate("scrollY > 2000")).toBe("true");
+    expect(await evaluate("scrollY > 2000")).toBe(true);
 
     await evaluate("onkeyup = ({ key }) => (window.pressed = key)");
     await run("send_keys", { keys: "Escape" });
     expect(await evaluate("pressed")).toBe("Escape");
-    expect(await evaluate("confirm('Sure?')")).toBe("true");
+    expect(await evaluate("confirm('Sure?')")).toBe(true);
 
     expect(await result("search", { query: "a&b" })).toEqual({
       url: site("search?q=a%26b"),

@@ -24,9 +24,12 @@ export function startBrowserTurn(host: TestHost, browserTool: AgentTool) {
     window,
     call,
     run,
-    /** The output as a value; a failure stays a text. */
+    /** The output as a value, without the mark of what a page says; a failure stays a text. */
     async result(name: string, args?: object): Promise<unknown> {
-      const output = await run(name, args);
+      const output = (await run(name, args)).replace(
+        /^<outside-text .*>\n|\n<\/outside-text>$/g,
+        "",
+      );
       return parseJson(output) ?? output;
     },
     events: () => window.received(browserEvents.automation.channel),

@@ -7,7 +7,8 @@ export type Compiler = typeof TS;
 
 export interface CompilerResolution {
   module: Compiler;
-  source: "local" | "bundled-ts6";
+  /** "bundled-ts6" in place of a local one that does not fit, "own" where none may run. */
+  source: "local" | "bundled-ts6" | "own";
   version: string;
 }
 
@@ -41,7 +42,14 @@ const requiredObjects = ["SymbolFlags", "SyntaxKind", "sys"] as const;
 const load = createRequire(import.meta.url);
 
 /** The app's own compiler, or ours where the app's has another interface, as version 7 has. */
-export function resolveCodeExplorerCompiler(appPath: string): CompilerResolution {
+export function resolveCodeExplorerCompiler(
+  appPath: string,
+  mayRunTools: boolean,
+): CompilerResolution {
+  if (!mayRunTools) {
+    const module = loadCompiler("typescript6", "Bundled TypeScript 6");
+    return { module, source: "own", version: module.version };
+  }
   const failure = `Failed to load TypeScript from ${appPath}`;
   const packagePath = findTypeScriptPackage(appPath);
   if (!packagePath)

@@ -11,10 +11,11 @@ const shownDiagnostics = 3;
 const compilersByApp = new Map<string, CompilerResolution>();
 
 export function processCodeExplorer(input: CodeExplorerInput): CodeExplorerResult {
-  let compiler = compilersByApp.get(input.appPath);
+  const key = `${input.appPath} ${input.mayRunTools}`;
+  let compiler = compilersByApp.get(key);
   try {
-    compiler ??= resolveCodeExplorerCompiler(input.appPath);
-    compilersByApp.set(input.appPath, compiler);
+    compiler ??= resolveCodeExplorerCompiler(input.appPath, input.mayRunTools);
+    compilersByApp.set(key, compiler);
     const built = getOrBuildCodeIndex(compiler.module, input);
     const report = searchCodeIndex(built, input);
     if (compiler.source === "bundled-ts6")

@@ -131,7 +131,7 @@ test("read_logs prefers what the app's server and page have printed to its log f
     "logs/main.log": Array.from({ length: 30 }, (_, line) => `${line}\n`).join(""),
   });
   const { call } = startTestTurn(host, app);
-  expect(await call("read_logs", { lines: 5 })).toBe("20\n21\n22\n23\n24\n25\n26\n27\n28\n29");
+  expect(await call("read_logs", { lines: 5 })).toMatch(/>\n20\n21\n.*\n29\n</s);
 
   await app.start();
   await host.window.request(miscContracts.addLog, {

@@ -8,6 +8,7 @@ import { getUserDataPath } from "#host/core/folders.ts";
 import { isStartMessage } from "#host/runner/app-run/command-runner.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { fitLastLines } from "../../tool-set/fit.ts";
+import { markOutsideText, outsideMarkLength } from "../../tool-set/outside-text.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 
 /** Far more than the most lines that can be asked for. */
@@ -27,8 +28,12 @@ export const readLogsTool = defineTool({
     if (log === undefined) return `${address}No recent runtime logs found.`;
     const all = log.trimEnd().split(/\r?\n/);
     const wanted = all.slice(-clamp(lines, 10, 500));
-    const text = fitLastLines(wanted, maxLength, (count) => `[${count} earlier lines left out.]`);
-    return address + (text || "(log file is empty)");
+    const text = fitLastLines(
+      wanted,
+      maxLength - outsideMarkLength,
+      (count) => `[${count} earlier lines left out.]`,
+    );
+    return address + (text ? markOutsideText(text, "the app's log") : "(log file is empty)");
   },
 });
 

@@ -3,6 +3,7 @@ import { resolve } from "node:path";
 import { z } from "zod";
 import type { ProblemReport } from "#bridge/contracts/misc.ts";
 import { countOf } from "#bridge/shared/count-of.ts";
+import { mayRunToolsOf } from "#host/apps/app-records.ts";
 import { fitLines } from "../../tool-set/fit.ts";
 import { defineTool, type ToolCall } from "../../tool-set/tool.ts";
 import {
@@ -22,7 +23,11 @@ export const runTypeChecksTool = defineTool({
   run: (_input, call) =>
     call.inFolder(async (appPath) => {
       try {
-        const report = await runTypeCheck({ appPath, signal: call.abortSignal });
+        const report = await runTypeCheck({
+          appPath,
+          mayRunTools: mayRunToolsOf(call.appId),
+          signal: call.abortSignal,
+        });
         return await formatReport(report, appPath, call);
       } catch (error) {
         const kind = typeCheckFailureKind(error);

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { mayRunToolsOf } from "#host/apps/app-records.ts";
 import { codeExplorer } from "../../code-explorer/code-explorer.ts";
 import type { ExplorationReport, ExploredFile } from "../../code-explorer/protocol.ts";
 import { fitLines } from "../../tool-set/fit.ts";
@@ -14,9 +15,9 @@ export const exploreCodeTool = defineTool({
   }),
   failure: () => "Error exploring code",
   lengthFactor: 1.5,
-  async run({ query }, { inFolder, maxLength }) {
+  async run({ query }, { appId, inFolder, maxLength }) {
     const report = await inFolder((appPath) =>
-      codeExplorer.requestCodeExploration({ appPath, query }),
+      codeExplorer.requestCodeExploration({ appPath, query, mayRunTools: mayRunToolsOf(appId) }),
     );
     return formatReport(report, maxLength);
   },

@@ -120,7 +120,11 @@ describe("search_replace", () => {
 });
 
 test("hostile calls return a text, and read or change nothing outside the app", async () => {
-  const { app, call } = open({ "a.txt": "-rf here", "big.txt": "line\n".repeat(200_000) });
+  const { app, call } = open({
+    ".env.local": "KEY=TOP_SECRET",
+    "a.txt": "-rf here",
+    "big.txt": "line\n".repeat(200_000),
+  });
   const outside = join(host.home, "outside");
   writeFiles(outside, { "secret.ts": "export function TOP_SECRET() {}", "main.log": "TOP_SECRET" });
   app.write({ "out/secret.ts": "committed" });
@@ -176,6 +180,9 @@ test("hostile calls return a text, and read or change nothing outside the app", 
     ["rename_file", { from: "a.txt", to: "out/a.txt" }, /outside the app/],
     ["rename_file", { from: "out/secret.ts", to: "b.txt" }, /outside the app/],
     ["copy_file", { from: "out/secret.ts", to: "b.txt" }, /^Error copying/],
+    ["copy_file", { from: ".env.local", to: "b.txt" }, /would show the secrets/],
+    ["rename_file", { from: ".env.local", to: "b.txt" }, /would show the secrets/],
+    ["read_guide", { path: ".env.local" }, /KEY=\[redacted\]/],
     ["copy_file", { from: "pipe", to: "b.txt" }, /Source is not a file/],
     ["git_restore_file", { revision: "HEAD", file_path: "out/secret.ts" }, /outside the app/],
     ["git_log", { revision: "--output=/tmp/x" }, /Invalid Git revision/],

@@ -1,6 +1,7 @@
 import { mkdir, rename } from "node:fs/promises";
 import { dirname } from "node:path";
 import { z } from "zod";
+import { assertStaysDotenv } from "#host/base/dotenv.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { locateFile, locateRemovable } from "#host/chat/applier/locate.ts";
 import { defineTool } from "../../tool-set/tool.ts";
@@ -17,6 +18,7 @@ export const renameFileTool = defineTool({
   failure: ({ from = "file" }) => `Error renaming ${from}`,
   run: (input, call) =>
     changeFiles(call, async (folder) => {
+      assertStaysDotenv(input.from, input.to);
       const from = await locateRemovable(folder, input.from);
       const to = await locateFile(folder, input.to);
       // Where case is ignored, a new spelling of the name finds the file itself.

@@ -5,18 +5,13 @@ import { RESPONSE_TAG_PREFIX } from "#bridge/shared/response-tags/vocabulary.ts"
 import { findEntry } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
-import {
-  type OfficeKind,
-  officeKindOf,
-  parseOfficeDocument,
-  parseOfficePresentation,
-  parseOfficeWorkbook,
-} from "#host/office/documents/codec/index.ts";
+import { type OfficeKind, officeKindOf } from "#host/office/documents/codec/index.ts";
 import {
   documentToMarkdown,
   presentationToMarkdown,
   workbookToText,
 } from "#host/office/documents/model/to-markdown.ts";
+import { parseOfficeFile } from "#host/office/documents/parsing/parse-office-file.ts";
 import type { ToolCall } from "../../tool-set/tool.ts";
 
 /**
@@ -58,7 +53,7 @@ export async function readOfficeText(appPath: string, name: string): Promise<str
   if (!bytes) return `File not found: ${name}`;
   const kind = officeKindOf(name);
   if (!kind) return `Unsupported file type: ${name}`;
-  if (kind === "xlsx") return workbookToText(await parseOfficeWorkbook(bytes));
-  if (kind === "pptx") return presentationToMarkdown(await parseOfficePresentation(bytes));
-  return documentToMarkdown(await parseOfficeDocument(bytes));
+  if (kind === "xlsx") return workbookToText(await parseOfficeFile(kind, bytes));
+  if (kind === "pptx") return presentationToMarkdown(await parseOfficeFile(kind, bytes));
+  return documentToMarkdown(await parseOfficeFile(kind, bytes));
 }

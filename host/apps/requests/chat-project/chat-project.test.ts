@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, symlinkSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { chatProjectContracts } from "#bridge/contracts/chat-project.ts";
@@ -70,6 +70,22 @@ test.each([
 ])("reading %j is refused", async (path, message) => {
   const { id: projectId } = addNotes({ "a/x": "", b: "" });
   await expect(window.request(readFile, { projectId, path })).rejects.toThrow(message);
+});
+
+test("a link leads to a file of another project, and nowhere else", async () => {
+  const { id: projectId, folder } = addNotes();
+  const other = projects.add("other", { "plan.md": "old" });
+  const outside = projects.folder("home", { ".bashrc": "export A=1" });
+  symlinkSync(join(other.folder, "plan.md"), join(folder, "plan.md"));
+  symlinkSync(join(outside, ".bashrc"), join(folder, "notes.md"));
+  const write = (path: string) => window.request(writeFile, { projectId, path, content: "new" });
+  await write("plan.md");
+  expect(readFileSync(join(other.folder, "plan.md"), "utf8")).toBe("new");
+  await expect(write("notes.md")).rejects.toThrow("outside the app");
+  await expect(window.request(readFile, { projectId, path: "notes.md" })).rejects.toThrow(
+    "outside",
+  );
+  expect(readFileSync(join(outside, ".bashrc"), "utf8")).toBe("export A=1");
 });
 
 test("files are read and written up to 512 KiB", async () => {

@@ -1,8 +1,7 @@
-import { readFile } from "node:fs/promises";
 import { eq } from "drizzle-orm";
 import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
+import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { safeJoin } from "#host/base/safe-paths.ts";
 import { db, plannerTasks } from "#host/core/database/index.ts";
 import { readPlanFile } from "../../plans/plan-file.ts";
 
@@ -49,14 +48,11 @@ export async function describeSelectedComponents(
 
 /** One line before the component and three after it. */
 async function readSnippet({ relativePath, lineNumber }: SelectedComponent, appPath: string) {
-  try {
-    const lines = (await readFile(safeJoin(appPath, relativePath), "utf8")).split(/\r?\n/);
-    if (lines[lineNumber - 1]) lines[lineNumber - 1] += " // <-- EDIT HERE";
-    return lines.slice(Math.max(0, lineNumber - 2), lineNumber + 3).join("\n");
-  } catch (error) {
-    logger.error(`Error reading selected component file content: ${String(error)}`);
-    return "[component snippet not available]";
-  }
+  const text = await findTextForPrompt(appPath, relativePath);
+  if (text === null) return "[component snippet not available]";
+  const lines = text.split(/\r?\n/);
+  if (lines[lineNumber - 1]) lines[lineNumber - 1] += " // <-- EDIT HERE";
+  return lines.slice(Math.max(0, lineNumber - 2), lineNumber + 3).join("\n");
 }
 
 export function describePlannerTasks(appId: number): string {
