@@ -78,8 +78,10 @@ describe("the web tools", () => {
   test("a long page is read in parts", async () => {
     const read = (offset?: number) =>
       call("web_crawl", { url: `${server.url}/web/endless`, offset });
-    expect(await read()).toMatch(/^x+\n\[Characters 0 to 99900 of \d+\. Read on with offset 99900/);
-    expect(await read(99_900)).toMatch(/Read on with offset 199800/);
+    expect(await read()).toMatch(
+      /\nx+\n\[Characters 0 to 99700 of \d+\. Read on with offset 99700/,
+    );
+    expect(await read(99_700)).toMatch(/Read on with offset 199400/);
   });
 
   test("a local file is not fetched", async () => {

@@ -145,6 +145,6 @@ test("read_logs prefers what the app's server and page have printed to its log f
     appendAppLog({ appId: app.id, type: "client", level: "info", message, timestamp: 2 });
   const log = await call("read_logs");
   expect(log).toContain(`[server] [info] Local: http://localhost:${app.port}/`);
-  expect(log).toMatch(/\[client\] \[error\] x is not defined\n\[client\] \[info\] red$/);
+  expect(log).toMatch(/\[client\] \[error\] x is not defined\n\[client\] \[info\] red\n</);
   expect(log).not.toMatch(/Connecting to app|velkrin/);
 });
