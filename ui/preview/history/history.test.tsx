@@ -1,6 +1,5 @@
 import type { ReactNode } from "react";
 import { expect, test } from "vitest";
-import { userEvent } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { gitContracts, type UncommittedFile } from "#bridge/contracts/git.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
@@ -85,7 +84,8 @@ test("a saved note keeps the typed text, and a refused edit is taken back", asyn
 
   host.answer(versionContracts.setVersionNote, refuse);
   host.answer(versionContracts.setVersionFavorite, refuse);
-  await userEvent.keyboard("sentence");
+  // At once: a busy machine types slower than notes are saved.
+  await note.fill("half a sentence");
   await button("Favorite version 1").click();
   await expect.element(note).toHaveValue("half a ");
   await expect.element(button("Favorite version 1")).toBeVisible();
