@@ -102,6 +102,9 @@ const operations: Record<string, Operation> = {
   },
 };
 
+/** An app has one list of variables and a chat has one plan, so the later one replaces the other. */
+const single = new Set(["variable", "plan"]);
+
 const uncommittedTexts = ["text-uncommitted", "text-untracked"];
 
 /** Enough of them that some fall into the other operation. */
@@ -176,8 +179,7 @@ export async function benchmarkPairs(): Promise<Figure[]> {
   let runs = 0;
   for (const end = Date.now() + minutes * 60_000; Date.now() < end; runs++) {
     const pair = [pick(names), pick(names)] as const;
-    // Variables are saved as one list, of which the later one holds.
-    const isReplaced = pair.includes("discard") || pair.every((name) => name === "variable");
+    const isReplaced = pair.includes("discard") || (pair[0] === pair[1] && single.has(pair[0]));
     const [isClean, delay] = [Math.random() < 0.5, Math.round(Math.random() * maxDelayMs)];
     const shop = await openShop(isClean);
     const run = async (name: string, pause: number): Promise<string[]> => {

@@ -40,7 +40,7 @@ export async function copyApp(
   const request: AppOperationRequest = {
     appId,
     operation: "copy-app",
-    resources: [readResourceClaim("app-path"), readResourceClaim("runtime-config")],
+    resources: (["app-path", "runtime-config", "files"] as const).map(readResourceClaim),
     refuseWhenRecording: "duplicate this app",
   };
   return appOperationCoordinator.run(request, async () => {
