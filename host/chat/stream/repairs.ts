@@ -4,7 +4,10 @@ import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { stripModelMarkup } from "#bridge/shared/response-tags/strip-markup.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { dryRunSearchReplaceTags } from "../applier/dry-run.ts";
+import { readAnswerSteps, toModelMessages } from "../history/answer-steps.ts";
+import { repairToolCallPairs } from "../history/stored-messages.ts";
 import { stripThinkingAndProblemReports } from "../history/text.ts";
+import { isToolCallingMode } from "../records/chat-mode.ts";
 import type { ChatServices } from "../records/services.ts";
 import type { ModelMarkup } from "../response-tags/model-markup.ts";
 import { summarizeResponseActions } from "../response-tags/parsers.ts";
@@ -90,7 +93,7 @@ const repeatUnreadTags: Repair = async ({ turn, model, markup }, end) => {
           ? "Write them again as correct tags, and nothing else. You have no tools."
           : "If they still matter, call the tools for them. A call that is written as text does nothing.",
       ].join("\n\n");
-  const conversation = [assistant(answer.text), user(instruction)];
+  const conversation = [...answered(turn), user(instruction)];
   answer.append("\n\n");
   const start = answer.text.length;
   const repeated = await model.call(conversation);
@@ -170,7 +173,7 @@ const continueTodos: Repair = async ({ turn, model }, end) => {
       todos.map(({ status, id, content }) => `- [${status}] (${id}) ${content}`).join("\n"),
       'Continue executing the remaining tasks now. Mark each item as "completed" with `update_todos` as you finish it, then give your final summary.',
     ].join("\n\n");
-    const conversation = [assistant(answer.text), user(instruction)];
+    const conversation = [...answered(turn), user(instruction)];
     if (answer.text !== "") answer.append("\n\n");
     const start = answer.text.length;
     end = await model.call(conversation);
@@ -188,6 +191,12 @@ function endsWithQuestion(answer: string): boolean {
       .at(-1) ?? "";
   return /\?(?=[\s"'*_)]|$)/.test(lastParagraph);
 }
+
+/** What the turn has done so far, in the form in which its model did it. */
+const answered = ({ answer, mode }: Turn): ModelMessage[] =>
+  isToolCallingMode(mode)
+    ? repairToolCallPairs(toModelMessages(readAnswerSteps(answer.text)))
+    : [assistant(answer.text)];
 
 const user = (content: string): ModelMessage => ({ role: "user", content });
 const assistant = (content: string): ModelMessage => ({ role: "assistant", content });
