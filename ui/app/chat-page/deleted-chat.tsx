@@ -22,7 +22,7 @@ export function DeletedChat({ chatId, appId }: { chatId: number; appId: number |
 
   return (
     <EmptyState
-      className="m-auto"
+      className="h-full justify-center"
       title={t("chatIsDeleted")}
       action={<Button onClick={() => void goOn()}>{t("newChat")}</Button>}
     >
