@@ -14,8 +14,15 @@ import { type ChatTurnIntent, chatTurnIntentSchema } from "./intent.ts";
 const id = z.int().positive();
 const name = z.string().min(1).max(chatTurnLimits.id);
 const revision = z.int().nonnegative();
-const { appId, includePlannerTasks, prompt, redo, requestedChatMode, selectedComponents } =
-  chatStreamRequestSchema.shape;
+const {
+  appId,
+  includePlannerTasks,
+  isSpoken,
+  prompt,
+  redo,
+  requestedChatMode,
+  selectedComponents,
+} = chatStreamRequestSchema.shape;
 
 /** The turns of one chat. */
 export interface ChatActorKey {
@@ -34,6 +41,7 @@ const queuedChatTurnSchema = z.strictObject({
   appId,
   requestedChatMode,
   includePlannerTasks,
+  isSpoken,
   /** The queue does not outlive the application. */
   persistence: z.literal("main-session"),
   editable: z.boolean(),

@@ -55,6 +55,7 @@ const payloadMembers: readonly (keyof ChatTurnPayload)[] = [
   "planAcceptInNewChat",
   "includePlannerTasks",
   "owner",
+  "isSpoken",
 ];
 const invocationMembers: readonly (keyof InvocationRef)[] = ["kind", "entityKey", "operationId"];
 const attachmentMembers: readonly (keyof EncodedAttachment)[] = [

@@ -94,6 +94,8 @@ export const chatStreamRequestSchema = z.object({
   userInputRequestId: idSchema.optional(),
   planAcceptInNewChat: z.boolean().optional(),
   includePlannerTasks: z.boolean().optional(),
+  /** The prompt was spoken, and the answer will be read aloud. */
+  isSpoken: z.boolean().optional(),
 });
 export type ChatStreamRequest = z.infer<typeof chatStreamRequestSchema>;
 

@@ -246,6 +246,7 @@ function toQueuedChatTurn(intent: ChatTurnIntent): QueuedChatTurn {
     appId: intent.appId,
     requestedChatMode: intent.requestedChatMode,
     includePlannerTasks: intent.includePlannerTasks,
+    isSpoken: intent.isSpoken,
     persistence: "main-session",
     editable: !intent.owner,
     removable: isRemovable(intent),

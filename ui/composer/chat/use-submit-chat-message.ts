@@ -83,8 +83,8 @@ export function useSubmitChatMessage({
     }
   };
 
-  const sendToThisChat = async (draft: Draft) => {
-    const request = requestOf(chatId, draft);
+  const sendToThisChat = async (draft: Draft, isSpoken: boolean) => {
+    const request = { ...requestOf(chatId, draft), ...(isSpoken && { isSpoken }) };
     // The error banner tells of a refused turn, but not of a prompt that the queue refuses.
     if (stream.isStreaming) stream.queueMessage({ ...request, onAcceptanceRejected: showError });
     else {
@@ -124,7 +124,7 @@ export function useSubmitChatMessage({
     earlierSends.current = earlierSends.current.then(() =>
       planSwitch.isPending && appId !== null
         ? sendToNewPlanChat(draft, appId)
-        : sendToThisChat(draft),
+        : sendToThisChat(draft, spoken !== undefined),
     );
     await earlierSends.current;
   };

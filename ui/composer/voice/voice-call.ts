@@ -60,7 +60,7 @@ export class VoiceCall {
   receive({ id, content }: Answer): void {
     if (this.#status !== "thinking" || id === this.#handledAnswerId) return;
     this.#handledAnswerId = id;
-    const text = spokenTextOfMessage(content).slice(0, maxSpokenLength);
+    const text = spokenTextOfMessage(content, maxSpokenLength);
     if (text) void this.#speak(text);
     else this.#listen();
   }

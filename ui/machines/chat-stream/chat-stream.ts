@@ -35,6 +35,7 @@ type TurnOptions = Pick<
   | "requestedChatMode"
   | "planAcceptInNewChat"
   | "includePlannerTasks"
+  | "isSpoken"
 >;
 
 export interface ChatSubmitRequest extends TurnOptions {
@@ -300,6 +301,7 @@ export class ChatStream {
         userInputRequestId: owner?.kind === "user-input-follow-up" ? owner.requestId : undefined,
         planAcceptInNewChat: request.planAcceptInNewChat,
         includePlannerTasks: request.includePlannerTasks,
+        isSpoken: request.isSpoken,
         owner,
       };
       const payloadHash = await hashChatTurnPayload(payload);

@@ -18,10 +18,18 @@ function markdownToSpeech(markdown: string): string {
   return replacements.reduce((text, [mark, by]) => text.replace(mark, by), markdown).trim();
 }
 
-/** What of an answer is read aloud: its prose, and nothing of its tags. */
-export function spokenTextOfMessage(text: string): string {
-  const prose = parseMessageBlocks(text).filter(({ kind }) => kind === "markdown");
-  return markdownToSpeech(prose.map(({ content }) => content).join(" "));
+/**
+ * What of an answer is read aloud: its last words, which tell the outcome. What stands before its
+ * tags only accompanied the work.
+ */
+export function spokenTextOfMessage(text: string, maxLength: number): string {
+  const last = parseMessageBlocks(text).findLast(
+    ({ kind, content }) => kind === "markdown" && markdownToSpeech(content) !== "",
+  );
+  const words = markdownToSpeech(last?.content ?? "");
+  if (words.length <= maxLength) return words;
+  const start = words.slice(0, maxLength);
+  return /^.*[.!?](?=\s)/s.exec(start)?.[0] ?? start;
 }
 
 export const lastAssistantMessage = (messages: readonly ChatMessage[]): ChatMessage | undefined =>

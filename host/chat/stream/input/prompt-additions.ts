@@ -9,6 +9,9 @@ const logger = createLogger("chat_stream_handlers");
 
 const maxPlannerTasks = 200;
 
+export const spokenAnswerReminder =
+  "\n\n<system-reminder>\nThe user speaks with you, and what you write last is read aloud. End with one to three short sentences, without lists, tables, code or addresses.\n</system-reminder>";
+
 /** The prompt that "/implement-plan=<id>" stands for; undefined for any other prompt. */
 export async function expandPlanCommand(
   prompt: string,

@@ -98,6 +98,13 @@ test("the planner's tasks are added on request", async () => {
   );
 });
 
+test("a spoken prompt asks for an answer that can be read aloud, and is stored as it was said", async () => {
+  const { chat } = await openChat();
+  await chat.send("Is it done?", { isSpoken: true });
+  expect(sentText()).toContain("one to three short sentences");
+  expect((await chat.load()).messages[0]?.content).toBe("Is it done?");
+});
+
 test("a model that refuses images is asked again without them, and the user is told", async () => {
   const { chat } = await openChat();
   model.fail(400, "messages[1].content must be a string");

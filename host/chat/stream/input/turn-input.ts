@@ -13,6 +13,7 @@ import {
   describePlannerTasks,
   describeSelectedComponents,
   expandPlanCommand,
+  spokenAnswerReminder,
 } from "./prompt-additions.ts";
 
 export interface TurnInput {
@@ -39,7 +40,8 @@ async function prepare(request: ChatStreamRequest, app: TurnApp): Promise<TurnIn
     (plan ?? written) +
     (await describeSelectedComponents(request.selectedComponents ?? [], appPath)) +
     (request.includePlannerTasks ? describePlannerTasks(appId) : "");
-  const prompt = described + describeSkillReferences(written);
+  const prompt =
+    described + describeSkillReferences(written) + (request.isSpoken ? spokenAnswerReminder : "");
 
   if (plan !== undefined) return { storedText: written, prompt, attachments };
   const tags = attachments.map((attachment) => formatAttachmentTag(attachment, app)).join("");
