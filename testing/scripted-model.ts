@@ -78,12 +78,15 @@ export class ScriptedModel {
         send({ delta: {}, finish_reason: "stop" });
         controller.close();
       },
-      /** For a call whose input depends on the request. */
-      endWithToolCall(name: string, input: object) {
+      /** For a call whose input depends on the request. A string is sent as it is, as broken JSON. */
+      endWithToolCall(name: string, input: object | string) {
         const call = {
           index: 0,
           id: "call_1",
-          function: { name, arguments: JSON.stringify(input) },
+          function: {
+            name,
+            arguments: typeof input === "string" ? input : JSON.stringify(input),
+          },
         };
         send({ delta: { tool_calls: [call] }, finish_reason: "tool_calls" });
         controller.close();

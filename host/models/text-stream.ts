@@ -1,4 +1,5 @@
-import type { FinishReason, Output } from "ai";
+import type { FinishReason, Output, ToolCallRepairFunction, ToolSet } from "ai";
+import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 
 const logger = createLogger("stream_text_utils");
@@ -51,3 +52,18 @@ export function describeEarlyEnd(finish: {
       return undefined;
   }
 }
+
+/**
+ * For a call whose input is no JSON. The library would send the whole input back with the reason,
+ * which says nothing of the model's output limit. The input itself is never guessed.
+ */
+export const explainBrokenToolCall: ToolCallRepairFunction<ToolSet> = async ({
+  toolCall: { input, toolName },
+  error,
+}) => {
+  if (errorMessage(error.cause).includes("JSON"))
+    error.message = input.trimEnd().endsWith("}")
+      ? `The input of ${toolName} is no valid JSON, so nothing was done. Check its quotes and backslashes.`
+      : "Your output limit was reached; nothing was written. Write smaller files, or add the rest with search_replace.";
+  return null;
+};

@@ -1,5 +1,9 @@
 import { isStepCount, type StepResult, streamText } from "ai";
-import { describeEarlyEnd, lengthOnlyTextOutput } from "#host/models/text-stream.ts";
+import {
+  describeEarlyEnd,
+  explainBrokenToolCall,
+  lengthOnlyTextOutput,
+} from "#host/models/text-stream.ts";
 import type { AgentToolSet } from "../tool-set/tool.ts";
 import {
   joinTexts,
@@ -30,6 +34,7 @@ export async function runBuiltInLoop(
     maxRetries: 1,
     abortSignal,
     output: lengthOnlyTextOutput(),
+    repairToolCall: explainBrokenToolCall,
     // The stream carries the error too; the default would print it with the request's body.
     onError: () => {},
   });

@@ -17,11 +17,7 @@ AGENT: open-ended work, work across several files, or a problem whose root cause
 
 Reply with exactly one of the three words and nothing else.`;
 
-const modesByWord = [
-  ["ASK", "ask"],
-  ["BUILD", "build"],
-  ["AGENT", "local-agent"],
-] as const;
+const modesByWord = { ASK: "ask", BUILD: "build", AGENT: "local-agent" } as const;
 
 /** Suggests a mode for a prompt. It is only advice, so every failure gives no mode. */
 export function registerClassifyMode(): void {
@@ -29,7 +25,8 @@ export function registerClassifyMode(): void {
     if (!serviceAddress("helpChat")) return { mode: null };
     try {
       const reply = await askClassifier(prompt);
-      const mode = modesByWord.find(([word]) => reply.toUpperCase().includes(word))?.[1] ?? null;
+      const word = /\b(ASK|BUILD|AGENT)\b/.exec(reply.toUpperCase())?.[0];
+      const mode = word ? modesByWord[word as keyof typeof modesByWord] : null;
       if (!mode) logger.warn("mode classifier returned unparseable output", reply);
       return { mode };
     } catch (error) {

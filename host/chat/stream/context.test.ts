@@ -229,8 +229,12 @@ test("the mode classifier advises, and gives no mode on any failure", async () =
 
   vi.stubEnv("MORVINT_HELP_CHAT_URL", `${model.server.url}/models/v1`);
   onTestFinished(() => void vi.unstubAllEnvs());
-  model.reply(" agent.\n", "No idea");
-  expect([await classify(), await classify()]).toEqual(["local-agent", null]);
+  model.reply(" agent.\n", "No idea", "BUILD. This task is clear");
+  expect([await classify(), await classify(), await classify()]).toEqual([
+    "local-agent",
+    null,
+    "build",
+  ]);
   expect(asked()[0]?.body).toContain(`"${"x".repeat(1000)}"`);
   model.server.script(/responses$/, () => new Response(null, { status: 401 }));
   expect(await classify()).toBeNull();

@@ -10,6 +10,7 @@ import { getModelTemperature, resolveMaxOutputTokens } from "#host/models/limits
 import {
   cancelOrphanedStreamBranch,
   describeEarlyEnd,
+  explainBrokenToolCall,
   lengthOnlyTextOutput,
 } from "#host/models/text-stream.ts";
 import { checkCompactionThreshold } from "../compaction/threshold.ts";
@@ -127,6 +128,7 @@ export class ModelCalls {
         return images.length > 0 ? { messages: [...step.messages, ...images] } : undefined;
       },
       output: lengthOnlyTextOutput(),
+      repairToolCall: explainBrokenToolCall,
       providerOptions: buildProviderOptions({
         ...modelClient,
         velkrinStudioAppId: app.id,

@@ -87,6 +87,15 @@ async function getImageModelClient(selection: ModelSelection, settings: Settings
   };
 }
 
+/** The chat would refuse it as well, and say only that this is no chat model. */
+function isRefusal(error: unknown): boolean {
+  const last = error instanceof Error && "lastError" in error ? error.lastError : error;
+  const { statusCode } = Object(last) as { statusCode?: unknown };
+  if ([401, 402, 403, 429].includes(Number(statusCode))) return true;
+  const isAboutPrompt = /safety|moderation|policy|policies|blocked|refused|rejected/i;
+  return [400, 422].includes(Number(statusCode)) && isAboutPrompt.test(errorMessage(last));
+}
+
 /** Asks the provider's images endpoint, and then its chat: some models draw only there. */
 export async function generateImageWithModel(
   selection: ModelSelection,
@@ -109,7 +118,7 @@ export async function generateImageWithModel(
     const { image } = await generateImage({ model: imageModel, prompt, abortSignal });
     return { base64: image.base64 };
   } catch (error) {
-    if (abortSignal?.aborted) throw failure(error);
+    if (abortSignal?.aborted || isRefusal(error)) throw failure(error);
     endpointError = errorMessage(error);
     logger.warn(
       `Dedicated image endpoint failed for ${label}, falling back to chat completions: ${endpointError}`,
@@ -122,7 +131,6 @@ export async function generateImageWithModel(
     abortSignal,
     providerOptions: { google: { responseModalities: ["TEXT", "IMAGE"] } },
   }).catch((error: unknown) => {
-    // For a refused prompt the chat says only that this is no chat model.
     const isNews = endpointError !== errorMessage(error);
     throw failure(error, isNews ? ` (images endpoint: ${endpointError})` : "");
   });

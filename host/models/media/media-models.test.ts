@@ -61,13 +61,24 @@ describe("an image", () => {
   });
 
   test("that fails twice names both reasons, and not the key", async () => {
-    server.script(/images/, refuse(400, `Prompt refused for ${key}`));
+    server.script(/images/, refuse(400, `No model for ${key}`));
     server.script(/chat/, refuse(404, "This is no chat model"));
     await expect(draw("openai")).rejects.toMatchObject({
       kind: "external",
       message:
-        "Image generation failed for openai/painter: This is no chat model (images endpoint: Prompt refused for [redacted])",
+        "Image generation failed for openai/painter: This is no chat model (images endpoint: No model for [redacted])",
     });
+  });
+
+  test.each([
+    [400, "Your request was rejected by our safety system"],
+    [403, "Your organization must be verified"],
+  ])("that is refused with %i is not asked of the chat", async (status, reason) => {
+    server.script(/images/, refuse(status, reason));
+    await expect(draw("openai")).rejects.toThrow(
+      `Image generation failed for openai/painter: ${reason}`,
+    );
+    expect(server.requests.map(({ path }) => path)).toEqual([expect.stringContaining("images")]);
   });
 
   test.each([

@@ -109,7 +109,7 @@ test("an image is saved outside the app's commits, and only its window is told",
     authorization: "Bearer gateway-key",
     "x-velkrinstudio-request-id": job.id,
   });
-  expect(request?.body).toMatch(/"Render in a breathtaking .*\.\\n\\nA red fox, at dawn!"/);
+  expect(request?.body).toMatch(/"A red fox, at dawn!\\n\\nRender in a breathtaking /);
 
   const result = { fileName, appId: app.id };
   expect(window.toasts()).toMatchObject([

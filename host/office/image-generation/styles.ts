@@ -12,5 +12,5 @@ const imageStylePrompts: Record<GenerationParams["themeMode"], string | null> = 
 
 export function styledPrompt({ prompt, themeMode }: GenerationParams): string {
   const style = imageStylePrompts[themeMode];
-  return style ? `${style}\n\n${prompt}` : prompt;
+  return style ? `${prompt}\n\n${style}` : prompt;
 }
