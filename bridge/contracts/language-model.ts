@@ -18,6 +18,9 @@ export const languageModelProviderSchema = z.object({
   apiBaseUrl: z.string().optional(),
   type: providerTypeSchema,
   isCustom: z.boolean().optional(),
+  generatesImages: z.boolean().optional(),
+  /** The model "auto" may choose one of its models. */
+  servesAuto: z.boolean().optional(),
 });
 export type LanguageModelProvider = z.infer<typeof languageModelProviderSchema>;
 

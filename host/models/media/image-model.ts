@@ -70,11 +70,17 @@ async function compatible(options: {
   return (await import("@ai-sdk/openai-compatible")).createOpenAICompatible(options);
 }
 
+const factoryOf = ({ id, type }: LanguageModelProvider) =>
+  type === "custom" ? customFactory : factories[id];
+
+export const canGenerateImages = (provider: LanguageModelProvider): boolean =>
+  factoryOf(provider) !== undefined;
+
 /** A missing key fails only the first call. */
 async function getImageModelClient(selection: ModelSelection, settings: Settings) {
   const provider = await requireProvider(selection.provider);
   const apiKey = await findProviderKey(provider, settings);
-  const factory = provider.type === "custom" ? customFactory : factories[provider.id];
+  const factory = factoryOf(provider);
   if (!factory) {
     throw validationError(
       `Provider "${provider.name || provider.id}" does not support image generation. Use a custom OpenAI-compatible provider, OpenAI, or Google instead.`,

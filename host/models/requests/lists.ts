@@ -2,16 +2,27 @@ import { languageModelContracts } from "#bridge/contracts/language-model.ts";
 import { miscContracts } from "#bridge/contracts/misc.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { getShellEnvVar } from "#host/base/login-shell.ts";
+import { AUTO_ALIAS_IDS } from "../catalog/aliases.ts";
+import { getLanguageModelCatalog } from "../catalog/catalog.ts";
 import {
   listLanguageModelProviders,
   listLanguageModels,
   listModelsByProvider,
 } from "../catalog/lists.ts";
 import { fetchOllamaModels, listLmStudioModels } from "../local-models.ts";
+import { canGenerateImages } from "../media/image-model.ts";
 import { requireRemoteProvider } from "./checks.ts";
 
 export function registerModelListHandlers(): void {
-  registerContractHandler(languageModelContracts.getProviders, listLanguageModelProviders);
+  registerContractHandler(languageModelContracts.getProviders, async () => {
+    const { aliases } = await getLanguageModelCatalog();
+    const ofAuto = aliases.filter(({ id }) => AUTO_ALIAS_IDS.includes(id));
+    return (await listLanguageModelProviders()).map((provider) => ({
+      ...provider,
+      generatesImages: canGenerateImages(provider),
+      servesAuto: ofAuto.some(({ resolvedModel }) => resolvedModel.providerId === provider.id),
+    }));
+  });
   registerContractHandler(languageModelContracts.getModels, async (_event, { providerId }) => {
     await requireRemoteProvider(providerId, "fetched");
     return listLanguageModels({ providerId });

@@ -31,6 +31,8 @@ describe("providers and models of the user", () => {
       id: providerId,
       envVarName: "MY_KEY",
       type: "custom",
+      generatesImages: true,
+      servesAuto: false,
     });
 
     Object.assign(loginShell, { MY_KEY: "mine", UNRELATED: "secret" });

@@ -1,7 +1,8 @@
-import type {
-  PlannerTask,
-  PlannerTaskPriority,
-  PlannerTaskStatus,
+import {
+  type PlannerTask,
+  type PlannerTaskPriority,
+  type PlannerTaskStatus,
+  plannerTaskStatusSchema,
 } from "#bridge/contracts/planner.ts";
 
 export interface PlannerColumn {
@@ -10,12 +11,17 @@ export interface PlannerColumn {
   description: string;
 }
 
-export const plannerColumns: PlannerColumn[] = [
-  { value: "backlog", label: "Backlog", description: "Ideas waiting for a decision" },
-  { value: "todo", label: "To do", description: "Ready to be picked up" },
-  { value: "in_progress", label: "In progress", description: "Work happening now" },
-  { value: "done", label: "Done", description: "Completed work" },
-];
+const columnTexts: Record<PlannerTaskStatus, Omit<PlannerColumn, "value">> = {
+  backlog: { label: "Backlog", description: "Ideas waiting for a decision" },
+  todo: { label: "To do", description: "Ready to be picked up" },
+  in_progress: { label: "In progress", description: "Work happening now" },
+  done: { label: "Done", description: "Completed work" },
+};
+
+export const plannerColumns: PlannerColumn[] = plannerTaskStatusSchema.options.map((value) => ({
+  value,
+  ...columnTexts[value],
+}));
 
 export const priorityOptions: { value: PlannerTaskPriority; label: string }[] = [
   { value: "low", label: "Low" },

@@ -4,22 +4,6 @@ import { queryKeys } from "../query-keys.ts";
 import { isProviderConfigured } from "./provider-configured.ts";
 import { useSettings } from "./use-settings.ts";
 
-const localProviders = ["ollama", "lmstudio"];
-/** Those among which the model "auto" chooses. */
-const automaticProviders = ["openai", "anthropic", "google", "openrouter"];
-const cloudProviders = [
-  "openai",
-  "anthropic",
-  "google",
-  "vertex",
-  "auto",
-  "openrouter",
-  "azure",
-  "xai",
-  "bedrock",
-  "minimax",
-];
-
 /** The model providers, and whether the user has set them up. */
 export function useLanguageModelProviders() {
   const query = useQuery({
@@ -32,21 +16,25 @@ export function useLanguageModelProviders() {
   const isProviderSetup = (providerId: string) =>
     isProviderConfigured(providerId, { settings, envVars, providerData, isLoading });
 
+  const isLocal = (providerId: string) =>
+    providerData?.some(({ id, type }) => id === providerId && type === "local") ?? false;
+
   const isAnyProviderSetup = () => {
     const model = settings?.selectedModel;
-    if (model && localProviders.includes(model.provider) && model.name.trim()) return true;
-    const customProviders = (providerData ?? []).filter(({ type }) => type === "custom");
-    return [...cloudProviders, ...customProviders.map(({ id }) => id)].some(isProviderSetup);
+    if (model && isLocal(model.provider) && model.name.trim()) return true;
+    const remote = (providerData ?? []).filter(({ type }) => type !== "local");
+    return remote.some(({ id }) => isProviderSetup(id));
   };
 
   /** Whether a prompt could be sent now. The gateway serves the models of every cloud provider. */
   const isSelectedModelSetup = () => {
     const provider = settings?.selectedModel.provider;
     if (provider === undefined) return false;
-    if (localProviders.includes(provider) || isProviderSetup("auto")) return true;
+    if (isLocal(provider) || isProviderSetup("auto")) return true;
     if (provider !== "auto") return isProviderSetup(provider);
     const candidates = settings?.autoModelCandidates?.map((model) => model.provider) ?? [];
-    return [...candidates, ...automaticProviders].some(isProviderSetup);
+    const ofAuto = (providerData ?? []).flatMap(({ id, servesAuto }) => (servesAuto ? id : []));
+    return [...candidates, ...ofAuto].some(isProviderSetup);
   };
 
   return { ...query, isProviderSetup, isAnyProviderSetup, isSelectedModelSetup };

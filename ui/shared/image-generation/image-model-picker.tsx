@@ -7,8 +7,6 @@ import { TextField } from "#ui/kit/text-field.tsx";
 import { useLanguageModelProviders } from "#ui/base/data/use-language-model-providers.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 
-const imageProviderIds = new Set(["openai", "google", "openrouter", "lmstudio", "minimax"]);
-
 /** Chooses the model that generates images. Its frame and heading are the caller's. */
 export function ImageModelPicker() {
   const saved = useSettings().settings?.selectedImageModel;
@@ -34,7 +32,7 @@ function ImageModelForm({ saved }: { saved: ModelSelection | undefined }) {
           value={provider}
           onValueChange={setProvider}
           options={providers
-            .filter(({ id, type }) => type === "custom" || imageProviderIds.has(id))
+            .filter(({ generatesImages }) => generatesImages)
             .map(({ id, name: label }) => ({ value: id, label }))}
         />
         <TextField
