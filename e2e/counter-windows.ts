@@ -5,7 +5,6 @@ import {
   distributedMachineEvents,
 } from "#bridge/contracts/distributed-machine.ts";
 import { connectHandlers } from "#bridge/host/handlers.ts";
-import { configureTrustedRenderer } from "#bridge/host/trust-policy.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
 import { defaultIdSource } from "#bridge/shared/invocation-ref.ts";
 import { TestShell } from "#host/desktop/test-support/test-shell.ts";
@@ -63,7 +62,6 @@ export class CounterWindows {
     channels.receiveChannels.push(...receiveChannels);
     const windows = new CounterWindows(shell, machines, limits);
     registerDistributedMachineHandlers(windows.remote);
-    configureTrustedRenderer({ packagedRendererUrl: shell.shell.packagedUrl });
     connectHandlers(shell.shell.ipc);
     return windows;
   }

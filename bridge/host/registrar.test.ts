@@ -7,7 +7,6 @@ import type { PageEndpoint } from "#host/desktop/types.ts";
 import { queryInvalidationBus } from "./invalidation-bus.ts";
 import {
   createLoggedIpcHandle,
-  handleTrustedIpc,
   registerContractHandler,
   registerSendListener,
 } from "./registrar.ts";
@@ -54,16 +53,6 @@ describe("a contract's handler", () => {
     });
     expect(answer).not.toHaveBeenCalled();
     expect(reported()).toEqual([]);
-  });
-
-  test("never sees a request of another frame", async () => {
-    answer = vi.fn<typeof answer>();
-    const preview = { url: "http://localhost:3000/", parent: window.mainFrame };
-    expect(await window.invokeFrom(preview, "rename-file", { appId: 1 })).toMatchObject({
-      ok: false,
-      error: { kind: "validation" },
-    });
-    expect(answer).not.toHaveBeenCalled();
   });
 
   test("tells the windows what changed, and the caller what it handles itself", async () => {
@@ -138,14 +127,6 @@ test("a handler without a contract keeps kinds and marks plain errors with its c
   const reply = await window.invoke("raw");
   expect(reply).toMatchObject({ error: { message: "[raw] Error: no" } });
   expect(reply).not.toHaveProperty("error.code");
-});
-
-test("a trusted channel answers plainly and refuses other senders", async () => {
-  handleTrustedIpc("plain", () => 5);
-  handleTrustedIpc("plain-or-zero", () => 5, { onTrustFailure: () => 0 });
-  expect(await window.invoke("plain")).toBe(5);
-  await expect(window.invokeFrom(null, "plain")).rejects.toThrow("trusted Morvint Studio renderer");
-  expect(await window.invokeFrom(null, "plain-or-zero")).toBe(0);
 });
 
 test("a listener receives well-formed messages only", () => {

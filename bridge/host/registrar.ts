@@ -15,7 +15,6 @@ import type { IpcRequestEvent } from "#host/desktop/types.ts";
 import { asBadInputError } from "./bad-input-error.ts";
 import { addHandler, addListener } from "./handlers.ts";
 import { queryInvalidationBus } from "./invalidation-bus.ts";
-import { assertTrustedSender } from "./trust-policy.ts";
 
 type MaybePromise<T> = T | Promise<T>;
 
@@ -34,29 +33,6 @@ export type ContractRegistrar = <C extends IpcContract>(
 export type RawHandler = (event: IpcRequestEvent, ...args: unknown[]) => unknown;
 
 const log = createLogger("ipc_registrar");
-
-/**
- * Handles one channel, for trusted pages only. The plain result is the reply, and an error fails
- * the request: prefer a contract.
- */
-export function handleTrustedIpc(
-  channel: string,
-  handler: RawHandler,
-  options: {
-    /** Responds in place of the handler when the sender is not trusted. */
-    onTrustFailure?(error: unknown, event: IpcRequestEvent, ...args: unknown[]): unknown;
-  } = {},
-): void {
-  addHandler(channel, (event, ...args) => {
-    try {
-      assertTrustedSender(event);
-    } catch (error) {
-      if (options.onTrustFailure) return options.onTrustFailure(error, event, ...args);
-      throw error;
-    }
-    return handler(event, ...args);
-  });
-}
 
 /** Installs the handler of one contract. */
 export const registerContractHandler: ContractRegistrar = (contract, handler) =>
@@ -99,7 +75,7 @@ function register<C extends IpcContract>(
       return errorEnvelope(error);
     }
   };
-  handleTrustedIpc(channel, answer, { onTrustFailure: errorEnvelope });
+  addHandler(channel, answer);
 }
 
 function publishInvalidationsOf(
@@ -126,7 +102,7 @@ function issueText(error: z.ZodError): string {
   return error.issues.map(({ path, message }) => `${path.join(".")}: ${message}`).join("; ");
 }
 
-/** Listens to the one-way messages of a contract; untrusted and malformed ones are dropped. */
+/** Listens to the one-way messages of a contract; malformed ones are dropped. */
 export function registerSendListener<C extends IpcSendContract>(
   contract: C,
   listener: (event: IpcRequestEvent, input: CheckedInput<C>) => MaybePromise<void>,
@@ -134,7 +110,6 @@ export function registerSendListener<C extends IpcSendContract>(
   const { channel } = contract;
   const hear = async (event: IpcRequestEvent, argument: unknown): Promise<void> => {
     try {
-      assertTrustedSender(event);
       const checked = contract.input.safeParse(argument);
       if (checked.success) await listener(event, checked.data as CheckedInput<C>);
       else log.error(`[${channel}] Invalid message dropped: ${issueText(checked.error)}`);
@@ -156,7 +131,6 @@ export function createLoggedIpcHandle(
   return (channel, handler) =>
     addHandler(channel, async (event, ...args) => {
       try {
-        assertTrustedSender(event);
         logger.debug(`IPC: ${channel} called with args: ${jsonText(args)}`);
         const result = await handler(event, ...args);
         logger.debug(`IPC: ${channel} returned: ${jsonText(result).slice(0, 100)}...`);

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { z } from "zod";
-import { handleTrustedIpc } from "#bridge/host/registrar.ts";
+import { addHandler } from "#bridge/host/handlers.ts";
 import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { defineEvent, defineStream } from "#bridge/shared/contract.ts";
 import type { InvocationRef } from "#bridge/shared/invocation-ref.ts";
@@ -40,7 +40,7 @@ const listening = () => {
 };
 
 const answers: PromiseWithResolvers<void>[] = [];
-handleTrustedIpc("story", () => {
+addHandler("story", () => {
   const answer = Promise.withResolvers<void>();
   answers.push(answer);
   return answer.promise;

@@ -1,5 +1,4 @@
 import { join } from "node:path";
-import { pathToFileURL } from "node:url";
 import type { ChannelLists } from "#bridge/bridge-script/channel-lists.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { BrowserKeeper } from "./browser/browser-keeper.ts";
@@ -17,7 +16,6 @@ import { bridgePath } from "./server/paths.ts";
 import { SessionData } from "./session-data.ts";
 import type { ShellOptions } from "./shell.ts";
 import { createSpellChecker } from "./spelling.ts";
-import { createToPackagedUrl } from "./trusted-url.ts";
 import type {
   Dialogs,
   EmbeddedView,
@@ -42,7 +40,6 @@ const logger = createLogger("desktop");
 
 /** The shell of one browser; `startShell` creates it. */
 export class DesktopShell implements Shell {
-  readonly packagedUrl: string;
   readonly ipc = new IpcHub();
   readonly secrets: SecretStore;
   readonly dialogs: Dialogs;
@@ -73,7 +70,6 @@ export class DesktopShell implements Shell {
     server: PageServer,
     browser: BrowserKeeper,
   ) {
-    this.packagedUrl = pathToFileURL(join(options.pageDir, options.entry)).href;
     this.secrets = openSecretStore(options.userData);
     this.crashDumps = options.crashDumps;
     this.session = new SessionData({
@@ -94,7 +90,6 @@ export class DesktopShell implements Shell {
       sockets,
       scripts: options.bridge.scripts,
       settings: { ...channels, socketPath: bridgePath },
-      toPackagedUrl: createToPackagedUrl(this.packagedUrl),
       menuRoles: this.#menuRoles,
       suggestSpelling: createSpellChecker(),
       quit: () => this.quit(),

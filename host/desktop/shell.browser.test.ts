@@ -67,14 +67,14 @@ test("a failed request tells why", async () => {
 
 test("messages go one way in both directions", async () => {
   const note = new Promise((resolve) => {
-    shell.ipc.on("note", ({ senderFrame }, value) => resolve([senderFrame?.url, value]));
+    shell.ipc.on("note", ({ sender }, value) => resolve([sender.id, value]));
   });
   const heard = studio.inPage(`
     const heard = new Promise((resolve) =>
       hostBridge.ipc.on("event", (...args) => resolve(args)));
     hostBridge.ipc.send("note", "ready");
     return heard`);
-  expect(await note).toEqual([shell.packagedUrl, "ready"]);
+  expect(await note).toEqual([window.page.id, "ready"]);
   window.page.send("event", { count: 1 }, 2);
   expect(await heard).toEqual([{ count: 1 }, 2]);
 });
@@ -182,17 +182,17 @@ test("the window stays on the product page, whatever route it shows", async () =
       `location.href = "http://localhost:${(app.address() as AddressInfo).port}"`,
     );
     await refused;
-    await page.evaluate(`history.pushState({}, "", "/chat?id=5")`);
-    await vi.waitFor(() => expect(window.page.mainFrame.url).toBe("file:///chat?id=5"));
+    await page.evaluate(`history.pushState({}, "", "/any/new/route?id=5")`);
 
     const reloaded = loaded();
     await page.reload();
     await reloaded;
     expect(await page.title()).toBe("Page");
+    expect(await page.evaluate(`hostBridge.ipc.invoke("echo", 5)`)).toBe(5);
 
     const returned = loaded();
     await page.evaluate(`void (location.href = "about:blank")`);
     await returned;
-    expect(window.page.mainFrame.url).toBe(shell.packagedUrl);
+    expect(await page.title()).toBe("Page");
   });
 });

@@ -23,8 +23,6 @@ export type ShellEvents = {
 };
 
 export interface Shell extends EventSource<ShellEvents> {
-  /** File URL of the entry page, as the trust policy knows it. */
-  readonly packagedUrl: string;
   readonly ipc: Ipc;
   readonly dialogs: Dialogs;
   readonly session: Session;
@@ -113,7 +111,6 @@ export interface WindowEndpoint {
   /** A crashed page receives nothing until it has loaded again. */
   isCrashed(): boolean;
   send(channel: string, ...args: unknown[]): void;
-  readonly mainFrame: Frame;
   on(event: WindowEndpointEvent, listener: () => void): () => void;
 }
 
@@ -140,8 +137,6 @@ export interface PageEndpoint extends Omit<WindowEndpoint, "on">, EventSource<Pa
   load(): Promise<void>;
   reload(options?: { ignoreCache: boolean }): void;
   openDevTools(): void;
-  /** `allowed` decides on every navigation of the main frame. */
-  navigationGuard(allowed: (url: string) => boolean): void;
   windowOpenPolicy(allowed: (request: WindowOpenRequest) => boolean): void;
   popupMenu(items: MenuItem[]): void;
   /** Puts a picture of the page on the clipboard; false when the browser renders none. */
@@ -206,16 +201,12 @@ export interface ContextMenuRequest {
   replaceMisspelling(word: string): void;
 }
 
-/** One frame of a page; the same object as long as the frame lives. */
-export interface Frame {
-  readonly url: string;
-  readonly parent: Frame | null;
-}
-
-/** The first argument of every host request handler. */
+/**
+ * The first argument of every host request handler. Requests come from the product page in the main
+ * frame of a window; nothing else is given a connection.
+ */
 export interface IpcRequestEvent {
   sender: WindowEndpoint;
-  senderFrame: Frame | null;
 }
 
 /** Carries requests and one-way messages of pages; values travel as structured data. */

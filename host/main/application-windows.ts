@@ -1,4 +1,3 @@
-import { configureTrustedRenderer } from "#bridge/host/trust-policy.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { Shell, ShellWindow } from "#host/desktop/types.ts";
@@ -69,7 +68,6 @@ export function createApplicationWindows(
     crashNotice,
     development,
     makerSiteOrigins: makerSiteOrigins(),
-    configureTrustedRenderer,
     log,
     onPageLoaded: () => void crash.collectNativeCrashDumps(),
     onWindowReady: (window) => {

@@ -1,12 +1,10 @@
 import type { ContractInput, ContractOutput, IpcContract } from "#bridge/shared/contract.ts";
 import { isIpcEnvelope, unwrapIpcEnvelope } from "#bridge/shared/envelope.ts";
-import type { Frame, Ipc, WindowEndpoint, WindowEndpointEvent } from "#host/desktop/types.ts";
+import type { Ipc, WindowEndpoint, WindowEndpointEvent } from "#host/desktop/types.ts";
 import { connectHandlers } from "../handlers.ts";
-import { configureTrustedRenderer } from "../trust-policy.ts";
 
 type Handler = Parameters<Ipc["handle"]>[1];
 
-const entryUrl = "file:///studio/index.html";
 const handlers = new Map<string, Handler>();
 const listeners = new Map<string, Handler>();
 
@@ -15,13 +13,11 @@ connectHandlers({
   handle: (channel, handler) => void handlers.set(channel, handler),
   on: (channel, listener) => void listeners.set(channel, listener),
 });
-configureTrustedRenderer({ packagedRendererUrl: entryUrl });
 
 /** A window without a browser: it calls the registered handlers and keeps what the host sends. */
 export class TestWindow implements WindowEndpoint {
   static #lastId = 0;
   readonly id = ++TestWindow.#lastId;
-  readonly mainFrame: Frame = { url: entryUrl, parent: null };
   crashed = false;
   readonly #listeners = {
     destroyed: new Set<() => void>(),
@@ -44,18 +40,14 @@ export class TestWindow implements WindowEndpoint {
 
   /** The plain reply on a channel. */
   async invoke(channel: string, ...args: unknown[]): Promise<unknown> {
-    return this.invokeFrom(this.mainFrame, channel, ...args);
-  }
-
-  async invokeFrom(senderFrame: Frame | null, channel: string, ...args: unknown[]) {
     const handler = handlers.get(channel);
     if (!handler) throw new Error(`No handler for "${channel}"`);
-    return structuredClone(await handler({ sender: this, senderFrame }, ...structuredClone(args)));
+    return structuredClone(await handler({ sender: this }, ...structuredClone(args)));
   }
 
   /** A one-way message of the page. */
   post(channel: string, ...args: unknown[]): void {
-    listeners.get(channel)?.({ sender: this, senderFrame: this.mainFrame }, ...args);
+    listeners.get(channel)?.({ sender: this }, ...args);
   }
 
   /** Receives what the host sends on a channel. */

@@ -1,6 +1,6 @@
 import { eq } from "drizzle-orm";
 import { z } from "zod";
-import { handleTrustedIpc } from "#bridge/host/registrar.ts";
+import { addHandler } from "#bridge/host/handlers.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { apps, db } from "#host/core/database/index.ts";
 
@@ -9,7 +9,7 @@ const neonInput = z.object({ appName: z.string() });
 
 /** Lets tests of the whole application put an app into a state that takes outside services. */
 export function registerTestChannels(): void {
-  handleTrustedIpc("test:set-needs-app-blueprint", (_event, input) => {
+  addHandler("test:set-needs-app-blueprint", (_event, input) => {
     const { appName, value } = blueprintInput.parse(input);
     const { changes } = db
       .update(apps)
@@ -19,7 +19,7 @@ export function registerTestChannels(): void {
     if (changes === 0) throw new Error(`No app found for name=${appName}`);
   });
 
-  handleTrustedIpc("test:set-neon-auth-fixture", (_event, input) => {
+  addHandler("test:set-neon-auth-fixture", (_event, input) => {
     const { appName } = neonInput.parse(input);
     const matching = db.select().from(apps).where(eq(apps.name, appName)).all();
     if (matching.length !== 1) {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { pageOrigin } from "#host/desktop/server/access.ts";
 import { decideChildWindowOpen } from "./child-window-policy.ts";
 
 const popup = {
@@ -16,7 +17,7 @@ test.each([
   ["a name with a line break", { frameName: "a\nb" }, false],
   ["a local file", { url: "file:///etc/passwd" }, false],
   ["a script URL", { url: "javascript:alert(1)" }, false],
-  ["the product page as opener", { referrer: "file:///app/index.html" }, false],
+  ["the product page as opener", { referrer: `${pageOrigin}/chat?id=5` }, false],
   ["no referrer", { referrer: "" }, false],
   ["a page of the maker", { referrer: "https://maker.example/docs" }, false],
   ["sandbox off", { features: "sandbox=0" }, false],

@@ -1,3 +1,4 @@
+import { pageOrigin } from "#host/desktop/server/access.ts";
 import type { WindowOpenRequest } from "#host/desktop/types.ts";
 
 const framesOfTheOpener = new Set(["_parent", "_self", "_top", "_unfencedtop"]);
@@ -29,7 +30,7 @@ export function decideChildWindowOpen(
     !["\0", "\r", "\n"].some((character) => frameName.includes(character)) &&
     isHttpUrl(url) &&
     isHttpUrl(referrer) &&
-    !makerSiteOrigins.includes(new URL(referrer).origin) &&
+    ![pageOrigin, ...makerSiteOrigins].includes(new URL(referrer).origin) &&
     !hasDangerousWindowFeatures(features)
   );
 }

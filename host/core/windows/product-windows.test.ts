@@ -38,7 +38,6 @@ function createWindow(): ShellWindow {
       id,
       on: pageEvents.on.bind(pageEvents),
       load: () => loadPage(),
-      navigationGuard() {},
       windowOpenPolicy() {},
     },
   } as unknown as ShellWindow;
@@ -51,7 +50,7 @@ beforeEach(() => {
   loadPage = async () => {};
   const gate: ReadinessGate = { setTarget() {}, markReady() {}, markNotReady() {} };
   product = new ProductWindows({
-    shell: { createWindow: async () => createWindow(), packagedUrl: "file:///studio/index.html" },
+    shell: { createWindow: async () => createWindow() },
     registry: {
       register(endpoint, sessionId) {
         for (const one of opened) if (one.window.page.id === endpoint.id) one.sessionId = sessionId;
@@ -63,7 +62,6 @@ beforeEach(() => {
     crashNotice: gate,
     development: false,
     makerSiteOrigins: [],
-    configureTrustedRenderer() {},
     log() {},
     onPageLoaded() {},
     onWindowReady() {},

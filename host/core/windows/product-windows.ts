@@ -24,7 +24,7 @@ export interface ReadinessGate {
 }
 
 export interface ProductWindowsOptions {
-  shell: Pick<Shell, "createWindow" | "packagedUrl">;
+  shell: Pick<Shell, "createWindow">;
   registry: {
     register(endpoint: WindowEndpoint, windowSessionId: string): void;
     unregister(endpointId: number): void;
@@ -34,7 +34,6 @@ export interface ProductWindowsOptions {
   crashNotice: ReadinessGate;
   development: boolean;
   makerSiteOrigins: readonly string[];
-  configureTrustedRenderer(options: { packagedRendererUrl: string }): void;
   log: LifecycleLog;
   /** Runs each time a page has loaded, between the two gates. */
   onPageLoaded(): void;
@@ -114,7 +113,7 @@ export class ProductWindows implements WindowProductController {
     entry: SessionEntry = { windowSessionId: randomUUID() },
   ): Promise<{ window: ShellWindow; pageLoad: Promise<void> }> {
     this.#refuseWhileQuitting();
-    const { shell, development, configureTrustedRenderer } = this.#options;
+    const { shell, development } = this.#options;
     const window = await shell.createWindow({
       title: "Morvint Studio",
       width: development ? 1280 : 960,
@@ -123,7 +122,6 @@ export class ProductWindows implements WindowProductController {
       minHeight: 500,
     });
     this.#track(window, entry);
-    configureTrustedRenderer({ packagedRendererUrl: shell.packagedUrl });
     this.#guard(window);
     const pageLoad = window.page.load();
     pageLoad.catch((error: unknown) =>
@@ -206,17 +204,8 @@ export class ProductWindows implements WindowProductController {
   }
 
   #guard(window: ShellWindow): void {
-    const { shell, deepLinks, crashNotice, development, makerSiteOrigins } = this.#options;
+    const { deepLinks, crashNotice, development, makerSiteOrigins } = this.#options;
     const { page } = window;
-    const entryPath = new URL(shell.packagedUrl).pathname;
-
-    page.navigationGuard((url) => {
-      const target = URL.parse(url);
-      const allowed =
-        target?.protocol === "file:" && target.host === "" && target.pathname === entryPath;
-      if (!allowed) logger.warn("Blocked unexpected main-window navigation:", url);
-      return allowed;
-    });
     page.windowOpenPolicy((request) => {
       const allowed = decideChildWindowOpen(request, makerSiteOrigins);
       if (allowed) logger.debug("Allowing sandboxed preview child window:", request.url);

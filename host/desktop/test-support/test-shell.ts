@@ -67,8 +67,6 @@ export class TestShell {
   async openWindow(): Promise<ShellWindow> {
     const size = { width: 900, height: 600, minWidth: 800, minHeight: 500 };
     const window = await this.shell.createWindow({ title: "Test", ...size });
-    const { pathname } = new URL(this.shell.packagedUrl);
-    window.page.navigationGuard((url) => new URL(url).pathname === pathname);
     await window.page.load();
     return window;
   }

@@ -7,14 +7,7 @@ import { Emitter } from "../emitter.ts";
 import type { IpcHub } from "../ipc-hub.ts";
 import { pageOrigin } from "../server/access.ts";
 import type { BridgeSockets } from "../server/bridge-sockets.ts";
-import type {
-  Frame,
-  MenuItem,
-  MenuRole,
-  PageEndpoint,
-  PageEvents,
-  WindowOpenRequest,
-} from "../types.ts";
+import type { MenuItem, MenuRole, PageEndpoint, PageEvents, WindowOpenRequest } from "../types.ts";
 import { type BridgeContext, type NoticeListener, runBridgeScript } from "./bridge-world.ts";
 import { ChildWindows } from "./child-windows.ts";
 import { PageDocument } from "./document.ts";
@@ -35,7 +28,6 @@ export interface PageServices {
   sockets: BridgeSockets;
   scripts: BridgeScripts;
   settings: BridgeSettings;
-  toPackagedUrl(url: string): string;
   /** The commands of the application menu; only their keys work. */
   menuRoles: ReadonlySet<MenuRole>;
   suggestSpelling: PageMenusOptions["suggestSpelling"];
@@ -52,7 +44,6 @@ export interface PageFollower {
 /** The page of one window. It outlives its documents, and also the browser that shows it. */
 export class Page implements PageEndpoint {
   readonly id: number;
-  readonly mainFrame: Frame;
   readonly #services: PageServices;
   readonly #follower: PageFollower;
   readonly #events = new Emitter<PageEvents>();
@@ -64,20 +55,12 @@ export class Page implements PageEndpoint {
   readonly #children = new ChildWindows();
   #isDestroyed = false;
   #isCrashed = false;
-  #mayNavigate: (url: string) => boolean = () => true;
   #mayOpenWindow: (request: WindowOpenRequest) => boolean = () => false;
 
   constructor(id: number, services: PageServices, follower: PageFollower) {
     this.id = id;
     this.#services = services;
     this.#follower = follower;
-    const currentUrl = () => services.toPackagedUrl(this.#document.url);
-    this.mainFrame = {
-      get url() {
-        return currentUrl();
-      },
-      parent: null,
-    };
     this.#menus = new PageMenus({
       onRequest: (request) => this.#events.emit("context-menu", request),
       runRole: (role) => follower.runRole(role),
@@ -118,10 +101,6 @@ export class Page implements PageEndpoint {
 
   openDevTools(): void {
     this.#command(({ browser, id }) => browser.send("Target.openDevTools", { targetId: id }));
-  }
-
-  navigationGuard(allowed: (url: string) => boolean): void {
-    this.#mayNavigate = allowed;
   }
 
   windowOpenPolicy(allowed: (request: WindowOpenRequest) => boolean): void {
@@ -219,13 +198,15 @@ export class Page implements PageEndpoint {
   }
 
   #announceNavigation(navigation: PageEvents["navigation-started"][0]): void {
-    const url = this.#services.toPackagedUrl(navigation.url);
-    this.#events.emit("navigation-started", { ...navigation, url });
+    this.#events.emit("navigation-started", navigation);
   }
 
+  /** The main frame shows the product page only. */
   #mayOpen(url: string): boolean {
     const isReload = withoutHash(url) === withoutHash(this.#document.url);
-    return isReload || url === productUrl || this.#mayNavigate(this.#services.toPackagedUrl(url));
+    const isAllowed = isReload || withoutQuery(url) === productUrl;
+    if (!isAllowed) logger.warn("Blocked unexpected main-window navigation:", url);
+    return isAllowed;
   }
 
   #startDocument(url: string): void {
@@ -276,7 +257,7 @@ export class Page implements PageEndpoint {
   #connect(document: PageDocument, nonce: string): void {
     if (!document.isProductPage) return;
     const { ipc, sockets } = this.#services;
-    const event = { sender: this, senderFrame: this.mainFrame };
+    const event = { sender: this };
     sockets.claim(nonce, (socket) =>
       document.connect(socket, (packet) => {
         ipc
@@ -287,8 +268,7 @@ export class Page implements PageEndpoint {
   }
 
   #failLoad(url: string, description: string): void {
-    const failure = { url: this.#services.toPackagedUrl(url), code: description, description };
-    this.#events.emit("load-failed", failure);
+    this.#events.emit("load-failed", { url, code: description, description });
   }
 
   #crash(details: { reason: string; exitCode: number }): void {
@@ -305,3 +285,4 @@ export class Page implements PageEndpoint {
 }
 
 const withoutHash = (url: string) => url.split("#", 1)[0];
+const withoutQuery = (url: string) => url.split(/[?#]/, 1)[0];
