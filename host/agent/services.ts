@@ -4,6 +4,7 @@ import type { AgentTool, ToolExecutor } from "./tool-set/tool.ts";
 
 /** What `host/main` supplies. */
 export interface AgentServices {
+  browserTool: AgentTool;
   /** The tools of the subsystems above the agent. */
   tools: readonly AgentTool[];
   /** Their tools for the main agent of one turn; no sub-agent gets these. */

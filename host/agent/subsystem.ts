@@ -23,7 +23,7 @@ export function createAgentSubsystem(
     },
     typeChecks: { runTypeCheck, typeCheckFailureKind, typeCheckUnavailableMessage },
     registerHandlers() {
-      registerAgentToolConsentHandlers();
+      registerAgentToolConsentHandlers(services);
       registerAgentTaskHandlers();
     },
     start: failInterruptedTasks,

@@ -61,7 +61,8 @@ export function createSubsystems(shell: () => Shell) {
 
   const agent = createAgentSubsystem({
     turnTools: tests.turnTools,
-    tools: [browser.tool, ...automation.tools],
+    browserTool: browser.tool,
+    tools: automation.tools,
     mcp: mcp.clients,
   });
 

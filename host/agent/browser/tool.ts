@@ -8,6 +8,9 @@ export function createBrowserAutomationTool(services: BrowserAutomationServices)
   let automation: Promise<BrowserAutomation> | undefined;
   return defineTool({
     name: "browser_automation",
+    effect: "reads",
+    summary:
+      "Discover and run mapped-element operations in Studio's embedded browser. The single dispatcher keeps browser schemas out of unrelated requests.",
     description:
       "Use websites in the embedded browser. Call it with action discover first: it tells the operations. Then run them one at a time, and read_page after each change of the page.",
     input: z.object({

@@ -7,10 +7,13 @@ import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import { requestAgentToolConsent, requestQuestionnaire } from "#host/chat/user-input/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import type { TestApp, TestHost } from "#testing/host.ts";
+import type { BrowserAutomationServices } from "../browser/automation.ts";
+import { createBrowserAutomationTool } from "../browser/tool.ts";
 import type { AgentServices } from "../services.ts";
 import { buildTurnTools } from "../turn-tools.ts";
 
 export const noServices: AgentServices = {
+  browserTool: createBrowserAutomationTool({} as BrowserAutomationServices),
   tools: [],
   turnTools: () => [],
   mcp: { listTools: async () => ({}) },

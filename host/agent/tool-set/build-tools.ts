@@ -4,7 +4,6 @@ import { createExecutor } from "./executor.ts";
 import { objectToolSchema } from "./input.ts";
 import type { LocalAgentToolOptions } from "./options.ts";
 import { isToolOffered } from "./tool-filter.ts";
-import { agentToolOrder } from "./tool-order.ts";
 import type { AgentTool, AgentToolSet } from "./tool.ts";
 
 const mainTurnContextBudget = 8000;
@@ -22,9 +21,7 @@ export function buildLocalAgentTools(
   const wrap = createCallWrapper(options);
   const isAsking = options.chatMode === "ask";
 
-  const offered = tools
-    .filter(({ name }) => isToolOffered(name, options))
-    .toSorted((a, b) => rankOf(a) - rankOf(b));
+  const offered = tools.filter((tool) => isToolOffered(tool, options));
   return Object.fromEntries(
     offered.map((tool) => {
       const maxLength = isAsking ? askModeLength : usualLength * (tool.lengthFactor ?? 1);
@@ -32,15 +29,9 @@ export function buildLocalAgentTools(
       const definition = {
         description: tool.description,
         inputSchema: objectToolSchema(tool.input),
-        execute: isAsking ? execute : wrap(tool.name, execute, maxLength),
+        execute: isAsking ? execute : wrap(tool, execute, maxLength),
       };
       return [tool.name, definition];
     }),
   );
-}
-
-/** Tools outside the catalog come last. */
-function rankOf({ name }: AgentTool): number {
-  const rank = agentToolOrder.indexOf(name);
-  return rank === -1 ? agentToolOrder.length : rank;
 }

@@ -1,8 +1,7 @@
 import { passMissionGate } from "../missions/gate.ts";
 import type { LocalAgentToolOptions } from "./options.ts";
 import { truncateToolOutput } from "./output.ts";
-import { writeLikeAgentTools } from "./tool-groups.ts";
-import type { ToolExecutor } from "./tool.ts";
+import { type AgentTool, type ToolEffect, toolEffects, type ToolExecutor } from "./tool.ts";
 
 const rememberedCalls = 10;
 export const maxEqualCalls = 3;
@@ -19,16 +18,16 @@ export function countEqualCalls(history: AgentToolCallRecord[], call: AgentToolC
 
 /** The wrapper of one tool set: stops loops, asks for mission approvals and caps each result. */
 export function createCallWrapper(options: LocalAgentToolOptions) {
-  let callHistory: AgentToolCallRecord[] = [];
+  let callHistory: (AgentToolCallRecord & { effect: ToolEffect })[] = [];
 
   return function wrapAgentToolCall(
-    name: string,
+    { name, effect }: AgentTool,
     execute: ToolExecutor,
     maxLength: number,
   ): ToolExecutor {
     return async (input, callOptions) => {
       // Recorded before the first wait, so that the calls of one step see each other.
-      const call = { name, args: JSON.stringify(input) };
+      const call = { name, effect, args: JSON.stringify(input) };
       if (countEqualCalls(callHistory.slice(-rememberedCalls), call) >= maxEqualCalls) {
         if (callOptions.toolCallId) options.onToolCallFailed?.(callOptions.toolCallId);
         return `ERROR: You have repeatedly called ${name} with the exact same arguments and it is failing or not progressing. The system has blocked this call to prevent an infinite loop. You MUST stop repeating this action and try a completely different approach.`;
@@ -43,9 +42,11 @@ export function createCallWrapper(options: LocalAgentToolOptions) {
       if (refusal) return refusal;
 
       const result = await execute(input, callOptions);
-      // Reading a file again after a change is no repetition.
-      if (writeLikeAgentTools.has(name))
-        callHistory = callHistory.filter((earlier) => writeLikeAgentTools.has(earlier.name));
+      // Reading again after a change is no repetition, nor is restarting the app after an edit.
+      if (effect !== "reads")
+        callHistory = callHistory.filter(
+          (earlier) => toolEffects.indexOf(earlier.effect) >= toolEffects.indexOf(effect),
+        );
       // Nor is reading a web page again after another step in the browser.
       if (name === "browser_automation")
         callHistory = callHistory.filter(

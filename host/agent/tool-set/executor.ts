@@ -5,7 +5,6 @@ import { checkAllowedFiles, runAgentToolGuard } from "./guard.ts";
 import { parseToolInput, restoreInput } from "./input.ts";
 import type { LocalAgentToolOptions } from "./options.ts";
 import { stringifyToolOutput } from "./output.ts";
-import { writeLikeAgentTools } from "./tool-groups.ts";
 import { type AgentTool, type ToolExecutor, ToolFailure } from "./tool.ts";
 
 /**
@@ -29,7 +28,7 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
   ): Promise<string> => {
     const unchecked = restoreInput(sent) ?? {};
     try {
-      const refusal = tool.skipsGuard ? null : runAgentToolGuard(tool.name, options);
+      const refusal = runAgentToolGuard(tool.name, options);
       if (refusal) throw new ToolFailure(refusal);
       const input = parseToolInput(tool.input, unchecked);
       const paths = tool.scopedPaths?.(input) ?? [];
@@ -37,8 +36,7 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
         const outOfScope = checkAllowedFiles(options, path);
         if (outOfScope) throw new ToolFailure(outOfScope);
       }
-      if (paths.length > 0 && writeLikeAgentTools.has(tool.name))
-        await keepIgnoredFiles(options, paths);
+      if (paths.length > 0 && tool.effect !== "reads") await keepIgnoredFiles(options, paths);
       // The call may have waited for an approval while the turn was cancelled.
       abortSignal?.throwIfAborted();
       return stringifyToolOutput(

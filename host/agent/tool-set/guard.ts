@@ -1,13 +1,10 @@
-import { agentToolCatalogByName } from "./catalog.ts";
 import type { LocalAgentToolOptions } from "./options.ts";
 
 /** Returns why a tool may not run, or null. */
 export function runAgentToolGuard(
   name: string,
-  { chatMode, agentToolConsents, budget }: LocalAgentToolOptions,
+  { agentToolConsents, budget }: LocalAgentToolOptions,
 ): string | null {
-  if (chatMode === "ask" && agentToolCatalogByName.get(name)?.isAllowedByDefault === false)
-    return `${name} is not available in read-only Ask mode.`;
   if (agentToolConsents?.[name] === "never")
     return `${name} is disabled by the user's consent settings.`;
   if (budget && ++budget.toolCalls > budget.maxToolCalls)

@@ -1,18 +1,21 @@
 import { describe, expect, test } from "vitest";
 import { z } from "zod";
-import { agentToolCatalog } from "./catalog.ts";
+import { plannerTools } from "#host/automation/tools/planner.ts";
+import { taskTools } from "#host/automation/tools/tasks.ts";
+import { noServices } from "../test-support/test-turn.ts";
+import { listCatalogTools } from "../tools/index.ts";
 import { buildLocalAgentTools } from "./build-tools.ts";
 import type { AgentTaskContext, LocalAgentToolOptions } from "./options.ts";
 import { truncateToolOutput } from "./output.ts";
 import { markMcpResult, markOutsideText } from "./outside-text.ts";
-import { agentToolOrder } from "./tool-order.ts";
 import { defineTool } from "./tool.ts";
 
-/** A tool for each name of the catalog, which returns what it is told to. */
-const echoTools = agentToolCatalog.map(({ name }) =>
-  defineTool({
-    name,
-    description: name,
+const catalog = listCatalogTools({ ...noServices, tools: [...taskTools, ...plannerTools] });
+
+/** Every tool of the catalog, but each only returns what it is told to. */
+const echoTools = catalog.map((tool) =>
+  defineTool<{ path?: string; reply?: string }>({
+    ...tool,
     input: z.looseObject({ path: z.string().optional(), reply: z.string().optional() }),
     scopedPaths: ({ path }) => (path === undefined ? [] : [path]),
     failure: () => "Error echoing",
@@ -51,12 +54,9 @@ const subAgent = (task: Partial<AgentTaskContext>, prompt = "") => ({
 });
 
 describe("the choice of tools", () => {
-  test("the model's order covers the catalog, and the main turn lacks the heavy tools", () => {
-    expect(agentToolOrder.toSorted()).toEqual(agentToolCatalog.map(({ name }) => name).toSorted());
+  test("the main turn lacks the heavy tools", () => {
     const { names } = build();
-    expect(agentToolCatalog).toHaveLength(63);
-    expect(names).toHaveLength(55);
-    expect(names).toEqual(agentToolOrder.filter((name) => names.includes(name)));
+    expect([catalog.length, names.length]).toEqual([61, 53]);
     expect(names).not.toContain("create_document");
     expect(build({ chatMode: "plan" }).names).toEqual(build({ chatMode: "ask" }).names);
   });
@@ -72,9 +72,9 @@ describe("the choice of tools", () => {
   test.each([
     ["explorer", "", 16, "explore_code", "git_show_file"],
     ["verifier", "", 10, "execute_sandbox_script", "write_file"],
-    ["executor", "Document the code word for word", 40, "web_fetch", "create_document"],
-    ["debugger", "Fix these Slides", 48, "create_document", "generate_image"],
-    ["executor", "two icons", 42, "generate_video", "edit_document"],
+    ["executor", "Document the code word for word", 38, "web_fetch", "create_document"],
+    ["debugger", "Fix these Slides", 46, "create_document", "generate_image"],
+    ["executor", "two icons", 40, "generate_video", "edit_document"],
   ] as const)(
     "a %s asked %j gets %i tools, with %s and without %s",
     (agentRole, prompt, count, has, lacks) => {
@@ -122,6 +122,7 @@ describe("a call", () => {
     let written = "";
     const write = defineTool({
       name: "write_file",
+      effect: "edits",
       description: "",
       input: z.object({ lines: z.array(z.string()) }),
       failure: () => "",

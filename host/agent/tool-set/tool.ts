@@ -1,5 +1,6 @@
 import type { Schema } from "ai";
 import type { z } from "zod";
+import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import type { LocalAgentToolOptions } from "./options.ts";
 
 /** What a tool knows of the turn or sub-agent run that calls it. */
@@ -11,12 +12,38 @@ export interface ToolCall extends LocalAgentToolOptions {
   maxLength: number;
 }
 
+/** The main agent of a turn, or sub-agents by what their role may do. */
+export type AgentKind = "main" | "reader" | "tester" | "editor";
+
+export const everyAgent: readonly AgentKind[] = ["main", "reader", "tester", "editor"];
+
+/** From the least to the greatest. */
+export const toolEffects = ["reads", "acts", "edits"] as const;
+export type ToolEffect = (typeof toolEffects)[number];
+
+export type ToolTopic = "office" | "media";
+
 /**
  * One tool. The tool set runs the guard, validates the input, checks the file scope and turns a
  * failure into a text, so `run` only does the work.
  */
 export interface AgentTool<Input = unknown> {
   name: string;
+  /**
+   * "reads": changes nothing of the user, and so is allowed by default, also in ask mode. "edits":
+   * changes files of the app.
+   */
+  effect: ToolEffect;
+  /** Without it: the main agent, and sub-agents that may edit. */
+  offeredTo?: readonly AgentKind[];
+  /** Sub-agents get the tool only for such work. */
+  topic?: ToolTopic;
+  /** Of no use in a chat project. */
+  needsCode?: boolean;
+  /** Whether the turn has what the tool needs; a model pays for each tool that it is sent. */
+  isUsable?(turn: TurnToolContext): boolean;
+  /** For the user, where the permissions page needs other words than the model. */
+  summary?: string;
   /** For the model. */
   description: string;
   input: z.ZodType<Input>;
@@ -28,8 +55,6 @@ export interface AgentTool<Input = unknown> {
   lengthFactor?: number;
   /** A result that is no text reaches the model as indented JSON. */
   run(input: Input, call: ToolCall): unknown;
-  /** For placeholders, which have no effect that a consent could forbid. */
-  skipsGuard?: boolean;
 }
 
 /** For `run` to throw when its message is the whole result, without the tool's `failure` text. */

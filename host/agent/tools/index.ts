@@ -40,9 +40,11 @@ import { createExitPlanTool, createWritePlanTool } from "./turn/plan.ts";
 import { createWriteAppBlueprintTool } from "./turn/write-app-blueprint.ts";
 import { webCrawlTool, webFetchTool, webSearchTool } from "./web.ts";
 
-/** Every tool of the catalog that has what it needs. The order here has no meaning. */
-export function listCatalogTools({ tools, mcp }: AgentServices): AgentTool[] {
+/** The tools that the user finds on the permissions page, in the order in which the model sees them. */
+export function listCatalogTools({ browserTool, tools, mcp }: AgentServices): AgentTool[] {
   return [
+    browserTool,
+    createListMcpServersTool(mcp),
     listFilesTool,
     readFileTool,
     grepTool,
@@ -67,9 +69,14 @@ export function listCatalogTools({ tools, mcp }: AgentServices): AgentTool[] {
     gitRestoreFileTool,
     setChatSummaryTool,
     updateTodosTool,
+    ...tools,
+    ...skillTools,
     webSearchTool,
     webFetchTool,
     webCrawlTool,
+    ...officeFileTools,
+    generateImageTool,
+    generateVideoTool,
     planningQuestionnaireTool,
     planTaskGraphTool,
     spawnSubagentTool,
@@ -78,16 +85,10 @@ export function listCatalogTools({ tools, mcp }: AgentServices): AgentTool[] {
     exploreChatHistoryTool,
     readGuideTool,
     readLogsTool,
-    ...skillTools,
-    ...officeFileTools,
-    createListMcpServersTool(mcp),
-    generateImageTool,
-    generateVideoTool,
-    ...tools,
   ];
 }
 
-/** The tools that steer the turn itself. They are outside the catalog, and no sub-agent gets them. */
+/** The tools that steer the turn itself. No sub-agent gets them. */
 export function listTurnOnlyTools(turn: TurnToolContext): AgentTool[] {
   if (turn.chatMode === "plan") return [createWritePlanTool(turn), createExitPlanTool(turn)];
   return turn.needsAppBlueprint ? [createWriteAppBlueprintTool(turn)] : [];

@@ -7,6 +7,9 @@ import { defineTool } from "../tool-set/tool.ts";
 export const createListMcpServersTool = (clients: McpClients) =>
   defineTool({
     name: "list_mcp_servers",
+    effect: "reads",
+    isUsable: () => listEnabledMcpServers().length > 0,
+    summary: "List available third-party MCP servers for sub-agents.",
     description:
       "List available 3rd-party MCP servers for sub-agents. Check this before spawning if a task is outside built-in capabilities.",
     input: z.object({}),

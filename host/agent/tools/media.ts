@@ -41,6 +41,9 @@ export const generateVideoTool = defineMediaTool({
 function defineMediaTool({ kind, description, setting, generate }: Medium): AgentTool {
   return defineTool({
     name: `generate_${kind}`,
+    effect: "acts",
+    topic: "media",
+    isUsable: ({ settings }) => settings[setting] !== undefined,
     description,
     input: z.object({ prompt: z.string().describe(`The prompt for the ${kind}`) }),
     failure: () => `Failed to generate ${kind}`,

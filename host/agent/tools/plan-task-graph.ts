@@ -19,6 +19,9 @@ const unlistedFields = z
 
 export const planTaskGraphTool = defineTool({
   name: "plan_task_graph",
+  effect: "edits",
+  offeredTo: ["main"],
+  summary: "Submit a DAG of subtasks for the orchestration engine to run in parallel.",
   description:
     "Give several subtasks to sub-agents at once. Those that do not depend on each other run in parallel; returns all results.",
   input: z.object({

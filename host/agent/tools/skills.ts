@@ -17,6 +17,10 @@ const announceChange = ({ sender }: ToolCall) =>
 
 const listSkillsTool = defineTool({
   name: "list_skills",
+  effect: "reads",
+  offeredTo: ["main", "reader", "editor"],
+  summary:
+    "List every saved skill by name with its short description of when to use it. Call this to check whether a saved skill matches the current task before starting from scratch.",
   description: "List the saved skills, with when to use each.",
   input: z.object({}),
   failure: () => "Error listing skills",
@@ -28,6 +32,10 @@ const listSkillsTool = defineTool({
 
 const readSkillTool = defineTool({
   name: "read_skill",
+  effect: "reads",
+  offeredTo: ["main", "reader", "editor"],
+  summary:
+    "Load one saved skill's full instructions by name. Call this right before you need to follow it — only load a skill for the step that actually needs it, not preemptively for the whole conversation.",
   description: "Read the instructions of a skill.",
   input: z.object({ name: z.string() }),
   failure: () => "Error reading skill",
@@ -40,6 +48,9 @@ const readSkillTool = defineTool({
 
 const createSkillTool = defineTool({
   name: "create_skill",
+  effect: "acts",
+  summary:
+    "Save a new reusable skill (a name, a short description of when to use it, and the full instructions) so future tasks can reuse it. Use this when the user asks you to remember a workflow as a skill, or after working out a non-obvious multi-step approach worth reusing.",
   description: "Save a workflow as a skill.",
   input: z.object({
     name: z.string().describe("Short, in kebab-case."),
@@ -60,6 +71,8 @@ const createSkillTool = defineTool({
 
 const updateSkillTool = defineTool({
   name: "update_skill",
+  effect: "acts",
+  summary: "Update an existing saved skill's name, description, or instructions.",
   description: "Change a skill.",
   input: z.object({
     name: z.string(),
@@ -78,6 +91,8 @@ const updateSkillTool = defineTool({
 
 const deleteSkillTool = defineTool({
   name: "delete_skill",
+  effect: "acts",
+  summary: "Permanently delete a saved skill.",
   description: "Delete a skill.",
   input: z.object({ name: z.string() }),
   failure: () => "Error deleting skill",

@@ -6,6 +6,9 @@ const list = (description: string) => z.array(z.string()).describe(description).
 
 export const spawnSubagentTool = defineTool({
   name: "spawn_subagent",
+  effect: "edits",
+  offeredTo: ["main"],
+  summary: "Delegate a bounded subtask to a sub-agent worker with its own file permissions.",
   description:
     "Delegate an isolated subtask to a sub-agent, which knows only what you tell it. Returns { status: complete|partial|blocked, outputs: { result }, notes }. Only sub-agents reach MCP servers and office tools.",
   input: z.object({

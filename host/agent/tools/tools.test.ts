@@ -1,4 +1,5 @@
 import { describe, expect, test } from "vitest";
+import { agentContracts } from "#bridge/contracts/agent.ts";
 import { db, mcpServers, messages } from "#host/core/database/index.ts";
 import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
@@ -6,7 +7,6 @@ import type { LocalService } from "#testing/services/server.ts";
 import type { AgentServices } from "../services.ts";
 import { markOutsideText } from "../tool-set/outside-text.ts";
 import { startTestTurn, type TestTurnOptions } from "../test-support/test-turn.ts";
-import { agentToolCatalogByName } from "../tool-set/catalog.ts";
 
 const result = (index: number) =>
   `<h2><a rel="nofollow" class="result__a" href="//go/?to=${index}&amp;x=1">\n<b>Hit</b> ${index}</a></h2><a class="result__url" href="#">url</a>`;
@@ -27,9 +27,8 @@ const web: LocalService = {
 const server = serveForTests(web);
 const host = startTestHost();
 
-test("each tool is in the catalog and has an object schema", () => {
+test("each tool has an object schema that every provider accepts", () => {
   const { tools } = startTestTurn(host, host.addApp());
-  expect(Object.keys(tools).filter((name) => !agentToolCatalogByName.has(name))).toEqual([]);
   for (const { inputSchema } of Object.values(tools))
     expect(inputSchema.jsonSchema).toMatchObject({
       type: "object",
@@ -40,6 +39,16 @@ test("each tool is in the catalog and has an object schema", () => {
   expect(
     JSON.stringify(Object.values(tools).map(({ inputSchema }) => inputSchema.jsonSchema)),
   ).not.toMatch(/\$ref|\$schema|anyOf|additionalProperties/);
+});
+
+test("the permissions page lists every tool, and allows those that only read", async () => {
+  const tools = await host.window.request(agentContracts.getTools, undefined);
+  expect(tools).toHaveLength(61);
+  expect([tools[0], tools[7], tools.at(-1)]).toMatchObject([
+    { name: "read_file", consent: "always" },
+    { name: "write_file", consent: "ask" },
+    { name: "browser_automation", consent: "always" },
+  ]);
 });
 
 test("a turn lacks the tools that it could not use", () => {

@@ -15,6 +15,8 @@ const tag = /<[^<>]*>/g;
 
 export const webSearchTool = defineTool({
   name: "web_search",
+  effect: "reads",
+  summary: "Search the web for information.",
   description: "Search the web for documentation, API references, or current information.",
   input: z.object({ query: z.string().describe("Search query.") }),
   failure: ({ query = "" }) => `Error searching the web for "${query}"`,
@@ -43,6 +45,8 @@ const pageInput = z.object({
 
 export const webFetchTool = defineTool({
   name: "web_fetch",
+  effect: "reads",
+  summary: "Fetch the contents of a URL.",
   description: "Fetch the contents of a URL as they are, such as an API's JSON.",
   input: pageInput,
   failure: ({ url = "URL" }) => `Error fetching ${url}`,
@@ -59,6 +63,8 @@ export const webFetchTool = defineTool({
 
 export const webCrawlTool = defineTool({
   name: "web_crawl",
+  effect: "reads",
+  summary: "Crawl a website starting from a URL and collect page contents.",
   description: "Read the text of a web page, without its markup.",
   input: pageInput,
   failure: ({ url = "URL" }) => `Error crawling ${url}`,

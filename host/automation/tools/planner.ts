@@ -17,6 +17,10 @@ const dateOf = (text: string) => (text ? new Date(text) : null);
 
 const listPlannerTasksTool = defineTool({
   name: "list_planner_tasks",
+  effect: "reads",
+  offeredTo: ["main"],
+  isUsable: ({ usesPlanner }) => usesPlanner,
+  summary: "List the current project's Planner (kanban) cards.",
   description:
     "List the current project's Planner cards (kanban tasks) with their id, status, priority, due date, and description. Call this to see what's already on the board before creating or updating cards.",
   input: z.object({
@@ -33,6 +37,10 @@ const listPlannerTasksTool = defineTool({
 
 const createPlannerTaskTool = defineTool({
   name: "create_planner_task",
+  effect: "acts",
+  offeredTo: ["main"],
+  isUsable: ({ usesPlanner }) => usesPlanner,
+  summary: "Create a new card on the project's Planner (kanban board).",
   description:
     "Create a new card on the current project's Planner (kanban board). Provide a title and optionally a description, status (backlog/todo/in_progress/done), priority (low/medium/high), and a due date (ISO 8601 string).",
   input: z.object({
@@ -60,6 +68,10 @@ const createPlannerTaskTool = defineTool({
 
 const updatePlannerTaskTool = defineTool({
   name: "update_planner_task",
+  effect: "acts",
+  offeredTo: ["main"],
+  isUsable: ({ usesPlanner }) => usesPlanner,
+  summary: "Update an existing Planner card's status, priority, title, description, or due date.",
   description:
     "Update an existing Planner card by its id (from list_planner_tasks): change its status, priority, title, description, or due date.",
   input: z.object({

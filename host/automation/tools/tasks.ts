@@ -21,6 +21,10 @@ const optionalText = (description: string) => z.string().describe(description).o
 
 const createScheduledTaskTool = defineTool({
   name: "create_scheduled_task",
+  effect: "acts",
+  offeredTo: ["main"],
+  isUsable: ({ usesPlanner }) => usesPlanner,
+  summary: "Create a recurring scheduled task that runs the agent on a prompt.",
   description:
     "Create a task that runs the agent with a prompt again and again: now, and then every scheduleMinutes (60 = hourly, 1440 = daily, 10080 = weekly). Without scheduleMinutes it runs only when the user starts it.",
   input: z.object({
@@ -37,6 +41,11 @@ const createScheduledTaskTool = defineTool({
 
 const listCoworkerBotsTool = defineTool({
   name: "list_coworker_bots",
+  effect: "reads",
+  offeredTo: ["main"],
+  isUsable: ({ usesPlanner }) => usesPlanner,
+  summary:
+    "List all autonomous coworker bots, their archetypes (Sentinel/Scout/Steward/Operator), schedule, project scope, and status.",
   description:
     "List deployed autonomous coworker bots, their archetypes (Sentinel/Scout/Steward/Operator), schedule, assigned project/scope, and latest run status.",
   input: z.object({
@@ -57,6 +66,11 @@ const listCoworkerBotsTool = defineTool({
 
 const createCoworkerBotTool = defineTool({
   name: "create_coworker_bot",
+  effect: "acts",
+  offeredTo: ["main"],
+  isUsable: ({ usesPlanner }) => usesPlanner,
+  summary:
+    "Deploy an autonomous coworker bot (Sentinel=QA/tests, Scout=web/docs research, Steward=code health/linting, Operator=daily workflows) assigned to a specific project or the default workspace.",
   description:
     "Deploy an autonomous coworker bot with an archetype (Sentinel=QA/testing guardian, Scout=web & API documentation intelligence, Steward=code health & refactoring, Operator=daily workflows, Custom=custom mission). Can be assigned to the current project (isolated work) or the default workspace.",
   input: z.object({
@@ -96,6 +110,10 @@ const createCoworkerBotTool = defineTool({
 
 const runCoworkerBotTool = defineTool({
   name: "run_coworker_bot",
+  effect: "acts",
+  offeredTo: ["main"],
+  isUsable: ({ usesPlanner }) => usesPlanner,
+  summary: "Immediately trigger an autonomous mission run for a coworker bot.",
   description: "Immediately trigger an autonomous mission run for a coworker bot by its id.",
   input: z.object({ bot_id: z.number().describe("The numeric id of the coworker bot to run.") }),
   failure: () => "Error running coworker bot",
@@ -107,6 +125,10 @@ const runCoworkerBotTool = defineTool({
 
 const getCoworkerReportTool = defineTool({
   name: "get_coworker_report",
+  effect: "reads",
+  offeredTo: ["main"],
+  isUsable: ({ usesPlanner }) => usesPlanner,
+  summary: "Retrieve the execution report, findings, and logs from a coworker bot's latest run.",
   description: "Get the latest execution report, status, and findings from a coworker bot.",
   input: z.object({ bot_id: z.number().describe("The numeric id of the coworker bot.") }),
   failure: () => "Error getting coworker report",

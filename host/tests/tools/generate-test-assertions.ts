@@ -43,6 +43,7 @@ export function createGenerateTestAssertionsTool(turn: TurnToolContext): AgentTo
   const { appId, chatId } = turn;
   return defineTool({
     name: "generate_test_assertions",
+    effect: "acts",
     description:
       "Propose a name, step descriptions and assertions for a flow that the user has just recorded. Shows them on a card and waits until the user approves it, which writes the spec file, or closes it.",
     input: inputSchema,

@@ -25,6 +25,7 @@ export function createRunTestsTool(turn: TurnToolContext): AgentTool {
   const attempts = new FixAttempts();
   return defineTool({
     name: "run_tests",
+    effect: "acts",
     description:
       "Run one Playwright spec against the running app, on isolated test data where the app's database allows it. Reports each failure with its error, its page snapshot and a screenshot.",
     input: z.object({

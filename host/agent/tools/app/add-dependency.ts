@@ -8,6 +8,9 @@ import { announceChange } from "../files/change-files.ts";
 
 export const addDependencyTool = defineTool({
   name: "add_dependency",
+  effect: "edits",
+  needsCode: true,
+  summary: "Add an npm package dependency to the project.",
   description: "Install npm packages.",
   input: z.object({
     packages: z.array(z.string()).min(1),

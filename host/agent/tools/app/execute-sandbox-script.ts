@@ -4,6 +4,11 @@ import { defineTool } from "../../tool-set/tool.ts";
 
 export const executeSandboxScriptTool = defineTool({
   name: "execute_sandbox_script",
+  effect: "edits",
+  needsCode: true,
+  isUsable: ({ settings }) => settings.enableSandboxScriptExecution === true,
+  offeredTo: ["main", "tester", "editor"],
+  summary: "Run a short script in an isolated sandbox and return its output.",
   description: "Run JavaScript that computes from files.",
   input: z.object({ script: z.string() }),
   failure: () => "Error running sandbox script",

@@ -9,13 +9,17 @@ import { isStartMessage } from "#host/runner/app-run/command-runner.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { fitLastLines } from "../../tool-set/fit.ts";
 import { markOutsideText, outsideMarkLength } from "../../tool-set/outside-text.ts";
-import { defineTool } from "../../tool-set/tool.ts";
+import { defineTool, everyAgent } from "../../tool-set/tool.ts";
 
 /** Far more than the most lines that can be asked for. */
 const tailBytes = 1024 * 1024;
 
 export const readLogsTool = defineTool({
   name: "read_logs",
+  effect: "reads",
+  needsCode: true,
+  offeredTo: everyAgent,
+  summary: "Read the app's recent runtime logs.",
   description:
     "Read what the app's server and page have printed since the last start, with runtime errors.",
   input: z.object({

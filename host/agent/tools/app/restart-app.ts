@@ -4,6 +4,9 @@ import { defineTool } from "../../tool-set/tool.ts";
 
 export const restartAppTool = defineTool({
   name: "restart_app",
+  effect: "acts",
+  needsCode: true,
+  summary: "Restart the running app preview.",
   description: "Restart the app's development server.",
   input: z.object({}),
   failure: () => "Error restarting",
@@ -15,6 +18,9 @@ export const restartAppTool = defineTool({
 
 export const rebuildAppTool = defineTool({
   name: "rebuild_app",
+  effect: "acts",
+  needsCode: true,
+  summary: "Rebuild the app from a clean install (removes node_modules and the sandbox).",
   description: "Install the app's packages anew, and restart it.",
   input: z.object({}),
   failure: () => "Error rebuilding",

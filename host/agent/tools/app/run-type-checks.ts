@@ -16,6 +16,10 @@ type Problem = ProblemReport["problems"][number];
 
 export const runTypeChecksTool = defineTool({
   name: "run_type_checks",
+  effect: "reads",
+  needsCode: true,
+  offeredTo: ["main", "tester", "editor"],
+  summary: "Run TypeScript type checking on the project and report errors.",
   description:
     "Run TypeScript type checking on the project. Errors that were there before are listed apart.",
   input: z.object({}),

@@ -49,6 +49,9 @@ function shorten(text: string): string {
 
 export const readChatTool = defineTool({
   name: "read_chat",
+  effect: "reads",
+  offeredTo: ["main", "reader", "editor"],
+  summary: "Read a specific past chat message and its surrounding context.",
   description:
     "Read the messages of a chat of this project, also those of this chat that are no longer shown to you.",
   input: z.object({
@@ -86,6 +89,9 @@ export const readChatTool = defineTool({
 
 export const searchChatsTool = defineTool({
   name: "search_chats",
+  effect: "reads",
+  offeredTo: ["main", "reader", "editor"],
+  summary: "Search this app's chat history by keyword.",
   description: "Search this project's chat history by keyword.",
   input: z.object({ query: z.string().describe("Keyword or phrase to search for.") }),
   failure: () => "Error searching chats",
@@ -112,6 +118,10 @@ export const searchChatsTool = defineTool({
 
 export const exploreChatHistoryTool = defineTool({
   name: "explore_chat_history",
+  effect: "reads",
+  offeredTo: ["main", "reader", "editor"],
+  summary:
+    "Search prior chats for this app for relevant decisions or requirements and report a summary.",
   description: "List recent chats in this project and their summaries/recent messages.",
   input: z.object({
     limit: z.number().describe("Number of recent chats to inspect (default 10).").optional(),

@@ -10,6 +10,9 @@ const questionSchema = z
 
 export const planningQuestionnaireTool = defineTool({
   name: "planning_questionnaire",
+  effect: "reads",
+  offeredTo: ["main"],
+  summary: "Ask the user a set of structured questions while planning.",
   description:
     "Ask the user one to three questions, and wait for the answers. A radio or checkbox question has two or three options.",
   input: z.object({ questions: z.array(questionSchema).min(1) }),

@@ -5,6 +5,9 @@ import { defineTool } from "../../tool-set/tool.ts";
 
 export const setChatSummaryTool = defineTool({
   name: "set_chat_summary",
+  effect: "reads",
+  offeredTo: ["main"],
+  summary: "Set this chat's title/summary.",
   description:
     "Set the title of this chat: in its first turn, and later only when the whole subject has changed.",
   input: z.object({ summary: z.string().describe("A few words.") }),

@@ -5,6 +5,9 @@ import { defineTool } from "../../tool-set/tool.ts";
 
 export const updateTodosTool = defineTool({
   name: "update_todos",
+  effect: "reads",
+  offeredTo: ["main"],
+  summary: "Update the agent's task checklist for this chat.",
   description: "Replace your checklist, which the user sees.",
   input: z.object({ todos: z.array(agentTodoSchema) }),
   failure: () => "Error updating todos",

@@ -3,13 +3,17 @@ import { searchLines } from "#host/apps/text-search.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { searchCodeSymbols } from "../../code-index/symbol-index.ts";
 import type { SymbolRow } from "../../code-index/symbol-store.ts";
-import { defineTool } from "../../tool-set/tool.ts";
+import { defineTool, everyAgent } from "../../tool-set/tool.ts";
 import { formatSearchHits } from "./search-hits.ts";
 
 const log = createLogger("code_index");
 
 export const codeSearchTool = defineTool({
   name: "code_search",
+  effect: "reads",
+  needsCode: true,
+  offeredTo: everyAgent,
+  summary: "Search the codebase for a symbol, function, or concept.",
   description:
     "Find functions, classes and other symbols by name. Returns `path:lines signature` for each.",
   input: z.object({ query: z.string().describe("Symbol or concept name to search for.") }),

@@ -6,6 +6,8 @@ import { announceChange } from "./change-files.ts";
 
 export const copyFileTool = defineTool({
   name: "copy_file",
+  effect: "edits",
+  summary: "Copy a file to a new path within the project.",
   description: "Copy a file, also an attachment.",
   input: z.object({
     from: z.string(),

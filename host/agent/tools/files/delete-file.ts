@@ -6,6 +6,8 @@ import { changeFiles } from "./change-files.ts";
 
 export const deleteFileTool = defineTool({
   name: "delete_file",
+  effect: "edits",
+  summary: "Delete a file from the project.",
   description: "Delete a file or folder.",
   input: z.object({ file_path: z.string() }),
   scopedPaths: ({ file_path }) => [file_path],

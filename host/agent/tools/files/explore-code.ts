@@ -7,6 +7,12 @@ import { defineTool } from "../../tool-set/tool.ts";
 
 export const exploreCodeTool = defineTool({
   name: "explore_code",
+  effect: "reads",
+  needsCode: true,
+  isUsable: ({ settings }) => settings.enableCodeExplorer === true,
+  offeredTo: ["main", "reader", "editor"],
+  summary:
+    "Investigate the codebase for a stated intent (explain, locate, edit, or debug) and report relevant files.",
   description:
     "Find the files and functions that matter for a task. Returns their source with line numbers, best first.",
   input: z.object({

@@ -8,7 +8,7 @@ import {
   showGitFile,
 } from "#host/git/index.ts";
 import { fitLines } from "../../tool-set/fit.ts";
-import { defineTool } from "../../tool-set/tool.ts";
+import { defineTool, everyAgent } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
 import { fileLengthFactor, fitFileLines } from "./file-lines.ts";
 import { formatChanges } from "./format-changes.ts";
@@ -18,6 +18,10 @@ const count = z.number().transform((value) => Math.max(0, Math.floor(value)));
 
 export const gitStatusTool = defineTool({
   name: "git_status",
+  effect: "reads",
+  needsCode: true,
+  offeredTo: everyAgent,
+  summary: "Show the git working tree status (changed/added/deleted files).",
   description: "List the uncommitted changes.",
   input: z.object({}),
   failure: () => "Error reading git status",
@@ -40,6 +44,10 @@ export const gitStatusTool = defineTool({
 
 export const gitDiffTool = defineTool({
   name: "git_diff",
+  effect: "reads",
+  needsCode: true,
+  offeredTo: everyAgent,
+  summary: "Show the git diff of uncommitted changes.",
   description: "Show the uncommitted changes, of all files or of one.",
   input: z.object({
     file_path: z.string().optional(),
@@ -55,6 +63,10 @@ export const gitDiffTool = defineTool({
 
 export const gitLogTool = defineTool({
   name: "git_log",
+  effect: "reads",
+  needsCode: true,
+  offeredTo: ["main", "reader", "editor"],
+  summary: "Show recent git commit history.",
   description: "List recent commits, of all files or of one.",
   input: z.object({
     revision: z.string().optional(),
@@ -83,6 +95,9 @@ export const gitLogTool = defineTool({
 
 export const gitShowCommitTool = defineTool({
   name: "git_show_commit",
+  effect: "reads",
+  needsCode: true,
+  summary: "Show the details and file changes of a specific git commit.",
   description: "Show what a commit changed, in all files or in one.",
   input: z.object({
     revision: z.string(),
@@ -99,6 +114,9 @@ export const gitShowCommitTool = defineTool({
 
 export const gitShowFileTool = defineTool({
   name: "git_show_file",
+  effect: "reads",
+  needsCode: true,
+  summary: "Show a file's contents as of a specific git revision.",
   description: "Read a file as it was at a revision.",
   input: z.object({
     revision: z.string(),
@@ -126,6 +144,9 @@ export const gitShowFileTool = defineTool({
 
 export const gitRestoreFileTool = defineTool({
   name: "git_restore_file",
+  effect: "edits",
+  needsCode: true,
+  summary: "Restore a file to its contents at a specific git revision.",
   description: "Put a file back to what it was at a revision.",
   input: z.object({
     revision: z.string(),

@@ -1,11 +1,14 @@
 import { z } from "zod";
 import { searchLines } from "#host/apps/text-search.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
-import { defineTool } from "../../tool-set/tool.ts";
+import { defineTool, everyAgent } from "../../tool-set/tool.ts";
 import { formatSearchHits } from "./search-hits.ts";
 
 export const grepTool = defineTool({
   name: "grep",
+  effect: "reads",
+  offeredTo: everyAgent,
+  summary: "Search file contents across the project for a text pattern.",
   description:
     "Search project files for an exact text, in any case. Returns `path:line: text` for each match.",
   input: z.object({

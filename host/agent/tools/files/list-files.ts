@@ -6,7 +6,7 @@ import { isWithin, safeJoin } from "#host/base/safe-paths.ts";
 import { fromAppRoot } from "#host/chat/applier/locate.ts";
 import { projectTreeSkippedFolders } from "../../project-folders.ts";
 import { fitLines } from "../../tool-set/fit.ts";
-import { defineTool, ToolFailure } from "../../tool-set/tool.ts";
+import { defineTool, everyAgent, ToolFailure } from "../../tool-set/tool.ts";
 
 const levels = 4;
 
@@ -19,6 +19,9 @@ interface Folder {
 
 export const listFilesTool = defineTool({
   name: "list_files",
+  effect: "reads",
+  offeredTo: everyAgent,
+  summary: "List files and directories in the current app's project.",
   description: "List files and folders of the project, without node_modules and build output.",
   input: z.object({ path: z.string().describe("List only this folder.").optional() }),
   failure: () => "Error listing files",

@@ -2,11 +2,14 @@ import { join } from "node:path";
 import { z } from "zod";
 import { readFileLines } from "#host/apps/files/bounded-reader.ts";
 import { fromAppRoot } from "#host/chat/applier/locate.ts";
-import { defineTool } from "../../tool-set/tool.ts";
+import { defineTool, everyAgent } from "../../tool-set/tool.ts";
 import { fileLengthFactor, fitFileLines } from "./file-lines.ts";
 
 export const readFileTool = defineTool({
   name: "read_file",
+  effect: "reads",
+  offeredTo: everyAgent,
+  summary: "Read a file's contents from the current app's project.",
   description: "Read a file, or some of its lines.",
   input: z.object({
     file_path: z.string().describe("File path relative to the project root."),

@@ -11,6 +11,10 @@ const maxLength = 16_384;
 
 export const readGuideTool = defineTool({
   name: "read_guide",
+  effect: "reads",
+  needsCode: true,
+  offeredTo: ["main", "reader", "editor"],
+  summary: "Read a project guide or documentation file (e.g. AGENTS.md).",
   description:
     "Read a guide of the project, such as README.md or AGENTS.md; without arguments those that it has.",
   input: z.object({

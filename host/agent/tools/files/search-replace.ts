@@ -10,6 +10,8 @@ const maxBytes = 20 * 1024 * 1024;
 
 export const searchReplaceTool = defineTool({
   name: "search_replace",
+  effect: "edits",
+  summary: "Make a targeted edit by replacing exact text in a file.",
   description:
     "Replace exact text in a file (line-based). Requires 100% exact match of original text.",
   input: z.object({

@@ -8,6 +8,8 @@ import { changeFiles } from "./change-files.ts";
 
 export const writeFileTool = defineTool({
   name: "write_file",
+  effect: "edits",
+  summary: "Overwrite a file's entire contents, or create a new file.",
   description: "Overwrite or create file. Prefer search_replace for targeted edits.",
   input: z.object({
     file_path: z.string().describe("File path relative to the project root."),

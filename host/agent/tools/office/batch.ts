@@ -15,6 +15,7 @@ import { defineTool, type ToolCall } from "../../tool-set/tool.ts";
 import { announceChange } from "../files/change-files.ts";
 import { anyRecord, colorFields, optionalText, recordList } from "./fields.ts";
 import { announceOfficeFile, readAppFile, writeOfficeFile } from "./office-files.ts";
+import { officeTool } from "./write-tools.ts";
 
 const maxOfficeBatchRecords = 20_000;
 
@@ -45,6 +46,9 @@ const batchInput = z.object({
 
 export const createOfficeDocumentsBatchTool = defineTool({
   name: "create_office_documents_batch",
+  ...officeTool,
+  effect: "edits",
+  summary: "Mail-merge many docx/pptx/xlsx files from one template and a list of records.",
   description:
     'Batch generate office files (mail-merge) from one template. Use inline "records" or point "dataFile" to .json/.csv for thousands of rows.',
   input: batchInput,

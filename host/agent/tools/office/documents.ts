@@ -46,6 +46,7 @@ const createInput = z.object({
 export const createDocumentTool = defineCreateTool<z.infer<typeof createInput>>(
   format,
   {
+    summary: "Create a Word document (.docx) from a JSON spec.",
     description:
       'Create a Word document (.docx). You can use a template (pass "template" and "values") OR create custom-designed documents (pass "markdown", "content", "blocks", or "sections"). Set "colorScheme" to recolor.',
     input: createInput,
@@ -54,6 +55,7 @@ export const createDocumentTool = defineCreateTool<z.infer<typeof createInput>>(
 );
 
 export const editDocumentTool = defineEditTool(format, {
+  summary: "Edit an existing Word document (.docx).",
   description:
     "Edit an existing Word document (.docx): regenerate it from a template with corrected values/colors, or overwrite with custom markdown/blocks/sections.",
   input: z.object({

@@ -15,6 +15,7 @@ const format: OfficeFormat<PresentationInput> = {
 };
 
 export const createPresentationTool = defineCreateTool(format, {
+  summary: "Create a PowerPoint presentation (.pptx) from a JSON spec.",
   description:
     'Create a PowerPoint presentation (.pptx). You can use a template (pass "template" and "values") OR create custom slides (pass "slides" array with layouts: title, bullets, stats, table, split, quote, section, closing).',
   input: z.object({
@@ -34,6 +35,7 @@ export const createPresentationTool = defineCreateTool(format, {
 });
 
 export const editPresentationTool = defineEditTool(format, {
+  summary: "Edit an existing PowerPoint presentation (.pptx).",
   description:
     "Edit an existing PowerPoint presentation (.pptx): regenerate it from a template with corrected values/colors, or overwrite with custom slides.",
   input: z.object({

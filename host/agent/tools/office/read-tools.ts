@@ -1,12 +1,15 @@
 import { z } from "zod";
-import { defineTool } from "../../tool-set/tool.ts";
+import { defineTool, everyAgent } from "../../tool-set/tool.ts";
 import { fileLengthFactor, fitFileLines } from "../files/file-lines.ts";
 import { optionalText } from "./fields.ts";
 import { readOfficeText } from "./office-files.ts";
-import { loadTemplates } from "./write-tools.ts";
+import { loadTemplates, officeTool } from "./write-tools.ts";
 
 export const readOfficeFileTool = defineTool({
   name: "read_office_file",
+  effect: "reads",
+  offeredTo: everyAgent,
+  summary: "Read and parse an existing office file (.docx/.pptx/.xlsx).",
   description:
     "Read an office file: .docx and .pptx as Markdown, .xlsx as rows of `B2: value` and `B3: =formula -> result`.",
   input: z.object({
@@ -24,6 +27,9 @@ export const readOfficeFileTool = defineTool({
 
 export const readOfficeTemplateTool = defineTool({
   name: "read_office_template",
+  ...officeTool,
+  effect: "reads",
+  summary: "List document/presentation templates and their [placeholders].",
   description:
     "List the available document/spreadsheet/presentation templates, their [placeholders], color schemes, and custom design layouts. Pass a template name to see its placeholders; omit to list all templates.",
   input: z.object({ template: optionalText }),

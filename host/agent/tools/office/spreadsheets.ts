@@ -18,6 +18,7 @@ const format: OfficeFormat<WorkbookInput> = {
 const rows = z.array(z.array(z.union([z.string(), z.number(), z.boolean(), z.null()]))).optional();
 
 export const createSpreadsheetTool = defineCreateTool(format, {
+  summary: "Create an Excel spreadsheet (.xlsx) from a JSON spec.",
   description:
     'Create an Excel spreadsheet (.xlsx). You can use a template (pass "template" and "values") OR create custom sheets from table data (pass "sheets", "csv", "data", or "records"). Automatically formats numbers, currencies, percentages, and totals.',
   input: z.object({
@@ -41,6 +42,7 @@ export const createSpreadsheetTool = defineCreateTool(format, {
 });
 
 export const editSpreadsheetTool = defineEditTool(format, {
+  summary: "Edit an existing Excel spreadsheet (.xlsx).",
   description:
     "Edit an existing Excel spreadsheet (.xlsx): regenerate it from a template with corrected values/colors, or overwrite with custom sheets/csv/data.",
   input: z.object({

@@ -32,9 +32,16 @@ export interface OfficeFormat<Input> {
 }
 
 interface ToolTexts<Input> {
+  summary: string;
   description: string;
   input: z.ZodType<Input>;
 }
+
+/** Their schemas and results are large, so only sub-agents with such work get them. */
+export const officeTool = {
+  offeredTo: ["editor"],
+  topic: "office",
+} satisfies Partial<AgentTool>;
 
 /** The catalogue is built when it is first needed. */
 export const loadTemplates = () => import("#host/office/documents/templates/registry.ts");
@@ -46,6 +53,8 @@ export function defineCreateTool<Input extends FileInput>(
 ): AgentTool {
   return defineTool({
     name: `create_${format.noun}`,
+    ...officeTool,
+    effect: "edits",
     ...texts,
     scopedPaths: ({ filename }) => [withOfficeExtension(filename, format.kind)],
     failure: () => `Error creating ${format.noun}`,
@@ -68,6 +77,8 @@ export function defineEditTool<Input extends FileInput>(
   const refuse = (result: string) => ({ paths: [], result });
   return defineTool({
     name: `edit_${format.noun}`,
+    ...officeTool,
+    effect: "edits",
     ...texts,
     scopedPaths: ({ filename }) => [withOfficeExtension(filename, format.kind)],
     failure: () => `Error editing ${format.noun}`,

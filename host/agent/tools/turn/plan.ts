@@ -13,6 +13,7 @@ const oneLine = z.string().overwrite((text) => text.replace(/\s+/g, " ").trim())
 export const createWritePlanTool = (turn: TurnToolContext) =>
   defineTool({
     name: "write_plan",
+    effect: "reads",
     description:
       "Present the implementation plan to the user, or replace it with an updated one. Always send the whole plan.",
     input: z.object({
@@ -34,6 +35,7 @@ export const createWritePlanTool = (turn: TurnToolContext) =>
 export const createExitPlanTool = (turn: TurnToolContext) =>
   defineTool({
     name: "exit_plan",
+    effect: "reads",
     description:
       "Leave plan mode and start the implementation. Call this only after the user has explicitly accepted the plan.",
     input: z.object({

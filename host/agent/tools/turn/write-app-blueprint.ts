@@ -40,6 +40,7 @@ const inputSchema = z.object({
 export const createWriteAppBlueprintTool = (turn: TurnToolContext) =>
   defineTool({
     name: "write_app_blueprint",
+    effect: "acts",
     description:
       "Present the blueprint of a new app for the user to review and approve. Ends your turn; the approved blueprint arrives in the next user message.",
     input: inputSchema,
