@@ -5,7 +5,7 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useAppCollections } from "../collections/use-app-collections.ts";
-import { AddAppsToCollectionDialog } from "../dialogs/add-apps-to-collection-dialog.tsx";
+import { ChooseCollectionDialog } from "../dialogs/choose-collection-dialog.tsx";
 
 /** When and where the app is, and the collection that it belongs to. */
 export function AppFacts({ app }: { app: AppListItem }) {
@@ -66,7 +66,7 @@ export function AppFacts({ app }: { app: AppListItem }) {
             <X />
           </IconButton>
         )}
-        <AddAppsToCollectionDialog
+        <ChooseCollectionDialog
           open={isChoosing}
           onOpenChange={setChoosing}
           apps={[app]}

@@ -5,7 +5,7 @@ import type { AppListItem } from "#bridge/contracts/app.ts";
 import { countOf } from "#bridge/shared/count-of.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
-import { CollectionAddAppsDialog } from "../collections/collection-add-apps-dialog.tsx";
+import { ChooseAppsDialog } from "../collections/choose-apps-dialog.tsx";
 import { AppGrid } from "./app-grid.tsx";
 import { sortAppsFavoritesFirst } from "./sort-apps.ts";
 
@@ -58,7 +58,7 @@ export function CollectionDetailView({
           }
         />
       )}
-      <CollectionAddAppsDialog
+      <ChooseAppsDialog
         open={isAdding}
         onOpenChange={setAdding}
         collection={collection}

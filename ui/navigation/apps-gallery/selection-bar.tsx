@@ -4,7 +4,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { keepMembers } from "#ui/base/state/collections.ts";
 import { useAppCollections } from "../collections/use-app-collections.ts";
 import { useApps } from "#ui/base/data/use-apps.ts";
-import { AddAppsToCollectionDialog } from "../dialogs/add-apps-to-collection-dialog.tsx";
+import { ChooseCollectionDialog } from "../dialogs/choose-collection-dialog.tsx";
 import { DeleteAppsDialog } from "./delete-apps-dialog.tsx";
 
 interface SelectionBarProps {
@@ -71,7 +71,7 @@ export function SelectionBar({ selection, visibleIds, onSelectionChange }: Selec
         <Trash2 />
         Delete ({selection.size})
       </Button>
-      <AddAppsToCollectionDialog
+      <ChooseCollectionDialog
         open={isAdding}
         onOpenChange={setAdding}
         apps={apps.filter(({ id }) => selection.has(id))}

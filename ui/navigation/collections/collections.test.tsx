@@ -4,7 +4,7 @@ import "#ui/styles/base.css";
 import { useApps } from "#ui/base/data/use-apps.ts";
 import { TestLibrary } from "../test-support/test-library.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
-import { CollectionAddAppsDialog } from "./collection-add-apps-dialog.tsx";
+import { ChooseAppsDialog } from "./choose-apps-dialog.tsx";
 import { CollectionFormDialog } from "./collection-form-dialog.tsx";
 import { DeleteCollectionDialog } from "./delete-collection-dialog.tsx";
 import { useAppCollections } from "./use-app-collections.ts";
@@ -38,7 +38,7 @@ async function openDialog(kind: "form" | "add" | "delete", name?: string) {
     const shared = { open, onOpenChange, allApps, collections };
     if (kind === "form") return <CollectionFormDialog {...shared} collection={collection} />;
     if (kind === "delete") return <DeleteCollectionDialog {...shared} collection={collection} />;
-    return collection && <CollectionAddAppsDialog {...shared} collection={collection} />;
+    return collection && <ChooseAppsDialog {...shared} collection={collection} />;
   });
   await expect.element(screen.getByRole("dialog")).toBeVisible();
   return screen;

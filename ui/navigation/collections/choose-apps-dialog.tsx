@@ -11,7 +11,7 @@ import { useOpenings } from "#ui/kit/use-openings.ts";
 import { collectionNameByAppId, useAppCollections } from "./use-app-collections.ts";
 import { useCollectionDialog } from "./use-collection-dialog.ts";
 
-interface CollectionAddAppsDialogProps {
+interface ChooseAppsDialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
   collection: AppCollection;
@@ -19,18 +19,12 @@ interface CollectionAddAppsDialogProps {
   collections: readonly AppCollection[];
 }
 
-/** Puts more apps into a collection. */
-export function CollectionAddAppsDialog(props: CollectionAddAppsDialogProps) {
+/** Chooses more apps for a collection. */
+export function ChooseAppsDialog(props: ChooseAppsDialogProps) {
   return <Content key={useOpenings(props.open)} {...props} />;
 }
 
-function Content({
-  open,
-  onOpenChange,
-  collection,
-  allApps,
-  collections,
-}: CollectionAddAppsDialogProps) {
+function Content({ open, onOpenChange, collection, allApps, collections }: ChooseAppsDialogProps) {
   const { assignApps } = useAppCollections();
   const { isBusy, run, dialogState } = useCollectionDialog({ open, onOpenChange });
   const [search, setSearch] = useState("");

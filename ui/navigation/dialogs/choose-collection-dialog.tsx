@@ -13,7 +13,7 @@ import { useCollectionDialog } from "../collections/use-collection-dialog.ts";
 import { matchesName } from "./matches-name.ts";
 import { useOpenings } from "#ui/kit/use-openings.ts";
 
-interface AddAppsToCollectionDialogProps {
+interface ChooseCollectionDialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
   apps: readonly { id: number }[];
@@ -21,8 +21,8 @@ interface AddAppsToCollectionDialogProps {
   onAssigned?: () => void;
 }
 
-/** Puts apps into one collection, which may be new. */
-export function AddAppsToCollectionDialog(props: AddAppsToCollectionDialogProps) {
+/** Chooses the collection for some apps; it may be a new one. */
+export function ChooseCollectionDialog(props: ChooseCollectionDialogProps) {
   return <Content key={useOpenings(props.open)} {...props} />;
 }
 
@@ -32,7 +32,7 @@ function Content({
   apps,
   collections,
   onAssigned,
-}: AddAppsToCollectionDialogProps) {
+}: ChooseCollectionDialogProps) {
   const formId = useId();
   const [selected, setSelected] = useState<AppCollection | null>(null);
   const [search, setSearch] = useState("");
