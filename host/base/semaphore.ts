@@ -9,10 +9,6 @@ export class Semaphore {
     this.#permits = permits;
   }
 
-  get availablePermits(): number {
-    return this.#permits;
-  }
-
   /** Work whose signal aborts while it waits leaves the line and fails with the signal's reason. */
   async run<T>(work: () => Promise<T>, signal?: AbortSignal): Promise<T> {
     signal?.throwIfAborted();

@@ -69,16 +69,6 @@ describe("an operation", () => {
     expect(registry.inspect()).toEqual({ unresolved: 1, settled: 0, total: 1 });
   });
 
-  test("gives way to a retry that starts over", async () => {
-    const { registry } = createRegistry({ maxUnresolved: 1 });
-    const first = registry.admit(identity("a"));
-    const invocationRef = { kind: "app-run", entityKey: 7, operationId: "b" };
-    const next = registry.admit(identity("a", { invocationRef }), { retry: "new-invocation" });
-    expect(next.kind).toBe("fresh");
-    expect(await outcomeOf(first)).toBe("superseded");
-    expect(registry.inspect().unresolved).toBe(1);
-  });
-
   test("ends when its window, its actor or everything is gone", async () => {
     const { registry } = createRegistry();
     const other = { ...owner, actorInstanceId: "other", windowSessionId: "other" };
@@ -92,12 +82,8 @@ describe("an operation", () => {
       1,
     );
     expect(registry.has("b")).toBe(false);
-    let told = 0;
-    registry.onDispose(() => told++);
     registry.dispose();
     registry.dispose();
-    registry.onDispose(() => told++);
-    expect(told).toBe(2);
     expect(await Promise.all(admissions.map(outcomeOf))).toEqual([
       "gone: window-session",
       "gone: key",

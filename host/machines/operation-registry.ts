@@ -45,7 +45,6 @@ export class OperationRegistry<Outcome = unknown> {
   /** By request id, in the order of admission. */
   readonly #entries = new Map<string, Entry<Outcome>>();
   readonly #options: OperationRegistryOptions<Outcome>;
-  readonly #disposeListeners = new Set<() => void>();
   #disposed = false;
 
   constructor(options: OperationRegistryOptions<Outcome>) {
@@ -57,35 +56,20 @@ export class OperationRegistry<Outcome = unknown> {
     this.#options = options;
   }
 
-  /** With the retry, an operation of the same request starts over under its new invocation. */
-  admit(
-    identity: OperationIdentity,
-    { retry }: { retry?: "new-invocation" } = {},
-  ): OperationAdmission<Outcome> {
+  admit(identity: OperationIdentity): OperationAdmission<Outcome> {
     if (this.#disposed) throw new Error("OperationRegistry is disposed");
-    const { requestId } = identity;
     const known = this.#find(identity);
     if (known) {
-      const sameInvocation = isSameInvocationRef(
-        known.identity.invocationRef,
-        identity.invocationRef,
-      );
-      if (!retry) {
-        if (!sameInvocation || !isSameActor(known.identity.owner, identity.owner))
-          throw new OperationIdentityConflictError(requestId);
-        return admissionTo(known);
-      }
-      if (sameInvocation) throw new OperationIdentityConflictError(requestId);
-      this.#endWithout(known, this.#options.supersededOutcome);
-      const current = this.#entries.get(requestId);
-      // Somebody who was notified of that end asked again.
-      if (current && current !== known) return this.admit(identity);
+      const isSame =
+        isSameInvocationRef(known.identity.invocationRef, identity.invocationRef) &&
+        isSameActor(known.identity.owner, identity.owner);
+      if (!isSame) throw new OperationIdentityConflictError(identity.requestId);
+      return admissionTo(known);
     }
     if (this.inspect().unresolved >= this.#options.maxUnresolved)
       throw new OperationCapacityError();
-    this.#entries.delete(requestId);
     const entry = createEntry<Outcome>(identity, this.#guard);
-    this.#entries.set(requestId, entry);
+    this.#entries.set(identity.requestId, entry);
     return { kind: "fresh", operation: entry.ticket };
   }
 
@@ -129,24 +113,6 @@ export class OperationRegistry<Outcome = unknown> {
 
   settleActor(actorInstanceId: string): number {
     return this.settleDisposed("actor", (owner) => owner.actorInstanceId === actorInstanceId);
-  }
-
-  settleKey(hostId: string, machineId: string, keyId: string): number {
-    return this.settleDisposed(
-      "key",
-      (owner) => owner.hostId === hostId && owner.machineId === machineId && owner.keyId === keyId,
-    );
-  }
-
-  settleMachine(hostId: string, machineId: string): number {
-    return this.settleDisposed(
-      "machine",
-      (owner) => owner.hostId === hostId && owner.machineId === machineId,
-    );
-  }
-
-  settleHost(hostId: string): number {
-    return this.settleDisposed("host", (owner) => owner.hostId === hostId);
   }
 
   settleWindowSession(windowSessionId: string): number {
@@ -218,20 +184,11 @@ export class OperationRegistry<Outcome = unknown> {
     return { unresolved, settled: total - unresolved, total };
   }
 
-  /** Is notified of the disposal, also of one that has been. */
-  onDispose(listener: () => void): () => void {
-    if (this.#disposed) this.#guard(listener);
-    else this.#disposeListeners.add(listener);
-    return () => void this.#disposeListeners.delete(listener);
-  }
-
   dispose(): void {
     if (this.#disposed) return;
     this.#disposed = true;
     this.settleDisposed("host");
     this.#entries.clear();
-    for (const listener of this.#disposeListeners) this.#guard(listener);
-    this.#disposeListeners.clear();
   }
 
   #find(request: OperationRequest): Entry<Outcome> | undefined {

@@ -11,8 +11,6 @@ import type { OperationRegistry } from "./operation-registry.ts";
 export interface TrackedOperationRequest<Outcome, Result> {
   registry: OperationRegistry<Outcome>;
   identity: OperationRequest;
-  /** Starts over instead of joining the operation of an earlier delivery. */
-  retry?: "new-invocation";
   createInvocationRef(): InvocationRef;
   /** Throws when the operation may no longer begin. */
   assertFinalAdmission?(): void;
@@ -29,22 +27,15 @@ export type TrackedAdmission<Outcome, Result> =
 export function admitTrackedOperation<Outcome, Result>(
   request: TrackedOperationRequest<Outcome, Result>,
 ): TrackedAdmission<Outcome, Result> {
-  const { registry, identity, retry } = request;
-  const known = retry ? undefined : registry.reattach(identity);
+  const { registry, identity } = request;
+  const known = registry.reattach(identity);
   if (known) return joined(known);
 
   const invocationRef = request.createInvocationRef();
   request.assertFinalAdmission?.();
-  const admission = registry.admit({ ...identity, invocationRef }, { retry });
+  const admission = registry.admit({ ...identity, invocationRef });
   if (admission.kind !== "fresh") return joined(admission);
   const { operation } = admission;
-  try {
-    // The retry has told others of the end of the former operation, and they may have acted on it.
-    if (retry) request.assertFinalAdmission?.();
-  } catch (error) {
-    registry.rollbackAdmission(identity.requestId, invocationRef, error);
-    throw error;
-  }
   try {
     return { kind: "enqueued", operation, enqueueResult: enqueueNow(request) };
   } catch (error) {

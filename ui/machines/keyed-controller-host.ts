@@ -10,7 +10,6 @@ export class KeyedControllerHost<Key, C extends Controller> {
   readonly #createController: (key: Key) => C;
   readonly #entries = new Map<Key, { controller: C; unsubscribe(): void }>();
   readonly #keyListeners = new Map<Key, Set<Listener>>();
-  readonly #anyListeners = new Set<Listener>();
   #disposed = false;
 
   constructor(createController: (key: Key) => C) {
@@ -48,12 +47,6 @@ export class KeyedControllerHost<Key, C extends Controller> {
     };
   }
 
-  subscribeAny(listener: Listener): () => void {
-    if (this.#disposed) return () => {};
-    this.#anyListeners.add(listener);
-    return () => void this.#anyListeners.delete(listener);
-  }
-
   /** Those who listen are notified that the key has no controller any more. */
   disposeKey(key: Key): void {
     if (!this.#entries.has(key)) return;
@@ -64,7 +57,6 @@ export class KeyedControllerHost<Key, C extends Controller> {
   dispose(): void {
     this.#disposed = true;
     this.#keyListeners.clear();
-    this.#anyListeners.clear();
     for (const key of this.keys()) this.#end(key);
   }
 
@@ -77,6 +69,5 @@ export class KeyedControllerHost<Key, C extends Controller> {
 
   #notify(key: Key): void {
     for (const listener of this.#keyListeners.get(key) ?? []) listener();
-    for (const listener of this.#anyListeners) listener();
   }
 }

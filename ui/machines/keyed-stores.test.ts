@@ -29,7 +29,6 @@ test("a host of controllers tells of their changes and of their end", () => {
     };
   });
   const heard: string[] = [];
-  host.subscribeAny(() => heard.push("any"));
   host.subscribeKey("a", () => heard.push(host.get("a") ? "changed" : "gone"));
   const controller = host.ensure("a");
   expect(host.ensure("a")).toBe(controller);
@@ -37,10 +36,10 @@ test("a host of controllers tells of their changes and of their end", () => {
   controller.set(1);
   host.disposeKey("a");
   host.disposeKey("a");
-  expect(heard).toEqual(["any", "changed", "any", "gone", "any"]);
+  expect(heard).toEqual(["changed", "gone"]);
   expect(host.keys()).toEqual(["b"]);
   host.dispose();
   expect(disposed).toEqual(["a", "b"]);
-  expect(heard).toHaveLength(5);
+  expect(heard).toHaveLength(2);
   expect(() => host.ensure("c")).toThrow("Cannot create a controller on a disposed host");
 });

@@ -171,19 +171,11 @@ describe("a client", () => {
     await vi.waitFor(() => expect(shown(store)).toEqual([1, "ready", "available"]));
   });
 
-  test("moves to another connection with all that is in view", async () => {
+  test("ends with its client", async () => {
     const { host, client, store } = setUp();
     await store.retain().ready;
-    host.travel = turn as () => Promise<void>;
-    const receipt = expect(store.dispatch(add)).rejects.toThrow("Renderer transport was replaced");
-    const next = new CounterHost();
-    next.add(address, 7);
-    client.replaceConnection(next);
-    await receipt;
-    await vi.waitFor(() => expect(shown(store)).toEqual([7, "ready", "available"]));
-    expect(host.requests).toEqual(["subscribe 1", "unsubscribe 1"]);
     client.dispose();
-    expect(next.requests).toEqual(["subscribe 1", "unsubscribe 1"]);
+    expect(host.requests).toEqual(["subscribe 1", "unsubscribe 1"]);
     await expect(store.dispatch(add)).rejects.toThrow("Renderer was destroyed");
   });
 

@@ -28,7 +28,7 @@ export class RemoteMachineClient implements StoreOwner {
   readonly #machines = new Map<string, WindowMachineDefinition>();
   /** How to fail the dispatches that wait for their receipt. */
   readonly #waiting = new Set<(error: unknown) => void>();
-  #connection: RemoteMachineConnection;
+  readonly #connection: RemoteMachineConnection;
   #status: ConnectionStatus;
   #stopListening: (() => void)[] | null = null;
   #disposed = false;
@@ -114,17 +114,6 @@ export class RemoteMachineClient implements StoreOwner {
       this.#waiting.delete(lost.reject);
       release();
     }
-  }
-
-  replaceConnection(connection: RemoteMachineConnection): void {
-    if (this.#disposed) return;
-    const wasStarted = this.#stopListening !== null;
-    this.stop();
-    this.#failWaiting(rendererDestroyed("Renderer transport was replaced"));
-    this.#unsubscribeStores();
-    this.#connection = connection;
-    this.#status = connection.getStatus();
-    if (wasStarted) this.start();
   }
 
   dispose(): void {

@@ -181,20 +181,6 @@ export class StateMachineDispatcher<State, Event, Command = never, Outcome = nev
     }
   }
 
-  /** Runs one command even after admission has stopped; the events it sends are dropped. */
-  async executeFinalizer(command: Command): Promise<void> {
-    try {
-      await this.#options.runCommand(command, () => {});
-    } catch (error) {
-      this.#report({ stage: "command", error, command });
-    }
-  }
-
-  startFinalizers(commands: readonly Command[]): void {
-    if (commands.length === 0) return;
-    this.#schedule(this.#reserveBatch(commands), (command) => this.executeFinalizer(command));
-  }
-
   /** Every event that has not been committed yet ends as "disposed". */
   stopAdmission(): void {
     this.#accepting = false;

@@ -19,10 +19,6 @@ export class SnapshotStore<State> {
     return () => this.#listeners.delete(subscription);
   }
 
-  subscriberCount(): number {
-    return this.#listeners.size;
-  }
-
   /** `onCommit` runs after the state is stored and before any listener is notified of it. */
   setState(next: State, onCommit?: () => void): boolean {
     if (this.#disposed || next === this.#state) return false;

@@ -22,30 +22,6 @@ export class TaskScope {
     cleanUp?.();
   }
 
-  /** Waits for `task`; `cleanUp` runs when it finishes after the scope was disposed. */
-  async trackPromise<T>(task: Promise<T>, cleanUp: CleanUp): Promise<T> {
-    let value: T;
-    try {
-      value = await task;
-    } catch (error) {
-      this.#cleanUpAfterFailure(cleanUp, error);
-      throw error;
-    }
-    if (this.#disposed) cleanUp();
-    return value;
-  }
-
-  #cleanUpAfterFailure(cleanUp: CleanUp, error: unknown): void {
-    if (!this.#disposed) return;
-    try {
-      cleanUp();
-    } catch (cleanUpError) {
-      throw new AggregateError([error, cleanUpError], "Tracked task and late cleanup failed", {
-        cause: cleanUpError,
-      });
-    }
-  }
-
   /** Runs every clean-up, the latest name first; all run, whichever of them fail. */
   dispose(): void {
     if (this.#disposed) return;

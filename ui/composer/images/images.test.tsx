@@ -1,13 +1,11 @@
 import { expect, test } from "vitest";
 import { page } from "vitest/browser";
 import { cleanup } from "vitest-browser-react";
-import { imageGenerationContracts } from "#bridge/contracts/image-generation.ts";
 import type { ImageGenerationJob } from "#bridge/shared/machines/image-generation.ts";
 import { button, ComposerHost, type } from "../test-support/test-composer.tsx";
 
 async function openWithJobs(jobs: Record<string, Partial<ImageGenerationJob>> = {}) {
   const host = new ComposerHost();
-  host.answer(imageGenerationContracts.waitForOperation, () => new Promise(() => {}));
   await host.openChat();
   const app = { appId: host.app.id, appName: "shop" };
   host.machines.publishImageJobs(

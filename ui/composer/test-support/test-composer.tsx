@@ -31,7 +31,6 @@ import { PackageManagerWarningProvider } from "#ui/machines/package-manager-warn
 import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
 import { TestMachineHost } from "#ui/machines/test-support/test-machine-host.ts";
 import { TestLibrary } from "#ui/navigation/test-support/test-library.ts";
-import { ImageGenerationProvider } from "#ui/shared/image-generation/use-image-generation.ts";
 import { PreviewProviders } from "#ui/shared/preview/providers.tsx";
 import { getUserInputRequestStore } from "#ui/shared/user-input/request-store.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
@@ -109,9 +108,7 @@ export class ComposerHost extends TestLibrary {
           <ChatStreamProvider>
             <PackageManagerWarningProvider>
               <PreviewProviders>
-                <ImageGenerationProvider>
-                  <View />
-                </ImageGenerationProvider>
+                <View />
               </PreviewProviders>
             </PackageManagerWarningProvider>
           </ChatStreamProvider>

@@ -4,7 +4,6 @@ import { mediaContracts } from "#bridge/contracts/media.ts";
 import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
 import { TestMachineHost } from "#ui/machines/test-support/test-machine-host.ts";
 import { TestLibrary } from "#ui/navigation/test-support/test-library.ts";
-import { ImageGenerationProvider } from "#ui/shared/image-generation/use-image-generation.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import "#ui/styles/base.css";
 import { MediaPage } from "./media-page.tsx";
@@ -35,9 +34,7 @@ async function openFolder(fileCount: number) {
   const machines = new TestMachineHost(() => ({ jobs: [] }));
   await renderWithToasts(() => (
     <RemoteMachineProvider connection={machines}>
-      <ImageGenerationProvider>
-        <MediaPage />
-      </ImageGenerationProvider>
+      <MediaPage />
     </RemoteMachineProvider>
   ));
   await button(/media files/).click();

@@ -64,29 +64,6 @@ export class ChatStreamManager {
     return isChatStreamActive(this.getSnapshot(chatId));
   }
 
-  isIdle(chatId: number): boolean {
-    return !this.getIsStreaming(chatId);
-  }
-
-  /** Calls once, as soon as no turn runs; the returned function gives up. */
-  watchIdle(chatId: number, callback: () => void): () => void {
-    const idle = Promise.withResolvers<void>();
-    const check = () => {
-      if (this.isIdle(chatId)) idle.resolve();
-    };
-    const stop = this.ensure(chatId).subscribe(check);
-    check();
-    let isWanted = true;
-    void idle.promise.then(() => {
-      stop();
-      if (isWanted) callback();
-    });
-    return () => {
-      isWanted = false;
-      stop();
-    };
-  }
-
   dispatchQueueEvent(
     chatId: number,
     change: ChatQueueChange,

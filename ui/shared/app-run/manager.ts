@@ -7,24 +7,15 @@ import {
   appRunWindowMachine,
   type AppRunWindowTypes,
 } from "#bridge/shared/machines/app-run.ts";
-import { createCompletionAwareRequester } from "#ui/machines/prepared-request/completion-aware.ts";
-import { PreparedRequestScope } from "#ui/machines/prepared-request/scope.ts";
-import type { RemoteActorStore } from "#ui/machines/remote-actor-store.ts";
+import type { ObservedActorRevision, RemoteActorStore } from "#ui/machines/remote-actor-store.ts";
 import type { RemoteMachineClient } from "#ui/machines/remote-client.ts";
+import { runOperation } from "#ui/machines/run-operation.ts";
+import { RemoteMachineTransportError } from "#ui/machines/transport-error.ts";
 import { PreviewConsoleStore } from "./console-store.ts";
-import {
-  type AppRunOperation,
-  type AppRunRequest,
-  type AppRunSettlement,
-  buildIntent,
-  classifyFailure,
-  settledOutcome,
-} from "./requests.ts";
+import { type AppRunOperation, buildIntent, settledOutcome } from "./requests.ts";
 
 type RunStateListener = (appId: number, snapshot: AppRunSnapshot) => void;
 
-/** Refusals after which there is nothing left to do. */
-const harmlessRefusals = new Set(["not-running", "host-disposing", "disposed"]);
 const livePhases = new Set<AppRunSnapshot["phase"]>(["starting", "ready", "reloading"]);
 
 /** Starts, restarts and stops apps through their actors in the host, and keeps their consoles. */
@@ -32,7 +23,6 @@ export class AppRunRemoteManager {
   readonly previewConsole = new PreviewConsoleStore();
   readonly #client: RemoteMachineClient;
   readonly #ids: IdSource;
-  readonly #scope: PreparedRequestScope;
   readonly #listeners = new Set<RunStateListener>();
   /** Many views watch one app; listeners receive each of its snapshots once. */
   readonly #reported = new Map<number, AppRunSnapshot>();
@@ -40,7 +30,6 @@ export class AppRunRemoteManager {
   constructor(client: RemoteMachineClient, ids = defaultIdSource) {
     this.#client = client;
     this.#ids = ids;
-    this.#scope = new PreparedRequestScope(ids.next("app-run-window-session"));
   }
 
   getSnapshot(appId: number): AppRunSnapshot {
@@ -75,68 +64,51 @@ export class AppRunRemoteManager {
 
   /** Resolves when the operation has ended; rejects when it failed or was refused. */
   async dispatch(appId: number, operation: AppRunOperation): Promise<void> {
-    const settlement = await this.prepareRequest(appId, operation).settled;
-    await this.applyPublicSettlement(appId, operation, settlement);
+    const observedByUser = this.#actor(appId).getObservedRevision();
+    const stopReporting = this.subscribeKey(appId, () => {});
+    try {
+      await this.#withActor(appId, (actor) => this.#run(actor, operation, observedByUser));
+    } catch (error) {
+      // The host may still carry the operation out.
+      if (!isConnectionLost(error)) throw error;
+    } finally {
+      stopReporting();
+    }
   }
 
-  prepareRequest(appId: number, operation: AppRunOperation): AppRunRequest {
-    const actor = this.#actor(appId);
-    const operationId = this.#ids.next("app-run-invocation");
-    const observedByUser = actor.getObservedRevision();
-    return createCompletionAwareRequester<
-      AppRunWindowTypes,
-      AppRunOperation,
-      unknown,
-      string,
-      AppRunOperationOutcome
-    >({
-      actor,
-      ids: this.#ids,
-      scope: this.#scope,
-      retry: { kind: "none" },
-      classifyFailure,
-      fingerprint: (_identity, input) => JSON.stringify({ appId, operation: input }),
-      prepareIntent: (input) => {
-        const expected = observedByUser ?? actor.getObservedRevision() ?? undefined;
-        const snapshot = actor.getSnapshot();
-        const revision = expected?.revision ?? snapshot.revision;
-        const intent = buildIntent(input, operationId, snapshot, revision);
-        return intent ? { intent, expected } : { kind: "refused", reason: "not-running" };
-      },
-      admissionFromReceipt: (receipt) =>
-        receipt.kind === "applied"
-          ? { kind: "admitted", admission: receipt }
-          : { kind: "refused", reason: String(receipt.reason) },
-      selectOutcome: ({ state }, requestId) => settledOutcome(state, [requestId, operationId]),
-      observeView: () => this.#report(appId),
-      outcomeOnUnavailable: () => ({ kind: "cancelled", reason: "actor-disposed" }),
-    }).request(operation);
-  }
-
-  /** Turns the end of a request into a result or an error for the caller. */
-  async applyPublicSettlement(
-    appId: number,
+  async #run(
+    actor: RemoteActorStore<AppRunWindowTypes>,
     operation: AppRunOperation,
-    settlement: AppRunSettlement,
+    observedByUser: ObservedActorRevision | null,
     mayRetry = true,
   ): Promise<void> {
-    if (settlement.kind === "completed" && settlement.outcome.kind === "failed") {
-      const { message, kind } = settlement.outcome.error;
+    const operationId = this.#ids.next("app-run-invocation");
+    const expected = observedByUser ?? actor.getObservedRevision() ?? undefined;
+    const snapshot = actor.getSnapshot();
+    const revision = expected?.revision ?? snapshot.revision;
+    const intent = buildIntent(operation, operationId, snapshot, revision);
+    if (!intent) return;
+    const end = await runOperation<AppRunWindowTypes, AppRunOperationOutcome>(actor, intent, {
+      expected,
+      outcomeIn: (state, requestId) => settledOutcome(state, [requestId, operationId]),
+      outcomeWithoutActor: { kind: "cancelled", reason: "actor-disposed" },
+    });
+    if ("outcome" in end) {
+      if (end.outcome.kind !== "failed") return;
+      const { message, kind } = end.outcome.error;
       throw kind ? new VelkrinStudioError(message, kind) : new Error(message);
     }
-    if (settlement.kind !== "not-admitted") return;
-    const reason = settlement.reason === "refused" ? settlement.refusal : settlement.reason;
-    if (harmlessRefusals.has(reason)) return;
-    if (operation.type === "START" && reason === "revision-conflict") {
+    if (end.refusal === "host-disposing") return;
+    if (operation.type === "START" && end.refusal === "revision-conflict") {
       // Another window may have started the app at the same moment.
-      if (await this.#isLiveAfterResync(appId)) return;
+      await actor.resync();
+      if (livePhases.has(actor.getSnapshot().phase)) return;
       if (mayRetry) {
-        const second = await this.prepareRequest(appId, operation).settled;
-        await this.applyPublicSettlement(appId, operation, second, false);
+        await this.#run(actor, operation, null, false);
         return;
       }
     }
-    throw new Error(`App run request rejected: ${reason}`);
+    throw new Error(`App run request rejected: ${end.refusal}`);
   }
 
   /** The app was deleted. */
@@ -148,18 +120,10 @@ export class AppRunRemoteManager {
   dispose(): void {
     this.#listeners.clear();
     this.previewConsole.dispose();
-    this.#scope.dispose();
   }
 
   #actor(appId: number) {
     return this.#client.actor(appRunWindowMachine, appRunActorKey(appId));
-  }
-
-  #isLiveAfterResync(appId: number): Promise<boolean> {
-    return this.#withActor(appId, async (actor) => {
-      await actor.resync();
-      return livePhases.has(actor.getSnapshot().phase);
-    });
   }
 
   async #withActor<Result>(
@@ -189,3 +153,7 @@ export class AppRunRemoteManager {
     }
   }
 }
+
+const isConnectionLost = (error: unknown): boolean =>
+  error instanceof RemoteMachineTransportError &&
+  (error.code === "disconnected" || error.code === "renderer-destroyed");

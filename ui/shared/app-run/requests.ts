@@ -3,12 +3,6 @@ import type {
   AppRunOperationOutcome,
   AppRunSnapshot,
 } from "#bridge/shared/machines/app-run.ts";
-import type {
-  FailureClass,
-  PreparedRequest,
-  RequestSettlement,
-} from "#ui/machines/prepared-request/prepared-request.ts";
-import { RemoteMachineTransportError } from "#ui/machines/transport-error.ts";
 
 export interface RestartOptions {
   removeNodeModules: boolean;
@@ -20,9 +14,6 @@ export type AppRunOperation = { startedAt: number } & (
   | { type: "START" | "REBUILD" | "STOP" }
   | { type: "RESTART"; options: RestartOptions }
 );
-
-export type AppRunRequest = PreparedRequest<unknown, string, AppRunOperationOutcome>;
-export type AppRunSettlement = RequestSettlement<string, AppRunOperationOutcome>;
 
 /** Returns null for a stop when nothing runs. */
 export function buildIntent(
@@ -54,19 +45,4 @@ export function settledOutcome(
   return outcome === "succeeded"
     ? { kind: "succeeded", operation }
     : { kind: "failed", operation, error: error ?? { message: "App runtime operation failed" } };
-}
-
-/** After a lost connection the host may still carry the operation out. */
-export function classifyFailure(error: unknown): FailureClass {
-  const isDisconnect =
-    error instanceof RemoteMachineTransportError &&
-    (error.code === "disconnected" || error.code === "renderer-destroyed");
-  return isDisconnect
-    ? { kind: "disconnect", retryable: false, admission: "unknown" }
-    : { kind: "unexpected" };
-}
-
-export function classifyAppRunOutcome(outcome: AppRunOperationOutcome) {
-  if (outcome.kind !== "cancelled") return outcome;
-  return { kind: outcome.reason === "superseded" ? "superseded" : "cancelled" } as const;
 }

@@ -1,9 +1,9 @@
 import { useAtomValue } from "jotai";
+import { useState } from "react";
 import { usePackageManagerWarningManager } from "#ui/machines/package-manager-warnings.ts";
-import { useRemoteActorMutation } from "#ui/machines/use-remote-actor-mutation.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { useAppRunRemoteManager } from "./provider.ts";
-import { type AppRunOperation, classifyAppRunOutcome, type RestartOptions } from "./requests.ts";
+import type { AppRunOperation, RestartOptions } from "./requests.ts";
 import { useAppRunState } from "./state-hooks.ts";
 
 /** The controls of a running app. Each resolves when its operation ends, or rejects. */
@@ -12,21 +12,19 @@ export function useRunApp() {
   const warnings = usePackageManagerWarningManager();
   const selectedAppId = useAtomValue(selectedAppIdAtom);
   const { phase } = useAppRunState(selectedAppId);
-  const { admission, execution, mutate } = useRemoteActorMutation({
-    request: (input: { appId: number; operation: AppRunOperation }) =>
-      manager.prepareRequest(input.appId, input.operation),
-    classifyOutcome: classifyAppRunOutcome,
-  });
+  const [pendingCount, setPendingCount] = useState(0);
 
-  const perform = async (appId: number, operation: AppRunOperation) =>
-    manager.applyPublicSettlement(appId, operation, await mutate({ appId, operation }));
+  const perform = async (appId: number, operation: AppRunOperation) => {
+    setPendingCount((count) => count + 1);
+    try {
+      await manager.dispatch(appId, operation);
+    } finally {
+      setPendingCount((count) => count - 1);
+    }
+  };
 
   return {
-    loading:
-      phase === "starting" ||
-      phase === "stopping" ||
-      admission.kind === "preparing" ||
-      execution.kind === "running",
+    loading: phase === "starting" || phase === "stopping" || pendingCount > 0,
 
     /** Starts the app unless it runs already. */
     async runApp(appId: number): Promise<void> {

@@ -5,7 +5,7 @@ import { createEventClient } from "#bridge/window/clients.ts";
 import { buildAppMediaUrl } from "../media/media-addresses.ts";
 import { MediaLightbox } from "../media/media-lightbox.tsx";
 import { ImageGenerationToasts } from "./image-toasts.tsx";
-import { ImageGenerationProvider, useImageGenerationJobs } from "./use-image-generation.ts";
+import { useImageGenerationJobs } from "./use-image-generation.ts";
 
 const events = createEventClient(imageGenerationEvents);
 
@@ -24,7 +24,7 @@ export function ImageGenerationPresentationProvider({ children }: { children: Re
   }, [toasts]);
 
   return (
-    <ImageGenerationProvider>
+    <>
       <FollowImageJobs />
       {children}
       {viewed && (
@@ -38,7 +38,7 @@ export function ImageGenerationPresentationProvider({ children }: { children: Re
           }}
         />
       )}
-    </ImageGenerationProvider>
+    </>
   );
 }
 
