@@ -10,7 +10,7 @@ export const spawnSubagentTool = defineTool({
   offeredTo: ["main"],
   summary: "Delegate a bounded subtask to a sub-agent worker with its own file permissions.",
   description:
-    "Delegate an isolated subtask to a sub-agent, which knows only what you tell it. Returns { status: complete|partial|blocked, outputs: { result }, notes }. Only sub-agents reach MCP servers and office tools.",
+    "Delegate an isolated subtask to a sub-agent, which knows only what you tell it. Only sub-agents reach MCP servers and office tools.",
   input: z.object({
     description: z.string(),
     role: text(

@@ -52,8 +52,7 @@ export const readChatTool = defineTool({
   effect: "reads",
   offeredTo: ["main", "reader", "editor"],
   summary: "Read a specific past chat message and its surrounding context.",
-  description:
-    "Read the messages of a chat of this project, also those of this chat that are no longer shown to you.",
+  description: "Read the messages of this chat, or of another one of this project.",
   input: z.object({
     chat_id: z.number().describe("This chat when absent.").optional(),
     from: z.number().describe("The number of the first message (default 1).").optional(),
