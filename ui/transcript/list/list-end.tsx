@@ -11,8 +11,9 @@ import type { ReactNode } from "react";
 /** Leads to a model provider when the chat has none that could answer; otherwise its children. */
 export function SetupBanner({ chatId, children }: { chatId: number | null; children?: ReactNode }) {
   const { selectedModel: model } = useChatModeSelection(chatId);
-  const { isProviderSetup, isAnyProviderSetup, isLoading } = useLanguageModelProviders();
-  if (isLoading || !model) return children;
+  const { isProviderSetup, isAnyProviderSetup, data } = useLanguageModelProviders();
+  // Also a list that could not be loaded: the panel would ask for it again, and so come and go for ever.
+  if (!data || !model) return children;
   if (model.provider === "auto" && model.name === "free" && !isProviderSetup("openrouter"))
     return <OpenRouterSetupButton className="w-full" />;
   return isAnyProviderSetup() ? children : <AiProviderSetupPanel />;
