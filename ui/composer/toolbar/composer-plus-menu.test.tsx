@@ -13,6 +13,7 @@ async function choose(...path: string[]): Promise<void> {
 
 test("context patterns that are added in quick succession are all kept; a refused one comes back", async () => {
   const host = new ComposerHost();
+  host.settings.providerSettings = { auto: { apiKey: { value: "key" } } };
   let stored: AppChatContext = { contextPaths: [], smartContextAutoIncludes: [{ globPath: "x" }] };
   const counted = (entries: { globPath: string }[] = []) =>
     entries.map((entry) => ({ ...entry, files: 2, tokens: 30 }));
