@@ -18,6 +18,12 @@ export default {
   ],
   ignore: ["scaffold/**", "scaffold-packages/**"],
   // Found by their path at run time.
-  ignoreDependencies: ["dictionary-en", "nspell", "pptx2json", "stacktrace-js"],
+  ignoreDependencies: [
+    "ollama-ai-provider-v2",
+    "dictionary-en",
+    "nspell",
+    "pptx2json",
+    "stacktrace-js",
+  ],
   ignoreBinaries: ["dbus-run-session", "mount", "openbox", "umount", "Xvfb"],
 } satisfies KnipConfig;
