@@ -2,6 +2,7 @@ import type { Locator, Page } from "@playwright/test";
 import { beforeAll, expect, test } from "vitest";
 import { missionContracts } from "#bridge/contracts/mission.ts";
 import { plannerContracts } from "#bridge/contracts/planner.ts";
+import { taskContracts } from "#bridge/contracts/task.ts";
 import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { ModelService } from "#testing/services/models.ts";
@@ -90,8 +91,13 @@ test("the board moves cards by mouse and keyboard, and follows changes from else
   });
   await studio.request(missionContracts.updateStatus, { slug: mission.slug, status: "ABORTED" });
 
-  await studio.request(plannerContracts.createTask, { title: "From elsewhere" });
-  await button(todo, "From elsewhere").waitFor();
+  model.reply({ tools: { create_planner_task: { title: "From the agent" } } }, "Added.");
+  const { id } = await studio.request(taskContracts.createTask, {
+    title: "Plan",
+    prompt: "Add a card",
+  });
+  await studio.request(taskContracts.runTaskNow, id);
+  await button(todo, "From the agent").waitFor();
 
   await page.getByRole("combobox", { name: "Filter by deadline" }).click();
   await page.getByRole("option", { name: "Overdue" }).click();

@@ -82,6 +82,8 @@ async function startTurn(task: TaskRow, appId: number, signal?: AbortSignal): Pr
     appId,
     prompt: composeTaskPrompt(task, listServerNames(task.mcpServerIds ?? [])),
     requestedChatMode: "local-agent",
+    // Nobody is there to switch it on, and the user's own task may be about the cards.
+    includePlannerTasks: !task.missionSlug,
   });
   if (admission === "rejected")
     throw new VelkrinStudioError("Scheduled task turn was rejected", ErrorKind.Conflict);

@@ -54,7 +54,7 @@ test("a due task runs once, with its persona and its servers, and reports its an
   const chat = await host.window.request(chatContracts.getChat, chatId);
   expect(chat).toMatchObject({ title: "[SCOUT] News", appId: ensureDefaultChatProject().id });
   expect(chat.messages[0]?.content).toMatch(
-    /^You are the Lead Prospector[^]*servers for this task: Search\. [^\n]*\n\nTASK OBJECTIVE:\n\nFind news$/,
+    /^You are the Lead Prospector[^]*servers for this task: Search\. [^\n]*\n\nTASK OBJECTIVE:\n\nFind news\n[^]*`create_planner_task`/,
   );
   expect(await report()).toMatchObject({
     status: "completed",

@@ -102,6 +102,7 @@ export function dispatchScheduledTaskTurn(turn: {
   appId: number;
   prompt: string;
   requestedChatMode: ChatMode | null;
+  includePlannerTasks?: boolean;
 }): Promise<TurnAdmission> {
   return dispatchChatIntentAndWait(hostTurn(randomUUID(), { ...turn, intentId: randomUUID() }));
 }
