@@ -1,10 +1,13 @@
 import { once } from "node:events";
-import { posix } from "node:path";
+import { readFile, realpath } from "node:fs/promises";
+import { join, posix } from "node:path";
 import type { Readable } from "node:stream";
 import { rgPath } from "@vscode/ripgrep";
 import { z } from "zod";
 import type { FileSearchHit } from "#bridge/contracts/app.ts";
+import { isDotenvPath, redactDotenvValues } from "#host/base/dotenv.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { startProcess } from "#host/base/processes.ts";
 
 const log = createLogger("ripgrep_utils");
@@ -58,14 +61,29 @@ export interface FoundLine {
   at: number;
 }
 
-/** As `ripgrepSearch`, with the lines as they stand in the files. */
+/** As `ripgrepSearch`, for a model: with whole lines, and without the values of dotenv files. */
 export async function searchLines(search: Search): Promise<{ path: string; lines: FoundLine[] }[]> {
   const found = await searchFiles(search, ({ lines, line_number: line, submatches: [first] }) => ({
     line,
     text: lines.text.replace(/\r?\n$/, ""),
     at: Buffer.from(lines.text).toString("utf8", 0, first.start).length,
   }));
-  return Array.from(found, ([path, lines]) => ({ path, lines }));
+  const hits = await mapConcurrently([...found], 32, async ([path, lines]) => {
+    const filePath = join(search.appPath, path);
+    const names = [path, await realpath(filePath)];
+    if (!names.some(isDotenvPath)) return { path, lines };
+    return { path, lines: await findShownLines(filePath, search.query) };
+  });
+  return hits.filter(({ lines }) => lines.length > 0);
+}
+
+/** A match within a value does not count: by many of them, a value could be guessed. */
+async function findShownLines(filePath: string, query: string): Promise<FoundLine[]> {
+  const shown = redactDotenvValues(await readFile(filePath, "utf8")).split(/\r?\n/);
+  return shown.flatMap((text, index) => {
+    const at = text.toLowerCase().indexOf(query.toLowerCase());
+    return at < 0 ? [] : { line: index + 1, text, at };
+  });
 }
 
 async function searchFiles<Found>(

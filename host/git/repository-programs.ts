@@ -1,4 +1,5 @@
-import { stat } from "node:fs/promises";
+import type { Stats } from "node:fs";
+import { readFile, stat } from "node:fs/promises";
 import { devNull } from "node:os";
 import { join } from "node:path";
 import { readSettings } from "#host/core/settings/index.ts";
@@ -46,22 +47,20 @@ interface Override {
 /** By folder, as long as its configuration stays the same. */
 const known = new Map<string, Override & { stamp: string }>();
 
+/** Returns what git prints in a folder. */
+type ReadGit = (args: readonly string[], cwd: string, env?: Env) => Promise<string>;
+type Env = Record<string, string | undefined>;
+
 /**
  * The variables of a git run in `cwd`, with those that keep it from running programs that the
- * repository names. `listConfig` returns the output of `git config --list --show-scope -z` there.
+ * repository names.
  */
-export async function withoutRepositoryPrograms(
-  cwd: string,
-  env: Record<string, string | undefined>,
-  listConfig: () => Promise<string>,
-): Promise<Record<string, string | undefined>> {
-  const stamp = await stampOf(cwd);
-  let override = known.get(cwd);
-  if (!stamp || override?.stamp !== stamp) {
-    override = { ...findOverride(parseConfig(await listConfig())), stamp };
-    known.set(cwd, override);
-  }
-  const settings = [...inEveryRun, ...override.settings];
+export async function withoutRepositoryPrograms(cwd: string, env: Env, git: ReadGit): Promise<Env> {
+  const [override, ofInner] = await Promise.all([
+    readOverride(cwd, git),
+    readInnerSettings(cwd, git),
+  ]);
+  const settings = [...inEveryRun, ...override.settings, ...ofInner];
   // The hooks of an app that runs in a container would run outside it.
   if ((readSettings().runtimeMode2 ?? "host") !== "host")
     settings.push(["core.hooksPath", override.userHooks ?? devNull]);
@@ -79,13 +78,76 @@ export async function withoutRepositoryPrograms(
   };
 }
 
+async function readOverride(cwd: string, git: ReadGit, env?: Env): Promise<Override> {
+  const stamp = await stampOf(cwd);
+  const former = known.get(cwd);
+  if (stamp && former?.stamp === stamp) return former;
+  const entries = parseConfig(await git(["config", "--list", "--show-scope", "-z"], cwd, env));
+  const override = findOverride(entries);
+  // A file that the configuration includes may change without it.
+  if (entries.some(({ isOfRepository, key }) => isOfRepository && /^include(if)?\./.test(key)))
+    known.delete(cwd);
+  else known.set(cwd, { ...override, stamp });
+  return override;
+}
+
+/**
+ * Settings against the programs of the repositories inside of this one: git starts itself there to
+ * see what has changed, and hands on our variables.
+ */
+async function readInnerSettings(cwd: string, git: ReadGit): Promise<Setting[]> {
+  const settings = await Promise.all(
+    (await listInnerRepositories(cwd, git)).map(async (folder) => {
+      // Named, since git does not look for the configuration of a folder that somebody else owns.
+      const env = { GIT_DIR: join(folder, ".git") };
+      const { settings: own } = await readOverride(folder, git, env);
+      return [...own, ...(await readInnerSettings(folder, git))];
+    }),
+  );
+  return settings.flat();
+}
+
+/** The places in the index, as long as that stays the same. */
+const innerPlaces = new Map<string, { stamp: string; folders: string[] }>();
+
+async function listInnerRepositories(cwd: string, git: ReadGit): Promise<string[]> {
+  const index = join(cwd, ".git", "index");
+  const stamp = stampOfStats([await findStats(index)]);
+  let places = innerPlaces.get(cwd);
+  if (!stamp || places?.stamp !== stamp) {
+    const listing = (await mayHoldRepositories(index))
+      ? await git(["ls-files", "--stage", "-z"], cwd)
+      : "";
+    const found = listing.matchAll(/(?:^|\0)160000 \w+ \d\t([^\0]+)/g);
+    places = { stamp, folders: Array.from(found, ([, path = ""]) => join(cwd, path)) };
+    innerPlaces.set(cwd, places);
+  }
+  const stats = await Promise.all(places.folders.map((folder) => findStats(join(folder, ".git"))));
+  return places.folders.filter((_, place) => stats[place]);
+}
+
+/** Whether the index has an entry of their mode, or goes on in another file. */
+async function mayHoldRepositories(index: string): Promise<boolean> {
+  try {
+    const bytes = await readFile(index);
+    return bytes.includes(Buffer.from([0, 0, 0xe0, 0])) || bytes.includes("link");
+  } catch (error) {
+    // The index of a worktree is elsewhere.
+    return (error as NodeJS.ErrnoException).code === "ENOTDIR";
+  }
+}
+
 /** Empty for a repository that is configured elsewhere. */
 async function stampOf(cwd: string): Promise<string> {
   const names = [".git", ".git/config", ".git/config.worktree", "config"];
-  const stats = await Promise.all(names.map((name) => stat(join(cwd, name)).catch(() => null)));
-  if (stats[0]?.isFile()) return "";
-  return stats.map((found) => found && [found.ino, found.size, found.ctimeMs].join()).join(" ");
+  const stats = await Promise.all(names.map((name) => findStats(join(cwd, name))));
+  return stats[0]?.isFile() ? "" : stampOfStats(stats);
 }
+
+const findStats = (path: string) => stat(path).catch(() => null);
+
+const stampOfStats = (stats: (Stats | null)[]) =>
+  stats.map((found) => found && [found.ino, found.size, found.ctimeMs].join()).join(" ");
 
 interface Entry {
   isOfRepository: boolean;

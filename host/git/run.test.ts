@@ -109,6 +109,26 @@ test("programs that a repository names are not run, those of the user are", asyn
   ]);
 });
 
+test("programs of a repository inside the app, or of an included file, are not run either", async () => {
+  const inner = (...args: string[]) => app.git("-C", "inner", ...args);
+  app.write({ "inner/a.md": "a", "inner/.gitattributes": "* filter=f" });
+  inner("init", "--quiet");
+  inner("add", "--all");
+  inner("-c", "user.name=A", "-c", "user.email=a@example.com", "commit", "-qm", "A");
+  app.commit({ ".gitattributes": "*.txt filter=g" });
+  app.git("config", "include.path", "more");
+  await runGitChecked(["status"], app.path);
+
+  inner("config", "filter.f.clean", "touch ran; cat");
+  app.write({ ".git/more": '[filter "g"]\nclean = touch ran', "inner/a.md": "b", "big.txt": "b" });
+  for (const args of [["add", "."], ["stash"], ["stash", "pop"]])
+    await runGitChecked(args, app.path);
+  expect([existsSync(join(app.path, "ran")), existsSync(join(app.path, "inner/ran"))]).toEqual([
+    false,
+    false,
+  ]);
+});
+
 test("hooks run where the app runs: not on this machine when it has a container", async () => {
   app.write({ ".git/hooks/pre-commit": "#!/bin/sh\nexit 1\n" });
   chmodSync(join(app.path, ".git/hooks/pre-commit"), 0o755);

@@ -51,13 +51,10 @@ export async function runGit(
 ): Promise<GitCommandResult> {
   const git = findGit();
   const env = gitEnvironment(git, cwd, callerEnv);
-  const listConfig = () =>
-    execute(git.program, ["config", "--list", "--show-scope", "-z"], { cwd, env });
-  const safeEnv = await withoutRepositoryPrograms(
-    cwd,
-    env,
-    async () => (await listConfig()).stdout,
-  );
+  const safeEnv = await withoutRepositoryPrograms(cwd, env, async (query, folder, queryEnv) => {
+    const place = { cwd: folder, env: { ...env, ...queryEnv } };
+    return (await execute(git.program, query, place)).stdout;
+  });
   return execute(git.program, args, { ...options, cwd, env: safeEnv });
 }
 
@@ -140,7 +137,7 @@ export function detailOf({ stdout, stderr }: GitCommandResult): string {
   return stderr.trim() || stdout.trim();
 }
 
-/** Looking for changes inside a submodule, git would run the programs that this one names. */
+/** No commit of an app can hold what is changed but not committed inside a submodule. */
 export const ignoreInsideSubmodules = "--ignore-submodules=dirty";
 
 export const describeLock = (name: string): string =>

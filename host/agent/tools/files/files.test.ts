@@ -134,6 +134,7 @@ test("hostile calls return a text, and read or change nothing outside the app", 
   for (const name of ["out", "logs"]) symlinkSync(outside, join(app.folder, name));
   symlinkSync(join(outside, "new.txt"), join(app.folder, "dangling"));
   writeFileSync(join(app.folder, "logo.png"), Buffer.from([0x89, 0x50, 0, 0xff]));
+  symlinkSync(".env.local", join(app.folder, "settings.txt"));
   execFileSync("mkfifo", [join(app.folder, "pipe")]);
   const secret = join(outside, "secret.ts");
 
@@ -158,6 +159,8 @@ test("hostile calls return a text, and read or change nothing outside the app", 
     ["grep", { query: "secret", path: "out" }, /Cannot modify files outside/],
     ["grep", { query: "a\nb" }, /^Error searching: query must be a single line/],
     ["grep", { query: "top_secret" }, /^No matches/],
+    ["grep", { query: "KEY=T", path: ".env.local" }, /^No matches/],
+    ["grep", { query: "key", path: "settings.txt" }, /^.env.local:1: KEY=\[redacted\]$/],
     ["code_search", { query: "top_secret" }, /^No symbols matched/],
     [
       "write_file",
