@@ -9,14 +9,22 @@ import { useCopy } from "./use-copy.ts";
 
 interface CodeBlockProps {
   code: string;
-  /** Named in the caption, and the grammar that colours the code. */
+  /** The grammar that colours the code. */
   language?: string;
+  /** Names what the code is; its language, unless there is something better to say. */
+  caption?: string;
   className?: string;
 }
 
 /** Code in a frame, with a button that copies it. It is rendered again only when the code changes. */
-export const CodeBlock = memo(function CodeBlock({ code, language, className }: CodeBlockProps) {
-  const text = code.trim();
+export const CodeBlock = memo(function CodeBlock({
+  code,
+  language,
+  caption = language,
+  className,
+}: CodeBlockProps) {
+  // The first column of a diff says what its line is, and may be blank.
+  const text = language === "diff" ? code.trimEnd() : code.trim();
   return (
     <div className={cn("min-w-0 overflow-clip rounded-2 border bg-sunken", className)}>
       {text && (
@@ -24,7 +32,7 @@ export const CodeBlock = memo(function CodeBlock({ code, language, className }: 
           data-plan-annotation-ignore
           className="flex h-slim items-center justify-between gap-2 border-b pr-0.5 pl-2.5 text-micro text-3"
         >
-          <span className="truncate">{language}</span>
+          <span className="truncate">{caption}</span>
           <CopyButton text={text} />
         </div>
       )}

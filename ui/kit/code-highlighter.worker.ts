@@ -16,7 +16,6 @@ const grammars: Record<string, LanguageInput> = {
   sql: () => import("shiki/langs/sql.mjs"),
   shell: () => import("shiki/langs/shellscript.mjs"),
   log: () => import("shiki/langs/log.mjs"),
-  diff: () => import("shiki/langs/diff.mjs"),
   yaml: () => import("shiki/langs/yaml.mjs"),
   python: () => import("shiki/langs/python.mjs"),
   java: () => import("shiki/langs/java.mjs"),

@@ -1,4 +1,5 @@
 import { memo, startTransition, useEffect, useRef, useState } from "react";
+import { cn } from "./cn.ts";
 import { type CodeToken, highlightCode } from "./code-highlighter.ts";
 
 const highlightDelay = 150;
@@ -30,8 +31,11 @@ function useHighlight(wholeCode: string, language?: string) {
   return colored;
 }
 
+export const CodeText = (props: { code: string; language?: string }) =>
+  props.language === "diff" ? <DiffText code={props.code} /> : <HighlightedText {...props} />;
+
 /** While code streams in, what has been coloured stays as it is and only the plain rest grows. */
-export function CodeText({ code, language }: { code: string; language?: string }) {
+function HighlightedText({ code, language }: { code: string; language?: string }) {
   const colored = useHighlight(code, language);
   // In an element, which React can replace whole even after a plan's comment has split its text.
   if (!colored || code.slice(0, colored.code.length) !== colored.code) return <span>{code}</span>;
@@ -59,3 +63,28 @@ function CodeLine({ tokens }: { tokens: CodeToken[] }) {
     </span>
   ));
 }
+
+const diffLooks = new Map([
+  ["+", "border-add-mark bg-add-wash"],
+  ["-", "border-del-mark bg-del-wash"],
+  ["@", "text-3"],
+]);
+
+/** The lines reach from edge to edge of the block. */
+const DiffText = memo(function DiffText({ code }: { code: string }) {
+  return (
+    <span className="-mx-2.5 block w-max min-w-[calc(100%+20px)]">
+      {code.split("\n").map((line, at) => (
+        <span
+          key={at}
+          className={cn(
+            "block border-l-mark border-transparent px-2",
+            diffLooks.get(line.charAt(0)),
+          )}
+        >
+          {line || "\n"}
+        </span>
+      ))}
+    </span>
+  );
+});

@@ -21,6 +21,9 @@ function useRenderer() {
   return loaded;
 }
 
+/** A text without any of it looks the same before the renderer is there. */
+const markup = /[*_`#[\]<>|~\\]|^\s*(?:[-+]|\d+\.)\s|\n/m;
+
 interface MarkdownProps extends MarkdownViewProps {
   /** A click on a link never leaves the page; this opens the address elsewhere. */
   onOpenLink: (url: string) => void;
@@ -65,7 +68,9 @@ export function Markdown({ text, streaming, components, onOpenLink, className }:
           }
         </LazyStack>
       ) : (
-        <div className="invisible whitespace-pre-wrap">{text.slice(0, 4000)}</div>
+        <div className={cn("whitespace-pre-wrap", markup.test(text) && "invisible")}>
+          {text.slice(0, 4000)}
+        </div>
       )}
     </div>
   );

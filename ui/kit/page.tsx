@@ -11,7 +11,10 @@ interface PageProps extends ComponentProps<"div"> {
 /** Fills the space of a route and scrolls. Everything in it shares one left edge. */
 export function Page({ width = "text", className, children, ...props }: PageProps) {
   return (
-    <div className="h-full overflow-y-auto bg-paper px-8 pt-3 pb-8" {...props}>
+    <div
+      className="h-full overflow-y-auto bg-paper px-8 pt-3 pb-8 [scrollbar-gutter:stable]"
+      {...props}
+    >
       <div className={cn("mx-auto", widths[width], className)}>{children}</div>
     </div>
   );

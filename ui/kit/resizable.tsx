@@ -1,4 +1,4 @@
-import type { ComponentProps, ReactNode } from "react";
+import { type ComponentProps, type ReactNode, useEffect, useState } from "react";
 import { Group, type GroupProps, Panel, Separator, useDefaultLayout } from "react-resizable-panels";
 import { cn } from "./cn.ts";
 
@@ -16,6 +16,11 @@ interface ResizableGroupProps extends Omit<
 /** Panels side by side, or `orientation="vertical"` over each other. */
 export function ResizableGroup({ id, onLayoutChanged, className, ...props }: ResizableGroupProps) {
   const saved = useDefaultLayout({ id, storage: localStorage });
+  const [hasAppeared, setAppeared] = useState(false);
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => setAppeared(true));
+    return () => cancelAnimationFrame(frame);
+  }, []);
   return (
     <Group
       id={id}
@@ -24,9 +29,11 @@ export function ResizableGroup({ id, onLayoutChanged, className, ...props }: Res
         saved.onLayoutChanged(layout, meta);
         onLayoutChanged?.(layout, meta);
       }}
-      // Sizes slide when a button changes them, and follow the pointer at once while it drags.
+      // Sizes slide when a button changes them, and follow the pointer at once while it drags. What
+      // is set as the group appears stands there from the first frame.
       className={cn(
-        "[&:not(:has(>[data-separator=active]))>[data-panel]]:transition-[flex-grow]",
+        hasAppeared &&
+          "[&:not(:has(>[data-separator=active]))>[data-panel]]:transition-[flex-grow]",
         className,
       )}
       {...props}

@@ -53,9 +53,12 @@ export function ChatPanel({
                 <MessagesList key={chatId} chatId={chatId} />
               </HasCodeContext>
             </CardViewsContext>
-            <div className="mx-auto flex w-full max-w-2xl min-h-0 flex-col gap-2 px-3 pb-3">
-              <SupabaseLegacyKeyBanner />
-              {composer}
+            {/* Keeps as much space for a scrollbar as the messages, whose edges it shares. */}
+            <div className="flex min-h-0 flex-col overflow-hidden [scrollbar-gutter:stable]">
+              <div className="mx-auto flex w-full max-w-2xl min-h-0 flex-col gap-2 px-3 pb-3">
+                <SupabaseLegacyKeyBanner />
+                {composer}
+              </div>
             </div>
           </div>
         ))}

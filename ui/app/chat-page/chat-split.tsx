@@ -1,5 +1,5 @@
 import { useAtom } from "jotai";
-import { type ReactNode, useEffect, useRef } from "react";
+import { type ReactNode, useLayoutEffect, useRef } from "react";
 import { type GroupProps, usePanelRef } from "react-resizable-panels";
 import { cn } from "#ui/kit/cn.ts";
 import { ResizableDivider, ResizableGroup, ResizablePanel } from "#ui/kit/resizable.tsx";
@@ -18,7 +18,8 @@ export function ChatSplit({ chat, side }: { chat: ReactNode; side: ReactNode }) 
   const sidePanel = usePanelRef();
   const lastChatSize = useRef(firstSize);
 
-  useEffect(() => {
+  // Before the first frame: a side area that is closed must not show and then slide away.
+  useLayoutEffect(() => {
     const size = chatPanel.current?.getSize().asPercentage ?? 0;
     const isSplit = size >= hiddenBelow && !sidePanel.current?.isCollapsed();
     if (isSplit) lastChatSize.current = size;

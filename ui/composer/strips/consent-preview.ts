@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { parseJson } from "#bridge/shared/json.ts";
+import { commandLine } from "#ui/shared/command-line.ts";
 
 // Strict: the user approves what is shown, so a field that is not shown keeps the text as it is.
 const commandPreview = z.strictObject({
@@ -9,16 +10,12 @@ const commandPreview = z.strictObject({
   timeoutSeconds: z.number(),
 });
 
-/** Shows where each argument begins and ends. */
-const quoted = (word: string) =>
-  /^[\w@%+=:,./-]+$/.test(word) ? word : `'${word.replaceAll("'", String.raw`'\''`)}'`;
-
 /** The host describes a command as JSON; people read it more safely as a command line. */
 export function readablePreview(preview: string): { text: string; note?: string } {
   const { data } = commandPreview.safeParse(parseJson(preview));
   if (!data) return { text: preview };
   return {
-    text: [data.command, ...data.args].map(quoted).join(" "),
+    text: commandLine([data.command, ...data.args]),
     note: `In ${data.workingDirectory}, for at most ${data.timeoutSeconds} s`,
   };
 }

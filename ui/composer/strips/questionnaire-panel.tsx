@@ -1,5 +1,6 @@
 import { ArrowLeft, ArrowRight, MessageCircleQuestion, Send, X } from "lucide-react";
-import { type KeyboardEvent, useState } from "react";
+import { type KeyboardEvent, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import type { UserInputQuestion } from "#bridge/contracts/user-input.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Checkbox } from "#ui/kit/checkbox.tsx";
@@ -27,13 +28,22 @@ export function QuestionnairePanel({ chatId }: { chatId: number }) {
   return questionnaire && <Questionnaire key={questionnaire.requestId} {...questionnaire} />;
 }
 
+/** Of a group of radio buttons, the one that Tab leads to. A text field takes the focus by itself. */
+const answerControls = "[role=radio][tabindex='0'], [role=checkbox]";
+
 function Questionnaire({ requestId, questions, isResponding }: PendingQuestionnaire) {
   const requests = useUserInputRequestStore();
   const [index, setIndex] = useState(0);
   const [isExpanded, setExpanded] = useState(true);
   const [drafts, setDrafts] = useState<ReadonlyMap<string, DraftAnswer>>(new Map());
+  const fields = useRef<HTMLFieldSetElement>(null);
   const question = questions[index];
   if (!question) return null;
+
+  const showQuestion = (next: number) => {
+    flushSync(() => setIndex(next));
+    fields.current?.querySelector<HTMLElement>(answerControls)?.focus();
+  };
 
   const draftOf = (one: UserInputQuestion) => drafts.get(one.id) ?? initialAnswer(one);
   const isRequired = question.required !== false;
@@ -44,7 +54,7 @@ function Questionnaire({ requestId, questions, isResponding }: PendingQuestionna
     void requests.respond(requestId, { kind: "questionnaire", answers });
   const advance = () => {
     if (!canAdvance) return;
-    if (!isLast) setIndex(index + 1);
+    if (!isLast) showQuestion(index + 1);
     else
       respond(
         Object.fromEntries(
@@ -95,6 +105,7 @@ function Questionnaire({ requestId, questions, isResponding }: PendingQuestionna
       </header>
       {isExpanded && (
         <fieldset
+          ref={fields}
           disabled={isResponding}
           inert={isResponding}
           className={cn("flex min-w-0 flex-col gap-2 px-3 pb-3", isResponding && "opacity-60")}
@@ -111,7 +122,7 @@ function Questionnaire({ requestId, questions, isResponding }: PendingQuestionna
             onEnter={advance}
           />
           <footer className="mt-1 flex justify-between">
-            <Button size="sm" disabled={index === 0} onClick={() => setIndex(index - 1)}>
+            <Button size="sm" disabled={index === 0} onClick={() => showQuestion(index - 1)}>
               <ArrowLeft /> Back
             </Button>
             <Button size="sm" variant="ask" disabled={!canAdvance} onClick={advance}>

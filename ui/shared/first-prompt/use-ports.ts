@@ -1,5 +1,5 @@
 import { useQueryClient } from "@tanstack/react-query";
-import { useNavigate } from "@tanstack/react-router";
+import { useNavigate, useRouter } from "@tanstack/react-router";
 import { useStore } from "jotai";
 import { templatesNeedingNeon } from "#bridge/shared/built-in-templates.ts";
 import { generateRandomName } from "#bridge/shared/random-name.ts";
@@ -37,6 +37,7 @@ export function useFirstPromptPorts(setDialogOpen: (open: boolean) => void): Fir
   const store = useStore();
   const queryClient = useQueryClient();
   const navigate = useNavigate();
+  const router = useRouter();
   const { settings } = useSettings();
   const { refreshApps } = useApps();
   const { selectChat } = useSelectChat();
@@ -83,6 +84,8 @@ export function useFirstPromptPorts(setDialogOpen: (open: boolean) => void): Fir
       getTelemetry().capture("chat:home_submit");
     },
     async refreshQueries(appId) {
+      // Else the home screen would show again until the chat's page has loaded.
+      await router.preloadRoute({ to: "/chat" });
       await refreshApps();
       await queryClient.invalidateQueries({ queryKey: queryKeys.apps.detail({ appId }) });
       await queryClient.invalidateQueries({ queryKey: queryKeys.chats.all });

@@ -1,3 +1,4 @@
+import { useLocation } from "@tanstack/react-router";
 import { atom, useAtomValue } from "jotai";
 import { type ComponentProps, useMemo } from "react";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
@@ -24,6 +25,8 @@ export function ChatTab({ chat, appName, tabs, ...props }: ChatTabProps) {
   const isSelected = useAtomValue(
     useMemo(() => atom((get) => get(selectedChatIdAtom) === chat.id), [chat.id]),
   );
+  // On the other pages the last chat is still the selected one, but no tab belongs to them.
+  const isChatPage = useLocation({ select: ({ pathname }) => pathname === "/chat" });
   const title = chat.title?.trim() || t("newChat");
   return (
     <Tooltip
@@ -37,7 +40,7 @@ export function ChatTab({ chat, appName, tabs, ...props }: ChatTabProps) {
     >
       <StripTab
         {...props}
-        active={isSelected}
+        active={isSelected && isChatPage}
         icon={<Avatar initials={initialsOf(appName)} />}
         trailing={<ChatTabActivityIndicator chatId={chat.id} chatStreams={window.chatStreams} />}
         closeLabel={t("closeChatTab", { title })}
@@ -51,10 +54,10 @@ export function ChatTab({ chat, appName, tabs, ...props }: ChatTabProps) {
           if (event.button === 1) actions.close(chat.id);
         }}
       >
-        {/* The app's name gives way first, but its beginning always shows. */}
-        <span className="flex flex-row-reverse justify-end gap-x-1.5">
-          <span className="max-w-[calc(100%-38px)] shrink-0 truncate">{title}</span>{" "}
-          <span className="min-w-8 truncate font-normal text-3">{appName}</span>
+        {/* Where both don't fit, the app's name wraps out of view: its icon says enough. */}
+        <span className="flex h-[1lh] flex-row-reverse flex-wrap justify-end gap-x-1.5 overflow-hidden">
+          <span className="max-w-full truncate">{title}</span>{" "}
+          <span className="font-normal text-3">{appName}</span>
         </span>
       </StripTab>
     </Tooltip>

@@ -24,6 +24,8 @@ test("a window comes back with its tabs and its chat, and stores what changes", 
   await tab("Night bus").click();
   await expect.element(tab("Night bus")).toHaveAttribute("aria-current", "page");
   expect(router.history.length).toBe(length + 1);
+  await router.navigate({ to: "/settings" });
+  await expect.element(tab("Night bus")).toHaveAttribute("aria-current", "false");
   expect(store.get(chatTabSessionAtom)).toMatchObject({ openChatIds: [3, 1], selectedChatId: 3 });
   const { setChatTabOwnership } = windowInfrastructureContracts;
   await vi.waitFor(() =>

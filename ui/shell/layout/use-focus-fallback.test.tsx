@@ -53,3 +53,29 @@ test("the focus leaves a panel that becomes inert for what is around it", async 
   await screen.rerender(<Rows isClosed />);
   await expect.element(page.getByRole("main")).toHaveFocus();
 });
+
+function Question() {
+  useFocusFallback();
+  const [isOpen, setOpen] = useState(true);
+  return (
+    <main>
+      {isOpen && (
+        <section>
+          <button type="button" onClick={() => setOpen(false)}>
+            Allow once
+          </button>
+        </section>
+      )}
+      <div contentEditable suppressContentEditableWarning data-composer-editor role="textbox" />
+    </main>
+  );
+}
+
+test.each([
+  ["a click", () => button("Allow once").click()],
+  ["a key", () => userEvent.keyboard("{Tab}{Enter}")],
+])("a question that is answered by %s leaves the focus to the composer", async (_, answer) => {
+  await render(<Question />);
+  await answer();
+  await expect.element(page.getByRole("textbox")).toHaveFocus();
+});

@@ -1,14 +1,17 @@
 import { useEffect } from "react";
 
 /**
- * Keeps the keyboard focus from falling to the body. When the focused control is removed or
- * becomes inert, the focus moves to what stands in its place; a control that was disabled meanwhile
- * gets it back. Screens that know a better place move the focus themselves, and are left alone.
+ * Keeps the focus from falling to the body. When the focused control is removed or becomes inert, a
+ * row gives it to the row that stands in its place, and everything else to the composer, where the
+ * user goes on; on a page without one it moves to what is around. A control that was disabled
+ * meanwhile gets it back. Screens that know a better place move the focus themselves, and are left
+ * alone.
  */
 export function useFocusFallback(): void {
   useEffect(() => {
     let frame = 0;
     let path: Node[] = [];
+    let isPointer = false;
 
     const observer = new MutationObserver((records) => {
       const removal = records.findLast(({ removedNodes }) =>
@@ -16,6 +19,8 @@ export function useFocusFallback(): void {
       );
       if (!removal && records.every(({ type }) => type === "childList")) return;
       const [control, ...ancestors] = path;
+      const isDisabled = control instanceof Element && control.matches(":disabled");
+      const isRow = path.some((node) => node instanceof Element && node.matches(rows));
       const neighbours = [removal?.nextSibling, removal?.previousSibling].filter(
         (node) => !(node instanceof Element && node.matches(":disabled")),
       );
@@ -24,6 +29,10 @@ export function useFocusFallback(): void {
         // The browser takes the focus from an inert control only after this frame's callbacks.
         const { activeElement, body } = document;
         if (activeElement !== body && !activeElement?.closest("[inert]")) return;
+        const composer = isPointer || !(isRow || isDisabled) ? findComposer() : null;
+        if (composer) composer.focus({ preventScroll: true });
+        // Who uses the mouse would only wonder at a frame around some other control.
+        if (composer || isPointer) return;
         const place =
           [control, ...neighbours, ...ancestors].find(isInPage) ?? document.querySelector("main");
         if (place) focusAnyElement(place);
@@ -36,7 +45,8 @@ export function useFocusFallback(): void {
     };
     const follow = (event: FocusEvent) => {
       stop();
-      if (!(event.target instanceof Element) || !event.target.matches(":focus-visible")) return;
+      if (!(event.target instanceof Element)) return;
+      isPointer = !event.target.matches(":focus-visible");
       // Only the ancestors are watched: a subtree observer would run for every streamed word.
       path = event.composedPath().filter((node) => node instanceof Element);
       for (const ancestor of path.slice(1))
@@ -52,6 +62,15 @@ export function useFocusFallback(): void {
       removeEventListener("pointerdown", stop, true);
     };
   }, []);
+}
+
+const rows = "li, tr, [role=row], [role=option], [role=treeitem]";
+
+/** Null on pages without one, and while a dialog or menu is open over it. */
+function findComposer(): HTMLElement | null {
+  if (document.querySelector("[role$=dialog], [role=menu], [role=listbox]")) return null;
+  const composer = document.querySelector<HTMLElement>("main [data-composer-editor]");
+  return isInPage(composer) ? composer : null;
 }
 
 /** False for what is gone, hidden or inert, and for the layers that hold dialogs and menus. */

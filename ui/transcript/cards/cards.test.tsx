@@ -75,9 +75,9 @@ test.each<[keyof typeof samples, string]>([
   ["exploreChatHistory", "(1 chat · 3 findings) Partial result"],
   [
     "toolCall",
-    'read_gauge Auto-approved It only reads. Input json Copy { "station": "havneby" } Result json Copy { "height": 0.4 }',
+    'read_gauge havneby Auto-approved It only reads. Input json Copy { "station": "havneby" } Result json Copy { "height": 0.4 }',
   ],
-  ["failedToolCall", "1 call 1 failed Tool write_file Failed"],
+  ["failedToolCall", "1 call 1 failed Tool write_file a.ts Failed"],
   [
     "subagent",
     "1,234 tokens $0.0123 Two of three pages are done. Note: Ran out of steps. Actions Performed (1) read_file",
@@ -155,7 +155,7 @@ test("the calls of a message stand in one group, at the place of the first", asy
   await show(text.join("\n\n"), { isStreaming: true });
   await expect
     .poll(pageText)
-    .toContain("Before Tool activity 3 calls 2 running Between Tool Result");
+    .toContain("Before Tool activity 3 calls three 2 running Between Tool Result");
 });
 
 test("errors are sent back one by one or all together, and hidden tags stay hidden", async () => {

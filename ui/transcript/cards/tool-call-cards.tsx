@@ -1,14 +1,15 @@
 import { CornerDownRight, Wrench } from "lucide-react";
-import { memo } from "react";
+import { memo, useMemo } from "react";
 import { Badge } from "#ui/kit/badge.tsx";
 import { CodeBlock } from "#ui/kit/code-block.tsx";
 import type { TagAttributes } from "#bridge/shared/response-tags/parser.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { prettyJsonWithLanguage } from "./json.ts";
+import { readableBlocks, subjectOfCall } from "./tool-data.ts";
 import type { CardInput, CardState } from "./frame/card-input.ts";
 import {
   ToolCardLines,
   ToolCardNote,
+  ToolCardPathLine,
   ToolCardSection,
   ToolCardTitle,
 } from "./frame/card-texts.tsx";
@@ -34,6 +35,7 @@ export function McpToolCallCard({ properties, content, outcome }: ToolCallInput)
   const { t } = useTranslator("chat");
   const fold = useFold();
   const reason = properties["auto-approved-reason"];
+  const subject = useMemo(() => subjectOfCall(content), [content]);
   return (
     <ToolCard state={outcome?.state} fold={fold}>
       <ToolCardHeader
@@ -47,7 +49,7 @@ export function McpToolCallCard({ properties, content, outcome }: ToolCallInput)
         }
       >
         <ToolCardBadge>{outcome ? "Tool" : "Tool Call"}</ToolCardBadge>
-        <ToolName properties={properties} />
+        <ToolName properties={properties} subject={subject} />
         {reason && <Badge variant="ok">{t("autoApproved")}</Badge>}
       </ToolCardHeader>
       <ToolCardLines>
@@ -57,7 +59,7 @@ export function McpToolCallCard({ properties, content, outcome }: ToolCallInput)
         {outcome ? (
           <>
             <ToolCardSection label="Input">
-              <JsonBlock text={content} />
+              <ToolData text={content} />
             </ToolCardSection>
             <ToolCardSection label="Result">
               {outcome.resultContent === undefined ? (
@@ -65,12 +67,12 @@ export function McpToolCallCard({ properties, content, outcome }: ToolCallInput)
                   {outcome.state === "aborted" ? "No result." : "Running…"}
                 </ToolCardNote>
               ) : (
-                <JsonBlock text={outcome.resultContent} />
+                <ToolData text={outcome.resultContent} />
               )}
             </ToolCardSection>
           </>
         ) : (
-          <JsonBlock text={content} />
+          <ToolData text={content} />
         )}
       </ToolCardBody>
     </ToolCard>
@@ -87,21 +89,30 @@ export function McpToolResultCard({ properties, content }: CardInput) {
         <ToolName properties={properties} />
       </ToolCardHeader>
       <ToolCardBody>
-        <JsonBlock text={content} />
+        <ToolData text={content} />
       </ToolCardBody>
     </ToolCard>
   );
 }
 
-function ToolName({ properties: { server, tool } }: { properties: TagAttributes }) {
+interface ToolNameProps {
+  properties: TagAttributes;
+  /** What the tool worked on. */
+  subject?: string;
+}
+
+function ToolName({ properties: { server, tool }, subject }: ToolNameProps) {
   return (
     <>
       {server && <Badge>{server}</Badge>}
-      <ToolCardTitle className="font-mono text-code">{tool}</ToolCardTitle>
+      <span className="flex min-w-0 flex-col">
+        <ToolCardTitle className="font-mono text-code">{tool}</ToolCardTitle>
+        <ToolCardPathLine path={subject} />
+      </span>
     </>
   );
 }
 
-const JsonBlock = memo(function JsonBlock({ text }: { text: string }) {
-  return <CodeBlock {...prettyJsonWithLanguage(text)} />;
+const ToolData = memo(function ToolData({ text }: { text: string }) {
+  return readableBlocks(text).map((block, index) => <CodeBlock key={index} {...block} />);
 });

@@ -35,7 +35,7 @@ export const MessagesList = memo(function MessagesList({ chatId }: { chatId: num
       <div
         ref={follower.attach}
         data-testid="messages-list"
-        className="h-full overflow-x-hidden overflow-y-auto -outline-offset-2"
+        className="h-full overflow-x-hidden overflow-y-auto -outline-offset-2 [scrollbar-gutter:stable]"
       >
         <div className="mx-auto flex min-h-full max-w-2xl flex-col px-3 pt-3">
           <MessagePages chatId={chatId} isStreaming={isAnswering} showsAll={isTestMode} />

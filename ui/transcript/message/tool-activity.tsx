@@ -1,5 +1,5 @@
 import { Wrench } from "lucide-react";
-import { memo, useState } from "react";
+import { memo, useMemo, useState } from "react";
 import { countOf } from "#bridge/shared/count-of.ts";
 import { Card } from "#ui/kit/card.tsx";
 import { Chevron } from "#ui/kit/chevron.tsx";
@@ -7,6 +7,7 @@ import { Collapse } from "#ui/kit/collapse.tsx";
 import { LazyStack } from "#ui/kit/lazy-mount.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { ToolCallCard } from "../cards/tag-card.tsx";
+import { subjectOfCall } from "../cards/tool-data.ts";
 import { isErrorResult, type ToolCall, toolCallState } from "./tool-calls.ts";
 
 /** All tool calls of a message, as one line that opens into their cards. */
@@ -20,6 +21,7 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
   const [isOpen, setOpen] = useState(false);
   const states = calls.map((call) => toolCallState(call, isStreaming));
   const running = states.filter((state) => state === "pending").length;
+  const runningCall = calls[states.lastIndexOf("pending")]?.call;
   const failed = states.filter((state) => state === "aborted").length;
   return (
     <Card data-testid="tool-activity-group" className="text-ui">
@@ -31,7 +33,10 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
       >
         <Wrench className="text-3 icon-14" />
         <span className="font-medium">Tool activity</span>
-        <span className="mr-auto truncate text-small text-3">{countOf(calls.length, "call")}</span>
+        <span className="text-small text-3">{countOf(calls.length, "call")}</span>
+        <span className="mr-auto truncate font-mono text-micro text-3">
+          {runningCall && <RunningCall {...runningCall} />}
+        </span>
         {running > 0 && <Status variant="busy">{running} running</Status>}
         {failed > 0 && <Status variant="danger">{failed} failed</Status>}
         {running + failed === 0 && <Status variant="ok">Completed</Status>}
@@ -55,6 +60,12 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
     </Card>
   );
 });
+
+/** The tool and what it works on, for those who wait. */
+function RunningCall({ attributes, content }: ToolCall["call"]) {
+  const subject = useMemo(() => subjectOfCall(content), [content]);
+  return [attributes.tool, subject].filter(Boolean).join(" ");
+}
 
 /** A call together with its result. */
 const McpToolActivityCard = memo(function McpToolActivityCard({
