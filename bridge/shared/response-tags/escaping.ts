@@ -18,9 +18,3 @@ export function quoteVelkrinTags(text: string): string {
 export function unescapeVelkrinTags(text: string): string {
   return text.replaceAll(/＜(?=\/?(?:velkrin-studio|think(?:ing)?>))/gi, "<");
 }
-
-/** The kinds of the tags that a text quotes. */
-export function quotedTagKinds(text: string): Set<string> {
-  const quoted = text.matchAll(/＜velkrin-studio-([a-z-]+)/gi);
-  return new Set(Array.from(quoted, ([, kind = ""]) => kind.toLowerCase()));
-}

@@ -67,6 +67,12 @@ test.each([
   "WITH t AS (SELECT 1 AS n) SELECT * FROM t AS v (m)",
   "CREATE TABLE notes (id int REFERENCES users (id) ON DELETE CASCADE, price numeric(8, 2))",
   "CREATE TABLE copy AS (SELECT * FROM notes)",
+  `CREATE TABLE IF NOT EXISTS public.notes (
+     id bigint GENERATED ALWAYS AS IDENTITY (START WITH 5) PRIMARY KEY, "order" character varying(9),
+     owner uuid DEFAULT auth.uid() REFERENCES auth.users (id), at timestamptz DEFAULT timezone('utc', now()),
+     price numeric(8, 2) CHECK (price > 0), UNIQUE (owner, at), FOREIGN KEY (id) REFERENCES a (id))`,
+  "CREATE UNIQUE INDEX i ON notes USING btree (lower(body), at)",
+  "ALTER TABLE notes ADD CONSTRAINT positive CHECK (length(body) > 0)",
   'ALTER TABLE IF EXISTS ONLY public."my notes" ADD a varchar(9), ADD COLUMN b int',
   "ALTER TABLE notes ENABLE ROW LEVEL SECURITY; GRANT DELETE ON notes TO authenticated",
   "CREATE POLICY own ON notes FOR DELETE USING (auth.uid() = user_id)",
@@ -93,4 +99,10 @@ test.each([
   "COPY t FROM PROGRAM 'x'",
   "GRANT admin TO anon",
   "SELECT 'open",
+  "INSERT INTO cron.job (schedule, command) VALUES ('* * * * *', 'DELETE FROM t')",
+  'WITH a AS (INSERT INTO "auth".users VALUES (1)) SELECT 1',
+  "ALTER TABLE t ADD a int DEFAULT wipe()",
+  "ALTER TABLE t ADD CHECK (id > public.wipe(id))",
+  "CREATE TABLE x (a int DEFAULT 1 + wipe())",
+  "CREATE INDEX ON t ((wipe(id)))",
 ])("asks before it runs %s", (sql) => expect(isHarmlessSql(sql)).toBe(false));

@@ -20,18 +20,21 @@ function isHarmless(tokens: SqlToken[]): boolean {
     case "VALUES":
     case "WITH":
     case "INSERT":
-      return !changesRows(keywords) && callsOnlyHarmlessFunctions(tokens);
+      return (
+        !changesRows(keywords) && fillsOnlyAppTables(tokens) && callsOnlyHarmlessFunctions(tokens)
+      );
     case "EXPLAIN":
       return isHarmless(executedByExplain(tokens) ?? []);
     case "CREATE": {
       const phrase = keywords.join(" ");
-      return (
-        harmlessCreation.test(phrase) ||
-        (creationFromQuery.test(phrase) && isHarmless(sourceQueryOf(tokens)))
-      );
+      if (harmlessCreation.test(phrase)) return true;
+      if (indexCreation.test(phrase)) return definesWithHarmlessFunctions(tokens);
+      if (!creationFromQuery.test(phrase)) return false;
+      const query = sourceQueryOf(tokens);
+      return query.length > 0 ? isHarmless(query) : definesWithHarmlessFunctions(tokens);
     }
     case "ALTER":
-      return keywords[1] === "TABLE" && onlyAdds(tokens);
+      return keywords[1] === "TABLE" && onlyAdds(tokens) && definesWithHarmlessFunctions(tokens);
     case "GRANT":
       return keywords.includes("ON");
     default:
@@ -39,7 +42,8 @@ function isHarmless(tokens: SqlToken[]): boolean {
   }
 }
 
-const harmlessCreation = /^CREATE ((UNIQUE )?INDEX|POLICY|SEQUENCE|TYPE)\b/;
+const harmlessCreation = /^CREATE (POLICY|SEQUENCE|TYPE)\b/;
+const indexCreation = /^CREATE (UNIQUE )?INDEX\b/;
 const creationFromQuery =
   /^CREATE (GLOBAL |LOCAL )?(TEMP |TEMPORARY |UNLOGGED )?(TABLE|VIEW|MATERIALIZED VIEW)\b/;
 
@@ -50,6 +54,16 @@ function changesRows(keywords: string[]): boolean {
       keyword === "DELETE" ||
       keyword === "MERGE" ||
       (keyword === "UPDATE" && keywords[index - 1] !== "FOR"),
+  );
+}
+
+/** Extensions keep what they do in tables of their own: a row in cron.job deletes every night. */
+function fillsOnlyAppTables(tokens: SqlToken[]): boolean {
+  return tokens.every(
+    (token, index) =>
+      keywordOf(token) !== "INTO" ||
+      tokens[index + 2]?.value !== "." ||
+      tokens[index + 1]?.value === "PUBLIC",
   );
 }
 
@@ -107,6 +121,28 @@ const harmlessFunctions = setOf(`
 /** A function of the app's own may delete everything, and nothing here shows what it does. */
 function callsOnlyHarmlessFunctions(tokens: SqlToken[]): boolean {
   return tokens.every(({ value }, index) => value !== "(" || callsNoOther(tokens, index - 1));
+}
+
+/** Words before a parenthesis in the definition of a table or an index. */
+const definitionWords = setOf("check default foreign identity key primary unique varying");
+/** What a table's columns or an index's method follow. */
+const beforeNames = setOf("exists on only references table using");
+const functionsOfDefaults = setOf("nextval timezone auth.jwt auth.role auth.uid auth.user_id");
+
+/** Defaults and checks are computed at once for the rows that are there. */
+function definesWithHarmlessFunctions(tokens: SqlToken[]): boolean {
+  return tokens.every(({ value }, index) => {
+    const name = tokens[index - 1];
+    if (value !== "(" || name?.type !== "word") return true;
+    const schema = tokens[index - 2]?.value === "." ? tokens[index - 3] : undefined;
+    const before = keywordOf(tokens[index - (schema ? 4 : 2)]) ?? "";
+    return (
+      beforeNames.has(before) ||
+      (!name.quoted && definitionWords.has(name.value)) ||
+      functionsOfDefaults.has(schema ? `${schema.value}.${name.value}` : name.value) ||
+      callsNoOther(tokens, index - 1)
+    );
+  });
 }
 
 function callsNoOther(tokens: SqlToken[], nameIndex: number): boolean {

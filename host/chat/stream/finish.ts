@@ -41,13 +41,12 @@ export async function finishTurn(turn: Turn, text: string, end: AnswerEnd): Prom
   };
 }
 
-function isAppliedAutomatically({ mode, quotedTags }: Turn, text: string): boolean {
+function isAppliedAutomatically({ mode, readTexts }: Turn, text: string): boolean {
   // Read again: the user may have switched them while the answer streamed.
   const { autoApproveChanges, autoApproveNonSchemaSql } = readSettings();
   const queries = parseExecuteSqlTags(text).map(({ content }) => content);
   if (mode === "ask" || !queries.every(isHarmlessSql)) return false;
-  // What a file or a page has told the model to write is nothing that the user has asked for.
-  if (Array.from(actionTags(text)).some((kind) => quotedTags.has(kind))) return false;
+  if (readTexts.suggest(text, queries)) return false;
   if (autoApproveChanges) return true;
   return (
     mode === "local-agent" &&
@@ -55,10 +54,4 @@ function isAppliedAutomatically({ mode, quotedTags }: Turn, text: string): boole
     asksOnlyForSql(text) &&
     !queries.some(sqlMutatesSchema)
   );
-}
-
-function actionTags(text: string): Set<string> {
-  const opening =
-    /<velkrin-studio-(write|search-replace|rename|delete|copy|add-dependency|execute-sql)(?=[\s/>])/gi;
-  return new Set(Array.from(text.matchAll(opening), ([, kind = ""]) => kind.toLowerCase()));
 }

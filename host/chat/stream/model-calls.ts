@@ -1,6 +1,5 @@
 import type { ModelMessage } from "ai";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { quotedTagKinds } from "#bridge/shared/response-tags/escaping.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { redactApiKeys } from "#host/models/clients/common-options.ts";
@@ -71,7 +70,7 @@ export class ModelCalls {
       const parts = await this.#start(followUp, (steps) => (end = { kind: "step-limit", steps }));
       for await (const part of parts) {
         this.#turn.usage.count(part);
-        if (part.type === "tool-result") this.#noteQuotedTags(part.output);
+        if (part.type === "tool-result") this.#turn.readTexts.addToolResult(part.output);
         if (part.type === "start-step") answer.append(this.#notices.splice(0).join(""));
         if (part.type === "error") end = this.#fail(part.error);
         else if (part.type === "finish") end = this.#finish(part, end);
@@ -101,7 +100,9 @@ export class ModelCalls {
     const messages = [...this.#context.messages, ...followUp].filter(
       ({ content }) => content.length > 0,
     );
-    this.#noteQuotedTags([systemPrompt, messages.filter(({ role }) => role !== "assistant")]);
+    const { readTexts } = this.#turn;
+    readTexts.addPrompt([systemPrompt, messages.filter(({ role }) => role === "user")]);
+    readTexts.addToolResult(messages.filter(({ role }) => role === "tool"));
     const maxSteps = isToolCallingMode(mode)
       ? (settings.maxToolCallSteps ?? defaultMaxToolCallSteps)
       : maxStepsWithoutTools;
@@ -150,11 +151,6 @@ export class ModelCalls {
     const { stream } = result;
     cancelOrphanedStreamBranch(result);
     return stream;
-  }
-
-  #noteQuotedTags(read: unknown): void {
-    const text = JSON.stringify(read, (key, value: unknown) => (key === "data" ? "" : value));
-    for (const kind of quotedTagKinds(text ?? "")) this.#turn.quotedTags.add(kind);
   }
 
   #finish(part: Extract<ModelStreamPart, { type: "finish" }>, end: CallEnd): CallEnd {

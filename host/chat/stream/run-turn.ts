@@ -25,6 +25,7 @@ import { findCannedResponse } from "./canned/responses.ts";
 import { streamCannedResponse } from "./canned/paced-stream.ts";
 import { finishTurn } from "./finish.ts";
 import { prepareTurnInput } from "./input/turn-input.ts";
+import { ReadTexts } from "./read-texts.ts";
 import { type AnswerEnd, streamModelAnswer } from "./repairs.ts";
 import { StreamedAnswer } from "./streamed-answer.ts";
 import { TokenUsage } from "./token-usage.ts";
@@ -148,7 +149,7 @@ async function admitTurn(
     events,
     answer,
     usage: new TokenUsage(),
-    quotedTags: new Set(),
+    readTexts: new ReadTexts(),
     toolReports: { todos: [], images: [], changedFiles: false, endedTurn: false },
   };
 }

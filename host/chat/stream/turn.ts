@@ -11,6 +11,7 @@ import { type AppRecord, db, messages } from "#host/core/database/index.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
 import type { TurnInput } from "./input/turn-input.ts";
 import type { ToolImage } from "./agent-tools.ts";
+import type { ReadTexts } from "./read-texts.ts";
 import type { StreamedAnswer } from "./streamed-answer.ts";
 import type { TokenUsage } from "./token-usage.ts";
 import type { TurnEvents } from "./turn-events.ts";
@@ -38,8 +39,7 @@ export interface Turn {
   events: TurnEvents;
   answer: StreamedAnswer;
   usage: TokenUsage;
-  /** The kinds of the response tags that the model has read, as in files, pages and results. */
-  quotedTags: Set<string>;
+  readTexts: ReadTexts;
   /** What the turn's tools have reported so far. */
   toolReports: {
     todos: AgentTodo[];

@@ -1,0 +1,51 @@
+import { splitSqlStatements } from "#bridge/shared/sql/scanner.ts";
+
+/** A name and what a text may write for the bracket before it, in order not to be taken for a tag. */
+const quotedTag = /(?:＜|&lt;|&#x?0*(?:60|3c);|\\u003c)\/?velkrin-studio-([a-z-]+)/gi;
+const namedTag = /velkrin-studio-([a-z-]+)/gi;
+const changingTag =
+  /<velkrin-studio-(write|search-replace|rename|delete|copy|add-dependency|execute-sql)(?=[\s/>])/gi;
+
+/**
+ * What the model of a turn has read in files, pages, logs and results. What it writes because that
+ * says so is nothing that the user has asked for.
+ */
+export class ReadTexts {
+  readonly #tags = new Set<string>();
+  #letters = "";
+
+  /** Our own prompts name tags too, so only quoted ones count. */
+  addPrompt(prompt: unknown): void {
+    this.#addTags(textOf(prompt), quotedTag);
+  }
+
+  addToolResult(result: unknown): void {
+    const text = textOf(result);
+    this.#addTags(text, namedTag);
+    this.#letters += `${lettersOf(text)}\n`;
+  }
+
+  /** Whether the answer changes something by a tag, or by SQL, that stands in these texts. */
+  suggest(answer: string, queries: string[]): boolean {
+    const tags = kindsIn(answer, changingTag);
+    if (tags.some((kind) => this.#tags.has(kind))) return true;
+    return queries
+      .flatMap((query) => splitSqlStatements(query))
+      .map(({ sql }) => lettersOf(sql))
+      .some((sql) => !sql.startsWith("select") && sql !== "" && this.#letters.includes(sql));
+  }
+
+  #addTags(text: string, pattern: RegExp): void {
+    for (const kind of kindsIn(text, pattern)) this.#tags.add(kind);
+  }
+}
+
+const kindsIn = (text: string, pattern: RegExp) =>
+  Array.from(text.matchAll(pattern), ([, kind = ""]) => kind.toLowerCase());
+
+const textOf = (value: unknown) =>
+  JSON.stringify(value, (key, part: unknown) => (key === "data" ? "" : part)) ?? "";
+
+/** Line breaks, quotes and spaces make no other SQL. The text may be one of a JSON file. */
+const lettersOf = (text: string) =>
+  text.replaceAll(/\\+["nrt]?|[^\p{L}\p{N}]+/gu, "").toLowerCase();
