@@ -1,9 +1,8 @@
 import { z } from "zod";
 import {
-  buildXlsxFromToolInput,
   hasWorkbookContent,
   type WorkbookInput,
-} from "#host/office/documents/builders/xlsx.ts";
+} from "#host/office/documents/builders/xlsx-input.ts";
 import { generateOfficeWorkbook } from "#host/office/documents/codec/index.ts";
 import { anyRecord, colorFields, optionalText, recordList } from "./fields.ts";
 import { defineCreateTool, defineEditTool, type OfficeFormat } from "./write-tools.ts";
@@ -12,7 +11,11 @@ const format: OfficeFormat<WorkbookInput> = {
   kind: "xlsx",
   noun: "spreadsheet",
   hasContent: hasWorkbookContent,
-  generate: (input) => generateOfficeWorkbook(buildXlsxFromToolInput(input)),
+  generate: async (input) => {
+    // Brings the calculation of formulas.
+    const { buildXlsxFromToolInput } = await import("#host/office/documents/builders/xlsx.ts");
+    return generateOfficeWorkbook(buildXlsxFromToolInput(input));
+  },
 };
 
 const rows = z.array(z.array(z.union([z.string(), z.number(), z.boolean(), z.null()]))).optional();
@@ -20,7 +23,7 @@ const rows = z.array(z.array(z.union([z.string(), z.number(), z.boolean(), z.nul
 export const createSpreadsheetTool = defineCreateTool(format, {
   summary: "Create an Excel spreadsheet (.xlsx) from a JSON spec.",
   description:
-    'Create an Excel spreadsheet (.xlsx). You can use a template (pass "template" and "values") OR create custom sheets from table data (pass "sheets", "csv", "data", or "records"). Automatically formats numbers, currencies, percentages, and totals.',
+    'Create an Excel spreadsheet (.xlsx). You can use a template (pass "template" and "values") OR create custom sheets from table data (pass "sheets", "csv", "data", or "records"). Formats numbers, currencies, percentages, dates and totals. A text that begins with "=" becomes a formula. The header is in row 1; under a title in row 3, with a subtitle in row 4.',
   input: z.object({
     filename: z.string().describe("Output filename ending in .xlsx"),
     template: optionalText.describe(

@@ -123,6 +123,45 @@ describe("workbooks", () => {
     expect(await validationErrors(bytes, "xlsx")).toEqual([]);
   });
 
+  test("formulas get results, and the formats of what they read", async () => {
+    const input = {
+      title: "Fair",
+      data: [
+        ["Stall", "Price", "Count", "Sum", "Due"],
+        ["Cake", "$2.50", 40, "=B4*C4", "2026-03-15"],
+        ["Tea", "$1,000", "1,234", "=B5*C5", "=E4+7"],
+        ["Broken", "=SUM(", "=FOO(1)", "=B4/0", '=IF(C4>5,"many","few")'],
+      ],
+    };
+    const [sheet] = buildXlsxFromToolInput(input).worksheets;
+    const cells = sheet!.rows.slice(3).map((row) =>
+      row.cells.slice(1).map(({ formula, value, error, style }) => {
+        const format = typeof style === "object" ? style.numFmt : undefined;
+        return [formula, error ?? value, format].map(String).join(" ");
+      }),
+    );
+    expect(cells).toEqual([
+      [
+        "undefined 2.5 $#,##0.00",
+        "undefined 40 #,##0",
+        "B4*C4 100 $#,##0.00",
+        "undefined 46096 yyyy-mm-dd",
+      ],
+      [
+        "undefined 1000 $#,##0.00",
+        "undefined 1234 #,##0",
+        "B5*C5 1234000 $#,##0.00",
+        "E4+7 46103 yyyy-mm-dd",
+      ],
+      [
+        "undefined =SUM( undefined",
+        "FOO(1) null undefined",
+        "B4/0 #DIV/0! undefined",
+        'IF(C4>5,"many","few") many undefined',
+      ],
+    ]);
+  });
+
   test.each([
     [
       {
@@ -145,8 +184,10 @@ describe("workbooks", () => {
     [2.75, 2.75, undefined],
     ["0.5", 0.5, undefined],
     ["007", "007", undefined],
-    ["123456789012", "123456789012", undefined],
-    ["-$5.00", "-$5.00", undefined],
+    ["123456789012", 123_456_789_012, "0"],
+    ["-$5.00", -5, "$#,##0.00"],
+    ["1,234", 1234, "#,##0"],
+    ["2026-03-15", 46_096, "yyyy-mm-dd"],
     ["1.2.3%", "1.2.3%", undefined],
   ])("the value %j becomes %j in the format %s", (raw, value, numFmt) => {
     expect(typedValue(raw)).toEqual({ value, numFmt });

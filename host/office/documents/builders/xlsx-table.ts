@@ -1,5 +1,6 @@
 // From the several ways to give a table to its header and its typed values.
-import { currencyFormat, integerFormat, percentFormat } from "../model/xlsx-elements.ts";
+import { readTypedText } from "#bridge/shared/office/typed-text.ts";
+import { integerFormat, percentFormat } from "../model/xlsx-elements.ts";
 import {
   isFilledList,
   isFilledText,
@@ -11,8 +12,10 @@ import {
 } from "./loose-input.ts";
 
 export interface TypedValue {
-  value: string | number | boolean;
+  value: string | number | boolean | null;
   numFmt?: string;
+  /** Without its "=". */
+  formula?: string;
 }
 
 export function readTable(spec: LooseRecord): { headers: string[]; rows: unknown[][] } {
@@ -54,15 +57,14 @@ function splitCsvText(text: string): string[][] {
 export const typedNumber = (value: number): TypedValue =>
   Number.isInteger(value) ? { value, numFmt: integerFormat } : { value };
 
-/** Amounts, percentages and numbers become numbers. Postcodes and long ids stay texts. */
+/** As a spreadsheet reads what is typed: a text that begins with "=" is a formula. */
 export function typedValue(raw: unknown): TypedValue {
   if (typeof raw === "number") return typedNumber(raw);
   if (typeof raw === "boolean") return { value: raw };
   const text = textOf(raw).trim();
-  if (/^\$\d[\d,]*(\.\d\d)?$/.test(text))
-    return { value: Number(text.replaceAll(/[$,]/g, "")), numFmt: currencyFormat };
-  if (/^(\d+\.?|\d*\.\d+)%$/.test(text))
-    return { value: Number(`${text.slice(0, -1)}e-2`), numFmt: percentFormat };
-  if (/^-?(0|[1-9]\d*)(\.\d+)?$/.test(text) && text.length < 12) return typedNumber(Number(text));
-  return { value: textOf(raw) };
+  if (/^=./.test(text)) return { value: null, formula: text.slice(1) };
+  const { value, format } = readTypedText(text);
+  if (typeof value === "string" || value === null) return { value: textOf(raw) };
+  if (typeof value === "number" && !format) return typedNumber(value);
+  return { value, numFmt: format?.endsWith("%") ? percentFormat : format };
 }

@@ -1,4 +1,7 @@
 import { clamp } from "#bridge/shared/clamp.ts";
+import { resultFormat } from "#bridge/shared/office/formula/result-format.ts";
+import { isFormulaText } from "#bridge/shared/office/formula/sheet.ts";
+import { withFormulaResults } from "#bridge/shared/office/formula/tree-results.ts";
 import type {
   CellStyle,
   SheetCell,
@@ -8,7 +11,6 @@ import type {
 } from "#bridge/shared/office/workbook-tree.ts";
 import {
   bodyTextColor,
-  type ColorChoice,
   type OfficeColorScheme,
   resolveColorScheme,
 } from "../model/color-schemes.ts";
@@ -20,51 +22,30 @@ import {
   spreadsheetRow,
   sumFormula,
 } from "../model/xlsx-elements.ts";
-import {
-  isFilledList,
-  isFilledText,
-  listOf,
-  longestRow,
-  type LooseRecord,
-  recordOf,
-  textOf,
-  widthsOf,
-} from "./loose-input.ts";
+import { listOf, longestRow, type LooseRecord, recordOf, textOf, widthsOf } from "./loose-input.ts";
+import { sheetSpecs, type WorkbookInput } from "./xlsx-input.ts";
 import { readTable, typedNumber, type TypedValue, typedValue } from "./xlsx-table.ts";
 
-export interface WorkbookInput extends ColorChoice {
-  title?: string;
-  sheets?: unknown[];
-  worksheets?: unknown[];
-  csv?: string;
-  records?: unknown[];
-  /** Rows, the first being the header. */
-  data?: unknown[];
-}
-
+const decimalFormat = "#,##0.00";
 const middle = { vertical: "center" };
 const middleRight = { ...middle, horizontal: "right" };
-
-export const hasWorkbookContent = (input: WorkbookInput): boolean =>
-  sheetSpecs(input) !== undefined;
 
 export function buildXlsxFromToolInput(input: WorkbookInput): WorkbookTree {
   const scheme = resolveColorScheme(input);
   const specs = sheetSpecs(input) ?? [sampleSheet(input.title)];
+  const sheets = specs.map((spec, index) =>
+    isWorksheetTree(spec) ? spec : readSheet(recordOf(spec), index, scheme),
+  );
+  // Formulas may read other sheets, so all results come before the styles, which depend on them.
+  const { worksheets } = withFormulaResults({
+    worksheets: sheets.map((sheet) => ("top" in sheet ? plainSheet(sheet) : sheet)),
+  });
   return {
-    worksheets: specs.map((spec, index) =>
-      isWorksheetTree(spec) ? spec : buildStyledSheet(recordOf(spec), index, scheme),
-    ),
+    worksheets: sheets.map((sheet, index) => {
+      const calculated = worksheets[index] ?? { name: "", rows: [] };
+      return "top" in sheet ? buildStyledSheet(sheet, calculated, scheme) : calculated;
+    }),
   };
-}
-
-function sheetSpecs({ title, sheets, worksheets, csv, records, data }: WorkbookInput) {
-  const given = [sheets, worksheets].find(isFilledList);
-  if (given) return given;
-  if (isFilledText(csv)) return [{ name: title || "Data", title, csv }];
-  return [records, data].some(isFilledList)
-    ? [{ name: title || "Sheet1", title, records, data }]
-    : undefined;
 }
 
 function sampleSheet(title: string | undefined): LooseRecord {
@@ -85,41 +66,91 @@ function isWorksheetTree(spec: unknown): spec is Worksheet {
   return Array.isArray(recordOf(listOf(recordOf(spec).rows)[0]).cells);
 }
 
+interface ReadSheet {
+  spec: LooseRecord;
+  name: string;
+  /** The title and what follows it, above the header. */
+  top: SheetRow[];
+  headers: string[];
+  rows: unknown[][];
+  values: TypedValue[][];
+}
+
+function readSheet(spec: LooseRecord, position: number, scheme: OfficeColorScheme): ReadSheet {
+  const { headers, rows } = readTable(spec);
+  const width = longestRow([headers, ...rows]);
+  const values = rows.map((row) => Array.from({ length: width }, (_, at) => typedValue(row[at])));
+  const name = textOf(spec.name) || `Sheet${position + 1}`;
+  return { spec, name, top: titleRows(spec, scheme), headers, rows, values };
+}
+
+/** With the addresses that the formulas expect. */
+function plainSheet({ name, top, headers, values }: ReadSheet): Worksheet {
+  const header = { cells: headers.map((value) => ({ value })) };
+  const rows = values.map((cells) => ({
+    cells: cells.map(({ value, formula }) => ({ value, formula })),
+  }));
+  return { name, rows: [...top, header, ...rows] };
+}
+
 function buildStyledSheet(
-  spec: LooseRecord,
-  position: number,
+  { spec, name, top, headers, rows, values: typed }: ReadSheet,
+  calculated: Worksheet,
   scheme: OfficeColorScheme,
 ): Worksheet {
-  const { headers, rows } = readTable(spec);
-  const columns = Array.from({ length: longestRow([headers, ...rows]) }, (_, column) => column);
+  const firstRow = top.length + 2;
+  const values = withFormats(
+    typed.map((cells, row) =>
+      cells.map((cell, column) =>
+        cell.formula ? { ...calculated.rows[firstRow - 1 + row]?.cells[column] } : cell,
+      ),
+    ) as TypedValue[][],
+    firstRow,
+  );
   const fittedWidth = (column: number) => {
     const longest = [headers, ...rows].reduce(
-      (most, row) => Math.max(most, textOf(row[column]).length),
+      (most, row) =>
+        Math.max(most, isFormulaText(textOf(row[column])) ? 0 : textOf(row[column]).length),
       12,
     );
     return clamp(longest + 5, 14, 45);
   };
-  const values = rows.map((row) => columns.map((column) => typedValue(row[column])));
 
   const headerStyle: CellStyle = {
     font: { bold: true, color: scheme.primaryText, size: 10.5 },
     fill: { type: "solid", color: scheme.primary },
     alignment: middle,
   };
-  const top = titleRows(spec, scheme);
   const headerRow = { cells: headers.map((header) => spreadsheetCell(header, headerStyle)) };
   const dataRows = values.map((row, index) => ({
     cells: row.map((value) => dataCell(value, index % 2 === 1, scheme)),
   }));
-  const totals =
-    spec.totals && values.length > 0 ? [totalsRow(values, top.length + 2, scheme)] : [];
+  const totals = spec.totals && values.length > 0 ? [totalsRow(values, firstRow, scheme)] : [];
+  const columns = Array.from({ length: longestRow([headers, ...rows]) }, (_, column) => column);
   return {
-    name: textOf(spec.name) || `Sheet${position + 1}`,
+    name,
     cols: spreadsheetColumnWidths(
       widthsOf(spec.colWidths, columns.length) ?? columns.map(fittedWidth),
     ),
     rows: [...top, ...alignWithNumbers([headerRow, ...dataRows, ...totals])],
   };
+}
+
+/** A formula gets the format of what it reads. */
+function withFormats(values: TypedValue[][], firstRow: number): TypedValue[][] {
+  const result = values.map((cells) => [...cells]);
+  for (const cells of result)
+    for (const [column, cell] of cells.entries()) {
+      if (!cell.formula || typeof cell.value !== "number") continue;
+      const format = resultFormat(`=${cell.formula}`, (sheet, { row, col }) =>
+        sheet ? undefined : result[row + 1 - firstRow]?.[col]?.numFmt,
+      );
+      cells[column] = {
+        ...cell,
+        numFmt: format ?? typedNumber(cell.value).numFmt ?? decimalFormat,
+      };
+    }
+  return result;
 }
 
 function titleRows({ title, subtitle }: LooseRecord, scheme: OfficeColorScheme): SheetRow[] {
@@ -133,14 +164,19 @@ function titleRows({ title, subtitle }: LooseRecord, scheme: OfficeColorScheme):
   ];
 }
 
-function dataCell({ value, numFmt }: TypedValue, isStriped: boolean, scheme: OfficeColorScheme) {
-  return spreadsheetCell(value, {
+function dataCell(
+  { numFmt, ...content }: TypedValue,
+  isStriped: boolean,
+  scheme: OfficeColorScheme,
+): SheetCell {
+  const style: CellStyle = {
     font: { size: 10, color: bodyTextColor },
     border: { bottom: { style: "thin", color: scheme.border } },
-    alignment: typeof value === "number" ? middleRight : middle,
+    alignment: typeof content.value === "number" ? middleRight : middle,
     ...(numFmt && { numFmt }),
     ...(isStriped && { fill: { type: "solid", color: scheme.surface } }),
-  });
+  };
+  return { ...content, style };
 }
 
 function totalsRow(rows: TypedValue[][], firstRow: number, scheme: OfficeColorScheme): SheetRow {

@@ -1,4 +1,8 @@
 import { expect, test, vi } from "vitest";
+import { storedValue } from "#bridge/shared/office/formula/cell-values.ts";
+import { formulaOf, withFormulaResults } from "#bridge/shared/office/formula/tree-results.ts";
+import { valueToText } from "#bridge/shared/office/formula/values.ts";
+import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import {
   generateOfficeDocument,
@@ -59,6 +63,28 @@ test.each([
   ],
 ] as const)("all %s templates are valid", async (kind, generate) => {
   expect(await validationErrors(await generate(), kind)).toEqual([]);
+});
+
+test("the formulas of the templates give the results that are stored with them", () => {
+  const worksheets = Object.values(xlsxTemplates).flatMap((template) => template.worksheets);
+  const resultsOf = (tree: WorkbookTree) =>
+    tree.worksheets.flatMap(({ name, rows }) =>
+      rows.flatMap(({ cells }) =>
+        cells.flatMap((cell) =>
+          formulaOf(cell) ? `${name} ${formulaOf(cell)} ${valueToText(storedValue(cell))}` : [],
+        ),
+      ),
+    );
+  const withoutResults = worksheets.map((sheet) => ({
+    ...sheet,
+    rows: sheet.rows.map(({ cells, ...row }) => ({
+      ...row,
+      cells: cells.map((cell) => (formulaOf(cell) ? { ...cell, value: null } : cell)),
+    })),
+  }));
+  expect(resultsOf(withFormulaResults({ worksheets: withoutResults }))).toEqual(
+    resultsOf({ worksheets }),
+  );
 });
 
 test("a description lists each placeholder once, those of header and footer in stored order", () => {

@@ -14,9 +14,12 @@ const loadCsv: LoadSession<SpreadsheetSession> = async (file, writeUnlessChanged
     initialSheets: [sheet],
     allowMultipleSheets: false,
     allowFormatting: false,
-    onSave: ([edited = sheet]) =>
+    onSave: ([edited = sheet], values) =>
       writeUnlessChanged(() =>
-        ipcClient.app.editAppFile({ ...file, content: writeCsvSheet(edited, dialect) }),
+        ipcClient.app.editAppFile({
+          ...file,
+          content: writeCsvSheet(edited, values.get(edited.id) ?? [], dialect),
+        }),
       ),
   });
 };

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { placeCells } from "../formula/sheet.ts";
+import { placeCells } from "#bridge/shared/office/formula/sheet.ts";
+import { computeWorkbook, openWorkbook } from "#bridge/shared/office/formula/recalculate.ts";
 import { csvDialect, readCsvSheet, writeCsvSheet } from "./csv-sheet.ts";
 
 test.each([
@@ -10,5 +11,7 @@ test.each([
   const dialect = csvDialect(path, text);
   const sheet = readCsvSheet(text, dialect);
   const grid = placeCells(sheet.grid, [{ row: 0, col: 0, cell: { text: "=1+1" } }]);
-  expect(writeCsvSheet({ ...sheet, grid }, dialect)).toBe(expected);
+  const edited = { ...sheet, grid };
+  const { values } = computeWorkbook([edited], openWorkbook([sheet]));
+  expect(writeCsvSheet(edited, values.get(sheet.id) ?? [], dialect)).toBe(expected);
 });

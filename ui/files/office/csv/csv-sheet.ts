@@ -1,6 +1,6 @@
 import { parseCsvRows } from "#bridge/shared/csv.ts";
 import { joinFields } from "../delimited-text.ts";
-import { recalculateWorkbook } from "../formula/recalculate.ts";
+import type { ValueGrid } from "#bridge/shared/office/formula/recalculate.ts";
 import {
   blankCell,
   gridSizeFor,
@@ -8,8 +8,13 @@ import {
   type SheetCell,
   type SheetModel,
   uneditedOrigin,
-} from "../formula/sheet.ts";
-import { valueToText } from "../formula/values.ts";
+} from "#bridge/shared/office/formula/sheet.ts";
+import { isFormula } from "#bridge/shared/office/formula/cell-values.ts";
+import {
+  type FormulaValue,
+  isCalculated,
+  valueToText,
+} from "#bridge/shared/office/formula/values.ts";
 
 /** How a file is written, so that saving changes only what was edited. */
 export interface CsvDialect {
@@ -39,11 +44,15 @@ export function readCsvSheet(text: string, { delimiter }: CsvDialect): SheetMode
   return { id: "csv", name: "Sheet1", grid };
 }
 
+/** A file of plain text cannot say that a result is missing. */
+const resultText = (value: FormulaValue) => (isCalculated(value) ? valueToText(value) : "");
+
 /** A formula typed in the editor is written as its value; one that the file held stays as it was. */
-export function writeCsvSheet(sheet: SheetModel, dialect: CsvDialect): string {
-  const values = recalculateWorkbook([sheet]).get(sheet.id);
+export function writeCsvSheet(sheet: SheetModel, values: ValueGrid, dialect: CsvDialect): string {
   const lines = sheet.grid.map((cells, row) =>
-    cells.map((cell, col) => uneditedOrigin(cell)?.text ?? valueToText(values?.[row]?.[col] ?? "")),
+    cells.map((cell, col) =>
+      uneditedOrigin(cell) || !isFormula(cell) ? cell.text : resultText(values[row]?.[col] ?? null),
+    ),
   );
   const lengths = lines.map((fields) => fields.findLastIndex((field) => field.trim() !== "") + 1);
   const cols = lengths.reduce((most, length) => Math.max(most, length), 1);

@@ -16,7 +16,9 @@ test("an own copy is recognised after the system changed its line ends, and its 
     text: "1\nx",
   };
   const pasted = (text: string) =>
-    cellsToPaste(text, copied, { row: 3, col: 2 }).map(({ cell }) => cell.text);
+    cellsToPaste(text, copied, { row: 3, col: 2 }, (typed) => ({ text: typed })).map(
+      ({ cell }) => cell.text,
+    );
   expect(pasted("1\r\nx")).toEqual(["=B3", "x"]);
   expect(pasted("=A1")).toEqual(["=A1"]);
 });

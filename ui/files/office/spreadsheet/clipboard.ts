@@ -1,7 +1,7 @@
 import { joinFields } from "../delimited-text.ts";
-import type { CellPosition } from "../formula/addresses.ts";
-import type { Grid, PlacedCell } from "../formula/sheet.ts";
-import { shiftCell } from "../formula/shift.ts";
+import type { CellPosition } from "#bridge/shared/office/formula/addresses.ts";
+import type { Grid, PlacedCell, SheetCell } from "#bridge/shared/office/formula/sheet.ts";
+import { shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
 
 /** The last copy, with the formulas and styles that the system's clipboard does not get. */
 export interface CopiedCells {
@@ -36,13 +36,14 @@ export function cellsToPaste(
   text: string,
   copied: CopiedCells | null,
   at: CellPosition,
+  typedCell: (text: string) => SheetCell,
 ): PlacedCell[] {
   const place = (cells: Grid) =>
     cells.flatMap((line, row) =>
       line.map((cell, col) => ({ row: at.row + row, col: at.col + col, cell })),
     );
   if (text !== "" && (!copied || withLineFeeds(text) !== withLineFeeds(copied.text)))
-    return place(parseTsv(text).map((row) => row.map((field) => ({ text: field }))));
+    return place(parseTsv(text).map((row) => row.map(typedCell)));
   if (!copied) return [];
   const [rows, cols] = [at.row - copied.origin.row, at.col - copied.origin.col];
   return place(copied.cells.map((row) => row.map((cell) => shiftCell(cell, rows, cols))));

@@ -1,6 +1,6 @@
 // What the toolbar, the menus and the keys do to a session. Each is one step of the history.
-import { firstOfRange, lastOfRange } from "../formula/addresses.ts";
-import { fillRangeCells } from "../formula/fill.ts";
+import { firstOfRange, lastOfRange } from "#bridge/shared/office/formula/addresses.ts";
+import { fillRangeCells } from "./fill.ts";
 import {
   blankCell,
   blankRow,
@@ -11,10 +11,11 @@ import {
   gridWidth,
   placeCells,
   sliceRange,
-} from "../formula/sheet.ts";
-import { valueToText } from "../formula/values.ts";
+} from "#bridge/shared/office/formula/sheet.ts";
+import { shownText } from "#bridge/shared/office/formula/cell-values.ts";
 import { cellsToPaste, gridToTsv } from "./clipboard.ts";
-import { findCells, mapRange, replaceInText, sortRows } from "./grid-operations.ts";
+import { findCells, mapRange, replaceInText } from "./grid-operations.ts";
+import { findTableRows, sortRows } from "./sort.ts";
 import { defaultColumnWidth, type SpreadsheetSession as Session } from "./session.ts";
 
 export function clearSelection(session: Session): void {
@@ -41,7 +42,12 @@ export function setDropdownOptions(session: Session, text: string): void {
 
 export function copy(session: Session): void {
   const { range } = session;
-  const text = gridToTsv(sliceRange(session.values, range).map((row) => row.map(valueToText)));
+  const values = sliceRange(session.values, range);
+  const text = gridToTsv(
+    sliceRange(session.grid, range).map((cells, row) =>
+      cells.map((cell, col) => shownText(cell, values[row]?.[col] ?? null)),
+    ),
+  );
   session.set({
     copied: { cells: sliceRange(session.grid, range), origin: firstOfRange(range), text },
   });
@@ -57,7 +63,9 @@ export function cut(session: Session): void {
 export async function paste(session: Session): Promise<void> {
   const { position } = session;
   const text = await navigator.clipboard.readText().catch(() => "");
-  const cells = cellsToPaste(text, session.state.copied, position);
+  const cells = cellsToPaste(text, session.state.copied, position, (typed) =>
+    session.typed(blankCell, typed),
+  );
   if (cells.length > 0) session.updateGrid(placeCells(session.grid, cells));
 }
 
@@ -74,13 +82,15 @@ export function finishFill(session: Session): void {
 export function replaceAll(session: Session, find: string, replacement: string): void {
   const cells = findCells(session.grid, find).map((position) => {
     const cell = cellAt(session.grid, position);
-    return { ...position, cell: { ...cell, text: replaceInText(cell.text, find, replacement) } };
+    const text = replaceInText(cell.text, find, replacement);
+    return { ...position, cell: session.typed(cell, text) };
   });
   if (cells.length > 0) session.updateGrid(placeCells(session.grid, cells));
 }
 
 export function sortByColumn(session: Session, col: number, direction: 1 | -1): void {
-  session.updateGrid(sortRows(session.grid, session.values, col, direction));
+  const rows = findTableRows(session.grid, { row: session.position.row, col });
+  session.updateGrid(sortRows(session.grid, session.values, rows, col, direction));
 }
 
 export function appendRows(session: Session, count: number): void {

@@ -16,9 +16,10 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Popover } from "#ui/kit/popover.tsx";
 import { Select, type SelectOption } from "#ui/kit/select.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import type { CellStyle, NumberFormat } from "../formula/sheet.ts";
+import type { CellStyle } from "#bridge/shared/office/formula/sheet.ts";
 import { ToolbarRule } from "../toolbar.tsx";
 import { setDropdownOptions, setStyle, toggleStyle } from "./commands.ts";
+import { type NumberFormat, numberFormatCodes, numberFormatOf } from "./number-formats.ts";
 import type { SessionProps } from "./session.ts";
 
 const fontToggles = [
@@ -100,8 +101,8 @@ export function FormatControls({ session }: SessionProps) {
         className="mx-1 h-slim w-thumb-md text-small"
         options={numberFormats}
         finalFocus={() => session.gridElement}
-        value={style.numberFormat ?? "general"}
-        onValueChange={(numberFormat) => setStyle(session, { numberFormat })}
+        value={numberFormatOf(style.numberFormat)}
+        onValueChange={(name) => setStyle(session, { numberFormat: numberFormatCodes[name] })}
       />
       <Popover
         title="Dropdown options"

@@ -2,9 +2,13 @@ import { memo } from "react";
 import { cn } from "#ui/kit/cn.ts";
 import { type Hue, hueColor } from "#ui/kit/hue.ts";
 import { contrastTextColor } from "../color.ts";
-import { formatCellNumber } from "../formula/number-formats.ts";
-import { isFormulaText, type SheetCell } from "../formula/sheet.ts";
-import { type FormulaValue, isErrorText, numericValue, valueToText } from "../formula/values.ts";
+import { isFormula, shownText } from "#bridge/shared/office/formula/cell-values.ts";
+import type { SheetCell } from "#bridge/shared/office/formula/sheet.ts";
+import {
+  FormulaError,
+  type FormulaValue,
+  uncalculated,
+} from "#bridge/shared/office/formula/values.ts";
 
 const optionHues: Hue[] = ["sky", "emerald", "amber", "violet", "red"];
 
@@ -20,13 +24,22 @@ interface GridCellProps {
   isSelected: boolean;
 }
 
+/** Why a formula shows no figure. */
+function faultOf(cell: SheetCell, value: FormulaValue): string | undefined {
+  if (value === uncalculated)
+    return "Not calculated here. A spreadsheet program calculates it when it opens the file.";
+  if (value instanceof FormulaError) return value.message;
+  return value === cell.text && isFormula(cell)
+    ? "This formula has a mistake, so it is kept as text."
+    : undefined;
+}
+
 export const GridCell = memo(function GridCell(props: GridCellProps) {
   const { row, col, width, cell, isSelected } = props;
-  const { bold, italic, underline, align, color, numberFormat, options } = cell.style ?? {};
-  const text = valueToText(props.value);
-  const isError = isFormulaText(cell.text) && isErrorText(text);
+  const { bold, italic, underline, align, color, options } = cell.style ?? {};
+  const fault = faultOf(cell, props.value);
   const fill = isSelected ? undefined : cell.style?.fill;
-  const shown = formatCellNumber(text, numberFormat);
+  const shown = shownText(cell, props.value);
   return (
     <div
       role="gridcell"
@@ -34,23 +47,23 @@ export const GridCell = memo(function GridCell(props: GridCellProps) {
       aria-selected={isSelected}
       data-row={row}
       data-col={col}
-      title={isError ? text : undefined}
+      title={fault}
       className={cn(
         // Neither positioned nor `overflow: hidden`: each would give every cell a layer to paint.
         "shrink-0 cursor-cell overflow-clip text-ellipsis whitespace-nowrap border-r border-b px-1.5 py-1 aria-selected:bg-accent-wash",
         bold && "font-semibold",
         italic && "italic",
         underline && "underline",
-        isError && "text-danger",
+        fault && "text-danger",
       )}
       style={{
         width,
-        textAlign: align ?? (numericValue(props.value) === undefined || options ? "left" : "right"),
+        textAlign: align ?? (typeof props.value !== "number" || options ? "left" : "right"),
         backgroundColor: fill,
-        color: isError ? undefined : contrastTextColor(color, fill),
+        color: fault ? undefined : contrastTextColor(color, fill),
       }}
     >
-      {options ? <OptionPill text={shown} index={options.indexOf(text)} /> : shown}
+      {options ? <OptionPill text={shown} index={options.indexOf(cell.text)} /> : shown}
     </div>
   );
 });

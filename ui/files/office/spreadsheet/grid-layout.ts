@@ -1,4 +1,4 @@
-import type { CellRange } from "../formula/addresses.ts";
+import type { CellRange } from "#bridge/shared/office/formula/addresses.ts";
 
 export const rowHeight = 24;
 export const rowHeaderWidth = 44;

@@ -1,5 +1,5 @@
 import { Menu, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
-import { rangeBetween } from "../formula/addresses.ts";
+import { rangeBetween } from "#bridge/shared/office/formula/addresses.ts";
 import { EditField } from "./edit-field.tsx";
 import { optionColor } from "./grid-cell.tsx";
 import { type Box, boxOf } from "./grid-layout.ts";

@@ -1,4 +1,4 @@
-import type { Workbook } from "../formula/sheet.ts";
+import type { Workbook } from "#bridge/shared/office/formula/sheet.ts";
 
 const maxSnapshots = 100;
 

@@ -1,6 +1,10 @@
 import type { MouseEvent as ReactMouseEvent } from "react";
-import { type CellPosition, isInRange, rangeLabel } from "../formula/addresses.ts";
-import { extendFillRange } from "../formula/fill.ts";
+import {
+  type CellPosition,
+  isInRange,
+  rangeLabel,
+} from "#bridge/shared/office/formula/addresses.ts";
+import { extendFillRange } from "./fill.ts";
 import { finishFill } from "./commands.ts";
 import type { SpreadsheetSession as Session } from "./session.ts";
 
@@ -52,6 +56,8 @@ export function pressGrid(session: Session, event: ReactMouseEvent): void {
 
   session.commitEdit();
   session.focusGrid();
+  // The menu of a column sorts the table around the selected cell.
+  if (event.button === 2 && row === undefined && col === session.position.col) return;
   if (!isCell) session.select(last, first);
   else if (event.button === 0) {
     const anchor = event.shiftKey ? session.state.anchor : first;

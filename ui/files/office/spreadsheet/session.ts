@@ -1,7 +1,17 @@
 import { clamp } from "#bridge/shared/clamp.ts";
 import { EditSession } from "../edit-session.ts";
-import { type CellPosition, type CellRange, rangeBetween } from "../formula/addresses.ts";
-import { type ComputedWorkbook, computeWorkbook, type ValueGrid } from "../formula/recalculate.ts";
+import {
+  type CellPosition,
+  type CellRange,
+  rangeBetween,
+} from "#bridge/shared/office/formula/addresses.ts";
+import {
+  type ComputedWorkbook,
+  computeWorkbook,
+  openWorkbook,
+  type ValueGrid,
+  type WorkbookValues,
+} from "#bridge/shared/office/formula/recalculate.ts";
 import {
   cellAt,
   type Grid,
@@ -11,15 +21,16 @@ import {
   type SheetCell,
   type SheetModel,
   type Workbook,
-} from "../formula/sheet.ts";
+} from "#bridge/shared/office/formula/sheet.ts";
 import type { CopiedCells } from "./clipboard.ts";
 import { commitWorkbook, type History, startHistory } from "./history.ts";
+import { withTypedText } from "./typed-cell.ts";
 
 interface SpreadsheetOptions {
   initialSheets: Workbook;
   allowMultipleSheets: boolean;
   allowFormatting: boolean;
-  onSave: (workbook: Workbook) => Promise<unknown>;
+  onSave: (workbook: Workbook, values: WorkbookValues) => Promise<unknown>;
 }
 
 export interface CellEdit {
@@ -55,7 +66,9 @@ export const defaultColumnWidth = 100;
 export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   readonly options: SpreadsheetOptions;
   gridElement: HTMLElement | null = null;
-  #computed: ComputedWorkbook;
+  /** The values of each snapshot, so that an undo also brings back results of the file. */
+  readonly #computed = new WeakMap<Workbook, ComputedWorkbook>();
+  #lastComputed: ComputedWorkbook;
 
   constructor(options: SpreadsheetOptions) {
     const workbook = options.initialSheets.map((sheet) => ({
@@ -77,7 +90,8 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
       isFindOpen: false,
     });
     this.options = options;
-    this.#computed = computeWorkbook(workbook);
+    this.#lastComputed = openWorkbook(workbook);
+    this.#computed.set(workbook, this.#lastComputed);
   }
 
   attachGrid(element: HTMLElement | null): void {
@@ -109,10 +123,15 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   }
 
   get values(): ValueGrid {
+    return this.#compute().get(this.sheet.id) ?? [];
+  }
+
+  #compute(): WorkbookValues {
     const { workbook } = this;
-    if (this.#computed.workbook !== workbook)
-      this.#computed = computeWorkbook(workbook, this.#computed);
-    return this.#computed.values.get(this.sheet.id) ?? [];
+    this.#lastComputed =
+      this.#computed.get(workbook) ?? computeWorkbook(workbook, this.#lastComputed);
+    this.#computed.set(workbook, this.#lastComputed);
+    return this.#lastComputed.values;
   }
 
   get widths(): number[] {
@@ -175,7 +194,12 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   setText(position: CellPosition, text: string): void {
     const cell = cellAt(this.grid, position);
     if (cell.text !== text)
-      this.updateGrid(placeCells(this.grid, [{ ...position, cell: { ...cell, text } }]));
+      this.updateGrid(placeCells(this.grid, [{ ...position, cell: this.typed(cell, text) }]));
+  }
+
+  /** The cell with a text that was typed, pasted or replaced. */
+  typed(cell: SheetCell, text: string): SheetCell {
+    return this.options.allowFormatting ? withTypedText(cell, text, this.grid) : { ...cell, text };
   }
 
   /** Begins an edit of the focused cell, or changes the value of the running one. */
@@ -199,7 +223,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   protected async write(): Promise<string> {
     this.commitEdit();
     const { workbook } = this;
-    await this.options.onSave(workbook);
+    await this.options.onSave(workbook, this.#compute());
     this.set({ saved: workbook });
     return "Saved";
   }

@@ -1,8 +1,13 @@
 import { type MouseEvent, useEffect, useEffectEvent, useRef, useState } from "react";
 import { cn } from "#ui/kit/cn.ts";
 import { ContextMenu } from "#ui/kit/context-menu.tsx";
-import { type CellPosition, columnLetters, isInRange, rangeBetween } from "../formula/addresses.ts";
-import { cellAt } from "../formula/sheet.ts";
+import {
+  type CellPosition,
+  columnLetters,
+  isInRange,
+  rangeBetween,
+} from "#bridge/shared/office/formula/addresses.ts";
+import { cellAt } from "#bridge/shared/office/formula/sheet.ts";
 import { GridCell } from "./grid-cell.tsx";
 import {
   type Box,

@@ -2,9 +2,9 @@ import { expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import "#ui/styles/base.css";
-import { parseCellAddress } from "../formula/addresses.ts";
-import type { Workbook } from "../formula/sheet.ts";
-import { sheetOf, textsOf } from "../test-support/sheets.ts";
+import { parseCellAddress } from "#bridge/shared/office/formula/addresses.ts";
+import type { Workbook } from "#bridge/shared/office/formula/sheet.ts";
+import { sheetOf, textsOf } from "#bridge/shared/office/test-support/sheets.ts";
 import { SpreadsheetSession } from "./session.ts";
 import { SpreadsheetEditor } from "./spreadsheet-editor.tsx";
 

@@ -3,38 +3,14 @@ import type {
   SheetCell as XlsxCell,
   WorkbookTree,
 } from "#bridge/shared/office/workbook-tree.ts";
+import { getFormatFromId } from "numfmt";
 import { colorToHex } from "../color.ts";
-import type { CellStyle, NumberFormat, SheetCell } from "../formula/sheet.ts";
+import type { CellStyle, SheetCell } from "#bridge/shared/office/formula/sheet.ts";
 
-const numberFormatCodes: Record<NumberFormat, string | null> = {
-  general: null,
-  number: "#,##0.00",
-  integer: "#,##0",
-  currency: "$#,##0.00",
-  percent: "0.00%",
-  date: "mm/dd/yyyy",
-};
-
-const builtinFormats: [from: number, to: number, NumberFormat][] = [
-  [1, 4, "number"],
-  [5, 8, "currency"],
-  [9, 10, "percent"],
-  [14, 22, "date"],
-];
-
-function numberFormatKindFromCode(code: string): NumberFormat {
-  // A locale such as [$-409] is no currency.
-  const shown = code.replace(/\[\$-[^\]]*\]/g, "");
-  if (shown.includes("%")) return "percent";
-  if (/[$€£¥]/.test(shown)) return "currency";
-  if (shown.includes("0")) return "number";
-  return /[dmy]/i.test(shown) ? "date" : "general";
-}
-
-function numberFormatKind(tree: WorkbookTree, id: number): NumberFormat | undefined {
-  const custom = tree.numFmts?.find(({ numFmtId }) => numFmtId === id);
-  if (custom) return numberFormatKindFromCode(custom.formatCode);
-  return builtinFormats.find(([from, to]) => id >= from && id <= to)?.[2];
+function numberFormatCode(tree: WorkbookTree, id: number): string | undefined {
+  const custom = tree.numFmts?.find(({ numFmtId }) => numFmtId === id)?.formatCode;
+  const code = custom ?? getFormatFromId(id) ?? "General";
+  return /^(general|@)?$/i.test(code) ? undefined : code;
 }
 
 /** What the editor shows of each entry of a parsed workbook's style table. */
@@ -50,7 +26,7 @@ export function readCellStyles(tree: WorkbookTree): CellStyle[] {
       color: color === defaultColor || color === "000000" ? undefined : colorToHex(color),
       fill: colorToHex(tree.fills?.[fillId]?.color),
       align: (["left", "center", "right"] as const).find((side) => side === alignment?.horizontal),
-      numberFormat: numberFormatKind(tree, numFmtId),
+      numberFormat: numberFormatCode(tree, numFmtId),
     };
   });
 }
@@ -72,8 +48,7 @@ export function writeCellStyle({ style = {}, loaded }: SheetCell): XlsxCell["sty
     changes.fill = color ? { type: "solid", color } : null;
   }
   if (isChanged("align")) changes.alignment = { horizontal: style.align ?? null };
-  if (isChanged("numberFormat"))
-    changes.numFmt = numberFormatCodes[style.numberFormat ?? "general"];
+  if (isChanged("numberFormat")) changes.numFmt = style.numberFormat ?? null;
   if (Object.keys(changes).length === 0) return base;
   return typeof base === "number" ? { base, ...changes } : changes;
 }

@@ -9,8 +9,8 @@ import {
   positionsIn,
   rangeBetween,
   rangeLabel,
-} from "../formula/addresses.ts";
-import { cellAt, type Grid, gridWidth, placeCells } from "../formula/sheet.ts";
+} from "#bridge/shared/office/formula/addresses.ts";
+import { cellAt, type Grid, gridWidth, placeCells } from "#bridge/shared/office/formula/sheet.ts";
 
 /** Only a quoted list has options; one that refers to cells is left alone. */
 function listOptions({ type, formula1 = "" }: DataValidation): string[] | undefined {

@@ -1,18 +1,20 @@
 import { expect, test } from "vitest";
 import type { SheetRow, WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
-import { parseCellAddress } from "../formula/addresses.ts";
-import { cellAt, placeCells, type SheetCell } from "../formula/sheet.ts";
+import { parseCellAddress } from "#bridge/shared/office/formula/addresses.ts";
+import { cellAt, placeCells, type SheetCell } from "#bridge/shared/office/formula/sheet.ts";
+import { computeWorkbook, openWorkbook } from "#bridge/shared/office/formula/recalculate.ts";
 import { readSheets, writeSheets } from "./workbook.ts";
 
 const farRow: SheetRow = { rowNumber: 1_048_576, cells: [{ reference: "A1048576", style: 1 }] };
-const cells = [
+const cells: SheetRow["cells"] = [
   { reference: "A1", value: 2, style: 1 },
   { reference: "B1", value: "00501" },
   { reference: "C1", value: new Date("2026-03-01T14:30Z") },
   { reference: "D1", value: "=A1" },
-  { reference: "E1", formula: "IFERROR(PMT(A1,1,1),0)", value: 40 },
+  { reference: "E1", formula: "COUPNUM(1,2,3)", value: 40 },
   { reference: "F1", formula: "C1+1", value: 46_083 },
   { reference: "G1", formula: "E1+Data!A1", value: 42 },
+  { reference: "H1", formula: "IFERROR(COUPNUM(A1,2,3),0)", value: 7 },
 ];
 const validations = [
   { type: "whole", sqref: "A1", formula1: "1" },
@@ -40,13 +42,16 @@ function save(changes: Record<string, Partial<SheetCell>>, name = "Data") {
     });
     return { ...sheet, name, grid: placeCells(sheet.grid, placed) };
   });
-  return writeSheets(tree, loaded, edited).worksheets[0]!;
+  const { values } = computeWorkbook(edited, openWorkbook(loaded));
+  return writeSheets(tree, loaded, edited, values).worksheets[0]!;
 }
 
 test("an edit changes its cell and the results that follow from it, also in a renamed sheet", () => {
   const changed = cells
     .with(0, { reference: "A1", value: 3, style: 1 })
-    .with(6, { reference: "G1", formula: "E1+Data!A1", value: 43 });
+    .with(6, { reference: "G1", formula: "E1+Data!A1", value: 43 })
+    // For the next program to calculate.
+    .with(7, { reference: "H1", formula: "IFERROR(COUPNUM(A1,2,3),0)", value: null });
   expect(save({ A1: { text: "3" } }, "Renamed")).toEqual({
     name: "Renamed",
     rows: [{ rowNumber: 1, height: 30, cells: changed }, farRow],
@@ -59,10 +64,16 @@ test.each([
   [{ text: "007" }, { value: "007" }],
   [{ text: "4111111111111111" }, { value: "4111111111111111" }],
   [{ text: "TRUE" }, { value: true }],
-  [{ text: '=IF(TRUE,"5")' }, { formula: 'IF(TRUE,"5")', value: 5 }],
-  [{ text: "=1/0" }, { formula: "1/0", value: null, error: "#DIV/0!" }],
+  [{ text: "$1,234.50" }, { value: 1234.5 }],
   [
-    { style: { numberFormat: "number" as const, fill: "#00aa00" } },
+    { text: "3/15/2026", style: { bold: true, numberFormat: "m/d/yyyy" } },
+    { value: new Date("2026-03-15"), style: { base: 1, numFmt: "m/d/yyyy" } },
+  ],
+  [{ text: '=IF(TRUE,"5")' }, { formula: 'IF(TRUE,"5")', value: "5" }],
+  [{ text: "=1/0" }, { formula: "1/0", value: null, error: "#DIV/0!" }],
+  [{ text: "=SUM(1" }, { value: "=SUM(1" }],
+  [
+    { style: { numberFormat: "0", fill: "#00aa00" } },
     {
       value: 2,
       style: { base: 1, font: { bold: false }, fill: { type: "solid", color: "00AA00" } },

@@ -4,20 +4,19 @@ import type {
   WorkbookTree,
   Worksheet,
 } from "#bridge/shared/office/workbook-tree.ts";
-import { cellAddress, columnIndex } from "../formula/addresses.ts";
-import { formulaFunctions } from "../formula/functions.ts";
-import { recalculateWorkbook, type ValueGrid } from "../formula/recalculate.ts";
+import { cellAddress, columnIndex } from "#bridge/shared/office/formula/addresses.ts";
+import type { ValueGrid, WorkbookValues } from "#bridge/shared/office/formula/recalculate.ts";
 import {
   type CellStyle,
   createGrid,
   gridSizeFor,
-  isFormulaText,
   placeCells,
   type SheetCell,
   type SheetModel,
   type Workbook,
-} from "../formula/sheet.ts";
-import { readCell, storedValue, writeCell } from "./cells.ts";
+} from "#bridge/shared/office/formula/sheet.ts";
+import { readCell } from "#bridge/shared/office/formula/tree-results.ts";
+import { writeCell } from "./cells.ts";
 import { readCellStyles } from "./styles.ts";
 import { applyValidations, writeValidations } from "./validations.ts";
 
@@ -32,7 +31,7 @@ function xlsxSheetToGrid(record: Worksheet, styles: CellStyle[], id: string): Lo
     records.map((cell) => ({
       row: rowNumber - 1,
       col: columnIndex(cell.reference ?? ""),
-      cell: readCell(cell, styles),
+      cell: readCell(cell, typeof cell.style === "number" ? styles[cell.style] : undefined),
     })),
   );
   const filled = cells.filter(({ cell }) => cell.text !== "");
@@ -49,39 +48,10 @@ function xlsxSheetToGrid(record: Worksheet, styles: CellStyle[], id: string): Lo
   return { id, name, loadedName: name, grid, record, outside };
 }
 
-/** Inside IFERROR or an IF not taken, an unknown function raises no error that would give it away. */
-const callsUnknownFunction = (formula: string) =>
-  [...formula.matchAll(/"[^"]*"|'[^']*'|(?<![\w.])([a-z_][\w.]*)\s*\(/gi)].some(
-    ([, name]) => name && !formulaFunctions[name.toUpperCase()],
-  );
-
-function keepStoredValue({ loaded }: SheetCell) {
-  const isStored = (loaded?.record?.value ?? loaded?.record?.error) !== undefined;
-  if (loaded?.record && isStored) loaded.keptValue = storedValue(loaded.record);
-  return loaded?.keptValue;
-}
-
-/** Notes what each formula gives now. One that the engine cannot evaluate keeps the file's result. */
-function recordFirstValues(sheets: Workbook): void {
-  for (const { grid } of sheets)
-    for (const cells of grid)
-      for (const cell of cells)
-        if (isFormulaText(cell.text) && callsUnknownFunction(cell.text)) keepStoredValue(cell);
-  const values = recalculateWorkbook(sheets, (cell) =>
-    cell.loaded?.record?.error ? undefined : keepStoredValue(cell),
-  );
-  for (const { id, grid } of sheets)
-    for (const [row, cells] of grid.entries())
-      for (const [col, { loaded }] of cells.entries())
-        if (loaded) loaded.firstValue = values.get(id)?.[row]?.[col];
-}
-
 export function readSheets(tree: WorkbookTree): LoadedSheet[] {
   const styles = readCellStyles(tree);
   const records = tree.worksheets.length > 0 ? tree.worksheets : [{ name: "Sheet1", rows: [] }];
-  const sheets = records.map((record, index) => xlsxSheetToGrid(record, styles, `sheet-${index}`));
-  recordFirstValues(sheets);
-  return sheets;
+  return records.map((record, index) => xlsxSheetToGrid(record, styles, `sheet-${index}`));
 }
 
 function gridToXlsxSheet(
@@ -91,7 +61,7 @@ function gridToXlsxSheet(
 ): Worksheet {
   const cellsByRow = new Map<number, XlsxCell[]>();
   function add(row: number, col: number, cell: SheetCell) {
-    const record = writeCell(cell, values[row]?.[col] ?? "");
+    const record = writeCell(cell, values[row]?.[col] ?? null);
     if (!record) return;
     const cells = cellsByRow.get(row + 1) ?? [];
     cells[col] ??= { ...record, reference: cellAddress({ row, col }) };
@@ -124,8 +94,8 @@ export function writeSheets(
   tree: WorkbookTree,
   loaded: LoadedSheet[],
   workbook: Workbook,
+  values: WorkbookValues,
 ): WorkbookTree {
-  const values = recalculateWorkbook(workbook);
   const worksheets = workbook.map((sheet) =>
     gridToXlsxSheet(
       sheet,

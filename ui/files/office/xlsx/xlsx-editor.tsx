@@ -14,12 +14,12 @@ const loadWorkbook: LoadSession<SpreadsheetSession> = async (file, writeUnlessCh
     initialSheets: sheets,
     allowMultipleSheets: true,
     allowFormatting: true,
-    onSave: (edited) =>
+    onSave: (edited, values) =>
       writeUnlessChanged(() =>
         ipcClient.office.writeXlsxFile({
           appId: file.appId,
           relPath: file.filePath,
-          workbook: writeSheets(tree, sheets, edited),
+          workbook: writeSheets(tree, sheets, edited, values),
         }),
       ),
   });

@@ -45,3 +45,23 @@ export function renameSheetsInFormula(
     return name === null ? "#REF!" : `'${name.replaceAll("'", "''")}'!`;
   });
 }
+
+/** Functions younger than the format. In a file, their names and those with a dot have a prefix. */
+const youngFunctions = new Set(
+  `CONCAT DAYS FORMULATEXT IFNA IFS ISFORMULA ISOWEEKNUM LET MAXIFS MINIFS NUMBERVALUE RANDARRAY SEQUENCE
+  SORTBY SWITCH TEXTAFTER TEXTBEFORE TEXTJOIN TEXTSPLIT UNICHAR UNICODE UNIQUE XLOOKUP XMATCH XOR`.split(
+    /\s+/,
+  ),
+);
+const withoutPrefix = new Set(["ERROR.TYPE", "ISO.CEILING", "NETWORKDAYS.INTL", "WORKDAY.INTL"]);
+const textOrFunction = /"[^"]*"|'[^']*'|(?<![\w.])([a-z][\w.]*)(?=\()/gi;
+
+export const readFunctionNames = (formula: string): string =>
+  formula.replaceAll(/_xl(?:fn|ws)\./g, "");
+
+export const writeFunctionNames = (formula: string): string =>
+  formula.replace(textOrFunction, (whole, name?: string) => {
+    const known = name?.toUpperCase() ?? "";
+    const isYoung = youngFunctions.has(known) || (known.includes(".") && !withoutPrefix.has(known));
+    return isYoung ? `_xlfn.${whole}` : whole;
+  });

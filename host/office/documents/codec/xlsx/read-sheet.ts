@@ -16,7 +16,7 @@ import { withoutUndefined } from "../values.ts";
 import { child, childrenNamed, isTrue, toNumber, type XmlElement } from "../xml-reader.ts";
 import { decodeCellText, readStringItem, textOfValue } from "./cell-text.ts";
 import { serialToDate } from "./dates.ts";
-import { shiftSharedFormula } from "./formulas.ts";
+import { readFunctionNames, shiftSharedFormula } from "./formulas.ts";
 
 /** What the cells of all sheets refer to. */
 export interface CellContext {
@@ -56,7 +56,7 @@ export function readRows(sheet: XmlElement, context: CellContext): ParsedRow[] {
       assertInsideSheet(rowNumber, column);
       const cell = readCell(cellElement, columnLettersFromOne(column) + rowNumber, context);
       const formula = readFormula(child(cellElement, "f"), rowNumber, column);
-      if (formula) cell.formula = formula;
+      if (formula) cell.formula = readFunctionNames(formula);
       context.characterCount += textOfValue(cell.value).length + (formula?.length ?? 0);
       if (context.characterCount > maxCharacters) throw new Error("It holds too much text");
       return cell;

@@ -5,6 +5,7 @@ import { child, type XmlElement } from "../xml-reader.ts";
 import { escapeXml, outerXml, tag } from "../xml-writer.ts";
 import { encodeCellText, textOfValue } from "./cell-text.ts";
 import { dateToSerial } from "./dates.ts";
+import { writeFunctionNames } from "./formulas.ts";
 import { assertInsideSheet, type CellContext, type ParsedRow } from "./read-sheet.ts";
 import type { StyleSheet } from "./style-sheet.ts";
 
@@ -115,7 +116,7 @@ function writeCell(
   };
   const formulaMarkup = keepsFormula
     ? outerXml(oldFormula)
-    : formula && tag("f", {}, escapeXml(formula));
+    : formula && tag("f", {}, escapeXml(writeFunctionNames(formula)));
   return tag("c", attributes, formulaMarkup, value);
 }
 

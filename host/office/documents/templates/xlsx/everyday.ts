@@ -31,9 +31,9 @@ export const budgetTracker = sheetTemplate(
     spreadsheetHeaderRow(["Category", "Budgeted", "Actual", "Variance", "Notes"]),
     dataRows(
       amounts,
-      ["[Category one]", 5000, 4650, 350, "[Notes]"],
-      ["[Category two]", 3000, 3400, -400, "[Notes]"],
-      ["[Category three]", 2000, 1800, 200, "[Notes]"],
+      ["[Category one]", 5000, 4650, formula("B5-C5", 350), "[Notes]"],
+      ["[Category two]", 3000, 3400, formula("B6-C6", -400), "[Notes]"],
+      ["[Category three]", 2000, 1800, formula("B7-C7", 200), "[Notes]"],
     ),
     totalRow(amounts, [
       "Total",

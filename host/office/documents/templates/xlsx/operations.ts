@@ -130,6 +130,12 @@ export const employeeDirectory = sheetTemplate(
   ],
 );
 
+function riskScore(row: number, result: number) {
+  const points = (column: string) =>
+    `IF(${column}${row}="High",3,IF(${column}${row}="Medium",2,1))`;
+  return formula(`${points("B")}*${points("C")}`, result);
+}
+
 export const riskRegister = sheetTemplate(
   {
     title: "Risk Register",
@@ -143,9 +149,9 @@ export const riskRegister = sheetTemplate(
     spreadsheetHeaderRow(["Risk", "Likelihood", "Impact", "Score", "Mitigation"]),
     dataRows(
       [],
-      ["[Risk description]", "High", "High", 9, "[Mitigation / owner]"],
-      ["[Risk description]", "Medium", "High", 6, "[Mitigation / owner]"],
-      ["[Risk description]", "Low", "Medium", 2, "[Mitigation / owner]"],
+      ["[Risk description]", "High", "High", riskScore(5, 9), "[Mitigation / owner]"],
+      ["[Risk description]", "Medium", "High", riskScore(6, 6), "[Mitigation / owner]"],
+      ["[Risk description]", "Low", "Medium", riskScore(7, 2), "[Mitigation / owner]"],
     ),
     noteRow("Scoring: High=3, Medium=2, Low=1. Score = Likelihood × Impact."),
   ],

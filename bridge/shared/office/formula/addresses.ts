@@ -1,8 +1,10 @@
-import { columnFromOne, columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
+import { columnFromOne, columnLettersFromOne } from "../cell-references.ts";
 
 /** Rows and columns count from 0. */
 export type CellPosition = { row: number; col: number };
 export type CellRange = { minRow: number; maxRow: number; minCol: number; maxCol: number };
+/** A null sheet is the formula's own. */
+export type SheetRange = { sheet: string | null; range: CellRange };
 
 export const columnLetters = (col: number): string => columnLettersFromOne(col + 1);
 export const columnIndex = (letters: string): number => columnFromOne(letters) - 1;

@@ -1,26 +1,51 @@
-import { type CellPosition, type CellRange, positionsIn } from "./addresses.ts";
+import {
+  type CellPosition,
+  type CellRange,
+  positionsIn,
+} from "#bridge/shared/office/formula/addresses.ts";
 import {
   blankCell,
   cellAt,
   type Grid,
-  isFormulaText,
   type PlacedCell,
   type SheetCell,
-} from "./sheet.ts";
-import { shiftCell } from "./shift.ts";
-import { parseLooseNumber } from "./values.ts";
+} from "#bridge/shared/office/formula/sheet.ts";
+import {
+  constantOf,
+  editTextOf,
+  isFormula,
+  shiftCell,
+} from "#bridge/shared/office/formula/cell-values.ts";
+import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
 
 /** "row" fills down, "col" to the right. */
 type Direction = "row" | "col";
 
-const withoutNoise = (number: number) => String(Math.round(number * 1e10) / 1e10);
+const withoutNoise = (number: number) => Math.round(number * 1e10) / 1e10;
 
-function continueText(text: string, step: number): string {
-  const number = parseLooseNumber(text);
-  if (number !== undefined) return withoutNoise(number + step);
-  return text.replace(/(?<!\d)\d+$/, (digits) =>
+/** Undefined for a text, a formula and an empty cell. */
+function numberIn(cell: SheetCell): number | undefined {
+  const value = isFormula(cell) ? null : constantOf(cell);
+  return typeof value === "number" ? value : undefined;
+}
+
+const withNumber = (cell: SheetCell, number: number): SheetCell => ({
+  ...cell,
+  text: editTextOf(withoutNoise(number), cell.style?.numberFormat),
+});
+
+/** The next number, percentage or day, or the text with the next number at its end. */
+function continueCell(cell: SheetCell, step: number): SheetCell {
+  const number = numberIn(cell);
+  if (number !== undefined)
+    return withNumber(
+      cell,
+      number + (formatKind(cell.style?.numberFormat) === "percent" ? step / 100 : step),
+    );
+  const text = cell.text.replace(/(?<!\d)\d+$/, (digits) =>
     String(BigInt(digits) + BigInt(step)).padStart(digits.length, "0"),
   );
+  return { ...cell, text };
 }
 
 /** The cell that stands `step` places beyond the last of a series. */
@@ -31,14 +56,14 @@ export function fillSeriesCell(
 ): SheetCell {
   const last = sources.at(-1) ?? blankCell;
   if (sources.length === 1) {
-    if (!isFormulaText(last.text)) return { ...last, text: continueText(last.text, step) };
+    if (!isFormula(last)) return continueCell(last, step);
     return direction === "row" ? shiftCell(last, step, 0) : shiftCell(last, 0, step);
   }
-  const numbers = sources.map(({ text }) => parseLooseNumber(text));
+  const numbers = sources.map(numberIn);
   const [from, to] = [numbers[0], numbers.at(-1)];
   if (from === undefined || to === undefined || numbers.includes(undefined))
     return sources[(step - 1) % sources.length] ?? blankCell;
-  return { ...last, text: withoutNoise(to + ((to - from) / (sources.length - 1)) * step) };
+  return withNumber(last, to + ((to - from) / (sources.length - 1)) * step);
 }
 
 /** Grows a range down or to the right, whichever the pointer is further in. */

@@ -1,8 +1,5 @@
-import type { SheetCell as XlsxCell } from "#bridge/shared/office/workbook-tree.ts";
+import type { SheetCell as XlsxCell } from "../workbook-tree.ts";
 import { cellAddress, type CellPosition, type CellRange } from "./addresses.ts";
-import type { FormulaValue } from "./values.ts";
-
-export type NumberFormat = "general" | "number" | "integer" | "currency" | "percent" | "date";
 
 export interface CellStyle {
   bold?: boolean;
@@ -11,7 +8,8 @@ export interface CellStyle {
   color?: string;
   fill?: string;
   align?: "left" | "center" | "right";
-  numberFormat?: NumberFormat;
+  /** A format code such as "#,##0.00". */
+  numberFormat?: string;
   /** The entries of a dropdown list. */
   options?: readonly string[];
 }
@@ -21,10 +19,6 @@ export interface LoadedCell {
   text: string;
   style?: CellStyle;
   record?: XlsxCell;
-  /** Replaces the result of a text that this engine cannot evaluate, until the text is edited. */
-  keptValue?: FormulaValue;
-  /** The result at loading. While it stays the same, the file's own result is still right. */
-  firstValue?: FormulaValue;
 }
 
 export interface SheetCell {

@@ -1,4 +1,5 @@
-import { raise } from "./values.ts";
+import { readReference, type Reference, referenceStart } from "./references.ts";
+import { errorNamed, FormulaError, raise } from "./values.ts";
 
 export type Comparison = "=" | "<" | ">" | "<=" | ">=" | "<>";
 export type BinaryOperator = Comparison | "+" | "-" | "*" | "/" | "^" | "&";
@@ -7,33 +8,37 @@ export type FormulaToken =
   | { kind: "str" | "op"; value: string }
   | { kind: "num"; value: number }
   | { kind: "bool"; value: boolean }
+  | { kind: "error"; value: FormulaError }
   | { kind: "lparen" | "rparen" | "comma" }
-  | { kind: "ref"; sheet: string | null; ref: string }
-  | { kind: "range"; sheet: string | null; from: string; to: string }
-  | { kind: "func" | "ident"; name: string };
+  | { kind: "ref"; reference: Reference }
+  | { kind: "func" | "name"; name: string };
 
-const reference = String.raw`\$?[a-z]{1,3}\$?\d+`;
-const sheetPrefix = String.raw`(?:'([^']+)'|([a-z_][\w ]*))!`;
+/** For a text that no spreadsheet program takes as a formula. */
+export const malformed = new FormulaError("#ERROR!");
 
 /** The first rule that matches wins. */
 const rules: [RegExp, (match: RegExpExecArray) => FormulaToken | null][] = [
   [/\s+/y, () => null],
-  [/"([^"]*)"?/y, ([, value = ""]) => ({ kind: "str", value })],
+  [/"((?:[^"]|"")*)"/y, ([, value = ""]) => ({ kind: "str", value: value.replaceAll('""', '"') })],
   [/\(/y, () => ({ kind: "lparen" })],
   [/\)/y, () => ({ kind: "rparen" })],
   [/,/y, () => ({ kind: "comma" })],
   [/<=|>=|<>|[-+*/^%&=<>]/y, ([value]) => ({ kind: "op", value })],
   [
-    new RegExp(String.raw`(?:${sheetPrefix})?(${reference})(?::(${reference}))?(?![\d(])`, "iy"),
-    ([, quoted, bare, from = "", to]) => {
-      const sheet = quoted ?? bare ?? null;
-      return to ? { kind: "range", sheet, from, to } : { kind: "ref", sheet, ref: from };
-    },
+    referenceStart,
+    ([, prefix, text = ""]) => ({ kind: "ref", reference: readReference(prefix, text) }),
   ],
-  [/\d+(?:\.\d+)?/y, ([digits]) => ({ kind: "num", value: Number(digits) })],
-  [/[a-z_][\w.]*(?=\s*\()/iy, ([name]) => ({ kind: "func", name: name.toUpperCase() })],
-  [/(?:(true)|false)(?![\w.])/iy, ([, isTrue]) => ({ kind: "bool", value: Boolean(isTrue) })],
-  [/[a-z_][\w.]*/iy, ([name]) => ({ kind: "ident", name })],
+  [/(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?/iy, ([digits]) => ({ kind: "num", value: Number(digits) })],
+  [
+    /#(?:[A-Z]+[!?]|DIV\/0!|N\/A)/y,
+    ([text]) => ({ kind: "error", value: errorNamed(text) ?? raise(malformed) }),
+  ],
+  [/[\p{L}_][\p{L}\p{N}_.]*(?=\()/uy, ([name]) => ({ kind: "func", name: name.toUpperCase() })],
+  [
+    /(?:(true)|false)(?![\p{L}\p{N}_.])/iuy,
+    ([, isTrue]) => ({ kind: "bool", value: Boolean(isTrue) }),
+  ],
+  [/[\p{L}_][\p{L}\p{N}_.]*/uy, ([name]) => ({ kind: "name", name })],
 ];
 
 function readToken(formula: string, at: number) {
@@ -42,7 +47,7 @@ function readToken(formula: string, at: number) {
     const match = pattern.exec(formula);
     if (match) return { token: toToken(match), end: pattern.lastIndex };
   }
-  return raise("#ERROR!");
+  return raise(malformed);
 }
 
 /** Receives a formula without its leading "=". */

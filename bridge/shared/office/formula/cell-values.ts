@@ -1,0 +1,72 @@
+// What a cell holds, and what it shows.
+import type { SheetCell as XlsxCell } from "../workbook-tree.ts";
+import { localDateFormat, readTypedText, serialEpoch, type TypedText } from "../typed-text.ts";
+import { formatKind, formatWithCode } from "./number-formats.ts";
+import { shiftFormulaReferences } from "./references.ts";
+import { isFormulaText, type SheetCell, uneditedOrigin } from "./sheet.ts";
+import {
+  errorNamed,
+  FormulaError,
+  formulaErrors,
+  type FormulaValue,
+  valueToText,
+} from "./values.ts";
+
+const msPerDay = 86_400_000;
+const firstDatePart = new Intl.DateTimeFormat()
+  .formatToParts()
+  .find(({ type }) => type === "day" || type === "month" || type === "year")?.type;
+/** The order in which this system writes dates. */
+const shownDateFormat =
+  { day: "dd/mm/yyyy", year: "yyyy-mm-dd" }[firstDatePart as string] ?? localDateFormat;
+
+/** The one reading of what a user types, for the screen, the calculation and the file. */
+export const readTypedCell = (text: string): TypedText =>
+  readTypedText(text, firstDatePart === "day");
+
+/** A text from a file that begins with "=" is no formula. */
+export function isFormula(cell: SheetCell): boolean {
+  const record = uneditedOrigin(cell)?.record;
+  return isFormulaText(cell.text) && (!record || record.formula !== undefined);
+}
+
+/** A cell's value, or the result that the file stores for its formula. */
+export function storedValue({ value, error }: XlsxCell): FormulaValue {
+  if (error) return errorNamed(error) ?? formulaErrors.value;
+  if (value instanceof Date) return (value.getTime() - serialEpoch) / msPerDay;
+  if (typeof value !== "object") return value ?? null;
+  return value && (value.text ?? value.runs?.map(({ text }) => text).join("") ?? "");
+}
+
+/** The value of a cell without a formula. */
+export function constantOf(cell: SheetCell): FormulaValue {
+  const record = uneditedOrigin(cell)?.record;
+  if (record) return storedValue(record);
+  return cell.text === "" ? null : readTypedCell(cell.text).value;
+}
+
+/** The text to edit, which reads as the same value again. */
+export function editTextOf(value: FormulaValue, code: string | undefined): string {
+  if (typeof value !== "number") return valueToText(value);
+  const kind = formatKind(code);
+  if (kind === "percent") return `${valueToText(value * 100)}%`;
+  if (kind === "time" && value >= 0 && value < 1) return formatWithCode("h:mm:ss", value);
+  if ((kind !== "date" && kind !== "datetime") || value < 61) return valueToText(value);
+  return formatWithCode(value % 1 ? `${shownDateFormat} hh:mm` : shownDateFormat, value);
+}
+
+/** The value in its number format. A text that was typed without one is shown as it was typed. */
+export function shownText(cell: SheetCell, value: FormulaValue): string {
+  const code = cell.style?.numberFormat;
+  if (!code || typeof value === "boolean" || value instanceof FormulaError || value === null)
+    return isFormula(cell) || value instanceof FormulaError ? valueToText(value) : cell.text;
+  try {
+    return formatWithCode(code.replace(localDateFormat, shownDateFormat), value).trim();
+  } catch {
+    return valueToText(value);
+  }
+}
+
+/** A cell as it reads after copying it by so many rows and columns. */
+export const shiftCell = (cell: SheetCell, rows: number, cols: number): SheetCell =>
+  isFormula(cell) ? { ...cell, text: shiftFormulaReferences(cell.text, rows, cols) } : cell;

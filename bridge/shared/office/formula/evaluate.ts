@@ -1,0 +1,251 @@
+import type { CellPosition, CellRange, SheetRange } from "./addresses.ts";
+import { compareValues, isComparison } from "./compare.ts";
+import type { CallArguments } from "./functions/call.ts";
+import { formulaFunctions } from "./functions/index.ts";
+import type { FormulaNode } from "./parser.ts";
+import {
+  FormulaError,
+  formulaErrors,
+  type FormulaValue,
+  isCalculated,
+  power,
+  raise,
+  uncalculated,
+  valueToBoolean,
+  valueToNumber,
+  valueToText,
+} from "./values.ts";
+
+type Matrix = FormulaValue[][];
+
+/** What a formula can read. A null sheet is its own. */
+export interface EvaluationContext {
+  position: CellPosition;
+  getCell(sheet: string | null, position: CellPosition): FormulaValue;
+  /** Cells beyond the grid are left out. */
+  getRange(sheet: string | null, range: CellRange): Matrix;
+}
+
+/** A difference that is only noise of binary fractions is 0. */
+function sum(a: number, b: number): number {
+  const result = a + b;
+  return Math.abs(result) < Math.abs(a) * 1e-15 ? 0 : result;
+}
+
+const finite = (number: number) => (Number.isFinite(number) ? number : raise(formulaErrors.number));
+
+const arithmetic = {
+  "+": sum,
+  "-": (a: number, b: number) => sum(a, -b),
+  "*": (a: number, b: number) => a * b,
+  "/": (a: number, b: number) => (b === 0 ? raise(formulaErrors.divisionByZero) : a / b),
+  "^": power,
+};
+
+/** Throws the error of a formula that fails. */
+export function evaluateFormulaNode(node: FormulaNode, context: EvaluationContext): FormulaValue {
+  switch (node.type) {
+    case "value":
+      return node.value instanceof FormulaError ? raise(node.value) : node.value;
+    case "missing":
+      return null;
+    case "range":
+      return orRaise(context.getCell(node.sheet, cellBeside(node.range, context.position)));
+    case "call": {
+      const result = callFunction(node, context);
+      return orRaise(Array.isArray(result) ? (result[0]?.[0] ?? null) : result);
+    }
+    default: {
+      const operands = operandsOf(node).map((operand) => evaluateFormulaNode(operand, context));
+      return operate(node, operands);
+    }
+  }
+}
+
+const orRaise = (value: FormulaValue) => (value instanceof FormulaError ? raise(value) : value);
+
+/** A range where one value is wanted means its cell in the formula's own row or column. */
+function cellBeside(
+  { minRow, maxRow, minCol, maxCol }: CellRange,
+  own: CellPosition,
+): CellPosition {
+  const row = minRow === maxRow ? minRow : own.row;
+  const col = minCol === maxCol ? minCol : own.col;
+  const isBeside = row >= minRow && row <= maxRow && col >= minCol && col <= maxCol;
+  return isBeside && (minRow === maxRow || minCol === maxCol)
+    ? { row, col }
+    : raise(formulaErrors.value);
+}
+
+type Operation = Extract<FormulaNode, { type: "unary" | "postfix" | "binary" }>;
+
+const operandsOf = (node: Operation) =>
+  node.type === "binary" ? [node.left, node.right] : [node.arg];
+
+function operate(
+  { type, op }: Operation,
+  [left = null, right = null]: FormulaValue[],
+): FormulaValue {
+  if (type === "unary") return op === "-" ? -valueToNumber(left) : left;
+  if (type === "postfix") return valueToNumber(left) / 100;
+  if (op === "&") return valueToText(left) + valueToText(right);
+  if (isComparison(op)) return compareValues(op, left, right);
+  return finite(arithmetic[op](valueToNumber(left), valueToNumber(right)));
+}
+
+type Call = Extract<FormulaNode, { type: "call" }>;
+
+function callFunction({ name, args }: Call, context: EvaluationContext): FormulaValue | Matrix {
+  const called = formulaFunctions[name] ?? raise(uncalculated);
+  const result = called.run(new NodeArguments(args, context));
+  return typeof result === "number" ? finite(result) : result;
+}
+
+/** For functions that calculate with whole ranges, as in SUMPRODUCT((A1:A9="x")*B1:B9). */
+function evaluateMatrix(node: FormulaNode, context: EvaluationContext): Matrix {
+  if (node.type === "range") return context.getRange(node.sheet, node.range);
+  if (node.type === "value" || node.type === "missing")
+    return [[node.type === "value" ? node.value : null]];
+  if (node.type !== "call")
+    return combine(
+      operandsOf(node).map((operand) => evaluateMatrix(operand, context)),
+      (values) => operate(node, values.map(orRaise)),
+    );
+  if (formulaFunctions[node.name]?.takesRanges) {
+    const result = resultOf(() => callFunction(node, context) as FormulaValue);
+    return Array.isArray(result) ? (result as Matrix) : [[result]];
+  }
+  return combine(
+    node.args.map((arg) => evaluateMatrix(arg, context)),
+    (values) => {
+      const args = values.map((value): FormulaNode => ({ type: "value", value }));
+      return callFunction({ ...node, args }, context) as FormulaValue;
+    },
+  );
+}
+
+/** Calls `calculate` for each position. A single row, column or value is repeated. */
+function combine(matrices: Matrix[], calculate: (values: FormulaValue[]) => FormulaValue): Matrix {
+  const height = Math.max(1, ...matrices.map((matrix) => matrix.length));
+  const width = Math.max(1, ...matrices.map((matrix) => matrix[0]?.length ?? 0));
+  const at = (matrix: Matrix, row: number, col: number) => {
+    const cells = matrix.length === 1 ? matrix[0] : matrix[row];
+    const value = cells?.length === 1 ? cells[0] : cells?.[col];
+    return value === undefined ? formulaErrors.notAvailable : value;
+  };
+  return Array.from({ length: height }, (_row, row) =>
+    Array.from({ length: width }, (_col, col) =>
+      resultOf(() => calculate(matrices.map((matrix) => at(matrix, row, col)))),
+    ),
+  );
+}
+
+/** The error of a failure becomes its value, unless other programs have to calculate it. */
+function resultOf(calculate: () => FormulaValue): FormulaValue {
+  try {
+    return calculate();
+  } catch (error) {
+    if (error instanceof FormulaError && isCalculated(error)) return error;
+    throw error;
+  }
+}
+
+class NodeArguments implements CallArguments {
+  readonly #nodes: FormulaNode[];
+  readonly #context: EvaluationContext;
+
+  constructor(nodes: FormulaNode[], context: EvaluationContext) {
+    this.#nodes = nodes;
+    this.#context = context;
+  }
+
+  get count() {
+    return this.#nodes.length;
+  }
+
+  get position() {
+    return this.#context.position;
+  }
+
+  has(index: number) {
+    return (this.#nodes[index]?.type ?? "missing") !== "missing";
+  }
+
+  value(index: number, fallback: FormulaValue = null) {
+    const node = this.#nodes[index];
+    return node ? evaluateFormulaNode(node, this.#context) : fallback;
+  }
+
+  result(index: number) {
+    return resultOf(() => this.value(index));
+  }
+
+  number(index: number, fallback?: number) {
+    return valueToNumber(this.value(index, fallback));
+  }
+
+  text(index: number, fallback?: string) {
+    return valueToText(this.value(index, fallback));
+  }
+
+  boolean(index: number, fallback?: boolean) {
+    return valueToBoolean(this.value(index, fallback));
+  }
+
+  range(index: number): SheetRange | undefined {
+    const node = this.#chosenNode(this.#nodes[index]);
+    return node?.type === "range" ? node : undefined;
+  }
+
+  /** IF and CHOOSE can give a whole range, as in SUM(IF(A1>0,B1:B9,C1:C9)). */
+  #chosenNode(node: FormulaNode | undefined): FormulaNode | undefined {
+    if (node?.type !== "call" || !node.args.some(({ type }) => type === "range")) return node;
+    const [first, ...rest] = node.args;
+    if (!first || (node.name !== "IF" && node.name !== "CHOOSE")) return node;
+    const choice = evaluateFormulaNode(first, this.#context);
+    const index = node.name === "IF" ? Number(!valueToBoolean(choice)) : valueToNumber(choice) - 1;
+    return this.#chosenNode(rest[Math.trunc(index)]);
+  }
+
+  /** The cells of a range, also when a function such as INDEX found it. */
+  #cellsOf(index: number): Matrix | undefined {
+    const range = this.range(index);
+    if (range) return this.cells(range);
+    const node = this.#nodes[index];
+    if (node?.type !== "call" || node.name !== "INDEX") return undefined;
+    const found = callFunction(node, this.#context);
+    return Array.isArray(found) ? found : undefined;
+  }
+
+  cells({ sheet, range }: SheetRange) {
+    return this.#context.getRange(sheet, range);
+  }
+
+  rows(index: number) {
+    const node = this.#chosenNode(this.#nodes[index]);
+    return node ? evaluateMatrix(node, this.#context) : [];
+  }
+
+  values(from = 0, to = this.count) {
+    const values: FormulaValue[] = [];
+    for (let index = from; index < to; index++) {
+      const rows = this.#cellsOf(index) ?? [[this.result(index)]];
+      for (const row of rows) for (const value of row) values.push(value);
+    }
+    return values;
+  }
+
+  numbers(from = 0, to = this.count) {
+    const numbers: number[] = [];
+    for (let index = from; index < to; index++) {
+      const rows = this.#cellsOf(index);
+      if (!rows) numbers.push(this.number(index));
+      else
+        for (const row of rows)
+          for (const value of row)
+            if (typeof value === "number") numbers.push(value);
+            else if (value instanceof FormulaError) raise(value);
+    }
+    return numbers;
+  }
+}

@@ -1,0 +1,134 @@
+import { expect, test } from "vitest";
+import { sheetOf } from "../test-support/sheets.ts";
+import { computeWorkbook, openWorkbook, type WorkbookValues } from "./recalculate.ts";
+import { shiftFormulaReferences } from "./references.ts";
+import { createGrid, placeCells, type SheetCell } from "./sheet.ts";
+import { valueToText } from "./values.ts";
+
+const data = [
+  ["1", "apple", "10", "=1/0", "2026-03-15"],
+  ["", "Banana", "20", "7%", "2026-01-31"],
+  ["3", "apricot", "30", "1,200", "soon"],
+];
+
+function compute(rows: string[][]) {
+  const workbook = [sheetOf(rows), sheetOf([["other"]], "My Sheet")];
+  return openWorkbook(workbook).values.get("Sheet1") ?? [];
+}
+
+// `npm run bench formulas` compares many more with LibreOffice.
+test.each(
+  Object.entries({
+    "-2^2": "4",
+    "2^3^2": "64",
+    "2^-1+50%%": "0.505",
+    '1+2*3&"x"="7X"': "TRUE",
+    '"say ""hi"""': 'say "hi"',
+    "0.1+0.2=0.3": "TRUE",
+    "A2=0": "TRUE",
+    "'my sheet'!A1&A1": "other1",
+    "Nowhere!A1": "#REF!",
+    "E1-E2": "43",
+    'TEXT(E1+30,"mmm d, yyyy")': "Apr 14, 2026",
+    "SUM(C:C,,A1:A3)": "64",
+    "SUM(C1:D3)": "#DIV/0!",
+    "D2+D3": "1200.07",
+    "COUNT(A1:E3)&COUNTA(A1:E3)": "914",
+    'COUNTIF(B1:B3,"ap*")&COUNTIF(A1:E3,">15")': "25",
+    'SUMIFS(C1:C3,B1:B3,"a*",E1:E3,">2026-02-01")': "10",
+    'SUMPRODUCT((B1:B3="apple")*C1:C3)': "10",
+    "SUM(IF(A1=1,C1:C3,A1:A3))": "60",
+    'VLOOKUP("b*",B1:C3,2,FALSE)+INDEX(C1:C3,MATCH("apricot",B1:B3,0))': "50",
+    'VLOOKUP("none",B1:C3,2,FALSE)': "#N/A",
+    'XLOOKUP("banana",B1:B3,C1:C3)&XLOOKUP("x",B1:B3,C1:C3,"-")': "20-",
+    'IFERROR(D1,"none")': "none",
+    'TEXT(250/7,"0.0")&TEXT(-1234.5," $#,##0.00")': "35.7- $1,234.50",
+    'ROUND(-2.5,0)&" "&ROUND(1.005,2)&" "&ROUNDDOWN(19.99,2)&" "&INT(4.35*100)':
+      "-3 1.01 19.99 435",
+    // What a spreadsheet program takes but this one does not, and what none takes.
+    "XIRR(A1:A3,E1:E3)": "Not calculated",
+    'IFERROR(Rate*2,"none")': "Not calculated",
+    "1+": "=1+",
+    "LEN()": "=LEN()",
+    "A1:A2!": "=A1:A2!",
+  }),
+)("=%s is %s", (formula, expected) => {
+  expect(valueToText(compute([...data, [`=${formula}`]])[3]?.[0] ?? null)).toBe(expected);
+});
+
+test("every formula in a loop says so", () => {
+  const values = compute([["=B1+1", "=A1", "=IFERROR(A1,0)"], ["=SUM(A2:A3)"], ["2"]]);
+  expect([...values[0]!.slice(0, 3), values[1]![0]].map((value) => valueToText(value!))).toEqual(
+    Array(4).fill("#CIRCULAR!"),
+  );
+});
+
+test("a stored result counts until an input changes", () => {
+  const stored = (formula: string, value: number): SheetCell => {
+    const text = `=${formula}`;
+    return { text, loaded: { text, record: { formula, value } } };
+  };
+  const formulas = [
+    stored("SUM(A1:A2)", 99),
+    stored("XIRR(A1:A2,A1:A2)", 7),
+    stored("C1*2", 198),
+    stored("B1", 5),
+  ];
+  const sheet = sheetOf([["1"], ["2"]]);
+  const place = (cells: SheetCell[], from: number, grid = sheet.grid) =>
+    placeCells(
+      grid,
+      cells.map((cell, index) => ({ row: 0, col: from + index, cell })),
+    );
+  const opened = openWorkbook([{ ...sheet, grid: place(formulas, 2) }]);
+  const shown = ({ values }: { values: WorkbookValues }) =>
+    values.get("Sheet1")![0]!.slice(2, 6).map(valueToText);
+  expect(shown(opened)).toEqual(["99", "7", "198", "5"]);
+  const grid = place([{ text: "10" }], 0, opened.workbook[0]!.grid);
+  expect(shown(computeWorkbook([{ ...sheet, grid }], opened))).toEqual([
+    "12",
+    "Not calculated",
+    "24",
+    "5",
+  ]);
+});
+
+test("computing only what an edit affects gives the same values as computing everything", () => {
+  let seed = 1;
+  const below = (limit: number) => (seed = (seed * 48_271) % 2_147_483_647) % limit;
+  const reference = () => `${["", "", "One!", "two!"][below(4)]}${"ABC"[below(3)]}${below(4) + 1}`;
+  const formulas = [
+    () => "=1+",
+    () => `=-${reference()}%`,
+    () => `=IF(${reference()}>4,${reference()},1)`,
+    () => `=SUM(${reference()}:C4)`,
+  ];
+  let computed = openWorkbook(
+    ["One", "Two"].map((name) => ({ id: name, name, grid: createGrid(4, 3) })),
+  );
+  const shown = (values: WorkbookValues) => [...values.values()].flat(2).map(valueToText).join(";");
+  for (let edit = 0; edit < 1000; edit++) {
+    const index = below(2);
+    const sheet = computed.workbook[index]!;
+    const text = formulas[below(8)]?.() ?? String(below(10));
+    const grid = placeCells(sheet.grid, [{ row: below(4), col: below(3), cell: { text } }]);
+    computed = computeWorkbook(computed.workbook.with(index, { ...sheet, grid }), computed);
+    expect(shown(computed.values)).toBe(shown(openWorkbook(computed.workbook).values));
+  }
+});
+
+test("a chain of 20,000 references and endless brackets don't overflow the stack", () => {
+  const chain = Array.from({ length: 20_000 }, (_, row) => [`=IFERROR(A${row + 2},-1)+1`]);
+  expect(compute(chain)[0]?.[0]).toBe(20_000);
+  const endless = `=${"(".repeat(50_000)}`;
+  expect(compute([[endless]])[0]?.[0]).toBe(endless);
+});
+
+test.each([
+  ["A1+$B$1+C$2+$D3", 1, 1, "B2+$B$1+D$2+$D4"],
+  ["B2+C:C", -5, 0, "#REF!+C:C"],
+  ['LOG10(a1)&"A1"', 1, 0, 'LOG10(A2)&"A1"'],
+  ["Q1!A1+'FY24 plan'!A1+Table1[Q1]", 1, 0, "Q1!A2+'FY24 plan'!A2+Table1[Q1]"],
+])("%s shifted by %i rows and %i columns is %s", (formula, rows, cols, expected) => {
+  expect(shiftFormulaReferences(formula, rows, cols)).toBe(expected);
+});

@@ -1,0 +1,114 @@
+import { orderOf, wildcardPattern } from "../compare.ts";
+import { FormulaError, formulaErrors, type FormulaValue, raise } from "../values.ts";
+import {
+  type CallArguments,
+  define,
+  defineForRanges,
+  type FormulaFunction,
+  type FunctionTable,
+} from "./call.ts";
+
+/** The position of the first equal value, where texts may have wildcards; -1 without one. */
+function findExact(values: FormulaValue[], key: FormulaValue): number {
+  const pattern = typeof key === "string" && /[*?~]/.test(key) ? wildcardPattern(key) : undefined;
+  return values.findIndex((value) =>
+    pattern
+      ? typeof value === "string" && pattern.test(value)
+      : isComparable(value, key) && orderOf(value, key) === 0,
+  );
+}
+
+/** The position of the last value up to the key, in values that rise; or down to it, if they fall. */
+function findNearest(values: FormulaValue[], key: FormulaValue, direction: 1 | -1 = 1): number {
+  let found = -1;
+  for (const [index, value] of values.entries()) {
+    if (!isComparable(value, key)) continue;
+    if (orderOf(value, key) * direction > 0) break;
+    found = index;
+  }
+  return found;
+}
+
+const isComparable = (value: FormulaValue, key: FormulaValue) =>
+  value !== null && !(value instanceof FormulaError) && typeof value === typeof (key ?? 0);
+
+const transposed = (rows: FormulaValue[][]) =>
+  (rows[0] ?? []).map((_, col) => rows.map((cells) => cells[col] ?? null));
+
+const lookupIn = (linesOf: (rows: FormulaValue[][]) => FormulaValue[][]): FormulaFunction =>
+  defineForRanges(3, 4, (args) => {
+    const [key, lines, position] = [
+      args.value(0),
+      linesOf(args.rows(1)),
+      Math.trunc(args.number(2)),
+    ];
+    if (position < 1) raise(formulaErrors.value);
+    if (position > (lines[0]?.length ?? 0)) raise(formulaErrors.reference);
+    const keys = lines.map(([first = null]) => first);
+    const isNearest = args.boolean(3, true);
+    const found = isNearest ? findNearest(keys, key) : findExact(keys, key);
+    return lines[found]?.[position - 1] ?? (found < 0 ? raise(formulaErrors.notAvailable) : null);
+  });
+
+/** The values of an argument that must be one row or one column. */
+function lineOf(args: CallArguments, index: number): FormulaValue[] {
+  const rows = args.rows(index);
+  if (rows.length > 1 && (rows[0]?.length ?? 0) > 1) raise(formulaErrors.notAvailable);
+  return rows.flat();
+}
+
+const match = defineForRanges(2, 3, (args) => {
+  const [key, values, kind] = [args.value(0), lineOf(args, 1), args.number(2, 1)];
+  const found = kind === 0 ? findExact(values, key) : findNearest(values, key, kind > 0 ? 1 : -1);
+  return found < 0 ? raise(formulaErrors.notAvailable) : found + 1;
+});
+
+const index = defineForRanges(2, 3, (args) => {
+  const rows = args.rows(0);
+  const isOneRow = rows.length === 1 && args.count === 2;
+  const [row, col] = isOneRow ? [1, args.number(1)] : [args.number(1), args.number(2, 1)];
+  const [line, place] = [Math.trunc(row), Math.trunc(col)];
+  const width = rows[0]?.length ?? 0;
+  if (line < 0 || place < 0 || line > rows.length || place > width) raise(formulaErrors.reference);
+  const lines = line === 0 ? rows : rows.slice(line - 1, line);
+  return place === 0 ? lines : lines.map((cells) => cells.slice(place - 1, place));
+});
+
+const xLookup = defineForRanges(3, 4, (args) => {
+  const found = findExact(lineOf(args, 1), args.value(0));
+  if (found < 0) return args.has(3) ? args.value(3) : raise(formulaErrors.notAvailable);
+  const results = args.rows(2);
+  return (results.length === 1 ? results[0]?.[found] : results[found]?.[0]) ?? null;
+});
+
+const choose = define(2, 255, (args) => {
+  const position = Math.trunc(args.number(0));
+  return position > 0 && position < args.count ? args.value(position) : raise(formulaErrors.value);
+});
+
+/** Of the argument, or of the formula itself. */
+const firstOf = (name: "row" | "col"): FormulaFunction =>
+  defineForRanges(0, 1, (args) => {
+    const range = args.range(0)?.range;
+    if (!range) return args.count === 0 ? args.position[name] + 1 : raise(formulaErrors.value);
+    return (name === "row" ? range.minRow : range.minCol) + 1;
+  });
+
+const sizeOf = (name: "Row" | "Col"): FormulaFunction =>
+  defineForRanges(1, 1, (args) => {
+    const range = args.range(0)?.range ?? raise(formulaErrors.value);
+    return range[`max${name}`] - range[`min${name}`] + 1;
+  });
+
+export const lookupFunctions: FunctionTable = {
+  VLOOKUP: lookupIn((rows) => rows),
+  HLOOKUP: lookupIn(transposed),
+  XLOOKUP: xLookup,
+  MATCH: match,
+  INDEX: index,
+  CHOOSE: choose,
+  ROW: firstOf("row"),
+  COLUMN: firstOf("col"),
+  ROWS: sizeOf("Row"),
+  COLUMNS: sizeOf("Col"),
+};

@@ -1,0 +1,148 @@
+import {
+  columnFromOne,
+  columnLettersFromOne,
+  maxSheetColumns,
+  maxSheetRows,
+} from "../cell-references.ts";
+import type { CellRange, SheetRange } from "./addresses.ts";
+
+/** A row or a column of a reference, from 0. The mark is "$" or empty. */
+interface Line {
+  at: number;
+  mark: string;
+}
+
+/** Without a column it is a whole row, and without a row a whole column. */
+interface Corner {
+  col?: Line;
+  row?: Line;
+}
+
+export interface Reference {
+  /** As it is written, such as "'My Sheet'!"; empty for the formula's own sheet. */
+  prefix: string;
+  from: Corner;
+  to?: Corner;
+}
+
+const column = String.raw`\$?[a-z]{1,3}`;
+const row = String.raw`\$?\d+`;
+const cell = `${column}${row}`;
+const prefix = String.raw`'(?:[^']|'')+'!|[\p{L}_][\p{L}\p{N}_.]*!`;
+const range = `${cell}:${cell}|${cell}|${column}:${column}|${row}:${row}`;
+const end = String.raw`(?![\p{L}\p{N}_(!.])`;
+
+export const referenceStart = new RegExp(`(${prefix})?(${range})${end}`, "iuy");
+// Texts, names of sheets before a name, and what stands in brackets hold no references.
+const referencesAnywhere = new RegExp(
+  String.raw`"(?:[^"]|"")*"?|(?<![\p{L}\p{N}_.$!\]])(${prefix})?(${range})${end}|'(?:[^']|'')+'!?|\[[^[\]]*\]`,
+  "giu",
+);
+
+/** The name in "'Bob''s'!". A prefix that names another file, or several sheets, has none here. */
+export function sheetOfPrefix(text: string): string | null {
+  return text === ""
+    ? null
+    : text
+        .slice(0, -1)
+        .replace(/^'(.*)'$/s, "$1")
+        .replaceAll("''", "'");
+}
+
+function readCorner(text: string): Corner {
+  const [, colMark = "", letters, rowMark = "", digits] =
+    /^(?:(\$?)([a-z]+))?(?:(\$?)(\d+))?$/i.exec(text) ?? [];
+  return {
+    ...(letters && { col: { at: columnFromOne(letters) - 1, mark: colMark } }),
+    ...(digits && { row: { at: Number(digits) - 1, mark: rowMark } }),
+  };
+}
+
+export function readReference(prefixText: string | undefined, text: string): Reference {
+  const [from = "", to] = text.split(":");
+  return { prefix: prefixText ?? "", from: readCorner(from), ...(to && { to: readCorner(to) }) };
+}
+
+const writeCorner = ({ col, row: line }: Corner) =>
+  (col ? col.mark + columnLettersFromOne(col.at + 1) : "") +
+  (line ? `${line.mark}${line.at + 1}` : "");
+
+const isInSheet = ({ col, row: line }: Corner) =>
+  (!col || (col.at >= 0 && col.at < maxSheetColumns)) &&
+  (!line || (line.at >= 0 && line.at < maxSheetRows));
+
+/** The cells of a reference. A whole column reaches to the last row of a sheet. */
+export function rangeOf({ from, to = from }: Reference): CellRange {
+  const rows = [from.row?.at ?? 0, to.row?.at ?? maxSheetRows - 1];
+  const cols = [from.col?.at ?? 0, to.col?.at ?? maxSheetColumns - 1];
+  return {
+    minRow: Math.min(...rows),
+    maxRow: Math.max(...rows),
+    minCol: Math.min(...cols),
+    maxCol: Math.max(...cols),
+  };
+}
+
+/** Replaces each reference of a formula; by "#REF!" when nothing is returned or it left the sheet. */
+export function rewriteReferences(
+  formula: string,
+  rewrite: (reference: Reference) => Reference | undefined,
+): string {
+  return formula.replace(
+    referencesAnywhere,
+    (whole, prefixText: string | undefined, text: string | undefined) => {
+      if (text === undefined) return whole;
+      const reference = readReference(prefixText, text);
+      const changed = rewrite(reference);
+      if (changed === reference) return whole;
+      const corners = changed ? [changed.from, ...(changed.to ? [changed.to] : [])] : [];
+      return changed && corners.every(isInSheet)
+        ? changed.prefix + corners.map(writeCorner).join(":")
+        : `${reference.prefix}#REF!`;
+    },
+  );
+}
+
+/** What a formula depends on. */
+export interface FormulaInputs {
+  references: SheetRange[];
+  readsClock: boolean;
+  /** Names, tables and INDIRECT may read any cell. */
+  readsUnknown: boolean;
+}
+
+const unknownInputs = /\[|\b(?:INDIRECT|OFFSET)\(|[\p{L}_][\p{L}\p{N}_.]*(?![\p{L}\p{N}_.(])/iu;
+
+export function findInputs(formula: string): FormulaInputs {
+  const references: SheetRange[] = [];
+  const rest = formula.replace(
+    referencesAnywhere,
+    (whole, prefixText: string | undefined, text: string | undefined) => {
+      if (text === undefined) return whole.startsWith("[") ? "[" : " ";
+      const reference = readReference(prefixText, text);
+      references.push({ sheet: sheetOfPrefix(reference.prefix), range: rangeOf(reference) });
+      return " ";
+    },
+  );
+  return {
+    references,
+    readsClock: /\b(?:TODAY|NOW)\(/i.test(rest),
+    readsUnknown: unknownInputs.test(rest.replaceAll(/\b(?:TRUE|FALSE)\b/gi, " ")),
+  };
+}
+
+/** As copying a formula by so many rows and columns does: what is marked with "$" stays. */
+export function shiftReference({ prefix: sheet, from, to }: Reference, rows: number, cols: number) {
+  const shift = (line: Line | undefined, by: number) =>
+    line && !line.mark ? { ...line, at: line.at + by } : line;
+  const shiftCorner = ({ col, row: line }: Corner): Corner => ({
+    col: shift(col, cols),
+    row: shift(line, rows),
+  });
+  return { prefix: sheet, from: shiftCorner(from), ...(to && { to: shiftCorner(to) }) };
+}
+
+export function shiftFormulaReferences(formula: string, rows: number, cols: number): string {
+  if (rows === 0 && cols === 0) return formula;
+  return rewriteReferences(formula, (reference) => shiftReference(reference, rows, cols));
+}

@@ -1,0 +1,62 @@
+import { currencyCode, localDateFormat } from "../typed-text.ts";
+import type { CellPosition } from "./addresses.ts";
+import { formatKind } from "./number-formats.ts";
+import { type FormulaNode, parseFormula } from "./parser.ts";
+import { FormulaError } from "./values.ts";
+
+/** The number format of a cell that a formula reads. */
+type FormatAt = (sheet: string | null, position: CellPosition) => string | undefined;
+
+const dateFunctions = new Set("TODAY DATE EDATE EOMONTH WORKDAY DATEVALUE".split(" "));
+/** Their result is like the argument at this position. */
+const likeArgument: Partial<Record<string, number>> = {
+  ...Object.fromEntries(
+    `SUM AVERAGE MIN MAX MEDIAN LARGE SMALL ROUND ROUNDUP ROUNDDOWN ABS INDEX IFERROR IFNA SUMIFS
+    AVERAGEIFS MINIFS MAXIFS`
+      .split(/\s+/)
+      .map((name) => [name, 0]),
+  ),
+  IF: 1,
+  SUMIF: 2,
+  AVERAGEIF: 2,
+  XLOOKUP: 2,
+};
+
+/** The format for a formula that is typed into a cell without one: dates stay dates, and so on. */
+export function resultFormat(text: string, formatAt: FormatAt): string | undefined {
+  const root = parseFormula({ text });
+  return root instanceof FormulaError ? undefined : formatOf(root, formatAt);
+}
+
+function formatOf(node: FormulaNode | undefined, formatAt: FormatAt): string | undefined {
+  switch (node?.type) {
+    case "range":
+      return formatAt(node.sheet, { row: node.range.minRow, col: node.range.minCol });
+    case "unary":
+      return formatOf(node.arg, formatAt);
+    case "binary":
+      return formatOfOperation(
+        node.op,
+        formatOf(node.left, formatAt),
+        formatOf(node.right, formatAt),
+      );
+    case "call": {
+      if (dateFunctions.has(node.name)) return localDateFormat;
+      if (node.name === "NOW") return `${localDateFormat} h:mm`;
+      if (node.name === "PMT") return currencyCode("$");
+      return formatOf(node.args[likeArgument[node.name] ?? -1], formatAt);
+    }
+    default:
+      return undefined;
+  }
+}
+
+function formatOfOperation(op: string, left?: string, right?: string): string | undefined {
+  const kinds = [left, right].map(formatKind);
+  const isDate = (kind: string | undefined) => kind === "date" || kind === "datetime";
+  // The days between two dates, and how many times an amount another is, are plain numbers.
+  if (op === "-" && kinds.every(isDate)) return undefined;
+  if (op === "+" || op === "-") return left ?? right;
+  if (op !== "*" && (op !== "/" || kinds[0] === kinds[1])) return undefined;
+  return kinds[0] === "currency" ? left : kinds[1] === "currency" && op === "*" ? right : undefined;
+}

@@ -1,0 +1,82 @@
+import { columnFromOne } from "../cell-references.ts";
+import { serialEpoch } from "../typed-text.ts";
+import type { SheetCell as XlsxCell, WorkbookTree, Worksheet } from "../workbook-tree.ts";
+import { editTextOf, storedValue } from "./cell-values.ts";
+import { formatKind } from "./number-formats.ts";
+import { openWorkbook, type ValueGrid } from "./recalculate.ts";
+import { type CellStyle, createGrid, placeCells, type SheetCell } from "./sheet.ts";
+import { FormulaError, type FormulaValue, isCalculated } from "./values.ts";
+
+const msPerDay = 86_400_000;
+
+export const formulaOf = ({ formula, style }: XlsxCell): string | undefined =>
+  (typeof formula === "object" ? formula.formula : formula) ||
+  (typeof style === "object" ? style.formula : undefined);
+
+export function readCell(record: XlsxCell, style?: CellStyle): SheetCell {
+  const formula = formulaOf(record);
+  const text = formula ? `=${formula}` : editTextOf(storedValue(record), style?.numberFormat);
+  return { text, style, loaded: { text, style, record } };
+}
+
+/** A value as the file stores it. What only other programs can calculate has none. */
+export function valueRecord(value: FormulaValue, code?: string): Pick<XlsxCell, "value" | "error"> {
+  if (!isCalculated(value)) return { value: null };
+  if (value instanceof FormulaError) return { value: null, error: value.message };
+  const kind = typeof value === "number" && value > 60 ? formatKind(code) : undefined;
+  // The codec counts the days in the way of the file.
+  return kind === "date" || kind === "datetime"
+    ? { value: new Date(serialEpoch + Math.round(Number(value) * msPerDay)) }
+    : { value };
+}
+
+/** Calculates the formulas that have no result yet. */
+export function withFormulaResults(tree: WorkbookTree): WorkbookTree {
+  const workbook = tree.worksheets.map(({ name, rows }, index) => {
+    const cells = placeRecords(rows);
+    return { id: String(index), name, grid: placeCells(createGrid(1, 1), cells) };
+  });
+  const { values } = openWorkbook(workbook);
+  const worksheets = tree.worksheets.map((sheet, index) =>
+    withResults(sheet, values.get(String(index)) ?? []),
+  );
+  return { ...tree, worksheets };
+}
+
+function positionsOf(rows: Worksheet["rows"]) {
+  let rowNumber = 0;
+  return rows.map((row) => {
+    rowNumber = row.rowNumber ?? rowNumber + 1;
+    let column = 0;
+    return row.cells.map((record) => {
+      column = columnFromOne(record.reference ?? "") || column + 1;
+      return { record, row: rowNumber - 1, col: column - 1 };
+    });
+  });
+}
+
+const hasResult = ({ value, error }: XlsxCell) => (value ?? null) !== null || Boolean(error);
+
+const placeRecords = (rows: Worksheet["rows"]) =>
+  positionsOf(rows)
+    .flat()
+    .map(({ record, row, col }) => {
+      const isTyped = formulaOf(record) && !hasResult(record);
+      return { row, col, cell: isTyped ? { text: `=${formulaOf(record)}` } : readCell(record) };
+    });
+
+function withResults(sheet: Worksheet, values: ValueGrid): Worksheet {
+  const positions = positionsOf(sheet.rows);
+  const rows = sheet.rows.map((row, index) => ({
+    ...row,
+    cells: (positions[index] ?? []).map(({ record, row: at, col }) => {
+      if (!formulaOf(record) || hasResult(record)) return record;
+      const value = values[at]?.[col] ?? null;
+      // With a mistake it is a text.
+      if (value === `=${formulaOf(record)}`) return { ...record, formula: undefined, value };
+      const code = typeof record.style === "object" ? record.style.numFmt : undefined;
+      return { ...record, ...valueRecord(value, code ?? undefined) };
+    }),
+  }));
+  return { ...sheet, rows };
+}

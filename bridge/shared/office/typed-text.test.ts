@@ -1,0 +1,41 @@
+import { expect, test } from "vitest";
+import { readTypedText } from "./typed-text.ts";
+
+test.each([
+  ["-12.50", -12.5, undefined],
+  ["1,234", 1234, "#,##0"],
+  ["$1,000", 1000, "$#,##0.00"],
+  ["-$200.00", -200, "$#,##0.00"],
+  ["($5.25)", -5.25, "$#,##0.00"],
+  ["€3", 3, "€#,##0.00"],
+  ["4%", 0.04, "0%"],
+  ["-2.5 %", -0.025, "0.0%"],
+  ["3/15/2026", 46_096, "m/d/yyyy"],
+  ["2026-03-15 18:00", 46_096.75, "yyyy-mm-dd hh:mm"],
+  ["Mar 15, 2026", 46_096, "mmm d, yyyy"],
+  ["9:30 pm", 0.895_833_333_333_333_4, "h:mm AM/PM"],
+  ["TRUE", true, undefined],
+  ["", null, undefined],
+])("%j is the value %j in the format %j", (text, value, format) => {
+  expect(readTypedText(text)).toEqual(format ? { value, format } : { value });
+});
+
+test.each([
+  "00501",
+  "4111111111111111",
+  "3-4",
+  "1/2",
+  "16:90",
+  "1,23",
+  "--5",
+  "$5%",
+  "2026-02-30",
+  "5 apples",
+  " ",
+])("%j stays a text", (text) => expect(readTypedText(text)).toEqual({ value: text }));
+
+test("the system's order of dates decides what 3/4/2026 means", () => {
+  expect([readTypedText("3/4/2026").value, readTypedText("3/4/2026", true).value]).toEqual([
+    46_085, 46_115,
+  ]);
+});

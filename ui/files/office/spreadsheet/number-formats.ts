@@ -1,0 +1,32 @@
+import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
+import { currencyCode, localDateFormat } from "#bridge/shared/office/typed-text.ts";
+
+export type NumberFormat = "general" | "number" | "integer" | "currency" | "percent" | "date";
+
+export const numberFormatCodes: Record<NumberFormat, string | undefined> = {
+  general: undefined,
+  number: "#,##0.00",
+  integer: "#,##0",
+  currency: currencyCode("$"),
+  percent: "0.00%",
+  date: localDateFormat,
+};
+
+const kinds: Partial<Record<string, NumberFormat>> = {
+  currency: "currency",
+  percent: "percent",
+  date: "date",
+  datetime: "date",
+  time: "date",
+  number: "number",
+  grouped: "number",
+};
+
+const upToTwoDecimals = new Intl.NumberFormat("en", { maximumFractionDigits: 2 });
+export const formatUpToTwoDecimals = (number: number): string => upToTwoDecimals.format(number);
+
+/** What the toolbar calls a format, which may be one of the file's own. */
+export function numberFormatOf(code: string | undefined): NumberFormat {
+  if (code === numberFormatCodes.integer) return "integer";
+  return kinds[formatKind(code)] ?? "general";
+}

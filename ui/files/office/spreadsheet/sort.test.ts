@@ -1,0 +1,37 @@
+import { expect, test } from "vitest";
+import { openWorkbook } from "#bridge/shared/office/formula/recalculate.ts";
+import { sheetOf, textsOf } from "#bridge/shared/office/test-support/sheets.ts";
+import { findTableRows, sortRows } from "./sort.ts";
+
+test("a sort leaves titles, totals and other tables where they are", () => {
+  const sheet = sheetOf([
+    ["Budget"],
+    [""],
+    ["Name", "Cost", "Taxed"],
+    ["Rent", "$900", "=B4*$B$10"],
+    ["Food", "", "=B5*B10"],
+    ["Fun", "$1,100", "=B6*B10"],
+    ["Total", "=SUM(B4:B6)", "=SUM(C4:C6)"],
+    ["Checked by Ann"],
+    [""],
+    ["Tax", "1.2"],
+    ["Other", "7"],
+  ]);
+  const values = openWorkbook([sheet]).values.get(sheet.id)!;
+  const rows = findTableRows(sheet.grid, { row: 4, col: 1 });
+  expect(textsOf(sortRows(sheet.grid, values, rows, 1, -1), 11, 3)).toEqual([
+    ["Budget", "", ""],
+    ["", "", ""],
+    ["Name", "Cost", "Taxed"],
+    ["Fun", "$1,100", "=B4*B10"],
+    ["Rent", "$900", "=B5*$B$10"],
+    ["Food", "", "=B6*B10"],
+    ["Total", "=SUM(B4:B6)", "=SUM(C4:C6)"],
+    ["Checked by Ann", "", ""],
+    ["", "", ""],
+    ["Tax", "1.2", ""],
+    ["Other", "7", ""],
+  ]);
+  // Without a selected cell in a table, the largest one of the column is meant.
+  expect(findTableRows(sheet.grid, { row: 0, col: 1 })).toEqual({ from: 3, to: 5 });
+});

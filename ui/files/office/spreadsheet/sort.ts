@@ -1,0 +1,108 @@
+import { isFormula } from "#bridge/shared/office/formula/cell-values.ts";
+import { orderOf } from "#bridge/shared/office/formula/compare.ts";
+import type { ValueGrid } from "#bridge/shared/office/formula/recalculate.ts";
+import {
+  findInputs,
+  rewriteReferences,
+  shiftReference,
+} from "#bridge/shared/office/formula/references.ts";
+import type { CellPosition } from "#bridge/shared/office/formula/addresses.ts";
+import type { Grid, SheetCell } from "#bridge/shared/office/formula/sheet.ts";
+import { FormulaError, type FormulaValue } from "#bridge/shared/office/formula/values.ts";
+
+type Rows = { from: number; to: number };
+
+const isFilled = (cell: SheetCell) => cell.text !== "";
+const filledCells = (cells: readonly SheetCell[] = []) => cells.filter(isFilled).length;
+
+/** The runs of rows without an empty one between them. */
+function findBlocks(grid: Grid): Rows[] {
+  const blocks: Rows[] = [];
+  for (const [row, cells] of grid.entries()) {
+    if (!cells.some(isFilled)) continue;
+    const last = blocks.at(-1);
+    if (last?.to === row - 1) last.to = row;
+    else blocks.push({ from: row, to: row });
+  }
+  return blocks;
+}
+
+const totalLabel = /^(?:grand |sub-?)?totals?:?$/i;
+
+/** A row that sums up the rows above it. */
+function isTotal(grid: Grid, row: number, firstRow: number): boolean {
+  const cells = grid[row] ?? [];
+  const readsAbove = (cell: SheetCell) =>
+    isFormula(cell) &&
+    findInputs(cell.text).references.some(
+      ({ sheet, range }) =>
+        sheet === null &&
+        range.maxRow < row &&
+        range.minRow <= firstRow &&
+        range.maxRow >= firstRow &&
+        range.minCol === range.maxCol,
+    );
+  return totalLabel.test(cells.find(isFilled)?.text.trim() ?? "") || cells.some(readsAbove);
+}
+
+/**
+ * The rows to sort of the table around a cell, without its title, header and totals. A cell outside of
+ * any table means the largest one of its column.
+ */
+export function findTableRows(grid: Grid, { row, col }: CellPosition): Rows {
+  const blocks = findBlocks(grid);
+  const filledIn = ({ from, to }: Rows) =>
+    grid.slice(from, to + 1).filter((cells) => isFilled(cells[col] ?? { text: "" })).length;
+  const around = blocks.find(({ from, to }) => row >= from && row <= to && to > from + 1);
+  const table = around ?? blocks.toSorted((a, b) => filledIn(b) - filledIn(a))[0];
+  if (!table) return { from: 0, to: -1 };
+  // A title stands alone in its row.
+  const isWide = (cells: readonly SheetCell[]) => filledCells(cells) > 1;
+  const rows = grid.slice(table.from, table.to + 1);
+  const header = table.from + (rows.some(isWide) ? rows.findIndex(isWide) : 0);
+  const from = header + 1;
+  let to = from - 1;
+  while (to < table.to && !(to >= from && isTotal(grid, to + 1, from))) to++;
+  return { from, to };
+}
+
+/** Empty cells come last, whatever the direction. */
+function compareForSort(a: FormulaValue, b: FormulaValue, direction: 1 | -1): number {
+  const rank = (value: FormulaValue) =>
+    value === null || value === "" ? 2 : Number(value instanceof FormulaError);
+  if (rank(a) + rank(b) > 0) return rank(a) - rank(b);
+  return orderOf(a, b) * direction;
+}
+
+export function sortRows(
+  grid: Grid,
+  values: ValueGrid,
+  { from, to }: Rows,
+  col: number,
+  direction: 1 | -1,
+): Grid {
+  const sorted = grid
+    .slice(from, to + 1)
+    .map((cells, index) => ({
+      cells,
+      row: from + index,
+      value: values[from + index]?.[col] ?? null,
+    }))
+    .toSorted((a, b) => compareForSort(a.value, b.value, direction))
+    .map(({ cells, row }, index) => {
+      const distance = from + index - row;
+      return distance === 0 ? cells : cells.map((cell) => moveWithin(cell, distance, { from, to }));
+    });
+  return grid.toSpliced(from, sorted.length, ...sorted);
+}
+
+/** A formula goes on reading its own row, and what stands outside of the sorted ones. */
+function moveWithin(cell: SheetCell, distance: number, { from, to }: Rows): SheetCell {
+  if (!isFormula(cell)) return cell;
+  const text = rewriteReferences(cell.text, (reference) => {
+    const rows = [reference.from, reference.to].map((corner) => corner?.row?.at ?? from);
+    const isInside = !reference.prefix && rows.every((row) => row >= from && row <= to);
+    return isInside ? shiftReference(reference, distance, 0) : reference;
+  });
+  return { ...cell, text };
+}

@@ -1,0 +1,27 @@
+import { readTypedCell } from "#bridge/shared/office/formula/cell-values.ts";
+import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
+import { resultFormat } from "#bridge/shared/office/formula/result-format.ts";
+import {
+  cellAt,
+  type Grid,
+  isFormulaText,
+  type SheetCell,
+} from "#bridge/shared/office/formula/sheet.ts";
+
+/** The cell after a text was typed into it. Without a number format it gets the one of the text. */
+export function withTypedText(cell: SheetCell, typed: string, grid: Grid): SheetCell {
+  const code = cell.style?.numberFormat;
+  if (code && !isFormulaText(typed)) return { ...cell, text: inPercent(typed, code) };
+  const format = isFormulaText(typed)
+    ? resultFormat(typed, (sheet, at) => (sheet ? undefined : cellAt(grid, at).style?.numberFormat))
+    : readTypedCell(typed).format;
+  if (code || !format) return { ...cell, text: typed };
+  return { ...cell, text: typed, style: { ...cell.style, numberFormat: format } };
+}
+
+/** Where percentages are shown, 4 means 4%; only a fraction such as 0.5 means itself. */
+function inPercent(typed: string, code: string): string {
+  const { value, format } = readTypedCell(typed);
+  const isWhole = typeof value === "number" && !format && Math.abs(value) >= 1;
+  return isWhole && formatKind(code) === "percent" ? `${typed.trim()}%` : typed;
+}
