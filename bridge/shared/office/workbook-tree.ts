@@ -1,5 +1,6 @@
 // An XLSX file. Font sizes and row heights are in points, column widths in characters. Colours
 // are six hex digits.
+import type { SheetMove } from "./formula/moves.ts";
 import type { WithSource, WithSourceId } from "./source.ts";
 
 export interface WorkbookTree extends Partial<StyleTables>, WithSource {
@@ -21,6 +22,8 @@ export interface Worksheet extends WithSourceId {
   cols?: ColumnWidth[];
   rows: SheetRow[];
   dataValidations?: DataValidation[];
+  /** What was inserted and deleted since `source` was read. All that the tree does not show follows. */
+  moves?: readonly SheetMove[];
 }
 
 /** Columns count from 1. */
@@ -40,6 +43,8 @@ export interface SheetCell {
   value?: CellValue;
   /** Without the leading "=". */
   formula?: string | { formula: string };
+  /** For each cell of a range that one formula fills. */
+  arrayRange?: string;
   error?: string;
   /** A number is an index into `cellXfs`. */
   style?: CellStyle | number;

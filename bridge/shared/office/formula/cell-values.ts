@@ -67,6 +67,14 @@ export function shownText(cell: SheetCell, value: FormulaValue): string {
   }
 }
 
+/** With the formula's references changed. It still counts as the file's own. */
+export function withMovedFormula(cell: SheetCell, text: string): SheetCell {
+  const origin = uneditedOrigin(cell);
+  if (!origin?.record) return { ...cell, text };
+  const record = { ...origin.record, formula: text.slice(1) };
+  return { ...cell, text, loaded: { ...origin, text, record } };
+}
+
 /** A cell as it reads after copying it by so many rows and columns. */
 export const shiftCell = (cell: SheetCell, rows: number, cols: number): SheetCell =>
-  isFormula(cell) ? { ...cell, text: shiftFormulaReferences(cell.text, rows, cols) } : cell;
+  isFormula(cell) ? withMovedFormula(cell, shiftFormulaReferences(cell.text, rows, cols)) : cell;

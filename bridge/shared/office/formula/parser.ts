@@ -1,7 +1,7 @@
 import type { CellRange } from "./addresses.ts";
 import { functionArity } from "./functions/index.ts";
 import { rangeOf, sheetOfPrefix } from "./references.ts";
-import type { SheetCell } from "./sheet.ts";
+import { type SheetCell, uneditedOrigin } from "./sheet.ts";
 import { type BinaryOperator, type FormulaToken, malformed, tokenizeFormula } from "./tokenize.ts";
 import { FormulaError, type FormulaValue, raise, uncalculated } from "./values.ts";
 
@@ -141,11 +141,14 @@ const parsedFormulas = new WeakMap<SheetCell, FormulaNode | FormulaError>();
 export function parseFormula(cell: SheetCell): FormulaNode | FormulaError {
   let parsed = parsedFormulas.get(cell);
   if (!parsed) {
+    const record = uneditedOrigin(cell)?.record;
     try {
-      parsed = new FormulaParser(tokenizeFormula(cell.text.slice(1))).parse();
+      parsed = record?.arrayRange
+        ? uncalculated
+        : new FormulaParser(tokenizeFormula(cell.text.slice(1))).parse();
     } catch (error) {
       // A file holds formulas that its program took. Endless brackets overflow the stack.
-      parsed = error === uncalculated || cell.loaded?.record?.formula ? uncalculated : malformed;
+      parsed = error === uncalculated || record?.formula ? uncalculated : malformed;
     }
     parsedFormulas.set(cell, parsed);
   }

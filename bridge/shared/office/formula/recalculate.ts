@@ -170,7 +170,8 @@ function store({ sheet, row, col }: Task, value: FormulaValue): void {
   if (values) values[col] = value;
 }
 
-function recompute(
+/** Computes these cells again, and takes the values of all others from before. */
+export function recompute(
   workbook: Workbook,
   earlier: WorkbookValues,
   cells: WorkbookPosition[],

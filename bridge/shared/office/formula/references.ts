@@ -33,6 +33,11 @@ const range = `${cell}:${cell}|${cell}|${column}:${column}|${row}:${row}`;
 const end = String.raw`(?![\p{L}\p{N}_(!.])`;
 
 export const referenceStart = new RegExp(`(${prefix})?(${range})${end}`, "iuy");
+/** Also of a cell that was deleted from a sheet. */
+export const errorLiteral = new RegExp(
+  String.raw`(?:${prefix})?(#(?:[A-Z]+[!?]|DIV/0!|N/A))`,
+  "uy",
+);
 // Texts, names of sheets before a name, and what stands in brackets hold no references.
 const referencesAnywhere = new RegExp(
   String.raw`"(?:[^"]|"")*"?|(?<![\p{L}\p{N}_.$!\]])(${prefix})?(${range})${end}|'(?:[^']|'')+'!?|\[[^[\]]*\]`,
@@ -98,7 +103,7 @@ export function rewriteReferences(
       const corners = changed ? [changed.from, ...(changed.to ? [changed.to] : [])] : [];
       return changed && corners.every(isInSheet)
         ? changed.prefix + corners.map(writeCorner).join(":")
-        : `${reference.prefix}#REF!`;
+        : "#REF!";
     },
   );
 }

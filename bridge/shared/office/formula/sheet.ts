@@ -1,5 +1,6 @@
 import type { SheetCell as XlsxCell } from "../workbook-tree.ts";
 import { cellAddress, type CellPosition, type CellRange } from "./addresses.ts";
+import type { SheetMove } from "./moves.ts";
 
 export interface CellStyle {
   bold?: boolean;
@@ -36,6 +37,8 @@ export interface SheetModel {
   /** Formulas from the file still use this name after a rename; saving rewrites them. */
   loadedName?: string;
   grid: Grid;
+  /** What was inserted and deleted since the file was read. */
+  moves?: readonly SheetMove[];
 }
 
 export type Workbook = readonly SheetModel[];
@@ -68,8 +71,7 @@ export function sheetIndexes(workbook: Workbook): Map<string, number> {
   return indexes;
 }
 
-export const blankRow = (cols: number): SheetCell[] =>
-  Array.from({ length: cols }, () => blankCell);
+const blankRow = (cols: number): SheetCell[] => Array.from({ length: cols }, () => blankCell);
 
 export function createGrid(rows: number, cols: number): Grid {
   const row = blankRow(Math.max(cols, 1));

@@ -1,4 +1,4 @@
-import { readReference, type Reference, referenceStart } from "./references.ts";
+import { errorLiteral, readReference, type Reference, referenceStart } from "./references.ts";
 import { errorNamed, FormulaError, raise } from "./values.ts";
 
 export type Comparison = "=" | "<" | ">" | "<=" | ">=" | "<>";
@@ -30,8 +30,8 @@ const rules: [RegExp, (match: RegExpExecArray) => FormulaToken | null][] = [
   ],
   [/(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?/iy, ([digits]) => ({ kind: "num", value: Number(digits) })],
   [
-    /#(?:[A-Z]+[!?]|DIV\/0!|N\/A)/y,
-    ([text]) => ({ kind: "error", value: errorNamed(text) ?? raise(malformed) }),
+    errorLiteral,
+    ([, text = ""]) => ({ kind: "error", value: errorNamed(text) ?? raise(malformed) }),
   ],
   [/[\p{L}_][\p{L}\p{N}_.]*(?=\()/uy, ([name]) => ({ kind: "func", name: name.toUpperCase() })],
   [

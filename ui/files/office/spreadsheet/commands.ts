@@ -3,7 +3,6 @@ import { firstOfRange, lastOfRange } from "#bridge/shared/office/formula/address
 import { fillRangeCells } from "./fill.ts";
 import {
   blankCell,
-  blankRow,
   cellAt,
   type CellStyle,
   createSheet,
@@ -97,23 +96,28 @@ export function appendRows(session: Session, count: number): void {
   session.updateGrid(ensureGridSize(session.grid, session.grid.length + count, 0));
 }
 
-export function insertRow(session: Session, row: number): void {
-  session.updateGrid(session.grid.toSpliced(row, 0, blankRow(gridWidth(session.grid))));
+export function appendColumn(session: Session): void {
+  session.updateGrid(ensureGridSize(session.grid, 0, gridWidth(session.grid) + 1));
+}
+
+/** The new row looks like the one that it was asked for beside. */
+export function insertRow(session: Session, at: number, beside: number): void {
+  session.moveLines({ axis: "row", at, count: 1 }, beside);
 }
 
 export function deleteRow(session: Session, row: number): void {
-  if (session.grid.length > 1) session.updateGrid(session.grid.toSpliced(row, 1));
+  if (session.grid.length > 1) session.moveLines({ axis: "row", at: row, count: -1 }, row);
 }
 
-export function insertColumn(session: Session, col: number): void {
-  session.setWidths(session.widths.toSpliced(col, 0, defaultColumnWidth));
-  session.updateGrid(session.grid.map((cells) => cells.toSpliced(col, 0, blankCell)));
+export function insertColumn(session: Session, at: number, beside: number): void {
+  session.setWidths(session.widths.toSpliced(at, 0, defaultColumnWidth));
+  session.moveLines({ axis: "col", at, count: 1 }, beside);
 }
 
 export function deleteColumn(session: Session, col: number): void {
   if (gridWidth(session.grid) === 1) return;
   session.setWidths(session.widths.toSpliced(col, 1));
-  session.updateGrid(session.grid.map((cells) => cells.toSpliced(col, 1)));
+  session.moveLines({ axis: "col", at: col, count: -1 }, col);
 }
 
 export function addSheet(session: Session): void {

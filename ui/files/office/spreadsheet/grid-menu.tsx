@@ -23,16 +23,16 @@ type Entry = [label: string, icon: LucideIcon, run: () => unknown];
 function entriesFor(session: SpreadsheetSession, { row, col }: GridTarget): Entry[] {
   if (row !== undefined && col === undefined)
     return [
-      ["Insert row above", ArrowUpToLine, () => commands.insertRow(session, row)],
-      ["Insert row below", ArrowDownToLine, () => commands.insertRow(session, row + 1)],
+      ["Insert row above", ArrowUpToLine, () => commands.insertRow(session, row, row)],
+      ["Insert row below", ArrowDownToLine, () => commands.insertRow(session, row + 1, row)],
       ["Delete row", Trash2, () => commands.deleteRow(session, row)],
     ];
   if (col !== undefined && row === undefined)
     return [
       ["Sort A → Z", ArrowDownAZ, () => commands.sortByColumn(session, col, 1)],
       ["Sort Z → A", ArrowDownZA, () => commands.sortByColumn(session, col, -1)],
-      ["Insert column left", ArrowLeftToLine, () => commands.insertColumn(session, col)],
-      ["Insert column right", ArrowRightToLine, () => commands.insertColumn(session, col + 1)],
+      ["Insert column left", ArrowLeftToLine, () => commands.insertColumn(session, col, col)],
+      ["Insert column right", ArrowRightToLine, () => commands.insertColumn(session, col + 1, col)],
       ["Delete column", Trash2, () => commands.deleteColumn(session, col)],
     ];
   const entries: Entry[] = [

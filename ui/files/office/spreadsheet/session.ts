@@ -12,6 +12,8 @@ import {
   type ValueGrid,
   type WorkbookValues,
 } from "#bridge/shared/office/formula/recalculate.ts";
+import type { SheetMove } from "#bridge/shared/office/formula/moves.ts";
+import { moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
 import {
   cellAt,
   type Grid,
@@ -124,6 +126,15 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
 
   get values(): ValueGrid {
     return this.#compute().get(this.sheet.id) ?? [];
+  }
+
+  /** Inserts or deletes rows or columns of the shown sheet. */
+  moveLines(move: SheetMove, like: number): void {
+    this.#compute();
+    const index = this.workbook.indexOf(this.sheet);
+    const computed = moveWorkbook(this.#lastComputed, index, move, like);
+    this.#computed.set(computed.workbook, computed);
+    this.commit(computed.workbook);
   }
 
   #compute(): WorkbookValues {

@@ -1,4 +1,4 @@
-import { isFormula } from "#bridge/shared/office/formula/cell-values.ts";
+import { isFormula, withMovedFormula } from "#bridge/shared/office/formula/cell-values.ts";
 import { orderOf } from "#bridge/shared/office/formula/compare.ts";
 import type { ValueGrid } from "#bridge/shared/office/formula/recalculate.ts";
 import {
@@ -104,5 +104,5 @@ function moveWithin(cell: SheetCell, distance: number, { from, to }: Rows): Shee
     const isInside = !reference.prefix && rows.every((row) => row >= from && row <= to);
     return isInside ? shiftReference(reference, distance, 0) : reference;
   });
-  return { ...cell, text };
+  return withMovedFormula(cell, text);
 }

@@ -6,7 +6,7 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { cellAddress } from "#bridge/shared/office/formula/addresses.ts";
 import { SaveControls, Toolbar, ToolbarRule } from "../toolbar.tsx";
-import { appendRows, insertColumn } from "./commands.ts";
+import { appendColumn, appendRows } from "./commands.ts";
 import { EditField } from "./edit-field.tsx";
 import { FindBar } from "./find-bar.tsx";
 import { FormatControls } from "./format-controls.tsx";
@@ -48,11 +48,7 @@ export function SpreadsheetEditor({ session, fileLabel }: SessionProps & { fileL
           <Plus />
           Row
         </Button>
-        <Button
-          size="sm"
-          variant="ghost"
-          onClick={() => insertColumn(session, session.lastCell.col + 1)}
-        >
+        <Button size="sm" variant="ghost" onClick={() => appendColumn(session)}>
           <Plus />
           Column
         </Button>

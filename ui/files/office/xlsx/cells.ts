@@ -12,7 +12,9 @@ function writeContent(cell: SheetCell, value: FormulaValue): XlsxCell {
   if (record && storedValue(record) === value) return record;
   // A formula with a mistake would make the file unreadable.
   if (value === cell.text) return { value };
-  return { formula: record?.formula ?? cell.text.slice(1), ...valueRecord(value, code) };
+  const formula = record?.formula ?? cell.text.slice(1);
+  const array = record?.arrayRange && { arrayRange: record.arrayRange };
+  return { formula, ...array, ...valueRecord(value, code) };
 }
 
 /** Returns nothing for a cell that the file need not hold. */

@@ -1,6 +1,6 @@
 import type { DataValidation } from "#bridge/shared/office/workbook-tree.ts";
+import { moveFormula, moveRanges } from "#bridge/shared/office/formula/moves.ts";
 import {
-  cellAddress,
   type CellPosition,
   type CellRange,
   firstOfRange,
@@ -10,7 +10,14 @@ import {
   rangeBetween,
   rangeLabel,
 } from "#bridge/shared/office/formula/addresses.ts";
-import { cellAt, type Grid, gridWidth, placeCells } from "#bridge/shared/office/formula/sheet.ts";
+import {
+  cellAt,
+  type Grid,
+  gridWidth,
+  placeCells,
+  type SheetModel,
+  type Workbook,
+} from "#bridge/shared/office/formula/sheet.ts";
 
 /** Only a quoted list has options; one that refers to cells is left alone. */
 function listOptions({ type, formula1 = "" }: DataValidation): string[] | undefined {
@@ -60,6 +67,17 @@ export function applyValidations(grid: Grid, validations: DataValidation[] = [])
   return placeCells(grid, cells);
 }
 
+/** Cells below each other are joined to one range. */
+function rangesLabel(cells: CellPosition[]): string {
+  const ranges: CellRange[] = [];
+  for (const cell of cells.toSorted((a, b) => a.col - b.col || a.row - b.row)) {
+    const last = ranges.at(-1);
+    if (last?.minCol === cell.col && last.maxRow === cell.row - 1) last.maxRow = cell.row;
+    else ranges.push(rangeBetween(cell, cell));
+  }
+  return ranges.map((range) => rangeLabel(firstOfRange(range), lastOfRange(range))).join(" ");
+}
+
 /** The addresses of the cells that have a list: by its loaded validation, or by its new formula. */
 function cellsByList(grid: Grid): Map<DataValidation | string, string> {
   const lists: (CellPosition & { options: readonly string[] })[] = [];
@@ -70,18 +88,49 @@ function cellsByList(grid: Grid): Map<DataValidation | string, string> {
     lists,
     ({ options }) => origins.get(options) ?? `"${options.join(",").replaceAll('"', '""')}"`,
   );
-  return new Map([...groups].map(([list, cells]) => [list, cells.map(cellAddress).join(" ")]));
+  return new Map([...groups].map(([list, cells]) => [list, rangesLabel(cells)]));
 }
 
-/** Keeps the loaded validations, with the cells that they have now, and adds the new lists. */
-export function writeValidations(grid: Grid, loadedGrid: Grid, loaded: DataValidation[] = []) {
+type FollowMoves = (validation: DataValidation) => DataValidation;
+
+/** Moves a validation as its sheet, and those that its formula reads, were moved. */
+export function followMoves(workbook: Workbook, own: SheetModel): FollowMoves {
+  const movedSheets = workbook.filter(({ moves = [] }) => moves.length > 0);
+  if (movedSheets.length === 0) return (validation) => validation;
+  const isNamed = (sheet: SheetModel, name: string) =>
+    [sheet.name, sheet.loadedName].some((one) => one?.toLowerCase() === name.toLowerCase());
+  return (validation) => ({
+    ...validation,
+    sqref: moveRanges(validation.sqref, own.moves ?? []),
+    formula1: movedSheets.reduce(
+      (formula, sheet) =>
+        formula &&
+        moveFormula(formula, sheet.moves ?? [], (name) =>
+          name === null ? sheet === own : isNamed(sheet, name),
+        ),
+      validation.formula1,
+    ),
+  });
+}
+
+/**
+ * Keeps the loaded validations, with the cells that they have now, and adds the new lists. The moves
+ * since then have been applied to the loaded grid.
+ */
+export function writeValidations(
+  grid: Grid,
+  loadedGrid: Grid,
+  loaded: DataValidation[] = [],
+  follow: FollowMoves = (validation) => validation,
+) {
   const [before, now] = [cellsByList(loadedGrid), cellsByList(grid)];
   const kept = loaded.map((validation) => {
-    if (before.get(validation) === now.get(validation)) return validation;
-    const outside = rangesOf(validation.sqref)
+    const moved = follow(validation);
+    if (before.get(validation) === now.get(validation)) return moved;
+    const outside = rangesOf(moved.sqref)
       .flatMap((range) => splitAtGrid(range, loadedGrid).outside)
       .map((range) => rangeLabel(firstOfRange(range), lastOfRange(range)));
-    return { ...validation, sqref: [now.get(validation) ?? "", ...outside].join(" ").trim() };
+    return { ...moved, sqref: [now.get(validation) ?? "", ...outside].join(" ").trim() };
   });
   const added = [...now].flatMap(([list, sqref]): DataValidation[] => {
     if (typeof list === "string")

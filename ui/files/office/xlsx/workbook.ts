@@ -7,6 +7,7 @@ import type {
 import { cellAddress, columnIndex } from "#bridge/shared/office/formula/addresses.ts";
 import type { ValueGrid, WorkbookValues } from "#bridge/shared/office/formula/recalculate.ts";
 import {
+  blankCell,
   type CellStyle,
   createGrid,
   gridSizeFor,
@@ -15,10 +16,12 @@ import {
   type SheetModel,
   type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
+import { moveItems } from "#bridge/shared/office/formula/move-workbook.ts";
+import { moveSpan, type SheetMove } from "#bridge/shared/office/formula/moves.ts";
 import { readCell } from "#bridge/shared/office/formula/tree-results.ts";
 import { writeCell } from "./cells.ts";
 import { readCellStyles } from "./styles.ts";
-import { applyValidations, writeValidations } from "./validations.ts";
+import { applyValidations, followMoves, writeValidations } from "./validations.ts";
 
 export interface LoadedSheet extends SheetModel {
   record: Worksheet;
@@ -55,23 +58,32 @@ export function readSheets(tree: WorkbookTree): LoadedSheet[] {
 }
 
 function gridToXlsxSheet(
-  { name, grid }: SheetModel,
+  workbook: Workbook,
+  sheet: SheetModel,
   values: ValueGrid,
   loaded?: LoadedSheet,
 ): Worksheet {
+  const { name, grid, moves = [] } = sheet;
+  const record = loaded && moveRecord(loaded.record, moves);
   const cellsByRow = new Map<number, XlsxCell[]>();
   function add(row: number, col: number, cell: SheetCell) {
-    const record = writeCell(cell, values[row]?.[col] ?? null);
-    if (!record) return;
+    const written = writeCell(cell, values[row]?.[col] ?? null);
+    if (!written) return;
     const cells = cellsByRow.get(row + 1) ?? [];
-    cells[col] ??= { ...record, reference: cellAddress({ row, col }) };
+    cells[col] ??= { ...written, reference: cellAddress({ row, col }) };
     cellsByRow.set(row + 1, cells);
   }
   for (const [row, cells] of grid.entries())
     for (const [col, cell] of cells.entries()) add(row, col, cell);
-  for (const { row, col, cell } of loaded?.outside ?? []) add(row, col, cell);
+  for (const { row, col, cell } of loaded?.outside ?? []) {
+    const place = [
+      moveSpan([row, row], "row", moves)?.[0],
+      moveSpan([col, col], "col", moves)?.[0],
+    ];
+    if (place[0] !== undefined && place[1] !== undefined) add(place[0], place[1], cell);
+  }
 
-  const loadedRows = new Map(loaded?.record.rows.map((row) => [row.rowNumber, row]));
+  const loadedRows = new Map(record?.rows.map((row) => [row.rowNumber, row]));
   for (const { rowNumber } of loadedRows.values())
     if (rowNumber && !cellsByRow.has(rowNumber)) cellsByRow.set(rowNumber, []);
   const rows = [...cellsByRow]
@@ -81,12 +93,32 @@ function gridToXlsxSheet(
       rowNumber,
       cells: Object.values(cells),
     }));
+  const loadedGrid = moves.reduce(
+    (moved, move) => moveItems(moved, move, () => blankCell),
+    loaded?.grid ?? [],
+  );
   const dataValidations = writeValidations(
     grid,
-    loaded?.grid ?? [],
+    loadedGrid,
     loaded?.record.dataValidations,
+    followMoves(workbook, sheet),
   );
-  return { ...loaded?.record, name, rows, dataValidations };
+  return { ...record, name, rows, dataValidations, ...(moves.length > 0 && { moves }) };
+}
+
+/** What a sheet had beside its cells, where it is now. */
+function moveRecord(record: Worksheet, moves: readonly SheetMove[]): Worksheet {
+  if (moves.length === 0) return record;
+  const rows = record.rows.flatMap((row) => {
+    const at = (row.rowNumber ?? 0) - 1;
+    const moved = moveSpan([at, at], "row", moves);
+    return moved ? [{ ...row, rowNumber: moved[0] + 1 }] : [];
+  });
+  const columns = record.columns?.flatMap(({ min, max, width }) => {
+    const moved = moveSpan([min - 1, max - 1], "col", moves);
+    return moved ? [{ min: moved[0] + 1, max: moved[1] + 1, width }] : [];
+  });
+  return { ...record, rows, columns };
 }
 
 /** The loaded tree with the editor's sheets. Whatever was not edited goes back as it was read. */
@@ -98,6 +130,7 @@ export function writeSheets(
 ): WorkbookTree {
   const worksheets = workbook.map((sheet) =>
     gridToXlsxSheet(
+      workbook,
       sheet,
       values.get(sheet.id) ?? [],
       loaded.find(({ id }) => id === sheet.id),

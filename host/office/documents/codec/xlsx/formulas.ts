@@ -1,36 +1,20 @@
-import {
-  columnFromOne,
-  columnLettersFromOne,
-  maxSheetColumns,
-  maxSheetRows,
-} from "#bridge/shared/office/cell-references.ts";
-
-const quoted = String.raw`"[^"]*"|'[^']*'|\[[^[\]]*\]`;
-const columnPart = String.raw`\$?[A-Z]{1,3}`;
-const rowPart = String.raw`\$?\d+`;
-const reference = `${columnPart}${rowPart}|${columnPart}:${columnPart}|${rowPart}:${rowPart}`;
-const referenceOutsideQuotes = new RegExp(
-  String.raw`${quoted}|(?<![\w.$])(${reference})(?![\w(!.])`,
-  "g",
-);
+import { maxSheetColumns, maxSheetRows } from "#bridge/shared/office/cell-references.ts";
+import { rewriteReferences, shiftReference } from "#bridge/shared/office/formula/references.ts";
 
 /** The formula as it reads when it is copied so many rows down and columns to the right. */
 export function shiftSharedFormula(formula: string, rows: number, columns: number): string {
-  const shift = (part: string) => {
-    if (part.startsWith("$")) return part;
-    const column = columnFromOne(part);
+  return rewriteReferences(formula, (reference) => {
+    const shifted = shiftReference(reference, rows, columns);
     // Beyond the edge of the sheet a shared reference comes in again at the other side.
-    return column
-      ? columnLettersFromOne(wrap(column + columns, maxSheetColumns))
-      : String(wrap(Number(part) + rows, maxSheetRows));
-  };
-  return formula.replace(
-    referenceOutsideQuotes,
-    (match, found?: string) => found?.replaceAll(/\$?(?:[A-Z]+|\d+)/g, shift) ?? match,
-  );
+    for (const corner of [shifted.from, shifted.to]) {
+      if (corner?.row) corner.row.at = wrap(corner.row.at, maxSheetRows);
+      if (corner?.col) corner.col.at = wrap(corner.col.at, maxSheetColumns);
+    }
+    return shifted;
+  });
 }
 
-const wrap = (position: number, size: number) => ((position - 1 + size) % size) + 1;
+const wrap = (line: number, size: number) => (line + size) % size;
 
 const sheetPrefix = /"[^"]*"|'((?:[^']|'')+)'!|(?<![\]\p{L}\p{N}_.#])([\p{L}\p{N}_.]+)!/gu;
 

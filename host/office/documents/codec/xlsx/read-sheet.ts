@@ -4,6 +4,8 @@ import {
   maxSheetColumns,
   maxSheetRows,
 } from "#bridge/shared/office/cell-references.ts";
+import { type CellRange, isInRange } from "#bridge/shared/office/formula/addresses.ts";
+import { rangeOf, readReference } from "#bridge/shared/office/formula/references.ts";
 import type {
   CellValue,
   ColumnWidth,
@@ -55,8 +57,9 @@ export function readRows(sheet: XmlElement, context: CellContext): ParsedRow[] {
       column = columnFromOne(cellElement.attributes.r ?? "") || column + 1;
       assertInsideSheet(rowNumber, column);
       const cell = readCell(cellElement, columnLettersFromOne(column) + rowNumber, context);
-      const formula = readFormula(child(cellElement, "f"), rowNumber, column);
+      const { formula, arrayRange } = readFormula(child(cellElement, "f"), rowNumber, column);
       if (formula) cell.formula = readFunctionNames(formula);
+      if (arrayRange) cell.arrayRange = arrayRange;
       context.characterCount += textOfValue(cell.value).length + (formula?.length ?? 0);
       if (context.characterCount > maxCharacters) throw new Error("It holds too much text");
       return cell;
@@ -67,16 +70,42 @@ export function readRows(sheet: XmlElement, context: CellContext): ParsedRow[] {
   });
 }
 
-/** A formula that was filled over a range is stored in its first cell only. */
+interface FilledRange {
+  text: string;
+  ref: string;
+  range: CellRange;
+}
+
+/** A formula that fills a range is stored in its first cell only. */
 function createFormulaReader() {
   const shared = new Map<string | undefined, { text: string; row: number; column: number }>();
-  return (element: XmlElement | undefined, row: number, column: number): string | undefined => {
-    if (element?.attributes.t !== "shared") return element?.text;
+  let filled: FilledRange[] = [];
+  return (
+    element: XmlElement | undefined,
+    row: number,
+    column: number,
+  ): { formula?: string; arrayRange?: string } => {
+    if (!element) {
+      filled = filled.filter(({ range }) => range.maxRow >= row - 1);
+      const around = filled.find(({ range }) =>
+        isInRange(range, { row: row - 1, col: column - 1 }),
+      );
+      return around ? { formula: around.text, arrayRange: around.ref } : {};
+    }
     const { text, attributes } = element;
+    const { t: type, ref } = attributes;
+    if ((type === "array" || type === "dataTable") && ref) {
+      const range = rangeOf(readReference("", ref));
+      // Of a table of cases the file only says where its inputs are.
+      const formula = text || "TABLE()";
+      filled.push({ text: formula, ref, range });
+      return { formula, arrayRange: ref };
+    }
+    if (type !== "shared") return { formula: text };
     if (text) shared.set(attributes.si, { text, row, column });
     const first = shared.get(attributes.si);
-    if (!first) return undefined;
-    return shiftSharedFormula(first.text, row - first.row, column - first.column);
+    if (!first) return {};
+    return { formula: shiftSharedFormula(first.text, row - first.row, column - first.column) };
   };
 }
 

@@ -47,8 +47,9 @@ export function followSheetPositions(
   };
 }
 
-const partWithFormulas = /(workbook|worksheets\/[^/]+|charts\/[^/]+|pivotCacheDefinition\d*)\.xml$/;
-const formulaText = /(<(?:\w+:)?(?:f|formula[12]?|definedName)(?:\s[^>]*[^/>])?>)([^<]+)/g;
+export const partWithFormulas =
+  /(workbook|worksheets\/[^/]+|charts\/[^/]+|pivotCacheDefinition\d*)\.xml$/;
+export const formulaText = /(<(?:\w+:)?(?:f|formula[12]?|definedName)(?:\s[^>]*[^/>])?>)([^<]+)/g;
 const pivotSource = /(<(?:\w+:)?worksheetSource\s[^>]*?\bsheet=")([^"]*)/g;
 
 /** In cells, rules, names, charts and pivot tables. `newNames` is as `renameSheetsInFormula` takes it. */

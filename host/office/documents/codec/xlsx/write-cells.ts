@@ -103,7 +103,8 @@ function writeCell(
   if (old?.element.attributes.r && !isShared && isSameData(cell, old.cell))
     return outerXml(old.element);
 
-  const formula = formulaOf(cell);
+  // Only the first cell of a range has the formula that fills it.
+  const formula = cell.arrayRange && !oldFormula ? undefined : formulaOf(cell);
   // The old markup knows whether the formula is an array formula, and over which range.
   const keepsFormula = oldFormula && formula && !isShared && formula === old?.cell.formula;
   const [type, value] = writeValue(cell, Boolean(formula), context);

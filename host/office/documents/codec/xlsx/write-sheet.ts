@@ -40,10 +40,11 @@ export function writeSheet(
   const rowsAsRead = oldRows.map(({ row }) => row);
   if (!isSameData(sheet.rows, rowsAsRead)) {
     const rows = placeRows(sheet.rows);
+    const tables = archive.relationships(path).filter(({ type }) => type === "table");
+    for (const { target } of tables) nameTableHeaders(archive.xml(target), rows);
     changes.dimension = tag("dimension", { ref: usedRange(rows) });
     changes.sheetData = tag("sheetData", {}, writeRows(rows, oldRows, context));
-    for (const { type, target } of archive.relationships(path))
-      if (type === "table") renameTableColumns(archive, target, rows);
+    for (const { target } of tables) renameTableColumns(archive, target, rows);
   }
 
   if (Object.keys(changes).length === 0) return false;
@@ -83,6 +84,19 @@ function writeValidations(validations: DataValidation[], sheet: XmlElement): str
     );
   });
   return entries.length > 0 ? tag("dataValidations", { count: entries.length }, entries) : "";
+}
+
+/** An empty header cell gets the name of its column, such as one that was just inserted. */
+function nameTableHeaders(table: XmlElement, rows: Map<number, PlacedRow>): void {
+  const { ref = "", headerRowCount } = table.attributes;
+  const header = rows.get(Number(/\d+/.exec(ref)?.[0]))?.cells;
+  if (headerRowCount === "0" || !header) return;
+  const columns = childrenNamed(child(table, "tableColumns"), "tableColumn");
+  for (const [index, { attributes }] of columns.entries()) {
+    const column = columnFromOne(ref) + index;
+    const cell = header.get(column);
+    if (!textOfValue(cell?.value)) header.set(column, { ...cell, value: attributes.name ?? "" });
+  }
 }
 
 /** A table repeats the texts of its header cells, and a file where they differ counts as damaged. */

@@ -3,6 +3,7 @@ import { namespaces, officeContentType, OfficePackage } from "../office-package.
 import { child, toNumber } from "../xml-reader.ts";
 import { rewrite, setChildren, tag, words } from "../xml-writer.ts";
 import { type ParsedWorkbook, parseWorkbookParts, type SheetEntry } from "./read-workbook.ts";
+import { moveSheetParts } from "./move-parts.ts";
 import { createSheetNamer, followSheetNames, followSheetPositions } from "./sheet-list.ts";
 import { StyleSheet } from "./style-sheet.ts";
 import { writeSheet } from "./write-sheet.ts";
@@ -34,13 +35,15 @@ export function writeWorkbook({ worksheets, source }: WorkbookTree): Uint8Array 
   const archive = source ? OfficePackage.open(source) : emptyWorkbook();
   const workbook = parseWorkbookParts(archive);
   const sheets = worksheets.length > 0 ? worksheets : [{ name: "Sheet1", rows: [] }];
+  moveSheetParts(archive, workbook.sheets, sheets);
   const { listed, hasChangedSheet } = writeSheets(archive, workbook, sheets);
 
   const newPositions = workbook.sheets.map((entry) => listed.findIndex(({ old }) => old === entry));
   const isSameList =
     listed.length === workbook.sheets.length &&
     listed.every(({ name, old }, index) => old === workbook.sheets[index] && name === old?.name);
-  if (isSameList && !hasChangedSheet) return archive.toBytes();
+  const hasMoves = sheets.some(({ moves = [] }) => moves.length > 0);
+  if (isSameList && !hasChangedSheet && !hasMoves) return archive.toBytes();
 
   const root = archive.xml(workbook.path);
   const changes = {

@@ -1,0 +1,46 @@
+import { expect, test } from "vitest";
+import { sheetOf, textsOf } from "../test-support/sheets.ts";
+import { moveWorkbook } from "./move-workbook.ts";
+import { openWorkbook } from "./recalculate.ts";
+import { placeCells } from "./sheet.ts";
+import { valueToText } from "./values.ts";
+
+function openBudget() {
+  const budget = sheetOf([
+    ["Name", "Cost"],
+    ["Rent", "900"],
+    ["Food", "400"],
+    ["Total", "=SUM(B2:B3)"],
+  ]);
+  const text = "=XIRR(Sheet1!B3,A9)";
+  const stored = { text, loaded: { text, record: { formula: text.slice(1), value: 7 } } };
+  const other = sheetOf([["=Sheet1!B3*2", ""]], "Other");
+  const grid = placeCells(other.grid, [{ row: 0, col: 1, cell: stored }]);
+  return openWorkbook([budget, { ...other, grid }]);
+}
+
+test.each([
+  [
+    "inserted above a row",
+    { axis: "row", at: 2, count: 1 },
+    "=SUM(B2:B4)",
+    ["=Sheet1!B4*2", "800", "7"],
+  ],
+  [
+    "inserted above the total",
+    { axis: "row", at: 3, count: 1 },
+    "=SUM(B2:B4)",
+    ["=Sheet1!B3*2", "800", "7"],
+  ],
+  [
+    "deleted",
+    { axis: "row", at: 2, count: -1 },
+    "=SUM(B2:B2)",
+    ["=#REF!*2", "#REF!", "Not calculated"],
+  ],
+] as const)("formulas follow a row that is %s", (_, move, total, [text, ...shown]) => {
+  const { workbook, values } = moveWorkbook(openBudget(), 0, move, 1);
+  expect(textsOf(workbook[0]!.grid, 5, 2).flat()).toContain(total);
+  expect(workbook[1]!.grid[0]![0]!.text).toBe(text);
+  expect(values.get("Other")![0]!.slice(0, 2).map(valueToText)).toEqual(shown);
+});

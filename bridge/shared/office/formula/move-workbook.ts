@@ -1,0 +1,87 @@
+import { formulasOfRow, withDependents, type WorkbookPosition } from "./affected-cells.ts";
+import { moveFormula, type SheetMove } from "./moves.ts";
+import { type ComputedWorkbook, recompute } from "./recalculate.ts";
+import { findInputs } from "./references.ts";
+import { withMovedFormula } from "./cell-values.ts";
+import { blankCell, cellAt, type SheetCell, sheetIndexes } from "./sheet.ts";
+
+/** Inserts rows or columns of one item into a table, or deletes them. */
+export function moveItems<Item>(
+  rows: readonly (readonly Item[])[],
+  { axis, at, count }: SheetMove,
+  filler: (row: number, col: number) => Item,
+): (readonly Item[])[] {
+  const [inserted, deleted] = [Math.max(0, count), Math.max(0, -count)];
+  const width = rows[0]?.length ?? 0;
+  if (axis === "col")
+    return rows.map((cells, row) =>
+      cells.toSpliced(at, deleted, ...Array.from({ length: inserted }, () => filler(row, at))),
+    );
+  const newRows = Array.from({ length: inserted }, () =>
+    Array.from({ length: width }, (_, col) => filler(at, col)),
+  );
+  return rows.toSpliced(at, deleted, ...newRows);
+}
+
+/** How many rows and columns each range of a formula has. */
+const sizesOf = (formula: string) =>
+  findInputs(formula)
+    .references.map(({ range }) => [range.maxRow - range.minRow, range.maxCol - range.minCol])
+    .join(" ");
+
+/**
+ * Inserts or deletes rows or columns of a sheet. All formulas follow, and keep their results unless
+ * their ranges grew or shrank. New cells look like those of the row or column `like`.
+ */
+export function moveWorkbook(
+  { workbook, values }: ComputedWorkbook,
+  index: number,
+  move: SheetMove,
+  like: number,
+): ComputedWorkbook {
+  const indexes = sheetIndexes(workbook);
+  const resized = new Set<SheetCell>();
+  const moved = workbook.map((sheet, position) => {
+    const isOwn = position === index;
+    const isMoved = (name: string | null) =>
+      name === null ? isOwn : indexes.get(name.toLowerCase()) === index;
+    const grid = sheet.grid.map((cells, row) => {
+      const result = [...cells];
+      for (const { col } of formulasOfRow(cells)) {
+        const cell = cells[col] ?? blankCell;
+        const ownLine = isOwn ? { row, col }[move.axis] : undefined;
+        const text = moveFormula(cell.text, [move], isMoved, ownLine);
+        if (text === cell.text) continue;
+        const newCell = withMovedFormula(cell, text);
+        result[col] = newCell;
+        if (sizesOf(text) !== sizesOf(cell.text)) resized.add(newCell);
+      }
+      return result.every((cell, col) => cell === cells[col]) ? cells : result;
+    });
+    if (!isOwn) return { ...sheet, grid };
+    const looksOf = (row: number, col: number) => {
+      const { text, ...look } = cellAt(grid, { row, col, [move.axis]: like });
+      return text === "" && !look.loaded ? blankCell : { ...look, text: "" };
+    };
+    const moves = [...(sheet.moves ?? []), move];
+    return { ...sheet, moves, grid: moveItems(grid, move, looksOf) };
+  });
+  const positions = moved.flatMap(({ grid }, sheet) =>
+    grid.flatMap((cells, row) =>
+      formulasOfRow(cells).flatMap(({ col }): WorkbookPosition[] =>
+        resized.has(cells[col] ?? blankCell) ? [{ sheet, row, col }] : [],
+      ),
+    ),
+  );
+  const id = workbook[index]?.id ?? "";
+  const earlier = new Map(values).set(
+    id,
+    moveItems(values.get(id) ?? [], move, () => null),
+  );
+  const affected = withDependents(
+    moved,
+    positions,
+    ({ readsClock, readsUnknown }) => readsClock || readsUnknown,
+  );
+  return recompute(moved, earlier, affected);
+}

@@ -1,0 +1,83 @@
+import { type Reference, rewriteReferences, sheetOfPrefix } from "./references.ts";
+
+/** Rows or columns that were inserted, or deleted when the count is negative. They count from 0. */
+export interface SheetMove {
+  axis: "row" | "col";
+  at: number;
+  count: number;
+}
+
+/** First and last of some rows or columns. */
+export type Span = readonly [from: number, to: number];
+
+function moveSpanOnce([from, to]: Span, { at, count }: SheetMove): Span | undefined {
+  if (count > 0) return [from < at ? from : from + count, to < at ? to : to + count];
+  const end = at - count;
+  const movedFrom = from < at ? from : Math.max(at, from + count);
+  const movedTo = to < end ? Math.min(to, at - 1) : to + count;
+  return movedFrom > movedTo ? undefined : [movedFrom, movedTo];
+}
+
+/** Where they are now; undefined when all of them were deleted. */
+export const moveSpan = (
+  span: Span,
+  axis: SheetMove["axis"],
+  moves: readonly SheetMove[],
+): Span | undefined =>
+  moves.reduce<Span | undefined>(
+    (moved, move) => (moved && move.axis === axis ? moveSpanOnce(moved, move) : moved),
+    span,
+  );
+
+/**
+ * `ownLine` is the row or column of the formula itself. A total right after its range takes in what is
+ * inserted between the two, as whoever adds a last row to a table expects.
+ */
+function moveReference(
+  reference: Reference,
+  move: SheetMove,
+  ownLine?: number,
+): Reference | undefined {
+  const { axis, at, count } = move;
+  const { from, to } = reference;
+  const [first, last] = [from[axis], (to ?? from)[axis]];
+  if (!first || !last) return reference;
+  const isReversed = first.at > last.at;
+  const span: Span = isReversed ? [last.at, first.at] : [first.at, last.at];
+  const isBeforeTotal = to && count > 0 && ownLine === at && span[1] === at - 1;
+  const moved = isBeforeTotal ? ([span[0], span[1] + count] as const) : moveSpanOnce(span, move);
+  if (!moved) return undefined;
+  if (moved[0] === span[0] && moved[1] === span[1]) return reference;
+  const [newFirst, newLast] = isReversed ? [moved[1], moved[0]] : moved;
+  return {
+    ...reference,
+    from: { ...from, [axis]: { ...first, at: newFirst } },
+    ...(to && { to: { ...to, [axis]: { ...last, at: newLast } } }),
+  };
+}
+
+/** `isMoved` tells whether a name is that of the changed sheet; null stands for the formula's own. */
+export function moveFormula(
+  formula: string,
+  moves: readonly SheetMove[],
+  isMoved: (sheet: string | null) => boolean,
+  ownLine?: number,
+): string {
+  return rewriteReferences(formula, (reference) =>
+    isMoved(sheetOfPrefix(reference.prefix))
+      ? moves.reduce<Reference | undefined>(
+          (moved, move) => moved && moveReference(moved, move, ownLine),
+          reference,
+        )
+      : reference,
+  );
+}
+
+/** Cells and ranges, separated by blanks. Those that were deleted are left out. */
+export function moveRanges(ranges: string, moves: readonly SheetMove[]): string {
+  return ranges
+    .split(/\s+/)
+    .map((range) => moveFormula(range, moves, () => true))
+    .filter((range) => !range.includes("#REF!"))
+    .join(" ");
+}

@@ -1,0 +1,208 @@
+// When rows or columns were inserted or deleted, all that a tree does not show has to follow: merges,
+// notes, rules, filters, tables, charts, names. It is done before the tree's sheets are written.
+import {
+  moveFormula,
+  moveRanges,
+  moveSpan,
+  type SheetMove,
+} from "#bridge/shared/office/formula/moves.ts";
+import type { Worksheet } from "#bridge/shared/office/workbook-tree.ts";
+import { columnFromOne, columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
+import type { OfficePackage } from "../office-package.ts";
+import { childrenNamed, decodeEntities, toNumber, type XmlElement } from "../xml-reader.ts";
+import { type Attributes, escapeXml, innerXml, outerXml, rewrite, words } from "../xml-writer.ts";
+import type { SheetEntry } from "./read-workbook.ts";
+import { formulaText, partWithFormulas } from "./sheet-list.ts";
+import { moveFilter, moveTable } from "./move-table.ts";
+
+type Moves = readonly SheetMove[];
+
+export function moveSheetParts(
+  archive: OfficePackage,
+  sheets: readonly SheetEntry[],
+  worksheets: readonly Worksheet[],
+): void {
+  for (const { name, path } of sheets) {
+    const moves = worksheets.find(({ sourceId }) => sourceId === path)?.moves ?? [];
+    if (!path || moves.length === 0) continue;
+    const root = archive.xml(path);
+    archive.setContent(path, root.children.map((each) => moveElement(each, moves)).join(""));
+    for (const relationship of archive.relationships(path)) {
+      const { type, target } = relationship;
+      if (type === "comments" || type === "threadedComment" || type === "pivotTable")
+        moveWholePart(archive, target, moves);
+      if (type === "drawing") moveAnchors(archive, target, moves);
+      if (type === "vmlDrawing") archive.set(target, moveNoteBoxes(archive.text(target), moves));
+      if (type === "table") moveTable(archive, path, relationship, moves);
+    }
+    moveFormulas(archive, path, name.toLowerCase(), moves);
+  }
+}
+
+function moveWholePart(archive: OfficePackage, path: string, moves: Moves): void {
+  const children = archive.xml(path).children.map((each) => moveElement(each, moves));
+  archive.setContent(path, children.join(""));
+}
+
+const pivotSource = /<(?:\w+:)?worksheetSource\s[^>]*?\bsheet="([^"]*)"[^>]*>/g;
+
+/** In cells, rules, names and charts. Only the sheet itself means itself by a bare reference. */
+function moveFormulas(archive: OfficePackage, own: string, sheetName: string, moves: Moves): void {
+  for (const path of archive.paths.filter((each) => partWithFormulas.test(each))) {
+    const isMoved = (sheet: string | null) =>
+      sheet === null ? path === own : sheet.toLowerCase() === sheetName;
+    const content = innerXml(archive.xml(path));
+    const moved = content
+      .replace(formulaText, (match, start: string, text: string) => {
+        const formula = decodeEntities(text);
+        const newFormula = moveFormula(formula, moves, isMoved);
+        return newFormula === formula ? match : start + escapeXml(newFormula);
+      })
+      .replace(pivotSource, (source, sheet: string) =>
+        decodeEntities(sheet).toLowerCase() === sheetName
+          ? source.replace(
+              /(\bref=")([^"]+)/,
+              (_, start: string, ref: string) => start + (moveRanges(ref, moves) || ref),
+            )
+          : source,
+      );
+    if (moved !== content) archive.setContent(path, moved);
+  }
+}
+
+/** Attributes that hold cells and ranges. */
+const rangeAttributes = words("ref sqref activeCell topLeftCell");
+/** They go on without their range. */
+const alwaysKept = new Set(words("selection pane sheetView dimension f"));
+
+/** "" for what belonged to deleted cells. */
+function moveElement(element: XmlElement, moves: Moves): string {
+  const { name, attributes, children } = element;
+  if (name === "sheetData") return rewrite(element, {}, moveRows(element, moves));
+  if (name === "col") return moveColumn(element, moves);
+  if (name === "rowBreaks" || name === "colBreaks") return moveBreaks(element, moves);
+  if (name === "autoFilter") return moveFilter(element, moves);
+  const changes: Attributes = name === "pane" ? frozenLines(element, moves) : {};
+  for (const key of rangeAttributes) {
+    const ranges = attributes[key];
+    if (ranges === undefined) continue;
+    const moved = moveRanges(ranges, moves);
+    // A merge of a single cell is none.
+    const isGone = moved === "" || (name === "mergeCell" && isOneCell(moved));
+    if (isGone && !alwaysKept.has(name)) return "";
+    if (moved !== ranges) changes[key] = moved || "A1";
+  }
+  if (name === "sqref") {
+    const moved = moveRanges(element.text, moves);
+    return moved && rewrite(element, changes, moved);
+  }
+  const parts = children.map((each) => moveElement(each, moves));
+  const isSame = children.every((each, index) => outerXml(each) === parts[index]);
+  if (isSame && Object.keys(changes).length === 0) return outerXml(element);
+  const left = parts.filter(Boolean);
+  // Excel refuses an empty list.
+  if (children.length > 0 && left.length === 0) return "";
+  if (attributes.count !== undefined) changes.count = left.length;
+  return rewrite(element, changes, isSame ? innerXml(element) : left.join(""));
+}
+
+const isOneCell = (range: string) => new Set(range.split(":")).size === 1;
+
+function moveRows(sheetData: XmlElement, moves: Moves): string {
+  let row = 0;
+  return childrenNamed(sheetData, "row")
+    .map((element) => {
+      row = toNumber(element.attributes.r) ?? row + 1;
+      const newRow = moveSpan([row - 1, row - 1], "row", moves)?.[0];
+      if (newRow === undefined) return "";
+      let column = 0;
+      const cells = childrenNamed(element, "c").map((cell) => {
+        column = columnFromOne(cell.attributes.r ?? "") || column + 1;
+        const newColumn = moveSpan([column - 1, column - 1], "col", moves)?.[0];
+        if (newColumn === undefined) return "";
+        const reference = columnLettersFromOne(newColumn + 1) + (newRow + 1);
+        return rewrite(cell, { r: reference }, cell.children.map(moveFilledRange(moves)).join(""));
+      });
+      return rewrite(element, { r: newRow + 1, spans: undefined }, cells.join(""));
+    })
+    .join("");
+}
+
+/** A formula that fills a range says which. */
+const moveFilledRange = (moves: Moves) => (element: XmlElement) =>
+  element.name === "f" && element.attributes.ref ? moveElement(element, moves) : outerXml(element);
+
+function moveColumn(element: XmlElement, moves: Moves): string {
+  const [min, max] = [toNumber(element.attributes.min), toNumber(element.attributes.max)];
+  const moved = min && max && moveSpan([min - 1, max - 1], "col", moves);
+  return moved ? rewrite(element, { min: moved[0] + 1, max: moved[1] + 1 }) : "";
+}
+
+/** A page break says after how many rows or columns it comes. */
+function moveBreaks(list: XmlElement, moves: Moves): string {
+  const axis = list.name === "rowBreaks" ? "row" : "col";
+  const breaks = list.children.flatMap((element) => {
+    const id = toNumber(element.attributes.id) ?? 0;
+    const moved = moveSpan([id, id], axis, moves);
+    return moved ? [rewrite(element, { id: moved[0] })] : [];
+  });
+  const count = breaks.length;
+  return count > 0 ? rewrite(list, { count, manualBreakCount: count }, breaks) : "";
+}
+
+/** How many rows and columns stay in view. */
+function frozenLines({ attributes }: XmlElement, moves: Moves): Attributes {
+  if (!attributes.state?.startsWith("frozen")) return {};
+  const linesOf = (name: string, axis: SheetMove["axis"]) => {
+    const count = toNumber(attributes[name]);
+    const moved = count && moveSpan([0, count - 1], axis, moves);
+    return moved ? { [name]: moved[1] + 1 } : {};
+  };
+  return { ...linesOf("xSplit", "col"), ...linesOf("ySplit", "row") };
+}
+
+/** The line itself, or the one that took its place. */
+function moveLine(line: number, axis: SheetMove["axis"], moves: Moves): number {
+  return moves.reduce((at, move) => {
+    if (move.axis !== axis || at < move.at) return at;
+    return Math.max(move.at, at + move.count);
+  }, line);
+}
+
+/** Pictures and charts. */
+function moveAnchors(archive: OfficePackage, path: string, moves: Moves): void {
+  const moved = archive
+    .text(path)
+    .replaceAll(
+      /(<(?:\w+:)?(row|col)>)(\d+)/g,
+      (_, start: string, axis: "row" | "col", line) => start + moveLine(Number(line), axis, moves),
+    );
+  archive.set(path, withoutDeclaration(moved));
+}
+
+const withoutDeclaration = (text: string) => text.replace(/^\uFEFF?<\?xml[^>]*\?>\s*/, "");
+
+/** The boxes of notes, which older programs drew. */
+function moveNoteBoxes(text: string, moves: Moves): string {
+  return withoutDeclaration(text).replaceAll(/<v:shape\b.*?<\/v:shape>/gs, (shape) => {
+    const lineOf = (name: string) => toNumber(new RegExp(`<x:${name}>(\\d+)`).exec(shape)?.[1]);
+    const [row, col] = [lineOf("Row"), lineOf("Column")];
+    if (row === undefined || col === undefined) return shape;
+    const place = [moveSpan([row, row], "row", moves), moveSpan([col, col], "col", moves)];
+    if (!place[0] || !place[1]) return "";
+    return shape
+      .replace(/<x:Row>\d+/, `<x:Row>${place[0][0]}`)
+      .replace(/<x:Column>\d+/, `<x:Column>${place[1][0]}`)
+      .replace(/(<x:Anchor>)([^<]+)/, (_, start: string, anchor: string) => {
+        const numbers = anchor.split(",").map(Number);
+        return (
+          start +
+          numbers
+            .map((number, index) =>
+              index % 2 ? number : moveLine(number, index % 4 ? "row" : "col", moves),
+            )
+            .join(", ")
+        );
+      });
+  });
+}

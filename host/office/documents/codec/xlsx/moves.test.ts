@@ -1,0 +1,123 @@
+import ExcelJS from "exceljs";
+import { expect, test, vi } from "vitest";
+import { columnFromOne, columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
+import { moveFormula, moveSpan, type SheetMove } from "#bridge/shared/office/formula/moves.ts";
+import { partsOf, validationErrors } from "../../test-support/office-files.ts";
+import { generateOfficeWorkbook, parseOfficeWorkbook } from "../index.ts";
+
+// The validator is slow to start on a busy machine.
+vi.setConfig({ testTimeout: 120_000 });
+
+test.each([
+  ["SUM(B5:B7)+B4+B8", 6, 1, "SUM(B5:B8)+B4+B9"],
+  ["SUM(B5:B7)+$B$6", 5, -1, "SUM(B5:B6)+#REF!"],
+  ["SUM(B6:B6)*Data!B9*Other!B9+C:C", 5, -1, "SUM(#REF!)*Data!B8*Other!B9+C:C"],
+  ["SUM($B$7:B5)", 4, -2, "SUM($B$5:B5)"],
+])("%s follows a change at row %i by %i: %s", (formula, at, count, expected) => {
+  const isMoved = (sheet: string | null) => sheet === null || sheet === "Data";
+  expect(moveFormula(formula, [{ axis: "row", at, count }], isMoved)).toBe(expected);
+});
+
+async function workbookWithRanges(): Promise<Uint8Array> {
+  const workbook = new ExcelJS.Workbook();
+  const sheet = workbook.addWorksheet("Data", { views: [{ state: "frozen", ySplit: 3 }] });
+  sheet.getCell("A1").value = "Title";
+  sheet.mergeCells("A1:D1");
+  sheet.addTable({
+    name: "Costs",
+    ref: "A3",
+    headerRow: true,
+    columns: [{ name: "Name", filterButton: true }, { name: "Cost" }, { name: "Paid" }],
+    rows: [
+      ["Rent", 900, 1],
+      ["Food", 400, 2],
+      ["Fun", 100, 3],
+    ],
+  });
+  sheet.getCell("B5").note = "Too much";
+  sheet.getCell("D5").dataValidation = { type: "whole", operator: "between", formulae: [1, 9] };
+  sheet.addConditionalFormatting({
+    ref: "B4:B6",
+    rules: [
+      { type: "expression", priority: 1, formulae: ["B4>$B$6"], style: { font: { bold: true } } },
+    ],
+  });
+  sheet.getColumn("C").width = 33;
+  sheet.getRow(5).height = 40;
+  workbook.definedNames.add("Data!$B$4:$B$6", "Amounts");
+  const other = workbook.addWorksheet("Other");
+  other.getCell("A1").value = { formula: "SUM(Data!B4:B6)", result: 1400 };
+  return new Uint8Array(await workbook.xlsx.writeBuffer());
+}
+
+test("all that a tree does not show follows inserted and deleted rows and columns", async () => {
+  const original = await workbookWithRanges();
+  const tree = await parseOfficeWorkbook(original);
+  const moves: SheetMove[] = [
+    { axis: "row", at: 4, count: 2 },
+    { axis: "col", at: 1, count: 1 },
+    { axis: "row", at: 0, count: -1 },
+  ];
+  const [sheet, other] = tree.worksheets;
+  const place = (line: number, axis: SheetMove["axis"]) =>
+    moveSpan([line - 1, line - 1], axis, moves)?.[0];
+  const rows = sheet!.rows.flatMap((row) => {
+    const newRow = place(row.rowNumber!, "row");
+    if (newRow === undefined) return [];
+    const cells = row.cells.map((cell) => ({
+      ...cell,
+      reference:
+        columnLettersFromOne(place(columnFromOne(cell.reference!), "col")! + 1) + (newRow + 1),
+    }));
+    return [{ ...row, rowNumber: newRow + 1, cells }];
+  });
+  const columns = [{ min: 4, max: 4, width: 33 }];
+  const written = await generateOfficeWorkbook({
+    ...tree,
+    worksheets: [
+      {
+        ...sheet!,
+        rows,
+        columns,
+        dataValidations: [{ ...sheet!.dataValidations![0]!, sqref: "E6" }],
+        moves,
+      },
+      {
+        ...other!,
+        rows: [
+          { rowNumber: 1, cells: [{ reference: "A1", formula: "SUM(Data!C3:C7)", value: 1400 }] },
+        ],
+      },
+    ],
+  });
+
+  const markup = Object.entries(partsOf(written))
+    .filter(([path]) => /sheet1\.xml$|table|comments|workbook\.xml$|vml/.test(path))
+    .map(([, text]) => text)
+    .join("\n");
+  const found = markup.match(
+    /\bs?q?ref="[^"]*"|<formula>[^<]*|\$C\$3:[^<]*|<x:(?:Row|Column)>\d+|ySplit="\d+"|<col [^/]*|<tableColumn id="\d" name="\w+"/g,
+  );
+  expect(found).toEqual([
+    'ref="A1:E7"',
+    'ySplit="2"',
+    '<col min="4" max="4" width="33" customWidth="1"',
+    'sqref="C3:C7"',
+    "<formula>C3&gt;$C$7",
+    'sqref="E6"',
+    'ref="C6"',
+    "<x:Row>5",
+    "<x:Column>2",
+    'ref="A2:D7"',
+    'ref="A2:D7"',
+    '<tableColumn id="1" name="Name"',
+    '<tableColumn id="4" name="Column2"',
+    '<tableColumn id="2" name="Cost"',
+    '<tableColumn id="3" name="Paid"',
+    "$C$3:$C$7",
+  ]);
+  const known = await validationErrors(original, "xlsx");
+  expect(
+    (await validationErrors(written, "xlsx")).filter((error) => !known.includes(error)),
+  ).toEqual([]);
+});
