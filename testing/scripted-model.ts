@@ -6,7 +6,7 @@ import { ModelService } from "./services/models.ts";
 import type { ServiceServer } from "./services/server.ts";
 
 /** A local model needs neither a key nor a catalog. */
-export const scriptedModelSelection = { provider: "ollama", name: "scripted" };
+export const scriptedModelSelection = { provider: "lmstudio", name: "scripted" };
 
 /** A text, or a text with more: `{ tools: { read_file: { file_path: "a.ts" } } }`. */
 export type ModelReply =

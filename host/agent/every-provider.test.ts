@@ -16,7 +16,7 @@ test.each([
   ["xai", "grok-4"],
   ["bedrock", "us.anthropic.claude-sonnet-4-5-20250929-v1:0"],
   ["minimax", "MiniMax-M2.7"],
-  ["lmstudio", "qwen3"],
+  ["lmstudio", "scripted"],
   ["auto", "free"],
 ])("%s runs an agent turn with the real tools, and the turn after it", async (provider, name) => {
   vi.stubEnv("GOOGLE_VERTEX_API_KEY", "in-place-of-a-sign-in");

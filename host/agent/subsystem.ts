@@ -1,6 +1,7 @@
 import type { TypeChecks } from "#host/apps/requests/check-problems.ts";
 import type { AgentTools } from "#host/chat/stream/agent-tools.ts";
 import type { Subsystem } from "#host/machines/subsystem.ts";
+import { getModelContextWindow } from "#host/models/limits.ts";
 import { codeExplorer } from "./code-explorer/code-explorer.ts";
 import { closeCodeSymbolIndexes } from "./code-index/symbol-index.ts";
 import { registerAgentTaskHandlers } from "./requests/list-agent-tasks.ts";
@@ -18,8 +19,11 @@ export function createAgentSubsystem(
   return {
     agentTools: {
       // They bring the model library with them, which a start does not need.
-      buildTurnTools: async (turn) =>
-        (await import("./turn-tools.ts")).buildTurnTools(services, turn),
+      async buildTurnTools(turn) {
+        const { buildTurnTools } = await import("./turn-tools.ts");
+        const contextWindow = await getModelContextWindow(turn.selectedModel);
+        return buildTurnTools(services, turn, contextWindow);
+      },
     },
     typeChecks: { runTypeCheck, typeCheckFailureKind, typeCheckUnavailableMessage },
     registerHandlers() {

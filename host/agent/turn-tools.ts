@@ -6,6 +6,29 @@ import { buildLocalAgentTools } from "./tool-set/build-tools.ts";
 import type { AgentTool, AgentToolSet } from "./tool-set/tool.ts";
 import { listCatalogTools, listTurnOnlyTools } from "./tools/index.ts";
 
+/** In tokens; what local models have at first. */
+const smallWindow = 32_768;
+
+/** All that a small window has room for, beside the work: what it takes to read and change an app. */
+const essentialTools = new Set([
+  "add_dependency",
+  "copy_file",
+  "delete_file",
+  "execute_command",
+  "grep",
+  "list_files",
+  "planning_questionnaire",
+  "read_file",
+  "read_guide",
+  "read_logs",
+  "rename_file",
+  "run_type_checks",
+  "search_replace",
+  "set_chat_summary",
+  "update_todos",
+  "write_file",
+]);
+
 function isUsable(tool: AgentTool, turn: TurnToolContext): boolean {
   if (turn.settings.agentToolConsents?.[tool.name] === "never") return false;
   if (tool.needsCode && turn.isChatProject) return false;
@@ -13,7 +36,11 @@ function isUsable(tool: AgentTool, turn: TurnToolContext): boolean {
 }
 
 /** The tools of a chat turn's main agent, with the sub-agents that it may spawn. */
-export function buildTurnTools(services: AgentServices, context: TurnToolContext): AgentToolSet {
+export function buildTurnTools(
+  services: AgentServices,
+  context: TurnToolContext,
+  contextWindow = Infinity,
+): AgentToolSet {
   const forgetSubAgentResults = () => subAgentResultCache.invalidateApp(context.appId);
   // Anything may have happened to the app since the last turn.
   forgetSubAgentResults();
@@ -25,7 +52,11 @@ export function buildTurnTools(services: AgentServices, context: TurnToolContext
     },
   };
 
-  const toolbox = listCatalogTools(services).filter((tool) => isUsable(tool, turn));
+  // A chat project has few tools, and they are for other work.
+  const takesAll = contextWindow > smallWindow || turn.isChatProject;
+  const toolbox = listCatalogTools(services).filter(
+    (tool) => isUsable(tool, turn) && (takesAll || essentialTools.has(tool.name)),
+  );
   const turnOnly = [...listTurnOnlyTools(turn), ...services.turnTools(turn)];
   return buildLocalAgentTools([...toolbox, ...turnOnly], {
     ...turn,

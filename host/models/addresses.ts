@@ -69,7 +69,7 @@ export function normalizeOllamaHost(host: string | undefined): string {
 }
 
 export function getOllamaBaseUrl(): string {
-  return normalizeOllamaHost(addressIn("OLLAMA_HOST"));
+  return normalizeOllamaHost(addressIn("OLLAMA_HOST")).replace(/\/v1$/, "");
 }
 
 export function getLmStudioBaseUrl(): string {

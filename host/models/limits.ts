@@ -1,9 +1,13 @@
 import type { ModelSelection } from "#bridge/shared/settings-record.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { findCatalogModel } from "./catalog/selection.ts";
+import { lmStudioWindow } from "./local/lm-studio.ts";
+import { findOllamaModel, ollamaWindow } from "./local/ollama.ts";
 
 const DEFAULT_CONTEXT_WINDOW = 128_000;
 const ECONOMY_MAX_OUTPUT_TOKENS = 4096;
+/** Thoughts count as output, and would leave nothing of a short limit for the answer. */
+export const THINKING_ROOM = 8192;
 
 /** Tokens that are kept free below the context window, but never more than this share of it. */
 const COMPACTION_MARGIN = 25_000;
@@ -11,9 +15,18 @@ const COMPACTION_MARGIN_SHARE = 0.25;
 const COMPACTION_CAPS: Readonly<Record<string, number>> = { google: 190_000, openai: 220_000 };
 const DEFAULT_COMPACTION_CAP = 250_000;
 
+/** Those of local models are in no catalog: their servers decide. */
+const localWindows: Readonly<Record<string, (name: string) => Promise<number>>> = {
+  ollama: async (name) => ollamaWindow(name, (await findOllamaModel(name)) ?? {}),
+  lmstudio: lmStudioWindow,
+};
+
 export async function getModelContextWindow(
   model: ModelSelection = readSettings().selectedModel,
 ): Promise<number> {
+  const readWindow = localWindows[model.provider];
+  // A server that does not run fails the turn itself, with a better reason.
+  if (readWindow) return readWindow(model.name).catch(() => DEFAULT_CONTEXT_WINDOW);
   return (await findCatalogModel(model))?.contextWindow || DEFAULT_CONTEXT_WINDOW;
 }
 
@@ -31,7 +44,9 @@ export async function resolveMaxOutputTokens(
   isEconomyMode: boolean,
 ): Promise<number | undefined> {
   const limit = await getModelMaxOutputTokens(model);
-  return isEconomyMode ? Math.min(limit ?? Infinity, ECONOMY_MAX_OUTPUT_TOKENS) : limit;
+  return isEconomyMode
+    ? Math.min(limit ?? Infinity, ECONOMY_MAX_OUTPUT_TOKENS + THINKING_ROOM)
+    : limit;
 }
 
 export function estimateTokens(text: string): number {

@@ -3,7 +3,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { readAiRules } from "#host/chat/prompts/index.ts";
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import { getModelClient, type ModelClient } from "#host/models/clients/model-client.ts";
-import { getModelTemperature, resolveMaxOutputTokens } from "#host/models/limits.ts";
+import { getModelTemperature, resolveMaxOutputTokens, THINKING_ROOM } from "#host/models/limits.ts";
 import type { McpClients } from "../services.ts";
 import { buildLocalAgentTools } from "../tool-set/build-tools.ts";
 import type { LocalAgentToolOptions } from "../tool-set/options.ts";
@@ -110,7 +110,7 @@ async function prepareSubtask(
   const economyMode = turn.settings.economyMode ?? false;
   const client = await resolveModelClient(turn, task);
   const modelLimit = await resolveMaxOutputTokens(task.model, economyMode);
-  const maxOutputTokens = Math.min(outputBudget, modelLimit ?? Infinity);
+  const answerLimit = Math.min(outputBudget, modelLimit ?? Infinity);
   const followsRules = isEditingSubAgentRole(role) || role === "architect" || role === "reviewer";
   const earlierActions = resumeFromTaskId ? readResumeState(resumeFromTaskId) : [];
   return {
@@ -122,7 +122,7 @@ async function prepareSubtask(
         economyMode,
         hasOfficeTools,
         maxSteps,
-        maxOutputTokens,
+        maxOutputTokens: answerLimit,
         allowedFiles: task.allowedFiles,
         aiRules: followsRules ? await readAiRules(appPath) : undefined,
       }),
@@ -130,7 +130,7 @@ async function prepareSubtask(
     prompt: buildSubtaskPrompt(task, contextBudget, earlierActions),
     maxSteps,
     callSettings: {
-      maxOutputTokens,
+      maxOutputTokens: Math.min(outputBudget + THINKING_ROOM, modelLimit ?? Infinity),
       temperature: await getModelTemperature(task.model),
       providerOptions: client.supportsCacheControl
         ? { anthropic: { cacheControl: { type: "ephemeral" } } }

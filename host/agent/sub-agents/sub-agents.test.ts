@@ -79,7 +79,7 @@ test("an executor works within its file scope and budgets, and is listed with it
     /specialized executor sub-agent[^]*use only these files and folders: src\n[^]*Keep it small/,
   );
   expect(prompt?.content).toHaveLength("Add files\n\nContext:\n".length + 64_000);
-  expect(model.requests[0]?.max_tokens).toBe(16_000);
+  expect(model.requests[0]?.max_tokens).toBe(24_192);
   expect(offeredTools()).not.toContain("spawn_subagent");
   expect(await tasks()).toMatchObject([
     { id: result.taskId, role: "executor", status: "completed", cached: null, ...figures },
@@ -128,8 +128,8 @@ test("a fast role's result is reused until the app changes, and never for anothe
 });
 
 test.each([
-  ["explorer", "ollama", "small", "small"],
-  ["architect", "ollama", "gpt-4.1", "gpt-4.1"],
+  ["explorer", "lmstudio", "small", "small"],
+  ["architect", "lmstudio", "gpt-4.1", "gpt-4.1"],
   ["explorer", "unknown-provider", "small", "gpt-4.1"],
 ])(
   "the %s, with a router model of %s, reports %s and calls %s",

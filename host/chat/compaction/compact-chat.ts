@@ -137,7 +137,6 @@ async function summarize(turn: Turn, transcript: string): Promise<string> {
       velkrinStudioAppId: 0,
       velkrinStudioRequestId: requestId,
       velkrinStudioDisableFiles: true,
-      modelSelection: model,
     }),
     abortSignal: signal,
     onError: () => {},

@@ -3,6 +3,8 @@ import { promptText } from "./text.ts";
 
 /** What teaches an optional tool stands in the texts under its name. */
 const optionalTools = [
+  "browser_automation",
+  "code_search",
   "execute_sandbox_script",
   "explore_code",
   "generate_test_assertions",
@@ -11,6 +13,7 @@ const optionalTools = [
   "read_skill",
   "rebuild_app",
   "restart_app",
+  "search_chats",
   "write_app_blueprint",
 ];
 

@@ -3,7 +3,8 @@ import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { TestChat } from "#testing/chat.ts";
 import { startTestHost } from "#testing/host.ts";
-import { scriptModel } from "#testing/scripted-model.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
+import { scriptedModelSelection, scriptModel } from "#testing/scripted-model.ts";
 
 const model = scriptModel();
 const host = startTestHost();
@@ -12,7 +13,7 @@ const host = startTestHost();
 const otherNames = /^(node_modules|source_commit)$/;
 const newViteApp = { needsAppBlueprint: true, testingEnabled: true };
 
-test.each<[ChatMode, Partial<AppRecord>, string[]]>([
+test.each<[ChatMode, Partial<AppRecord>, string[], string?]>([
   ["build", newViteApp, []],
   ["ask", newViteApp, []],
   ["plan", newViteApp, ["write_plan", "exit_plan"]],
@@ -24,9 +25,13 @@ test.each<[ChatMode, Partial<AppRecord>, string[]]>([
   ["local-agent", { type: "chat" }, ["update_todos", "spawn_subagent"]],
   ["ask", { type: "chat" }, []],
   ["build", { type: "chat" }, []],
+  // With a small context window it gets few tools.
+  ["local-agent", newViteApp, ["search_replace"], "qwen3"],
+  ["ask", newViteApp, [], "qwen3"],
 ])(
   "the prompt of a %s turn of %j names only what the turn offers",
-  async (chatMode, row, taught) => {
+  async (chatMode, row, taught, modelName = scriptedModelSelection.name) => {
+    writeSettings({ selectedModel: { ...scriptedModelSelection, name: modelName } });
     const app = host.addApp({ "vite.config.ts": "" }, row);
     const chat = await TestChat.open(host.window, host.addChat(app.id, { chatMode }));
     model.reply("Hello.");

@@ -30,7 +30,7 @@ const sentHistory = () =>
 test.each([
   [{}, ["1", "2", "3", "4", "5"], undefined],
   [{ maxChatTurnsInContext: 1 }, ["3", "4", "5"], undefined],
-  [{ economyMode: true }, ["2", "3", "4", "5"], 4096],
+  [{ economyMode: true }, ["2", "3", "4", "5"], 12_288],
 ])("with %j the prompts %j are sent", async (settings, prompts, maxTokens) => {
   useSettings(settings);
   const { chat } = await openChat();
@@ -209,7 +209,7 @@ test("the token count adds up what the next turn would send", async () => {
   await chat.send("Hello");
   const { estimatedTotalTokens, actualMaxTokens, contextWindow, ...parts } =
     await count("@app:Counted");
-  expect([actualMaxTokens, contextWindow]).toEqual([42, 128_000]);
+  expect([actualMaxTokens, contextWindow]).toEqual([42, 131_072]);
   expect(parts).toEqual({
     messageHistoryTokens: 3,
     inputTokens: 3,

@@ -1,8 +1,9 @@
 import type { ModelMessage } from "ai";
-import { errorMessage } from "#bridge/shared/errors.ts";
+import { modelIsGone } from "#bridge/shared/models/turn-errors.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { redactApiKeys } from "#host/models/clients/common-options.ts";
+import { describeModelError, isAboutMissingModel } from "#host/models/clients/describe-error.ts";
 import { createImageFallback } from "#host/models/clients/image-fallback.ts";
 import { buildProviderOptions, CACHE_MARK } from "#host/models/clients/provider-options.ts";
 import { getModelTemperature, resolveMaxOutputTokens } from "#host/models/limits.ts";
@@ -59,6 +60,7 @@ export class ModelCalls {
     this.#turn = turn;
     this.#context = context;
     this.#writer = writer;
+    context.modelClient.onWait = (until) => this.#showWait(until);
   }
 
   /** `followUp` comes after the turn's own messages. Throws only when the turn is aborted. */
@@ -142,7 +144,6 @@ export class ModelCalls {
             )
           : undefined,
         mentionedAppsCodebases: this.#context.mentionedApps,
-        modelSelection: model,
       }),
       abortSignal: signal,
       // Errors are read from the stream. The default would print the whole request.
@@ -151,6 +152,13 @@ export class ModelCalls {
     const { stream } = result;
     cancelOrphanedStreamBranch(result);
     return stream;
+  }
+
+  /** Beside the answer, in which it would stay. */
+  #showWait(until: Date | undefined): void {
+    const title = `The provider is busy, or its rate limit is reached. It is asked again at ${until?.toLocaleTimeString()}.`;
+    const content = until ? formatResponseTag("status", { title, state: "pending" }) : "";
+    this.#turn.events.sendChunk({ streamingPreview: { content } });
   }
 
   #finish(part: Extract<ModelStreamPart, { type: "finish" }>, end: CallEnd): CallEnd {
@@ -163,7 +171,9 @@ export class ModelCalls {
   #fail(error: unknown, kind: "failed" | "cut-off" = "failed"): CallEnd {
     const { requestId } = this.#turn;
     const prefix = this.#context.isEngineEnabled ? `[Request ID: ${requestId}] ` : "";
-    const text = prefix + redactApiKeys(describeModelError(error)).slice(0, maxErrorLength);
+    const missing = isAboutMissingModel(error) ? `${modelIsGone(this.#turn.model.name)}\n\n` : "";
+    const reason = redactApiKeys(describeModelError(error)).slice(0, maxErrorLength);
+    const text = prefix + missing + reason;
     logger.error("The model call failed:", text);
     return { kind, error: `Sorry, there was an error from the AI: ${text}` };
   }
@@ -178,17 +188,4 @@ function imageMessage({ caption, ...image }: ToolImage): ModelMessage {
       { type: "file", ...image },
     ],
   };
-}
-
-/** Providers also report plain records in the middle of a stream. */
-function describeModelError(error: unknown): string {
-  const { message, responseBody, statusCode, cause } = Object(error) as Record<string, unknown>;
-  // The library calls this "Failed to process successful response".
-  if (statusCode === 200 && cause instanceof TypeError)
-    return `The connection to the provider was lost (${errorMessage(cause.cause ?? cause)}).`;
-  if (typeof message !== "string" || message === "")
-    return typeof error === "string" ? error : JSON.stringify(error);
-  return typeof responseBody === "string" && responseBody !== ""
-    ? `${message}\n\nDetails: ${responseBody}`
-    : message;
 }

@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
+import type { ChatResponseChunk } from "#bridge/contracts/chat-stream.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { chatActorKey } from "#bridge/shared/chat-turns/chat-stream.ts";
 import { closeLogFile, openLogFile } from "#host/base/logging.ts";
@@ -24,19 +25,31 @@ const useAnthropic = (value: string) =>
   });
 
 test.each([
-  ["refuses the request", 400, 1, "Too long\n\nDetails: "],
-  ["is rate limited beyond two retries", 429, 3, "Failed after 3 attempts"],
-])("a provider that %s fails the turn, and the chat goes on", async (_, status, times, reason) => {
+  ["refuses the request", 400, "Too long"],
+  ["has no quota left for the day", 429, "Quota exceeded: 50 requests per day"],
+])("a provider that %s fails the turn, and the chat goes on", async (_, status, message) => {
   const { chat } = await openChat();
-  model.fail(status, "Too long", { times });
+  model.fail(status, message);
   const { outcome, error } = await chat.send("First");
-  expect([outcome, model.requests.length]).toEqual(["errored", times]);
-  expect(error).toContain(`Sorry, there was an error from the AI: ${reason}`);
+  expect([outcome, model.requests.length]).toEqual(["errored", 1]);
+  expect(error).toBe(`Sorry, there was an error from the AI: ${message}`);
 
   model.reply("Fine");
   await chat.send("Second");
   expect(await chat.texts()).toEqual(["First", "", "Second", "Fine"]);
   expect(chat.snapshot.error).toBeNull();
+});
+
+test("a turn waits as long as its provider asks, and shows it", async () => {
+  const { chat } = await openChat();
+  model.fail(429, "Slow down", { times: 4 });
+  model.reply("Fine");
+  await chat.send("Hello");
+  expect([await chat.answer(), model.requests.length]).toEqual(["Fine", 5]);
+  const shown = host.window
+    .received("chat:response:chunk")
+    .flatMap((chunk) => (chunk as ChatResponseChunk).streamingPreview?.content ?? []);
+  expect(shown.slice(-2)).toEqual([expect.stringContaining("rate limit"), ""]);
 });
 
 test.each([

@@ -1,7 +1,12 @@
 import { keysFor, startModelTests } from "../test-support/model-calls.ts";
 import { expect, test, vi } from "vitest";
 import { writeSettings } from "#host/core/settings/index.ts";
-import { compactionThreshold, getModelContextWindow, resolveMaxOutputTokens } from "../limits.ts";
+import {
+  compactionThreshold,
+  getModelContextWindow,
+  resolveMaxOutputTokens,
+  THINKING_ROOM,
+} from "../limits.ts";
 import { getLanguageModelCatalog, resolveModelAlias } from "./catalog.ts";
 import { listLanguageModelProviders, listLanguageModels, listModelsByProvider } from "./lists.ts";
 import { resolveStoredModelSelection } from "./selection.ts";
@@ -111,7 +116,7 @@ test.each([
   ["ollama", "unknown", undefined],
 ])("the output of %s %s is capped in economy mode", async (provider, name, limit) => {
   expect(await resolveMaxOutputTokens({ provider, name }, false)).toBe(limit);
-  expect(await resolveMaxOutputTokens({ provider, name }, true)).toBe(4096);
+  expect(await resolveMaxOutputTokens({ provider, name }, true)).toBe(4096 + THINKING_ROOM);
 });
 
 test.each([

@@ -1,4 +1,6 @@
 import { serviceAddress } from "#host/core/service-addresses.ts";
+import { patientFetch } from "./patient-fetch.ts";
+import { withoutRefusedFields } from "./refused-fields.ts";
 
 /** Shorter keys are placeholders for local servers; replacing them would garble the message. */
 const SHORTEST_REAL_KEY = 8;
@@ -22,9 +24,10 @@ export function openRouterHeaders(): Record<string, string> {
 /** The options that every provider's client is created with. */
 export function extraProviderOptions(apiKey: string | undefined): { fetch: typeof fetch } {
   if (apiKey && apiKey.length >= SHORTEST_REAL_KEY) keysInUse.add(apiKey);
+  const send = withoutRefusedFields(patientFetch, apiKey);
   return {
     async fetch(input, init) {
-      const response = await fetch(input, init);
+      const response = await send(input, init);
       return response.ok ? response : new Response(redactApiKeys(await response.text()), response);
     },
   };

@@ -5,7 +5,6 @@ import { inspect } from "node:util";
 import { beforeAll, describe, expect, test, vi } from "vitest";
 import { languageModelContracts } from "#bridge/contracts/language-model.ts";
 import { normalizeOllamaHost } from "../addresses.ts";
-import { geminiThinkingOptions } from "./reasoning.ts";
 
 const { mock, server, host, calls, modelsUrl } = startModelTests();
 const auto = { provider: "auto", name: "auto" };
@@ -35,7 +34,7 @@ describe("a turn with a tool call and reasoning", () => {
       name: "gpt-5.5",
       path: "/v1/responses",
       headers: bearer("openai"),
-      body: { reasoning: { effort: "low", summary: "auto" } },
+      body: { reasoning: { effort: "low", summary: "auto" }, store: false },
     },
     {
       provider: "anthropic",
@@ -60,9 +59,9 @@ describe("a turn with a tool call and reasoning", () => {
     {
       provider: "openrouter",
       name: "z-ai/glm-5",
-      path: chat,
+      path: `/api${chat}`,
       headers: { ...bearer("openrouter"), "x-openrouter-title": "Morvint Studio" },
-      body: { model: "z-ai/glm-5" },
+      body: { model: "z-ai/glm-5", reasoning: { effort: "low" } },
     },
     {
       provider: "azure",
@@ -71,15 +70,27 @@ describe("a turn with a tool call and reasoning", () => {
       headers: { "api-key": "key-of-azure" },
       body: { reasoning: { effort: "low" } },
     },
-    { provider: "minimax", name: "MiniMax-M2.7", path: chat, headers: bearer("minimax"), body: {} },
+    {
+      provider: "minimax",
+      name: "MiniMax-M2.7",
+      path: chat,
+      headers: bearer("minimax"),
+      body: effort,
+    },
     {
       provider: "ollama",
+      name: "qwen3",
+      path: "/api/chat",
+      headers: {},
+      body: { think: true, options: { num_ctx: 32_768 } },
+    },
+    {
+      provider: "lmstudio",
       name: "qwen3",
       path: chat,
       headers: {},
       body: { ...effort, stream_options: { include_usage: true } },
     },
-    { provider: "lmstudio", name: "qwen3", path: chat, headers: {}, body: effort },
     { provider: "custom::my-own.example", name: "own", path: chat, headers: {}, body: effort },
     // The model server cannot stream reasoning in the protocols of these two.
     {
@@ -108,7 +119,10 @@ describe("a turn with a tool call and reasoning", () => {
       filesRead: ["a.txt"],
       isEngineEnabled: false,
     });
-    expect(calls()[0]).toMatchObject({ path: `/models${path}`, headers, body });
+    const ownPath = provider.startsWith("custom") ? "" : `/${provider}`;
+    const toModel = calls().filter((call) => call.path === `/models${ownPath}${path}`);
+    expect(toModel).toHaveLength(2);
+    expect(toModel[0]).toMatchObject({ headers, body });
     expect(JSON.stringify(calls())).not.toContain("velkrinStudio");
   });
 
@@ -133,7 +147,7 @@ describe("a turn with a tool call and reasoning", () => {
       filesRead: ["a.txt"],
     });
     expect(calls()[0]).toMatchObject({
-      path: "/models/v1/projects/p/locations/europe-west4/publishers/google/models/gemini-2.5-pro:streamGenerateContent?alt=sse",
+      path: "/models/vertex/v1/projects/p/locations/europe-west4/publishers/google/models/gemini-2.5-pro:streamGenerateContent?alt=sse",
       headers: { authorization: "Bearer signed-in" },
       body: {
         generationConfig: { thinkingConfig: { includeThoughts: true, thinkingBudget: 1000 } },
@@ -280,17 +294,6 @@ test("a key that the provider quotes is in no part of the error", async () => {
   );
   expect(error).toMatchObject({ message: "Incorrect API key: [redacted]", statusCode: 401 });
   expect(inspect(error, { depth: 9 })).not.toContain("key-of-openai");
-});
-
-test.each([
-  ["gemini-2.5-pro", "high", { includeThoughts: true, thinkingBudget: -1 }],
-  ["gemini-3-pro", "xhigh", { includeThoughts: true }],
-  ["gemini-2.5-flash-lite", "low", undefined],
-  ["publishers/meta/models/gemini", "low", undefined],
-])("thinking of %s at %s effort", (name, effortLevel, config) => {
-  expect(geminiThinkingOptions({ provider: "google", name, effortLevel })?.thinkingConfig).toEqual(
-    config,
-  );
 });
 
 test.each([

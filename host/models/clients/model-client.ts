@@ -17,6 +17,7 @@ import { createEngineProvider } from "../gateway/engine-provider.ts";
 import { selectEngineModel } from "../gateway/select-model.ts";
 import { findProviderKey } from "../provider-key.ts";
 import { FallbackLanguageModel } from "./fallback-model.ts";
+import { withCommonMiddleware } from "./middleware.ts";
 import { createProviderClient } from "./provider-client.ts";
 import type { ModelClientResult } from "./types.ts";
 
@@ -30,24 +31,31 @@ export async function getModelClient(
   settings: UserSettings,
   resolved?: ResolvedModelSelection,
 ): Promise<ModelClientResult> {
+  const selection = resolved ?? (await resolveSelectedModel({ ...settings, selectedModel: model }));
+  const result = await chooseClient({ ...selection, ...model }, settings);
+  return { ...result, modelClient: await withCommonMiddleware(result.modelClient) };
+}
+
+async function chooseClient(
+  model: ResolvedModelSelection,
+  settings: UserSettings,
+): Promise<ModelClientResult> {
   const provider = await requireProvider(model.provider);
 
   const gateway = findGatewayAccess(settings);
   if (gateway) {
-    if (provider.gatewayPrefix !== undefined || engineUrlOverride()) {
-      const selection =
-        resolved ?? (await resolveSelectedModel({ ...settings, selectedModel: model }));
-      return gatewayClient(gateway, provider, { ...selection, ...model }, settings);
-    }
+    if (provider.gatewayPrefix !== undefined || engineUrlOverride())
+      return gatewayClient(gateway, provider, model, settings);
     logger.warn(`The gateway does not serve provider ${provider.id}; calling it directly`);
   }
 
   if (model.provider !== "auto") {
-    return { ...(await createProviderClient(model, settings, provider)), isEngineEnabled: false };
+    const { modelClient } = await createProviderClient(model, settings, provider);
+    return { modelClient, isEngineEnabled: false };
   }
   return model.name === "free"
-    ? openRouterFallbackClient(FREE_OPENROUTER_MODELS, settings)
-    : firstProviderWithKey(settings);
+    ? openRouterFallbackClient(FREE_OPENROUTER_MODELS, model, settings)
+    : firstProviderWithKey(model, settings);
 }
 
 async function gatewayClient(
@@ -78,15 +86,19 @@ async function gatewayClient(
   };
 }
 
-async function firstProviderWithKey(settings: UserSettings): Promise<ModelClientResult> {
+async function firstProviderWithKey(
+  { effortLevel }: ResolvedModelSelection,
+  settings: UserSettings,
+): Promise<ModelClientResult> {
   for (const aliasId of AUTO_ALIAS_IDS) {
     const alias = await resolveModelAlias(aliasId);
     const provider = alias && (await findProvider(alias.providerId));
     if (!provider || !(await findProviderKey(provider, settings))) continue;
     logger.info(`Using provider: ${provider.id} model: ${alias.apiName}`);
+    const model = { provider: provider.id, name: alias.apiName, effortLevel };
     return provider.id === "openrouter"
-      ? openRouterFallbackClient([alias.apiName, OPENROUTER_FREE_MODEL], settings)
-      : getModelClient({ provider: provider.id, name: alias.apiName }, settings);
+      ? openRouterFallbackClient([alias.apiName, OPENROUTER_FREE_MODEL], model, settings)
+      : chooseClient(model, settings);
   }
   throw new VelkrinStudioError(
     "No API keys available for any model supported by the 'auto' provider.",
@@ -96,13 +108,14 @@ async function firstProviderWithKey(settings: UserSettings): Promise<ModelClient
 
 async function openRouterFallbackClient(
   names: readonly string[],
+  { effortLevel }: ResolvedModelSelection,
   settings: UserSettings,
 ): Promise<ModelClientResult> {
   const provider = await findProvider("openrouter");
   if (!provider) throw new VelkrinStudioError("OpenRouter provider not found", ErrorKind.NotFound);
   const clients = await Promise.all(
     [...new Set(names)].map((name) =>
-      createProviderClient({ provider: provider.id, name }, settings, provider),
+      createProviderClient({ provider: provider.id, name, effortLevel }, settings, provider),
     ),
   );
   const models = clients.map(({ modelClient }) => modelClient.model);
@@ -110,7 +123,6 @@ async function openRouterFallbackClient(
     modelClient: {
       model: new FallbackLanguageModel({ models }),
       builtinProviderId: provider.id,
-      needsThoughts: true,
     },
     isEngineEnabled: false,
   };

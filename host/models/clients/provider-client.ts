@@ -1,5 +1,5 @@
 // Each provider's library is imported on first use: together they would double the start-up time.
-import type { LanguageModelV4 } from "@ai-sdk/provider";
+import type { LanguageModelV4, LanguageModelV4Middleware } from "@ai-sdk/provider";
 import { z } from "zod";
 import type { LanguageModelProvider } from "#bridge/contracts/language-model.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
@@ -16,8 +16,16 @@ import {
   getVertexBaseUrl,
   providerAddressOverride,
 } from "../addresses.ts";
+import { loadForCall } from "../local/lm-studio.ts";
+import { OllamaModel } from "../local/ollama-model.ts";
+import { findOllamaModel } from "../local/ollama.ts";
+import { estimateCall } from "../local/window.ts";
 import { findProviderKey } from "../provider-key.ts";
 import { extraProviderOptions, openRouterHeaders } from "./common-options.ts";
+import { withMiddleware } from "./middleware.ts";
+import { withMiniMaxErrors } from "./minimax-errors.ts";
+import { withEffort } from "./reasoning.ts";
+import { strictRoles } from "./strict-roles.ts";
 import type { ModelClient } from "./types.ts";
 
 const logger = createLogger("getModelClient");
@@ -75,26 +83,30 @@ const factories: Readonly<Record<string, ClientFactory>> = {
     };
   },
 
-  async openrouter(request) {
+  async openrouter({ modelName, common }) {
+    const { createOpenRouter } = await import("@openrouter/ai-sdk-provider");
     const options = { baseURL: getOpenRouterBaseUrl(), headers: openRouterHeaders() };
-    return { model: await compatibleModel(request, options), needsThoughts: true };
+    const model = createOpenRouter({ ...common, ...options })(modelName);
+    return { model: await withMiddleware(model, strictRoles) };
   },
 
   async azure(request) {
-    return { model: await azureModel(request), reasoningEffortProviderId: "azure" };
+    return { model: await azureModel(request) };
   },
 
   async ollama(request) {
-    const baseURL = `${getOllamaBaseUrl().replace(/\/v1$/, "")}/v1`;
-    const fetch = withoutRefusedEffort(request.common.fetch);
-    const model = await compatibleModel(request, { baseURL, includeUsage: true, fetch });
-    return { model, reasoningEffortProviderId: "ollama", needsThoughts: true };
+    const { modelName, common } = request;
+    const info = await findOllamaModel(modelName);
+    const model = info
+      ? await withMiddleware(new OllamaModel(modelName, info, common.fetch), strictRoles)
+      : await compatibleModel(request, { baseURL: `${getOllamaBaseUrl()}/v1`, includeUsage: true });
+    return { model, needsThoughts: true };
   },
 
   async lmstudio(request) {
     const baseURL = request.provider.apiBaseUrl ?? `${getLmStudioBaseUrl()}/v1`;
     const model = await compatibleModel(request, { baseURL, includeUsage: true });
-    return { model, reasoningEffortProviderId: "lmstudio", needsThoughts: true };
+    return { model: await withMiddleware(model, loadInLmStudio), needsThoughts: true };
   },
 
   async bedrock({ modelName, common }) {
@@ -105,7 +117,8 @@ const factories: Readonly<Record<string, ClientFactory>> = {
   },
 
   async minimax(request) {
-    const model = await compatibleModel(request, { baseURL: getMiniMaxBaseUrl() });
+    const fetch = withMiniMaxErrors(request.common.fetch);
+    const model = await compatibleModel(request, { baseURL: getMiniMaxBaseUrl(), fetch });
     return { model, needsThoughts: true };
   },
 };
@@ -115,16 +128,12 @@ const customClient: ClientFactory = async (request) => {
   if (!baseURL) throw notSetUp(`Custom provider ${id} is missing the API Base URL.`);
   // The library looks for its options under the part of its name before the first dot.
   const name = id.replaceAll(".", "_");
-  return {
-    model: await compatibleModel(request, { name, baseURL }),
-    reasoningEffortProviderId: name,
-    needsThoughts: true,
-  };
+  return { model: await compatibleModel(request, { name, baseURL }), needsThoughts: true };
 };
 
 /** A client that talks to the provider itself. A missing key fails only the first call. */
 export async function createProviderClient(
-  model: ModelSelection,
+  model: ModelSelection & { effortLevel?: string },
   settings: Pick<UserSettings, "providerSettings">,
   provider: LanguageModelProvider,
 ): Promise<{ modelClient: ModelClient }> {
@@ -142,7 +151,13 @@ export async function createProviderClient(
     setting: settings.providerSettings[provider.id] ?? {},
     common: { apiKey, ...extraProviderOptions(apiKey) },
   });
-  return { modelClient: { ...client, builtinProviderId: provider.id } };
+  const modelClient = { ...client, builtinProviderId: provider.id };
+  if (model.effortLevel)
+    modelClient.model = await withMiddleware(
+      client.model,
+      withEffort(model.name, model.effortLevel),
+    );
+  return { modelClient };
 }
 
 /** A model of a server that speaks OpenAI's chat completions. */
@@ -158,19 +173,18 @@ async function compatibleModel(
   },
 ): Promise<LanguageModelV4> {
   const { createOpenAICompatible } = await import("@ai-sdk/openai-compatible");
-  return createOpenAICompatible({ name: provider.id, ...common, ...options })(modelName);
+  const model = createOpenAICompatible({ name: provider.id, ...common, ...options })(modelName);
+  return withMiddleware(model, strictRoles);
 }
 
-/** Ollama refuses a reasoning effort for a model that cannot think; that request is sent again. */
-function withoutRefusedEffort(send: typeof fetch): typeof fetch {
-  return async (input, init) => {
-    const response = await send(input, init);
-    if (response.status !== 400 || typeof init?.body !== "string") return response;
-    if (!(await response.clone().text()).includes("does not support thinking")) return response;
-    const body = JSON.stringify({ ...JSON.parse(init.body), reasoning_effort: undefined });
-    return send(input, { ...init, body });
-  };
-}
+/** Once its own window is too short, the server refuses the call. */
+const loadInLmStudio: LanguageModelV4Middleware = {
+  specificationVersion: "v4",
+  async wrapStream({ doStream, model, params }) {
+    await loadForCall(model.modelId, estimateCall(params));
+    return doStream();
+  },
+};
 
 async function azureModel(request: ClientRequest): Promise<LanguageModelV4> {
   const testUrl = await getShellEnvVar("TEST_AZURE_BASE_URL");

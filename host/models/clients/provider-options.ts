@@ -1,7 +1,5 @@
 import type { JSONObject, SharedV4ProviderOptions } from "@ai-sdk/provider";
-import type { ResolvedModelSelection } from "#bridge/shared/settings-record.ts";
 import { ENGINE_NAME } from "../gateway/access.ts";
-import { anthropicThinkingOptions, geminiThinkingOptions } from "./reasoning.ts";
 
 export interface ProviderOptionsInput {
   /** 0 when the call belongs to no app. */
@@ -15,9 +13,6 @@ export interface ProviderOptionsInput {
   /** Sent in place of `files`. */
   versionedFiles?: object | undefined;
   mentionedAppsCodebases?: readonly { appName: string; files: readonly object[] }[] | undefined;
-  builtinProviderId: string | undefined;
-  reasoningEffortProviderId?: string | undefined;
-  modelSelection: ResolvedModelSelection;
 }
 
 /** Ends a part of the request that the next ones repeat. Other providers find such parts themselves. */
@@ -25,24 +20,12 @@ export const CACHE_MARK = { anthropic: { cacheControl: { type: "ephemeral" } } }
 
 /** The `providerOptions` of a model call. Each client reads only the entry under its own key. */
 export function buildProviderOptions(input: ProviderOptionsInput): SharedV4ProviderOptions {
-  const { builtinProviderId, reasoningEffortProviderId, modelSelection } = input;
-  const reasoningEffort = modelSelection.effortLevel;
-  const options: SharedV4ProviderOptions = {
+  return {
     [ENGINE_NAME]: engineFields(input),
-    openai: { reasoningSummary: "auto", reasoningEffort },
+    // Organisations that store nothing could not refer to the reasoning of the step before.
+    openai: { reasoningSummary: "auto", store: false },
+    anthropic: CACHE_MARK.anthropic,
   };
-  if (reasoningEffortProviderId) options[reasoningEffortProviderId] = { reasoningEffort };
-  if (builtinProviderId === "google" || builtinProviderId === "vertex") {
-    const thinking = geminiThinkingOptions(modelSelection);
-    if (thinking) options.google = thinking;
-  }
-  if (builtinProviderId === "anthropic") {
-    options.anthropic = {
-      ...anthropicThinkingOptions(modelSelection),
-      ...CACHE_MARK.anthropic,
-    };
-  }
-  return options;
 }
 
 function engineFields(input: ProviderOptionsInput): JSONObject {

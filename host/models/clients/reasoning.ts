@@ -1,4 +1,4 @@
-import type { JSONObject } from "@ai-sdk/provider";
+import type { JSONObject, LanguageModelV4Middleware } from "@ai-sdk/provider";
 import type { ResolvedModelSelection, UserSettings } from "#bridge/shared/settings-record.ts";
 
 /** In tokens; -1 leaves the budget to the provider. */
@@ -9,29 +9,26 @@ const thinkingBudgets: Readonly<Record<string, number>> = {
   high: -1,
 };
 
-const adaptiveThinking = { type: "adaptive", display: "summarized" };
+const budgetFor = (effortLevel: string) => thinkingBudgets[effortLevel] ?? 4000;
 
-function thinkingBudgetFor(effortLevel: string): number {
-  return thinkingBudgets[effortLevel] ?? 4000;
-}
+const efforts = ["minimal", "low", "medium", "high", "xhigh", "max"] as const;
 
-export function anthropicThinkingOptions({ effortLevel }: ResolvedModelSelection): JSONObject {
-  return { thinking: adaptiveThinking, effort: effortLevel, sendReasoning: true };
-}
-
-/** Returns nothing for models that cannot think, and for other makers' models on Vertex. */
-export function geminiThinkingOptions({
-  name,
-  effortLevel,
-}: ResolvedModelSelection): JSONObject | undefined {
-  if (!name.startsWith("gemini") || name.includes("flash-lite") || name.includes("/")) {
-    return undefined;
-  }
-  const amount = name.startsWith("gemini-3")
-    ? { thinkingLevel: effortLevel }
-    : { thinkingBudget: thinkingBudgetFor(effortLevel) };
+/** Each client knows which efforts its models take, and sends the nearest one. */
+export function withEffort(name: string, effortLevel: string): LanguageModelV4Middleware {
+  const reasoning = efforts.find((effort) => effort === effortLevel);
+  const thinkingBudget = name.startsWith("gemini-2") ? budgetFor(effortLevel) : undefined;
   return {
-    thinkingConfig: { includeThoughts: true, ...(effortLevel in thinkingBudgets && amount) },
+    specificationVersion: "v4",
+    transformParams: async ({ params }) => ({
+      ...params,
+      reasoning,
+      providerOptions: {
+        ...params.providerOptions,
+        google: { thinkingConfig: { includeThoughts: true, thinkingBudget } },
+        // Its client has only an option of its own.
+        openrouter: { reasoning: { effort: effortLevel } },
+      },
+    }),
   };
 }
 
@@ -51,14 +48,17 @@ export function gatewayReasoningOptions(
           }
         : { reasoning_effort: effort };
     case "anthropic":
-      return { thinking: adaptiveThinking, output_config: { effort } };
+      return {
+        thinking: { type: "adaptive", display: "summarized" },
+        output_config: { effort },
+      };
     case "google":
     case "vertex":
       return {
         thinking: {
           type: "enabled",
           include_thoughts: true,
-          budget_tokens: thinkingBudgetFor(effort),
+          budget_tokens: budgetFor(effort),
         },
       };
     default:

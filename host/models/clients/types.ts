@@ -4,11 +4,11 @@ export interface ModelClient {
   model: LanguageModelV4;
   /** The provider whose options a call gets. */
   builtinProviderId: string;
-  /** The key of the provider options under which this client looks for the reasoning effort. */
-  reasoningEffortProviderId?: string;
   supportsCacheControl?: boolean;
   /** Some servers refuse an earlier tool call without the thought that led to it. */
   needsThoughts?: boolean;
+  /** Set it to show when a call waits for a busy provider; undefined when it goes on. */
+  onWait?: (until: Date | undefined) => void;
 }
 
 export interface ModelClientResult {

@@ -9,7 +9,7 @@ import {
   listLanguageModels,
   listModelsByProvider,
 } from "../catalog/lists.ts";
-import { fetchOllamaModels, listLmStudioModels } from "../local-models.ts";
+import { fetchOllamaModels, listLmStudioModels } from "../local/lists.ts";
 import { canGenerateImages } from "../media/image-model.ts";
 import { requireRemoteProvider } from "./checks.ts";
 

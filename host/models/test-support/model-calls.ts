@@ -1,4 +1,4 @@
-import { isStepCount, streamText, tool } from "ai";
+import { isStepCount, type ModelMessage, type UserContent, streamText, tool } from "ai";
 import { afterEach, vi } from "vitest";
 import { z } from "zod";
 import type { ModelSelection, UserSettings } from "#bridge/shared/settings-record.ts";
@@ -46,13 +46,20 @@ export function startModelTests() {
 export const keysFor = (...providers: string[]): UserSettings["providerSettings"] =>
   Object.fromEntries(providers.map((id) => [id, { apiKey: { value: `key-of-${id}` } }]));
 
+interface StreamedTurn extends Partial<ProviderOptionsInput> {
+  effortLevel?: string;
+  messages?: ModelMessage[];
+}
+
+export const user = (content: UserContent): ModelMessage => ({ role: "user", content });
+
 /** Streams a prompt as a turn does, with one tool on offer. Throws what the stream reports. */
 export async function streamTurn(
   model: ModelSelection,
   settings: Partial<UserSettings>,
-  options: Partial<ProviderOptionsInput> = {},
+  { effortLevel = "low", messages = [user("Read the file")], ...options }: StreamedTurn = {},
 ) {
-  const modelSelection = { ...model, effortLevel: "low" };
+  const modelSelection = { ...model, effortLevel };
   const { modelClient, isEngineEnabled } = await getModelClient(
     model,
     { ...readSettings(), ...settings },
@@ -61,12 +68,11 @@ export async function streamTurn(
   const turn = { text: "", reasoning: "", filesRead: [] as string[], isEngineEnabled };
   const { stream } = streamText({
     model: modelClient.model,
-    prompt: "Read the file",
+    messages,
     output: lengthOnlyTextOutput(),
     providerOptions: buildProviderOptions({
       velkrinStudioAppId: 7,
       ...modelClient,
-      modelSelection,
       ...options,
     }),
     tools: {

@@ -59,7 +59,6 @@ async function streamReply(appId: number, prompt: string, abortSignal: AbortSign
       velkrinStudioAppId: appId,
       velkrinStudioRequestId: randomUUID(),
       velkrinStudioDisableFiles: true,
-      modelSelection,
     }),
     abortSignal,
     onError: () => {},

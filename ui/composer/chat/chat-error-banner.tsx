@@ -1,17 +1,18 @@
-import { ExternalLink, MessageSquarePlus } from "lucide-react";
+import { ExternalLink } from "lucide-react";
+import type { ReactNode } from "react";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
-import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
 import { helpServices } from "#ui/base/help-services.ts";
 
 interface ChatErrorBannerProps {
   error: string;
   onDismiss: () => void;
-  onStartNewChat: () => void;
+  /** What the user can do about it. */
+  children: ReactNode;
 }
 
-export function ChatErrorBanner({ error, onDismiss, onStartNewChat }: ChatErrorBannerProps) {
+export function ChatErrorBanner({ error, onDismiss, children }: ChatErrorBannerProps) {
   // Some providers append every fallback that they tried.
   const [message] = error.split("Fallbacks=[{");
   const { documentation } = helpServices;
@@ -20,11 +21,7 @@ export function ChatErrorBanner({ error, onDismiss, onStartNewChat }: ChatErrorB
       <Banner variant="danger" onClose={onDismiss}>
         <p className="max-h-[15vh] overflow-y-auto whitespace-pre-wrap">{message}</p>
         <div className="mt-2 flex flex-wrap gap-2">
-          <Tooltip side="top" text="Starting a new chat can fix some issues">
-            <Button size="sm" onClick={onStartNewChat}>
-              Start new chat <MessageSquarePlus />
-            </Button>
-          </Tooltip>
+          {children}
           {documentation && (
             <Button
               size="sm"

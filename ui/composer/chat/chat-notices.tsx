@@ -9,6 +9,7 @@ import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useProposal } from "../proposals/use-proposal.ts";
 import { ChatErrorBanner } from "./chat-error-banner.tsx";
+import { ErrorRemedy } from "./error-remedy.tsx";
 
 /** What went wrong in a chat, above its composer. */
 export function ChatNotices({ chatId, error }: { chatId: number; error: string | null }) {
@@ -21,11 +22,14 @@ export function ChatNotices({ chatId, error }: { chatId: number; error: string |
   return (
     <>
       {error && error !== dismissed && (
-        <ChatErrorBanner
-          error={error}
-          onDismiss={() => setDismissed(error)}
-          onStartNewChat={() => void startNewChat()}
-        />
+        <ChatErrorBanner error={error} onDismiss={() => setDismissed(error)}>
+          <ErrorRemedy
+            chatId={chatId}
+            error={error}
+            onStartNewChat={() => void startNewChat()}
+            onMended={() => setDismissed(error)}
+          />
+        </ChatErrorBanner>
       )}
       {proposal.isLoading && <LoadingProposal />}
       {proposal.error && (

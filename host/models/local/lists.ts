@@ -1,16 +1,15 @@
 import { z } from "zod";
 import type { LocalModel } from "#bridge/contracts/language-model.ts";
-import { ErrorKind, externalError, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { externalError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { getLmStudioBaseUrl, getOllamaBaseUrl } from "./addresses.ts";
+import { getOllamaBaseUrl } from "../addresses.ts";
+import { connect } from "./connect.ts";
+import { readLmStudioModels } from "./lm-studio.ts";
 
 const ollamaLogger = createLogger("ollama_handler");
 const lmStudioLogger = createLogger("lmstudio_handler");
 
 const ollamaTagsSchema = z.object({ models: z.array(z.object({ name: z.string() })).nullish() });
-const lmStudioModelsSchema = z.object({
-  data: z.array(z.object({ id: z.string(), type: z.string().optional() })),
-});
 
 export async function fetchOllamaModels(): Promise<{ models: LocalModel[] }> {
   const address = getOllamaBaseUrl();
@@ -38,25 +37,11 @@ function ollamaDisplayName(name: string): string {
 }
 
 export async function listLmStudioModels(): Promise<{ models: LocalModel[] }> {
-  const response = await connect("LM Studio", getLmStudioBaseUrl(), "/api/v0/models");
-  const list = lmStudioModelsSchema.safeParse(await response.json().catch(() => null));
-  if (!response.ok || !list.success) throw externalError("Failed to fetch models from LM Studio");
-  const models = list.data.data
+  const list = await readLmStudioModels();
+  if (!list) throw externalError("Failed to fetch models from LM Studio");
+  const models = list
     .filter(({ type }) => type !== "embeddings" && type !== "embedding")
     .map(({ id }) => ({ provider: "lmstudio" as const, modelName: id, displayName: id }));
   lmStudioLogger.info(`Successfully fetched ${models.length} models from LM Studio`);
   return { models };
-}
-
-/** Most users run neither server, so that is an expected failure, which is not reported. */
-async function connect(server: string, address: string, path: string): Promise<Response> {
-  try {
-    return await fetch(address + path);
-  } catch (cause) {
-    throw new VelkrinStudioError(
-      `Could not connect to ${server}. Make sure it's running at ${address}`,
-      ErrorKind.Precondition,
-      { cause },
-    );
-  }
 }

@@ -1,0 +1,15 @@
+// A failed turn is reported as a text. By these two the chat knows what to offer after it.
+
+const withoutTools = "cannot use tools, which this mode needs.";
+const gone = "is not, or no longer, among the models of this provider.";
+
+export const needsBuildMode = (model: string) =>
+  `${model} ${withoutTools} In Build mode it works without them.`;
+
+export const modelIsGone = (model: string) => `${model} ${gone}`;
+
+/** What would let the user go on with the same prompt. */
+export function remedyFor(error: string): "build-mode" | "other-model" | undefined {
+  if (error.includes(withoutTools)) return "build-mode";
+  return error.includes(gone) ? "other-model" : undefined;
+}

@@ -1,0 +1,60 @@
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { isRecord, jsonText, parseJson } from "#bridge/shared/json.ts";
+import { fieldOf, httpStatusOf } from "./error-fields.ts";
+
+/** The provider's own sentence, wherever in its error it stands. */
+export function describeModelError(thrown: unknown): string {
+  // After several attempts the library only counts them.
+  const error = fieldOf(thrown, "lastError") ?? thrown;
+  const cause = fieldOf(error, "cause");
+  const status = httpStatusOf(error);
+  // The library calls this "Failed to process successful response".
+  if (status === 200 && cause instanceof TypeError)
+    return `The connection to the provider was lost (${errorMessage(cause.cause ?? cause)}).`;
+  const body = fieldOf(error, "responseBody");
+  const sentence =
+    // A proxy may answer with a web page.
+    findSentence(typeof body === "string" && !body.trimStart().startsWith("<") && body) ??
+    // An event of a stream that the library does not know.
+    findSentence(fieldOf(error, "value")) ??
+    findSentence(error);
+  if (sentence) return sentence;
+  return status ? `The provider answered with status ${status}.` : jsonText(error);
+}
+
+/** Some providers say it with status 400, which they have for every mistake. */
+export function isAboutMissingModel(error: unknown): boolean {
+  const status = httpStatusOf(error);
+  if (status !== 400 && status !== 404) return false;
+  const sentence = describeModelError(error);
+  return status === 404
+    ? /model|deployment|endpoints/i.test(sentence)
+    : /\bmodel\b.*(not exist|not found|is invalid)|unknown model|not a valid model/i.test(sentence);
+}
+
+/** From the inside out: a router's own message only says that another provider has failed. */
+const sentenceFields = [
+  "metadata",
+  "raw",
+  "base_resp",
+  "status_msg",
+  "message",
+  "msg",
+  "detail",
+  "error",
+];
+
+function findSentence(value: unknown): string | undefined {
+  if (typeof value === "string") {
+    const parsed = /^\s*[[{]/.test(value) ? parseJson(value) : undefined;
+    return parsed === undefined ? value.trim() || undefined : findSentence(parsed);
+  }
+  if (Array.isArray(value)) return findSentence(value[0]);
+  if (value instanceof Error) return value.message.trim() || undefined;
+  if (!isRecord(value)) return undefined;
+  for (const name of sentenceFields) {
+    const sentence = findSentence(value[name]);
+    if (sentence) return sentence;
+  }
+  return undefined;
+}

@@ -1,0 +1,110 @@
+import { keysFor, startModelTests, streamTurn, user } from "../test-support/model-calls.ts";
+import { APICallError } from "@ai-sdk/provider";
+import sharp from "sharp";
+import { beforeAll, describe, expect, test } from "vitest";
+import { languageModelContracts } from "#bridge/contracts/language-model.ts";
+import { describeModelError } from "./describe-error.ts";
+
+const { mock, host, calls, modelsUrl } = startModelTests();
+
+beforeAll(() =>
+  host.window.request(languageModelContracts.createCustomProvider, {
+    id: "own",
+    name: "Own",
+    apiBaseUrl: modelsUrl(),
+  }),
+);
+
+describe("a refused option is left out, and stays out", () => {
+  test.each([
+    ["the summary of an organisation that is not verified", "openai", "gpt-5.5", '"summary"'],
+    ["the effort at a server of the user", "custom::own", "plain", '"reasoning_effort"'],
+    ["the effort at LM Studio", "lmstudio", "plain", '"reasoning_effort"'],
+  ])("%s", async (_, provider, name, option) => {
+    mock.on({}, { content: "Hi" });
+    const providerSettings = { [provider]: { apiKey: { value: "key-of-unverified" } } };
+    const ask = () => streamTurn({ provider, name }, { providerSettings });
+    expect((await ask()).text).toBe("Hi");
+    expect((await ask()).text).toBe("Hi");
+    const sent = calls().map(({ body }) => JSON.stringify(body).includes(option));
+    expect(sent).toEqual([true, false, false]);
+  });
+});
+
+test.each([
+  ["gemini-2.5-pro", "high", { thinkingBudget: -1 }],
+  ["gemini-3.1-pro-preview", "minimal", { thinkingLevel: "low" }],
+  ["gemini-flash-latest", "medium", { thinkingLevel: "medium" }],
+  ["gemini-9", "low", { thinkingLevel: "low" }],
+])("%s thinks with %s effort", async (name, effortLevel, amount) => {
+  mock.on({}, { content: "Hi" });
+  await streamTurn(
+    { provider: "google", name },
+    { providerSettings: keysFor("google") },
+    { effortLevel },
+  );
+  const generationConfig = { thinkingConfig: { includeThoughts: true, ...amount } };
+  expect(calls()).toMatchObject([{ body: { generationConfig } }]);
+});
+
+test("Gemini gets its own thoughts back through OpenRouter", async () => {
+  const toolCalls = [{ name: "read_file", arguments: '{"path":"a.txt"}' }];
+  mock.on({ hasToolResult: false }, { toolCalls, reasoning: "Let me see.", finishReason: "stop" });
+  mock.on({ hasToolResult: true }, { content: "Hi" });
+  const model = { provider: "openrouter", name: "google/gemini-3.5-flash" };
+  const turn = await streamTurn(model, { providerSettings: keysFor("openrouter") });
+  expect(turn).toMatchObject({ text: "Hi", reasoning: "Let me see." });
+});
+
+test("MiniMax refuses a key with status 200", async () => {
+  const providerSettings = { minimax: { apiKey: { value: "a-wrong-key" } } };
+  const turn = streamTurn({ provider: "minimax", name: "MiniMax-M2.7" }, { providerSettings });
+  await expect(turn).rejects.toMatchObject({ message: "login fail", statusCode: 401 });
+});
+
+test.each([
+  ["has too many bytes", 2500, 2500, 1],
+  ["is too long", 400, 8400, 0],
+])("a picture that %s is made smaller", async (_, width, height, noise) => {
+  mock.on({}, { content: "A picture" });
+  const noisy = { type: "gaussian", mean: 128, sigma: 60 * noise } as const;
+  const data = await sharp({
+    create: { width, height, channels: 3, background: "red", noise: noisy },
+  })
+    .png()
+    .toBuffer();
+  const model = { provider: "anthropic", name: "claude-opus-4-8" };
+  const picture = { type: "file", mediaType: "image/png", data } as const;
+  const messages = [user([{ type: "text", text: "Look" }, picture])];
+  await streamTurn(model, { providerSettings: keysFor("anthropic") }, { messages });
+  const [, sent = ""] = /"data":"([^"]+)"/.exec(JSON.stringify(calls()[0]?.body)) ?? [];
+  const size = await sharp(Buffer.from(sent, "base64")).metadata();
+  expect(size.width / size.height).toBeCloseTo(width / height, 1);
+  expect(Math.max(size.width, size.height)).toBeLessThanOrEqual(8000);
+});
+
+const apiError = (responseBody: string, message = "Bad Request") =>
+  new APICallError({ message, url: "", requestBodyValues: {}, statusCode: 502, responseBody });
+
+test.each([
+  [apiError('{"error":{"message":"No credit is left.","code":402}}'), "No credit is left."],
+  [apiError('{"error":"model \'x\' not found"}'), "model 'x' not found"],
+  [apiError('{"detail":[{"loc":["body"],"msg":"Extra inputs"}]}'), "Extra inputs"],
+  [
+    apiError(
+      JSON.stringify({
+        error: {
+          message: "Provider returned error",
+          metadata: { raw: '{"error":{"message":"Busy"}}' },
+        },
+      }),
+    ),
+    "Busy",
+  ],
+  [apiError("<html>Sign in</html>", "Bad Gateway"), "Bad Gateway"],
+  [apiError("", ""), "The provider answered with status 502."],
+  [{ type: "error", error: { type: "overloaded_error", message: "Overloaded" } }, "Overloaded"],
+  [{ lastError: apiError("Out of memory") }, "Out of memory"],
+])("an error reads as a sentence (%#)", (error, sentence) => {
+  expect(describeModelError(error)).toBe(sentence);
+});

@@ -1,0 +1,90 @@
+import { startModelTests, streamTurn, user } from "../test-support/model-calls.ts";
+import type { ModelMessage } from "ai";
+import { expect, test, vi } from "vitest";
+import { remedyFor } from "#bridge/shared/models/turn-errors.ts";
+import { getModelContextWindow } from "../limits.ts";
+import { fitWindow } from "./window.ts";
+
+const { mock, server, calls, modelsUrl } = startModelTests();
+
+const chats = () => calls().filter(({ path }) => /chat/.test(path));
+
+test.each([
+  [{}, 32_768],
+  [{ largest: 8192 }, 8192],
+  [{ loaded: 65_536, needed: 12_000 }, 65_536],
+  [{ needed: 33_000, largest: 131_072 }, 65_536],
+  [{ needed: 500_000, largest: 131_072 }, 131_072],
+])("a model with %j gets a window of %i tokens", (model, window) => {
+  expect(fitWindow(model)).toBe(window);
+});
+
+test("Ollama's window grows with a long prompt, and stays as large", async () => {
+  mock.on({}, { content: "Hi" });
+  const model = { provider: "ollama", name: "qwen3" };
+  expect(await getModelContextWindow(model)).toBe(32_768);
+  for (const length of [1, 25_000, 1])
+    await streamTurn(model, {}, { messages: [user("word ".repeat(length))] });
+  expect(chats().map(({ body }) => body.options)).toMatchObject(
+    [32_768, 65_536, 65_536].map((num_ctx) => ({ num_ctx })),
+  );
+  expect(await getModelContextWindow(model)).toBe(65_536);
+});
+
+test("LM Studio loads a model anew whose window is too short", async () => {
+  mock.on({}, { content: "Hi" });
+  const ask = () => streamTurn({ provider: "lmstudio", name: "gemma3" }, {});
+  await ask();
+  await ask();
+  const loads = calls().filter(({ path }) => path.endsWith("/load"));
+  expect(loads).toMatchObject([{ body: { model: "gemma3", context_length: 32_768 } }]);
+
+  server.script(/models$/, () => new Response("Not found", { status: 404 }));
+  await ask();
+});
+
+test("a local model that cannot use tools is said to need Build mode", async () => {
+  await expect(streamTurn({ provider: "ollama", name: "gemma3" }, {})).rejects.toSatisfy(
+    (error: Error) => remedyFor(error.message) === "build-mode",
+  );
+});
+
+test.each(["ollama", "lmstudio"])(
+  "a chat with %s goes on after turns without an answer",
+  async (provider) => {
+    mock.on({}, { content: "Hi" });
+    const call = { type: "tool-call", toolCallId: "1", toolName: "read_file", input: {} } as const;
+    const result = {
+      type: "tool-result",
+      toolCallId: "1",
+      toolName: "read_file",
+      output: { type: "text", value: "tides" },
+    } as const;
+    const messages = [
+      user("First"),
+      user("Second"),
+      { role: "assistant", content: [call] },
+      { role: "tool", content: [result] },
+      user("Third"),
+    ] satisfies ModelMessage[];
+    expect((await streamTurn({ provider, name: "mistral" }, {}, { messages })).text).toBe("Hi");
+  },
+);
+
+test("a server that only speaks OpenAI's protocol may stand at Ollama's address", async () => {
+  mock.on({}, { content: "Hi" });
+  vi.stubEnv("OLLAMA_HOST", modelsUrl());
+  expect((await streamTurn({ provider: "ollama", name: "any" }, {})).text).toBe("Hi");
+});
+
+test("what breaks off at Ollama is no success", async () => {
+  const piece = JSON.stringify({ message: { content: "Half" } });
+  const respond = () => new Response(`${piece}\n{"error":"out of memory"}\n`);
+  server.script(/api\/chat$/, respond);
+  await expect(streamTurn({ provider: "ollama", name: "qwen3" }, {})).rejects.toThrow(
+    "out of memory",
+  );
+  await expect(streamTurn({ provider: "ollama", name: "missing" }, {})).rejects.toThrow(
+    "model 'missing' not found",
+  );
+});

@@ -1,0 +1,57 @@
+import { z } from "zod";
+import { externalError } from "#bridge/shared/errors.ts";
+import { getOllamaBaseUrl } from "../addresses.ts";
+import { connect } from "./connect.ts";
+import { fitWindow } from "./window.ts";
+
+const modelSchema = z.object({
+  capabilities: z.array(z.string()).optional(),
+  model_info: z.record(z.string(), z.unknown()),
+});
+const refusalSchema = z.object({ error: z.string() });
+const runningSchema = z.object({
+  models: z.array(z.object({ name: z.string(), context_length: z.number().optional() })),
+});
+
+export interface OllamaModelInfo {
+  /** In tokens. */
+  largestWindow: number | undefined;
+  takesTools: boolean;
+  thinks: boolean;
+  /** It is asked for an amount of thought, others only for some. */
+  hasEfforts: boolean;
+}
+
+/** Undefined when something else answers at Ollama's address, which may know only OpenAI's protocol. */
+export async function findOllamaModel(model: string): Promise<OllamaModelInfo | undefined> {
+  const response = await connect("Ollama", getOllamaBaseUrl(), "/api/show", { model });
+  const answer: unknown = await response.json().catch(() => undefined);
+  const refusal = refusalSchema.safeParse(answer);
+  if (refusal.success) throw externalError(refusal.data.error);
+  const found = modelSchema.safeParse(answer);
+  if (!response.ok || !found.success) return undefined;
+  const { capabilities, model_info: info } = found.data;
+  const architecture = String(info["general.architecture"]);
+  const largestWindow = info[`${architecture}.context_length`];
+  return {
+    largestWindow: typeof largestWindow === "number" ? largestWindow : undefined,
+    // Old versions do not say it.
+    takesTools: capabilities?.includes("tools") ?? true,
+    thinks: capabilities?.includes("thinking") ?? false,
+    hasEfforts: architecture === "gptoss",
+  };
+}
+
+/** The window that the model is asked to have for a call; it keeps a larger one. */
+export async function ollamaWindow(
+  model: string,
+  { largestWindow: largest }: Partial<OllamaModelInfo>,
+  needed = 0,
+): Promise<number> {
+  const response = await connect("Ollama", getOllamaBaseUrl(), "/api/ps");
+  const running = runningSchema.safeParse(await response.json().catch(() => undefined));
+  const own = running.data?.models.find(({ name }) => withTag(name) === withTag(model));
+  return fitWindow({ loaded: own?.context_length, largest, needed });
+}
+
+const withTag = (name: string) => (name.includes(":") ? name : `${name}:latest`);

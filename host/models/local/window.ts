@@ -1,0 +1,33 @@
+import type { LanguageModelV4CallOptions } from "@ai-sdk/provider";
+
+/** In tokens: room for a turn with tools. More of it takes memory that many computers lack. */
+const usualWindow = 32_768;
+/** Kept for the answer. */
+const answerRoom = 4096;
+
+/**
+ * The context window that a model on this machine should have. It grows in doublings, because the
+ * server loads the model anew for each change.
+ */
+export function fitWindow({
+  loaded = 0,
+  largest = Infinity,
+  needed = 0,
+}: {
+  /** The window that the model has now. */
+  loaded?: number | undefined;
+  largest?: number | undefined;
+  needed?: number;
+}): number {
+  let window = Math.max(usualWindow, loaded);
+  while (window < Math.min(needed, largest)) window *= 2;
+  return Math.min(window, largest);
+}
+
+/** How many tokens a call may take. Code has fewer characters a token than prose. */
+export function estimateCall({ prompt, tools }: LanguageModelV4CallOptions): number {
+  const text = JSON.stringify([prompt, tools], (key, value: unknown) =>
+    key === "data" ? "" : value,
+  );
+  return Math.ceil(text.length / 3.5) + answerRoom;
+}

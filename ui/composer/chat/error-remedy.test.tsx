@@ -1,0 +1,22 @@
+import { expect, test } from "vitest";
+import { languageModelContracts } from "#bridge/contracts/language-model.ts";
+import { modelIsGone, needsBuildMode } from "#bridge/shared/models/turn-errors.ts";
+import { button, ComposerHost, message } from "../test-support/test-composer.tsx";
+
+test.each([
+  ["Too long", "Start new chat", {}],
+  [needsBuildMode("gemma3"), "Switch to Build mode", { chatMode: "build" }],
+  [modelIsGone("auto"), "Use Free", { modelSelection: { name: "free" } }],
+])('after "%s" the chat offers "%s"', async (error, name, change) => {
+  const host = new ComposerHost();
+  host.messages = [message(9, "assistant", "")];
+  const model = (apiName: string, displayName: string) =>
+    ({ apiName, displayName, type: "cloud" }) as const;
+  host.answer(languageModelContracts.getModelsByProviders, () => ({
+    auto: [model("auto", "Auto"), model("free", "Free")],
+  }));
+  const { chatId } = await host.openChat("local-agent");
+  host.machines.publishChat(chatId, { error, phase: "errored" });
+  await button(name).click();
+  await expect.poll(() => host.chats.find(({ id }) => id === chatId)).toMatchObject(change);
+});

@@ -1,0 +1,58 @@
+import { Hammer, MessageSquarePlus, Sparkles } from "lucide-react";
+import { remedyFor } from "#bridge/shared/models/turn-errors.ts";
+import { Button } from "#ui/kit/button.tsx";
+import { Tooltip } from "#ui/kit/tooltip.tsx";
+import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
+import {
+  candidateFromCatalogModel,
+  useLanguageModelsByProviders,
+} from "#ui/base/data/use-language-models.ts";
+import { useModelChoice } from "#ui/shared/models/use-model-choice.ts";
+
+interface ErrorRemedyProps {
+  chatId: number;
+  error: string;
+  onStartNewChat: () => void;
+  /** The reason of the error is gone. */
+  onMended: () => void;
+}
+
+/** The one step that helps after a turn's error. The prompt can then be sent again below the chat. */
+export function ErrorRemedy({ chatId, error, onStartNewChat, onMended }: ErrorRemedyProps) {
+  const remedy = remedyFor(error);
+  if (remedy === "build-mode") return <BuildModeButton chatId={chatId} onMended={onMended} />;
+  if (remedy === "other-model") return <OtherModelButton chatId={chatId} onMended={onMended} />;
+  return (
+    <Tooltip side="top" text="Starting a new chat can fix some issues">
+      <Button size="sm" onClick={onStartNewChat}>
+        Start new chat <MessageSquarePlus />
+      </Button>
+    </Tooltip>
+  );
+}
+
+type RemedyButtonProps = Pick<ErrorRemedyProps, "chatId" | "onMended">;
+
+function BuildModeButton({ chatId, onMended }: RemedyButtonProps) {
+  const { setChatMode } = useChatModeSelection(chatId);
+  return (
+    // A failed write has been shown to the user.
+    <Button size="sm" onClick={() => void setChatMode("build").then(onMended, () => {})}>
+      Switch to Build mode <Hammer />
+    </Button>
+  );
+}
+
+/** Offers the first of the provider's other models. */
+function OtherModelButton({ chatId, onMended }: RemedyButtonProps) {
+  const { current, selectModel } = useModelChoice("selectedModel", chatId);
+  const { data: catalog = {} } = useLanguageModelsByProviders();
+  const next = catalog[current.provider]?.find(({ apiName }) => apiName !== current.name);
+  if (!next) return null;
+  const option = { model: candidateFromCatalogModel(current.provider, next), catalogModel: next };
+  return (
+    <Button size="sm" onClick={() => void selectModel(option).then(onMended, () => {})}>
+      Use {next.displayName} <Sparkles />
+    </Button>
+  );
+}
