@@ -1,4 +1,8 @@
+import { relative, resolve } from "node:path";
 import type { ModelSelection } from "#bridge/shared/settings-record.ts";
+import { keepChangeBesideTurns, keepIgnoredFiles } from "#host/apps/turn-files.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
+import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readAiRules } from "#host/chat/prompts/index.ts";
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
@@ -182,6 +186,14 @@ async function tryOpenCode(
         role,
         allowedFiles,
         workspacePath,
+        changeFiles: (files, edit) => {
+          const paths = files.map((file) => relative(workspacePath, resolve(workspacePath, file)));
+          return withKeyedLock(`agent-files:${turn.appId}`, async () => {
+            await keepIgnoredFiles(turn, paths);
+            await writeInFolder(turn.appId, "agent-change", edit);
+            await keepChangeBesideTurns(turn, paths);
+          });
+        },
         requestConsent: async ({ action, resources, message }) =>
           turn.settings.agentToolConsents?.[`opencode:${action}`] === "always" ||
           turn.requestToolConsent({

@@ -1,5 +1,7 @@
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
 import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
 import { scriptedRuntime, type ScriptedSession } from "../../test-support/scripted-runtime.ts";
@@ -25,8 +27,13 @@ afterEach(async () => {
 
 function spawn(execute: (session: ScriptedSession) => Promise<void> | void, input = {}) {
   scriptedRuntime.execute = async (session) => execute(session);
-  const turn = startTestTurn(host, host.addApp());
-  return { turn, result: turn.callForJson("spawn_subagent", { description: "Do it", ...input }) };
+  const app = host.addApp();
+  const turn = startTestTurn(host, app);
+  return {
+    app,
+    turn,
+    result: turn.callForJson("spawn_subagent", { description: "Do it", ...input }),
+  };
 }
 
 const runTool = ({ emit }: ScriptedSession) => {
@@ -65,6 +72,26 @@ test("a session calls our model with the role's limits, asks the user, and becom
     },
   ]);
   expect(turn.onFilesChanged).toHaveBeenCalled();
+});
+
+test("nobody else writes files while a session carries out an edit", async () => {
+  const steps: string[] = [];
+  const { app, turn, result } = spawn(async (session) => {
+    await session.askPermission("edit", ["a.ts"]);
+    const edit = { appId: app.id, filePath: "README.md", content: "Mine" };
+    const saved = host.window
+      .request(appContracts.editAppFile, edit)
+      .then(() => steps.push("saved"));
+    await Promise.race([saved, wait(200)]);
+    steps.push("edited");
+    runTool(session);
+    await saved;
+    session.emit("session.text.ended", { ordinal: 1, text: "Done" });
+    session.emit("session.execution.succeeded", {});
+  });
+  await turn.nextRequest({ kind: "agent-consent", decision: "accept-once" });
+  expect(await result).toMatchObject({ status: "complete" });
+  expect(steps).toEqual(["edited", "saved"]);
 });
 
 test("a session is interrupted at the step limit, and by a cancel", async () => {

@@ -33,6 +33,8 @@ export class OpenCodeRuntimeError extends Error {
 
 export interface OpenCodeSubtask extends Subtask, OpenCodeScope {
   requestConsent(question: OpenCodePermissionQuestion): Promise<boolean>;
+  /** Runs an edit of these files while nobody else changes any. */
+  changeFiles(files: string[], edit: () => Promise<void>): Promise<void>;
 }
 
 const ignore = () => {};
@@ -88,6 +90,8 @@ async function execute(
   let next = events.next();
   const interrupt = () => runtime.interrupt({ sessionID }).catch(ignore);
   const onAbort = () => void interrupt();
+  const over = Promise.withResolvers<void>();
+  let endEdit = ignore;
   try {
     const text = `${subtask.systemPrompt}\n\n--- ASSIGNED SUBTASK ---\n${subtask.prompt}`;
     await runtime.prompt({ sessionID, text });
@@ -109,14 +113,32 @@ async function execute(
       if (event.type === "permission.asked") {
         const isAllowed = await subtask.requestConsent(event.data);
         if (!isAllowed) log.hasConsequences = true;
-        const decision = isAllowed ? "once" : "reject";
-        await runtime.replyToPermission({ sessionID, requestID: event.data.id, decision });
+        const reply = (decision: "once" | "reject") =>
+          runtime.replyToPermission({ sessionID, requestID: event.data.id, decision });
+        if (isAllowed && event.data.action === "edit") {
+          const edit = async () => {
+            const ended = new Promise<void>((resolve) => (endEdit = resolve));
+            await reply("once");
+            await Promise.race([ended, over.promise]);
+          };
+          // Not awaited: its end is one of the next events.
+          subtask
+            .changeFiles(event.data.resources, edit)
+            .catch(() => reply("reject").catch(ignore));
+        } else await reply(isAllowed ? "once" : "reject");
       }
+      if (isEndOfEdit(event, log)) endEdit();
     }
   } finally {
     abortSignal.removeEventListener("abort", onAbort);
+    over.resolve();
     // Not awaited: closing waits behind a request for an event that may never come.
     next.catch(ignore);
     events.return?.().catch(ignore);
   }
+}
+
+function isEndOfEdit({ type, data }: OpenCodeEvent, log: SessionLog): boolean {
+  const hasEnded = type === "session.tool.success" || type === "session.tool.failed";
+  return hasEnded && !/^(read|glob|grep|list|shell|bash)$/.test(log.toolOf(data.id));
 }

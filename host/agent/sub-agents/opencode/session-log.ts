@@ -52,6 +52,10 @@ export class SessionLog {
     }
   }
 
+  toolOf(id: string): string {
+    return this.#action(id).tool;
+  }
+
   /** `reachedLimit` is the step limit, if that is what ended the session. */
   toResult(reachedLimit: number | undefined): SubtaskResult {
     const text = joinTexts([...this.#texts].toSorted(([a], [b]) => a - b).map(([, part]) => part));
