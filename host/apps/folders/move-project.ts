@@ -1,5 +1,6 @@
+import { cpSync, existsSync, statSync } from "node:fs";
 import { lstat, mkdir, realpath } from "node:fs/promises";
-import { dirname } from "node:path";
+import { dirname, join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { linkProject } from "./copy-project.ts";
@@ -35,11 +36,16 @@ export async function moveProject({
     throw new Error("A folder can't be moved into itself.");
   await assertHoldsOneProject(from, appId);
 
+  // The times of files are a little behind the clock.
+  const startedAt = Date.now() - 1_000;
   await withLeftoverNote(from, async () => {
     await withStagingFolder(parent, (staging) =>
       withLeftoverNote(staging, async () => {
         await linkProject(from, staging);
-        placeFolder(staging, to, store);
+        placeFolder(staging, to, () => {
+          takeLaterMissions(from, staging, startedAt);
+          store();
+        });
       }),
     );
     // Of a linked folder only the link goes.
@@ -47,6 +53,24 @@ export async function moveProject({
     await discardFolder(from).catch((error: unknown) =>
       log.warn(`Error deleting old app directory ${from}:`, error),
     );
+  });
+}
+
+/**
+ * The ledgers of missions are written at once, whoever holds the folder. Nothing can come between
+ * this and the new place, so their last state goes along.
+ */
+function takeLaterMissions(from: string, to: string, startedAt: number): void {
+  const missions = join(".morvint", "missions");
+  if (!existsSync(join(from, missions))) return;
+  const isLater = (source: string, target: string) => {
+    const { mtimeMs, ino, dev } = statSync(source);
+    const placed = statSync(target, { throwIfNoEntry: false });
+    return mtimeMs >= startedAt && !(placed?.ino === ino && placed.dev === dev);
+  };
+  cpSync(join(from, missions), join(to, missions), {
+    recursive: true,
+    filter: (source, target) => statSync(source).isDirectory() || isLater(source, target),
   });
 }
 

@@ -1,10 +1,11 @@
 import { mkdirSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { setTimeout } from "node:timers/promises";
+import { setImmediate, setTimeout } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { writeWholeFileSync } from "#host/base/write-whole-file.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
-import { loadApp } from "../app-records.ts";
+import { folderOfApp, loadApp } from "../app-records.ts";
 import { workInFolder } from "../work-in-folder.ts";
 import { startAppTestHost } from "./test-support/test-host.ts";
 
@@ -29,6 +30,17 @@ test("a file that is saved while its app moves is saved in the new place", async
   const edit = { appId, filePath: "a.txt", content: "edited" };
   await host.window.request(appContracts.editAppFile, edit);
   expect(readFileSync(join(await moved, "a.txt"), "utf8")).toBe("edited");
+});
+
+test("a mission's ledger that is written while its app moves goes along", async () => {
+  const appId = host.addToAppsFolder("shop", { ".morvint/missions/launch/consensus.md": "0" });
+  const ledger = () => join(folderOfApp(appId), ".morvint/missions/launch/consensus.md");
+  const moved = move(appId, host.folder("elsewhere"));
+  let count = 0;
+  for (; loadApp(appId).path === "shop"; await setImmediate())
+    writeWholeFileSync(ledger(), String(++count));
+  await moved;
+  expect(readFileSync(ledger(), "utf8")).toBe(String(count));
 });
 
 test("an app moves only when nobody works in its folder any more", async () => {
