@@ -6,7 +6,7 @@ import { apps, closeDatabase, db } from "#host/core/database/index.ts";
 import { setShellUserData } from "#host/core/folders.ts";
 import { openData } from "./open-data.ts";
 
-test("a database file that was emptied is replaced, and the user is told", async () => {
+test("a database that was emptied or lost is replaced, and the user is told", async () => {
   const userData = mkdtempSync(join(tmpdir(), "open-data-"));
   setShellUserData(userData);
   onTestFinished(() => {
@@ -22,11 +22,16 @@ test("a database file that was emptied is replaced, and the user is told", async
   expect(await openData(dialogs)).toBe(true);
   expect(shown).toEqual([]);
 
-  closeDatabase();
-  writeFileSync(join(userData, "morvint.db"), "");
-  expect(await openData(dialogs)).toBe(true);
-  expect(db.select().from(apps).all()).toEqual([]);
+  const file = join(userData, "morvint.db");
+  writeFileSync(join(userData, "user-settings.json"), '{"hasRunBefore":true}');
+  for (const lose of [() => writeFileSync(file, ""), () => rmSync(file)]) {
+    closeDatabase();
+    lose();
+    expect(await openData(dialogs)).toBe(true);
+    expect(db.select().from(apps).all()).toEqual([]);
+  }
   expect(shown).toEqual([
     expect.stringMatching(/^The database was empty: .*no earlier copy.*apps are untouched/s),
+    expect.stringMatching(/^The database was missing: /),
   ]);
 });

@@ -1,6 +1,7 @@
-import { existsSync, readdirSync, rmSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { isUnfinishedWrite } from "#host/base/write-whole-file.ts";
 import { BackupManager } from "#host/core/backups.ts";
@@ -20,7 +21,7 @@ const patienceMs = 1_000;
 export async function openData(dialogs: Pick<Dialogs, "error" | "message">): Promise<boolean> {
   removeUnfinishedWrites();
   const dbFile = getDatabasePath();
-  const wasEmptied = isTooShortForDatabase(dbFile);
+  const loss = findLoss(dbFile);
   const backups = new BackupManager({
     settingsFile: getSettingsPath(),
     dbFile,
@@ -43,12 +44,24 @@ export async function openData(dialogs: Pick<Dialogs, "error" | "message">): Pro
     );
     return false;
   }
-  if (wasEmptied)
+  if (loss !== null)
     await dialogs.error(
-      "The database was empty",
+      `The database was ${loss}`,
       `Morvint Studio starts with a new ${dbFile}\n${whereBackupsAre}\n\nThe folders of your apps are untouched. "Import Project" brings them back into the list.`,
     );
   return true;
+}
+
+/** Why there is no data where there was some before; null on the first start. */
+function findLoss(dbFile: string): "empty" | "missing" | null {
+  if (existsSync(dbFile)) return isTooShortForDatabase(dbFile) ? "empty" : null;
+  try {
+    // It says so once a start has opened the database.
+    const settings = JSON.parse(readFileSync(getSettingsPath(), "utf8")) as UserSettings;
+    return settings.hasRunBefore === true ? "missing" : null;
+  } catch {
+    return null;
+  }
 }
 
 /** The copy of a large database takes its time, and no window is there yet. */
