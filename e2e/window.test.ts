@@ -54,14 +54,19 @@ test("a request without a handler says so", async () => {
   await expect(call(await studio.window(), "chat:stream", {})).rejects.toThrow("No handler");
 });
 
-test("what was typed outlives a reload and a killed host", async () => {
+test("what was typed and attached outlives a reload and a killed host", async () => {
   const page = await studio.window();
   // After a kill a notice covers it.
   const composer = async () => (await studio.window()).locator("[contenteditable]");
   const text = async () => (await composer()).textContent();
+  const attached = async () => (await studio.window()).getByText("plan.txt").count();
   await (await composer()).fill("A shop for");
+  const file = { name: "plan.txt", mimeType: "text/plain", buffer: Buffer.from("seeds") };
+  await page.getByTestId("chat-context-file-input").setInputFiles(file);
+  await expect.poll(attached).toBe(1);
   await page.keyboard.press("F5");
   await expect.poll(text).toBe("A shop for");
+  await expect.poll(attached).toBe(1);
   await (await composer()).press("End");
   await page.keyboard.type(" seeds");
   // By then the host has it.
@@ -69,6 +74,7 @@ test("what was typed outlives a reload and a killed host", async () => {
   await studio.quit("SIGKILL");
   await studio.launch();
   await expect.poll(text).toBe("A shop for seeds");
+  await expect.poll(attached).toBe(1);
 });
 
 test("settings and windows outlive a killed host", async () => {

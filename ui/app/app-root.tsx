@@ -8,6 +8,7 @@ import { getUserInputRequestStore } from "#ui/shared/user-input/request-store.ts
 import { allChatsQuery } from "#ui/shell/chat-tabs/session.ts";
 import { wireWindowInfrastructure } from "#ui/shell/infrastructure/wire.ts";
 import type { WindowStateStore } from "#ui/base/state/store.ts";
+import { keepAttachments } from "./keep-attachments.ts";
 import { keepDrafts, showDrafts } from "./keep-drafts.ts";
 import { appRouter } from "./routes/router.tsx";
 import { useEntityDisposal } from "#ui/base/services/entity-disposal.tsx";
@@ -60,6 +61,7 @@ export function AppRoot() {
     [isBootstrapped, store],
   );
   useEffect(() => (isBootstrapped ? keepDrafts(store) : undefined), [isBootstrapped, store]);
+  useEffect(() => keepAttachments(store), [store]);
 
   return isBootstrapped ? <RouterProvider router={appRouter} /> : null;
 }

@@ -3,7 +3,7 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { chatDraftInputsAtom } from "#ui/base/state/chats.ts";
 import { homeChatInputValueAtom } from "#ui/base/state/composer.ts";
 import type { WindowStateStore } from "#ui/base/state/store.ts";
-import { sentPromptsAtom } from "#ui/shared/drafts.ts";
+import { sentDraftsAtom } from "#ui/shared/drafts.ts";
 
 /** The host writes a draft to the disk, so it does not get each key. */
 const pauseMs = 250;
@@ -15,8 +15,8 @@ const join = (...texts: readonly (string | undefined)[]) => texts.filter(Boolean
 function readTexts(store: WindowStateStore): Texts {
   const texts = new Map<Draft["chatId"], string>(store.get(chatDraftInputsAtom));
   // A prompt is safe only once the host has stored it.
-  for (const [chatId, prompts] of store.get(sentPromptsAtom))
-    texts.set(chatId, join(...prompts, texts.get(chatId)));
+  for (const [chatId, drafts] of store.get(sentDraftsAtom))
+    texts.set(chatId, join(...drafts.map(({ text }) => text), texts.get(chatId)));
   return texts.set(null, store.get(homeChatInputValueAtom));
 }
 
@@ -48,7 +48,7 @@ export function keepDrafts(store: WindowStateStore): () => void {
   const saveSoon = () => {
     timer ??= window.setTimeout(save, pauseMs);
   };
-  const cells = [chatDraftInputsAtom, sentPromptsAtom, homeChatInputValueAtom];
+  const cells = [chatDraftInputsAtom, sentDraftsAtom, homeChatInputValueAtom];
   const ends = cells.map((cell) => store.sub(cell, saveSoon));
   addEventListener("pagehide", save);
   return () => {

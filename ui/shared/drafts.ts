@@ -58,25 +58,21 @@ export function restoreDraft(store: WindowStateStore, chatId: number, draft: Dra
   });
 }
 
-/** Prompts that were sent and that the host has not stored yet, by chat. */
-export const sentPromptsAtom = atom<ReadonlyMap<number, readonly string[]>>(new Map());
+/** Drafts that were sent and that the host has not stored yet, by chat. */
+export const sentDraftsAtom = atom<ReadonlyMap<number, readonly Draft[]>>(new Map());
 
-/** Returns what takes the prompt out again. */
-function addSentPrompt(store: WindowStateStore, chatId: number, prompt: string): () => void {
-  const promptsOf = () => store.get(sentPromptsAtom).get(chatId) ?? [];
-  const change = (prompts: readonly string[]) =>
-    store.set(sentPromptsAtom, (all) => withEntry(all, chatId, prompts));
-  change([...promptsOf(), prompt]);
-  return () => {
-    const index = promptsOf().indexOf(prompt);
-    if (index !== -1) change(promptsOf().toSpliced(index, 1));
-  };
+/** Returns what takes the draft out again. */
+function addSentDraft(store: WindowStateStore, chatId: number, draft: Draft): () => void {
+  const change = (edit: (drafts: readonly Draft[]) => Draft[]) =>
+    store.set(sentDraftsAtom, (all) => withEntry(all, chatId, edit(all.get(chatId) ?? [])));
+  change((drafts) => [...drafts, draft]);
+  return () => change((drafts) => drafts.filter((one) => one !== draft));
 }
 
 /** The callbacks of a submission that put its draft back unless the host stored or queued it. */
 export function restoreWhenRefused(store: WindowStateStore, chatId: number, draft: Draft) {
   let isStored = false;
-  const forget = addSentPrompt(store, chatId, draft.text);
+  const forget = addSentDraft(store, chatId, draft);
   return {
     onAccepted: () => {
       isStored = true;
