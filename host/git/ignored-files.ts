@@ -1,11 +1,11 @@
 // What git ignores belongs to no version: secrets, data, packages. Git itself takes it for expendable,
 // and overwrites it by the file of an older version that still had it.
-import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { safeRef } from "./arguments.ts";
 import { LocalExcludes, toExcludeRule } from "./local-excludes.ts";
-import { describeLock, ignoreInsideSubmodules, readGit, runGit } from "./run.ts";
+import { describeLock, isLocked } from "./locks.ts";
+import { ignoreInsideSubmodules, readGit, runGit } from "./run.ts";
 import {
   type IndexEntry,
   listFilesOf,
@@ -25,7 +25,7 @@ export async function sparingIgnoredFiles(
   replaceFiles: () => Promise<void>,
 ): Promise<void> {
   // Git looks for this lock only when it has replaced the files.
-  if (existsSync(join(path, ".git", "HEAD.lock")))
+  if (await isLocked(join(path, ".git", "HEAD.lock")))
     throw new VelkrinStudioError(describeLock("HEAD.lock"), ErrorKind.Conflict);
   const [spared, others] = await Promise.all([listUntouchedFiles(path), listIgnored(path)]);
   const ignored = [...others, ...namesOf(spared)];

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { writeSettings } from "#host/core/settings/index.ts";
@@ -25,6 +25,18 @@ test("git speaks English, whatever the user speaks, and waits for no editor", as
   expect((await runGit(["status"], app.path)).stdout).toMatch(/^On branch main/);
   const args = ["commit", "--amend"];
   expect(await runGit(args, app.path)).toMatchObject({ exitCode: 0 });
+});
+
+test.each([
+  ["index.lock", ["add", "."]],
+  ["config.lock", ["config", "--local", "core.eol", "lf"]],
+])("%s is removed when the machine was started since", async (name, args) => {
+  const lock = join(app.path, ".git", name);
+  writeFileSync(lock, "");
+  await expect(runGitChecked(args, app.path)).rejects.toThrow(`delete .git/${name} in`);
+  utimesSync(lock, 0, 0);
+  await runGitChecked(args, app.path);
+  expect(existsSync(lock)).toBe(false);
 });
 
 test("git works on the folder's own repository only", async () => {

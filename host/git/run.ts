@@ -1,8 +1,10 @@
 import { execFile } from "node:child_process";
+import { resolve } from "node:path";
 import { StringDecoder } from "node:string_decoder";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { gitEnvironment } from "./environment.ts";
 import { findGit } from "./installation.ts";
+import { describeLock, findLock, isLocked } from "./locks.ts";
 import { withoutRepositoryPrograms } from "./repository-programs.ts";
 
 export interface GitCommandResult {
@@ -55,7 +57,10 @@ export async function runGit(
     const place = { cwd: folder, env: { ...env, ...queryEnv } };
     return (await execute(git.program, query, place)).stdout;
   });
-  return execute(git.program, args, { ...options, cwd, env: safeEnv });
+  const run = () => execute(git.program, args, { ...options, cwd, env: safeEnv });
+  const result = await run();
+  const lock = result.exitCode === 0 ? undefined : findLock(result.stderr);
+  return lock === undefined || (await isLocked(resolve(cwd, lock))) ? result : run();
 }
 
 function execute(
@@ -69,12 +74,12 @@ function execute(
   }: Omit<GitRunOptions, "env"> & { cwd: string; env: NodeJS.ProcessEnv },
 ): Promise<GitCommandResult> {
   const options = { ...place, encoding: "buffer" as const, maxBuffer, windowsHide: true };
-  return new Promise((resolve, reject) => {
+  return new Promise((end, reject) => {
     const child = execFile(program, args, options, (error, stdout, stderr) => {
       try {
         const output = { stdout: decode(stdout, encoding), stderr: decode(stderr, encoding) };
-        if (!error) resolve({ ...output, exitCode: 0 });
-        else if (typeof error.code === "number") resolve({ ...output, exitCode: error.code });
+        if (!error) end({ ...output, exitCode: 0 });
+        else if (typeof error.code === "number") end({ ...output, exitCode: error.code });
         else reject(new GitExecutionError(error, error.code ?? error.signal ?? "UNKNOWN", output));
       } catch (tooLong) {
         reject(tooLong);
@@ -132,16 +137,13 @@ export function gitFailure(message: string, result: GitCommandResult): VelkrinSt
 
 /** Git's own words on a failure, except for a lock, on which it prints a page. */
 export function detailOf({ stdout, stderr }: GitCommandResult): string {
-  const lock = /\.git\/([^']+\.lock)': File exists/.exec(stderr)?.[1];
+  const lock = findLock(stderr);
   if (lock !== undefined) return describeLock(lock);
   return stderr.trim() || stdout.trim();
 }
 
 /** No commit of an app can hold what is changed but not committed inside a submodule. */
 export const ignoreInsideSubmodules = "--ignore-submodules=dirty";
-
-export const describeLock = (name: string): string =>
-  `Another git process is using the repository. If none is running, delete .git/${name} in the app's folder.`;
 
 const readOnlyArgs = [
   "--no-pager",

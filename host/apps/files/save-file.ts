@@ -21,13 +21,16 @@ export async function saveEditedFile(
   try {
     await mkdir(dirname(fullPath), { recursive: true });
     await writeWholeFile(fullPath, content);
-    if (existsSync(join(folder, ".git")))
-      await gitService.stageFile({ path: folder, filepath: relativePath });
   } catch (error) {
     log.error(`Error writing file ${filePath} for app ${appId}:`, error);
     const message = `Failed to write file: ${errorMessage(error)}`;
     throw new VelkrinStudioError(message, ErrorKind.External, { cause: error });
   }
+  // It is saved, and the next commit takes it in anyhow.
+  if (existsSync(join(folder, ".git")))
+    await gitService
+      .stageFile({ path: folder, filepath: relativePath })
+      .catch((error: unknown) => log.warn(`Could not stage ${relativePath}:`, error));
   await keepChangeBesideTurns({ appId }, [relativePath]);
   sandboxes.scheduleCloudSandboxSync({ appId, changedPaths: [relativePath] });
 }
