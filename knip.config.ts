@@ -11,7 +11,7 @@ export default {
     "worker/page-scripts/*/index.ts",
     "worker/page-scripts/network/{register,service-worker}.ts",
     "{bench,e2e}/{bridge,machines}-page.ts",
-    "bench/run-group.ts",
+    "bench/run-{group,pairs}.ts",
     "scripts/{launch,develop,run-checks}.ts",
     "migrations/drizzle.config.ts",
     "**/*.test.{ts,tsx}",

@@ -46,9 +46,11 @@ export function startTestHost() {
   return host;
 }
 
-/** The same outside a test, for benchmarks. A process can start only one. */
-export function createTestHost() {
-  const home = realpathSync(mkdtempSync(join(tmpdir(), "morvint-host-")));
+/**
+ * The same outside a test, for benchmarks. A process can start only one. It may go on in the home of
+ * one that was killed.
+ */
+export function createTestHost(home = realpathSync(mkdtempSync(join(tmpdir(), "morvint-host-")))) {
   const userData = join(home, ".config", "morvint-studio");
   const desktop = new TestDesktop();
   const subsystems = createSubsystems(() => desktop.shell);
