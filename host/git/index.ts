@@ -73,6 +73,7 @@ export { gitStagePaths, gitUntrackPaths } from "./stage-paths.ts";
 export {
   gitCarryOutTransfer,
   gitChangedPaths,
+  gitCommitFilesOf,
   gitPlanTransfer,
   gitRevertCommit,
   gitUnstagePaths,

@@ -7,7 +7,7 @@ import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
 import { gitParentCommit, gitResolveRef } from "./refs.ts";
 import { readGit, runGit, runGitChecked } from "./run.ts";
-import { snapshotIndex, withTemporaryIndex } from "./snapshots.ts";
+import { gitListIgnoredFiles, snapshotIndex, withTemporaryIndex } from "./snapshots.ts";
 
 interface Repository {
   path: string;
@@ -97,6 +97,23 @@ async function removeFile(path: string, file: string): Promise<void> {
 }
 
 /**
+ * Returns a commit upon HEAD with the files as a snapshot has them; null if they are no others.
+ * Ignored ones are left out: it may be pushed.
+ */
+export async function gitCommitFilesOf({
+  path,
+  snapshot,
+  files,
+  message,
+}: Repository & { snapshot: string; files: string[]; message: string }): Promise<string | null> {
+  const head = await gitResolveRef({ path });
+  const wanted = new Set(files);
+  for (const file of await gitListIgnoredFiles({ path, entries: files })) wanted.delete(file);
+  const changes = [...(await compare(path, head, snapshot))].filter(([file]) => wanted.has(file));
+  return changes.length > 0 ? commitUpon(path, head, changes, () => message) : null;
+}
+
+/**
  * Commits the opposite of a commit, for each file that is still as that commit left it, and leaves
  * the files on the disk alone. Returns null when there is none.
  */
@@ -111,6 +128,23 @@ export async function gitRevertCommit({
   const files = [...(await compare(path, commit, parent))].filter(([file]) => !later.has(file));
   if (files.length === 0) return null;
 
+  const reverted = await commitUpon(path, head, files, async (tree) => {
+    const isWhole = tree === (await gitResolveRef({ path, ref: `${parent}^{tree}` }));
+    if (isWhole) return revertMessagePrefix + parent;
+    return `Undo: ${await readGit(["log", "-1", "--format=%s", commit], path, failure)}`;
+  });
+  await runGitChecked(["update-ref", "-m", "undo", "HEAD", reverted, head], path, failure);
+  await gitUnstagePaths({ path, files: files.map(([file]) => file) });
+  return reverted;
+}
+
+/** Returns a commit that gives each file its later state, and changes nothing else. */
+async function commitUpon(
+  path: string,
+  head: string,
+  files: [string, { after: Entry }][],
+  describe: (tree: string) => string | Promise<string>,
+): Promise<string> {
   // A folder can only take the place of a file that is gone.
   const lines = files
     .toSorted(([, a], [, b]) => Number(a.after !== undefined) - Number(b.after !== undefined))
@@ -124,15 +158,8 @@ export async function gitRevertCommit({
     return (await readGit(["write-tree"], path, failure, { env })).trim();
   });
 
-  const isWhole = tree === (await gitResolveRef({ path, ref: `${parent}^{tree}` }));
-  const message = isWhole
-    ? revertMessagePrefix + parent
-    : `Undo: ${await readGit(["log", "-1", "--format=%s", commit], path, failure)}`;
-  const args = await commitAuthorArgs(["commit-tree", "-p", head, "-m", message, tree]);
-  const reverted = (await readGit(args, path, failure)).trim();
-  await runGitChecked(["update-ref", "-m", "undo", "HEAD", reverted, head], path, failure);
-  await gitUnstagePaths({ path, files: files.map(([file]) => file) });
-  return reverted;
+  const args = ["commit-tree", "-p", head, "-m", await describe(tree), tree];
+  return (await readGit(await commitAuthorArgs(args), path, failure)).trim();
 }
 
 /** Forgets what is staged of the files. */

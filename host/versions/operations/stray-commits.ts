@@ -1,5 +1,5 @@
 import { previewBranchPrefix } from "#bridge/shared/git-ref.ts";
-import { gitCreateBranch, gitUnreferencedHead } from "#host/git/index.ts";
+import { gitCommitFilesOf, gitCreateBranch, gitUnreferencedHead } from "#host/git/index.ts";
 
 /**
  * A turn that runs during a preview commits on the detached HEAD, where the next checkout would
@@ -8,7 +8,26 @@ import { gitCreateBranch, gitUnreferencedHead } from "#host/git/index.ts";
 export async function keepStrayCommits(path: string): Promise<string | null> {
   const head = await gitUnreferencedHead({ path });
   if (head === null) return null;
-  const branch = previewBranchPrefix + head.slice(0, 7);
-  await gitCreateBranch({ path, branch });
+  const branch = await createBranch(path, head);
   return `Changes that were committed while viewing an earlier version are kept on the branch ${branch}. The version history leads to it.`;
+}
+
+/** The same for changes that an undo is about to replace: once the chat goes on, no redo has them. */
+export async function keepReplacedChanges(
+  path: string,
+  snapshot: string,
+  files: string[],
+): Promise<string | null> {
+  if (files.length === 0) return null;
+  const message = `Changes that were replaced in ${files.join(", ")}`;
+  const commit = await gitCommitFilesOf({ path, snapshot, files, message });
+  if (commit === null) return null;
+  const branch = await createBranch(path, commit);
+  return `Your later changes are kept on the branch ${branch}. The version history leads to it.`;
+}
+
+async function createBranch(path: string, commit: string): Promise<string> {
+  const branch = previewBranchPrefix + commit.slice(0, 7);
+  await gitCreateBranch({ path, branch, from: commit });
+  return branch;
 }

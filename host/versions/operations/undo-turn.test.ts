@@ -133,8 +133,9 @@ test("later changes are kept, merged or asked about", async () => {
   ]);
   expect((await undo()).message).toContain("These files changed since you confirmed: list.txt");
   expect([read("list.txt"), (await chat.texts()).length]).toEqual(["mine\nb\nc\nd\ne\n", 2]);
-  await undo({ overwrite: true });
+  const [, branch = ""] = /branch ([\w-]+)/.exec((await undo({ overwrite: true })).message!) ?? [];
   expect(read("list.txt")).toBe(lines);
+  expect(app.git("show", `${branch}:list.txt`)).toBe("mine\nb\nc\nd\ne");
 });
 
 test("a chat continues from a message with the uncommitted code of that moment", async () => {

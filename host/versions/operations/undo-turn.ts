@@ -23,6 +23,7 @@ import { findChatAppId } from "#host/machines/access.ts";
 import { AppDatabase } from "./app-database.ts";
 import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
 import { appliedResult, unchangedResult, type VersionOperationResult } from "./records.ts";
+import { keepReplacedChanges } from "./stray-commits.ts";
 import { bringBackTurn, findUndoneTurn, removeTurn } from "./undone-turns.ts";
 
 export interface TurnRequest {
@@ -85,12 +86,16 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
           ? await findDataVersion(appId, findAnswer(request))
           : null;
       if (dataVersion) await database?.markCurrentVersion();
-      const { head, files } = await writeInFolder(appId, `${action}-turn`, async (path) => {
-        await requireCurrentBranch({ path }, action);
-        return { head: await gitResolveRef({ path }), files: await changeFiles(path, request) };
-      });
+      const { head, files, keptNote } = await writeInFolder(
+        appId,
+        `${action}-turn`,
+        async (path) => {
+          await requireCurrentBranch({ path }, action);
+          return { head: await gitResolveRef({ path }), ...(await changeFiles(path, request)) };
+        },
+      );
 
-      const warnings: (string | null)[] = [];
+      const warnings = [keptNote];
       if (files.some((file) => file.startsWith("supabase/functions/")))
         warnings.push(await redeploySupabaseFunctions(app));
       if (dataVersion && database)
@@ -107,20 +112,28 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
 }
 
 /** Changes the files and then the chat; after a kill in between, the same request goes on. */
-async function changeFiles(path: string, request: TurnChange): Promise<string[]> {
+async function changeFiles(path: string, request: TurnChange) {
   const { chatId, messageId } = request;
   const change = await findChange(path, request);
   if (change === "unknown") {
     const message = "It is not known what this answer has changed.";
     throw new VelkrinStudioError(message, ErrorKind.Precondition);
   }
-  const { files, ...kept } = change ? await carryOut(path, change, request.overwrite) : noFiles;
+  const { files, keptNote, ...kept } = change
+    ? await carryOut(path, change, request.overwrite)
+    : noFiles;
   if (messageId === undefined) bringBackTurn(findUndone(chatId));
   else removeTurn({ chatId, firstMessageId: findFirstMessageId(request), ...kept });
-  return files;
+  return { files, keptNote };
 }
 
-const noFiles = { files: [], filesBefore: null, filesAfter: null, revertCommit: null };
+const noFiles = {
+  files: [],
+  keptNote: null,
+  filesBefore: null,
+  filesAfter: null,
+  revertCommit: null,
+};
 
 async function carryOut(path: string, change: FileChange, overwrite: boolean) {
   const id = randomUUID();
@@ -130,10 +143,12 @@ async function carryOut(path: string, change: FileChange, overwrite: boolean) {
     const message = `These files changed since you confirmed: ${names}. Please try again.`;
     throw new VelkrinStudioError(message, ErrorKind.Conflict);
   }
+  const keptNote = await keepReplacedChanges(path, filesBefore, transfer.overlapping);
   const files = await gitCarryOutTransfer({ path, to: change.to }, transfer);
   const revertCommit = change.commit && (await gitRevertCommit({ path, commit: change.commit }));
   await gitUnstagePaths({ path, files });
-  return { files, filesBefore, filesAfter: await saveFiles(path, `${id}/after`), revertCommit };
+  const filesAfter = await saveFiles(path, `${id}/after`);
+  return { files, keptNote, filesBefore, filesAfter, revertCommit };
 }
 
 async function plan(path: string, { from, to }: FileChange, name = "now") {

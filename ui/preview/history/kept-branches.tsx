@@ -11,7 +11,7 @@ interface KeptBranchesProps {
   preview: ReturnType<typeof useVersionPreview>;
 }
 
-/** Leads to the work that was committed while an old version was checked out. */
+/** Leads to work that an undo has replaced, or that was committed while viewing an old version. */
 export function KeptBranches({ appId, preview }: KeptBranchesProps) {
   const { data } = useQuery({
     queryKey: queryKeys.branches.local({ appId }),
@@ -34,7 +34,7 @@ export function KeptBranches({ appId, preview }: KeptBranchesProps) {
         </Button>
       }
     >
-      Changes to an earlier version are kept on the branch {branch}.
+      Changes that this version lacks are kept on the branch {branch}.
     </Banner>
   );
   return (
