@@ -24,10 +24,11 @@ export const versionsQuery = (appId: number | null, ref?: string | null) =>
 
 const noVersions: readonly VersionRecord[] = [];
 
-/** The versions of an app, and the user's two edits of one. */
-export function useVersions(appId: number | null) {
+/** The versions of an app, or of one of its branches, and the user's two edits of one. */
+export function useVersions(appId: number | null, ref?: string | null) {
   const { data, isLoading, error, refetch } = useQuery({
-    ...versionsQuery(appId),
+    ...versionsQuery(appId, ref),
+    placeholderData: (versions, query) => (query?.queryKey[1] === appId ? versions : undefined),
     meta: { showErrorToast: true },
   });
   const favorite = useVersionEdit(appId, "isFavorite", ipcClient.version.setVersionFavorite);

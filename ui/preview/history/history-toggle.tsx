@@ -1,6 +1,7 @@
 import { History } from "lucide-react";
 import { maxListedVersions } from "#bridge/shared/git-ref.ts";
 import { Button } from "#ui/kit/button.tsx";
+import { originBranchOf } from "#ui/shared/versions/state.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { useVersions } from "#ui/base/data/use-versions.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
@@ -8,8 +9,8 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 /** Counts the app's versions, and opens and closes their history. */
 export function HistoryToggle({ appId }: { appId: number }) {
   const { t } = useTranslator("chat");
-  const { versions, loading } = useVersions(appId);
-  const { isPaneVisible, send } = useVersionPreview(appId);
+  const { state, isPaneVisible, send } = useVersionPreview(appId);
+  const { versions, loading } = useVersions(appId, originBranchOf(state));
   const count = versions.length;
   return (
     <Button

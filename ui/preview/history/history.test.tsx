@@ -10,6 +10,7 @@ import { stagedDiffFileAtom } from "#ui/base/state/panels.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { renderChat } from "#ui/transcript/test-support/render-chat.tsx";
 import { TestChat } from "#ui/transcript/test-support/test-chat.ts";
+import { HistoryToggle } from "./history-toggle.tsx";
 import { RepositoryNotices } from "./repository-notices.tsx";
 import { VersionHistoryPane } from "./version-history-pane.tsx";
 
@@ -27,11 +28,14 @@ async function render(view: (appId: number) => ReactNode, branch = "main") {
     { path: "c.ts", status: "deleted", additions: 0, deletions: 3 },
   ];
   const unmarked = { timestamp: 0, isFavorite: false, note: null };
-  host.answer(versionContracts.listVersions, () => [
+  const versions = [
     { ...unmarked, oid: oidOf("c"), message: revertMessagePrefix + oidOf("a") },
     { ...unmarked, oid: oidOf("b"), message: "Add the Shop", note: "kept" },
     { ...unmarked, oid: oidOf("a"), message: "First" },
-  ]);
+  ];
+  host.answer(versionContracts.listVersions, ({ ref }) =>
+    branch === noBranch && !ref ? versions.slice(1) : versions,
+  );
   host.answer(appContracts.listAppScreenshots, () => ({ screenshots: [] }));
   host.answer(versionContracts.getCurrentBranch, () => ({ branch }));
   host.answer(versionContracts.releasePreviewWindowInterest, () => ({ cleanupStarted: false }));
@@ -130,7 +134,15 @@ test("another branch offers the way to main, and leaving the app ends its previe
 });
 
 test("while an old version is checked out, the chat says which, and leads back", async () => {
-  const { chat, host, button, screen } = await render(notices, noBranch);
+  const { chat, host, button, screen } = await render(
+    (appId) => (
+      <>
+        <HistoryToggle appId={appId} />
+        {notices(appId)}
+      </>
+    ),
+    noBranch,
+  );
   const { appId } = chat;
   const checkedOutVersionId = oidOf("b");
   chat.publishVersions({
@@ -149,6 +161,8 @@ test("while an old version is checked out, the chat says which, and leads back",
   });
   host.answer(versionContracts.restorePreviewWindowInterest, () => ({ acquired: false }));
   await expect.element(screen.getByText("Viewing Version 2")).toBeVisible();
+  // Not only those up to the old one.
+  await expect.element(screen.getByText("3 versions")).toBeVisible();
   await button("Exit version view").click();
   await expect.poll(() => host.take(versionContracts.releasePreviewWindowInterest)).toHaveLength(1);
   await expect.element(screen.getByText(/^Another window is still/)).toBeVisible();

@@ -9,18 +9,14 @@ type Edits = Partial<Pick<VersionRecord, "isFavorite" | "note">>;
 
 export type HistoryActions = ReturnType<typeof useHistory>["actions"];
 
-/**
- * The versions as they were when the pane opened, with the user's edits since. The host's list ends
- * at the version that is checked out, so it gets shorter during a preview.
- */
-export function useHistory(appId: number) {
-  const { versions, loading, refreshVersions, setVersionFavorite, setVersionNote } =
-    useVersions(appId);
-  const [copy, setCopy] = useState(versions);
+/** The versions of an app, or of the branch that it has left, with the user's edits since. */
+export function useHistory(appId: number, branch: string | null) {
+  const { versions, loading, refreshVersions, setVersionFavorite, setVersionNote } = useVersions(
+    appId,
+    branch,
+  );
   const [edits, setEdits] = useState<ReadonlyMap<string, Edits>>(new Map());
-  useEffect(() => {
-    void refreshVersions().then(({ data }) => data && setCopy(data));
-  }, [refreshVersions]);
+  useEffect(() => void refreshVersions(), [refreshVersions]);
 
   const [actions] = useState(() => {
     const edit = (oid: string, change: Edits) =>
@@ -46,8 +42,7 @@ export function useHistory(appId: number) {
   });
   useEffect(() => () => actions.notes.flushAll(), [actions]);
 
-  const shown = copy.length > 0 ? copy : versions;
-  const numbered = useMemo(() => numberVersions(shown), [shown]);
+  const numbered = useMemo(() => numberVersions(versions), [versions]);
   const entries = useMemo(
     () =>
       numbered.map((entry) =>

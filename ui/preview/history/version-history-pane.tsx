@@ -4,6 +4,7 @@ import { Virtuoso } from "react-virtuoso";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { SearchField } from "#ui/kit/search-field.tsx";
+import { originBranchOf } from "#ui/shared/versions/state.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { useAppScreenshots } from "#ui/base/data/use-app-screenshots.ts";
 import { filterVersions, type VersionEntry } from "./entries.ts";
@@ -14,7 +15,7 @@ import { VersionHistoryRow } from "./version-history-row.tsx";
 /** Every version of an app, to look at, mark and restore. Its state is that of one app: key it. */
 export function VersionHistoryPane({ appId }: { appId: number }) {
   const preview = useVersionPreview(appId);
-  const { entries, loading, actions } = useHistory(appId);
+  const { entries, loading, actions } = useHistory(appId, originBranchOf(preview.state));
   const [search, setSearch] = useState("");
   const [favoritesOnly, setFavoritesOnly] = useState(false);
   const query = search.trim();

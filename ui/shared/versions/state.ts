@@ -105,9 +105,17 @@ export function selectViewedVersionId(state: VersionPreviewState): string | null
 }
 
 /** The session that holds what is checked out. */
-export function heldSessionOf(state: VersionPreviewState) {
+function heldSessionOf(state: VersionPreviewState) {
   const holder = state.type === "switching-branch" ? state.fallback : state;
   return holder.type === "closed" ? null : holder.session;
+}
+
+/**
+ * The branch to which the folder returns while it holds an old version, whose own history is shorter
+ * and has other numbers; else null.
+ */
+export function originBranchOf(state: VersionPreviewState): string | null {
+  return isVersionCheckedOut(state) ? (heldSessionOf(state)?.originBranch ?? null) : null;
 }
 
 /** The host is changing the repository. */

@@ -2,7 +2,7 @@ import { useQuery } from "@tanstack/react-query";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { showError, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { heldSessionOf, isVersionCheckedOut, selectViewedVersionId } from "./state.ts";
+import { isVersionCheckedOut, originBranchOf, selectViewedVersionId } from "./state.ts";
 import { useVersionPreview } from "./use-version-preview.ts";
 import { versionsQuery } from "#ui/base/data/use-versions.ts";
 
@@ -12,9 +12,7 @@ export function useViewedVersion(appId: number | null) {
   const { state, send, sendAndWaitForMutation, getState } = useVersionPreview(appId);
   const isCheckedOut = isVersionCheckedOut(state);
   const id = selectViewedVersionId(state);
-  // The history of the old version itself is shorter, and has other numbers.
-  const branch = isCheckedOut ? heldSessionOf(state)?.originBranch : null;
-  const { data: versions = [] } = useQuery(versionsQuery(id ? appId : null, branch));
+  const { data: versions = [] } = useQuery(versionsQuery(id ? appId : null, originBranchOf(state)));
   if (!id) return null;
 
   const leaveCheckout = async () => {
