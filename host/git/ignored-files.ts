@@ -8,8 +8,8 @@ import { describeLock, isLocked } from "./locks.ts";
 import { ignoreInsideSubmodules, readGit, runGit } from "./run.ts";
 import {
   type IndexEntry,
+  listIndex,
   listFilesOf,
-  listUntouchedFiles,
   markUntouched,
   onlyOnDisk,
 } from "./untouched-files.ts";
@@ -27,13 +27,19 @@ export async function sparingIgnoredFiles(
   // Git looks for this lock only when it has replaced the files.
   if (await isLocked(join(path, ".git", "HEAD.lock")))
     throw new VelkrinStudioError(describeLock("HEAD.lock"), ErrorKind.Conflict);
-  const [spared, others] = await Promise.all([listUntouchedFiles(path), listIgnored(path)]);
+  const [index, others, files] = await Promise.all([
+    listIndex(path),
+    listIgnored(path),
+    listFilesOf(path, ref),
+  ]);
+  const spared = index.marked;
   const ignored = [...others, ...namesOf(spared)];
-  if (ignored.length === 0) {
+  const target = await findInTheWay(path, ignored, files);
+  const isConcerned = spared.length + target.length > 0 || !hasSameRules(index.all, files);
+  if (ignored.length === 0 || !isConcerned) {
     await replaceFiles();
     return;
   }
-  const target = await findInTheWay(path, ignored, await listFilesOf(path, ref));
   const rules = new KeptRules(path, ignored);
   await rules.keepAll();
   await markUntouched(path, namesOf(spared), target);
@@ -49,7 +55,7 @@ export async function sparingIgnoredFiles(
 
 /** Has the next commit treat the spared files as `head` did, which tracked none that it ignored. */
 export async function resetSparedFiles(path: string, head: string): Promise<void> {
-  const spared = namesOf(await listUntouchedFiles(path));
+  const spared = namesOf((await listIndex(path)).marked);
   if (spared.length === 0) return;
   const tracked = (await listFilesOf(path, head)).filter(({ file }) => spared.includes(file));
   await markUntouched(path, spared, tracked);
@@ -86,6 +92,17 @@ export async function assertSparesIgnored(
   }
   const found = await findInTheWay(path, ignored, files);
   if (found.length > 0) throw refusalFor(namesOf(found));
+}
+
+/** Whether git ignores the same files before and after a step. */
+function hasSameRules(before: readonly IndexEntry[], after: readonly IndexEntry[]): boolean {
+  const [one, other] = [before, after].map((entries) =>
+    entries
+      .filter(({ file }) => /(^|\/)\.gitignore$/.test(file))
+      .map(({ state, file }) => `${/\w{40,}/.exec(state)?.[0]} ${file}`)
+      .join("\n"),
+  );
+  return one === other;
 }
 
 const namesOf = (entries: readonly IndexEntry[]) => entries.map(({ file }) => file);

@@ -1,8 +1,10 @@
 // Git leaves a file alone whose entry in the index is the one that it is about to check out, and is
 // marked "skip-worktree".
-import { lstat } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { lstat, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { ErrorKind } from "#bridge/shared/errors.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { safeRef } from "./arguments.ts";
 import { runGit, runGitChecked } from "./run.ts";
 
@@ -17,11 +19,14 @@ export async function listFilesOf(path: string, ref: string): Promise<IndexEntry
   return parseEntries((await runGit(["ls-tree", "-r", "-z", safeRef(ref)], path)).stdout);
 }
 
-/** The marked files. Those that are not there belong to a sparse checkout of the user's. */
-export async function listUntouchedFiles(path: string): Promise<IndexEntry[]> {
+/** All files of the index, and the marked ones among them. */
+export async function listIndex(path: string) {
   const { stdout } = await runGit(["ls-files", "-t", "--stage", "-z"], path);
-  const marked = stdout.split("\0").filter((line) => line.startsWith("S "));
-  return onlyOnDisk(path, parseEntries(marked.map((line) => line.slice(2)).join("\0")));
+  const lines = stdout.split("\0");
+  const parse = (some: string[]) => parseEntries(some.map((line) => line.slice(2)).join("\0"));
+  // Those that are not there belong to a sparse checkout of the user's.
+  const marked = await onlyOnDisk(path, parse(lines.filter((line) => line.startsWith("S "))));
+  return { all: parse(lines), marked };
 }
 
 export async function onlyOnDisk(path: string, entries: IndexEntry[]): Promise<IndexEntry[]> {
@@ -64,6 +69,26 @@ async function updateIndex(path: string, args: string[], lines: string[]): Promi
   await runGitChecked(command, path, "Failed to update the index", ErrorKind.External, { stdin });
 }
 
+/** Names the files that are marked for the time of a step. */
+const noteOf = (path: string) => join(path, ".git", "morvint-left-alone");
+const busy = new Set<string>();
+
+/** Git does not show what is changed in a marked file, so the marks must not outlive a killed host. */
+export async function dropMarksOfKilledHost(path: string): Promise<void> {
+  if (busy.has(path) || !existsSync(noteOf(path))) return;
+  const names = new Set((await readFile(noteOf(path), "utf8")).split("\0"));
+  const { marked } = await listIndex(path);
+  await unmark(
+    path,
+    marked.filter(({ file }) => names.has(file)),
+  );
+}
+
+async function unmark(path: string, entries: readonly IndexEntry[]): Promise<void> {
+  await setMark(path, "--no-skip-worktree", entries);
+  await rm(noteOf(path), { force: true });
+}
+
 /**
  * Runs a step that puts the files of `ref` into the working tree, all but the given ones: these stay
  * as they are, as uncommitted changes.
@@ -74,10 +99,16 @@ export async function leavingFilesAlone(
 ): Promise<void> {
   const names = new Set(files);
   const entries = (await listFilesOf(path, ref)).filter(({ file }) => names.has(file));
-  await markUntouched(path, files, entries);
+  busy.add(path);
   try {
-    await replaceFiles();
+    await writeWholeFile(noteOf(path), entries.map(({ file }) => file).join("\0"));
+    await markUntouched(path, files, entries);
+    try {
+      await replaceFiles();
+    } finally {
+      await unmark(path, entries);
+    }
   } finally {
-    await setMark(path, "--no-skip-worktree", entries);
+    busy.delete(path);
   }
 }

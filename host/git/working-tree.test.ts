@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { writeSettings } from "#host/core/settings/index.ts";
@@ -16,6 +16,7 @@ import {
   gitStageFile,
   gitUnstageFile,
 } from "./working-tree.ts";
+import { leavingFilesAlone } from "./untouched-files.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
 
 const app = temporaryRepository({
@@ -145,4 +146,18 @@ test("a commit runs the user's hooks with their own patterns, and no file monito
   await gitStageAll({ path: app.path });
   await expect(gitCommit({ path: app.path, message: "Two", paths: ["a.txt"] })).rejects.toThrow();
   expect(existsSync(join(app.path, ".git", "monitor-ran"))).toBe(false);
+});
+
+test("what is changed in a file shows, though the host was killed during an abort", async () => {
+  const killed = `${app.path}-killed`;
+  app.write({ "a.txt": "mine\n" });
+  await leavingFilesAlone({ path: app.path, files: ["a.txt"], ref: "HEAD" }, async () =>
+    cpSync(app.path, killed, { recursive: true }),
+  );
+  expect(app.git("-C", killed, "status", "--porcelain")).toBe("");
+  expect(await gitIsClean({ path: killed })).toBe(false);
+  expect([
+    app.git("-C", killed, "ls-files", "-t", "a.txt"),
+    app.git("status", "--porcelain"),
+  ]).toEqual(["H a.txt", "M a.txt"]);
 });

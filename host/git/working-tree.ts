@@ -17,6 +17,7 @@ import {
   runGitChecked,
 } from "./run.ts";
 import { isUserVisiblePath, parseStatusPaths } from "./status-lines.ts";
+import { dropMarksOfKilledHost } from "./untouched-files.ts";
 
 const log = createLogger("git_utils");
 
@@ -172,6 +173,7 @@ export async function readStatus(path: string, message: string): Promise<string>
   await excludePackagesAndSecrets(path).catch((error: unknown) =>
     log.warn("Could not write ignore rules:", error),
   );
+  await dropMarksOfKilledHost(path);
   // Windows poll this: with the lock on the index it would make a commit or a checkout fail.
   return readGit(
     ["--no-optional-locks", "status", ignoreInsideSubmodules, "--porcelain"],
