@@ -124,13 +124,23 @@ export function allocateAttachmentName(requestedName: string, usedNames: Set<str
   return free;
 }
 
+export type StoredAttachment = MediaManifestEntry & { filePath: string };
+
 /** The file that a reference such as "attachments:photo.png" stands for. */
-export async function resolveAttachment(
+export function resolveAttachment(
   appFolder: string,
   reference: string,
-): Promise<(MediaManifestEntry & { filePath: string }) | null> {
+): Promise<StoredAttachment | null> {
   const name = reference.replace(/^attachments:/, "");
-  const entry = (await readAppManifest(appFolder)).find(({ logicalName }) => logicalName === name);
+  return findAttachment(appFolder, ({ logicalName }) => logicalName === name);
+}
+
+/** Null when no entry matches, or its file is gone. */
+export async function findAttachment(
+  appFolder: string,
+  matches: (entry: MediaManifestEntry) => boolean,
+): Promise<StoredAttachment | null> {
+  const entry = (await readAppManifest(appFolder)).find(matches);
   const filePath = entry && (await findStoredFile(appFolder, entry));
   return filePath ? { ...entry, filePath } : null;
 }

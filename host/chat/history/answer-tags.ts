@@ -15,6 +15,10 @@ const cards = element(
   "step-limit|write-plan|exit-plan|app-blueprint|test-assertions|problem-report",
 );
 
+/** Says that an edit is asked for again. What came of that is told by itself. */
+export const RETRIED_EDIT =
+  "Could not apply Turbo Edits properly for some of the files; re-generating code...";
+
 const verdicts = {
   approved: "Carried out from your last answer",
   rejected: "The user rejected these changes of your last answer, so nothing of them was done",
@@ -39,9 +43,9 @@ export function readAnswerTags(
       return isKept ? whole : "";
     })
     .replace(reports, (_, _kind, attributes: string, body: string) => {
-      failures.push(
-        cutOutcome(`${attributeOf(attributes, "message")}: ${decodeXmlText(body.trim())}`),
-      );
+      const message = attributeOf(attributes, "message");
+      if (message !== RETRIED_EDIT)
+        failures.push(cutOutcome(`${message}: ${decodeXmlText(body.trim())}`));
       return "";
     })
     .replace(cards, "");

@@ -8,7 +8,7 @@ const user = (content: string) => ({ role: "user" as const, content });
 const assistant = (content: string) => ({ role: "assistant" as const, content });
 
 /** Stored prompts and answers in turn; the last is the new prompt. */
-function conversation(texts: string[], reader = {}): ModelMessage[] {
+async function conversation(texts: string[], reader = {}): Promise<ModelMessage[]> {
   const rows = texts.map((content, id): HistoryRow => ({
     id,
     role: id % 2 === 0 ? "user" : "assistant",
@@ -20,13 +20,20 @@ function conversation(texts: string[], reader = {}): ModelMessage[] {
     commitHash: null,
     isCompactionSummary: null,
   }));
-  const toolNames = ["read_file", "write_file", "read_chat"];
-  return buildConversation(rows, {
-    reader: { toolNames, writesTags: false, needsThoughts: false, model: "own", ...reader },
+  const tools = ["read_file", "write_file", "read_chat"];
+  const messages = await buildConversation(rows, {
+    reader: {
+      hasTool: (name) => tools.includes(name),
+      writesTags: false,
+      needsThoughts: false,
+      model: "own",
+      ...reader,
+    },
     maxEarlierTurns: 3,
-    cleanPrompt: (text) => text,
+    presentPrompt: async (text) => user(text),
     own: { id: texts.length - 1, message: user(texts.at(-1)!) },
-  }).map(({ role, content }) => ({ role, content }) as ModelMessage);
+  });
+  return messages.map(({ role, content }) => ({ role, content }) as ModelMessage);
 }
 
 function toolCall(id: string, tool: string, input: object, output?: string): string {
@@ -39,7 +46,7 @@ function toolCall(id: string, tool: string, input: object, output?: string): str
 const reminder = (...outcomes: string[]) =>
   `\n\n<system-reminder>\n${["Today is Monday, 5 January 2026.", ...outcomes].join("\n")}\n</system-reminder>`;
 
-test("earlier tool calls are sent as calls, and the texts of files as what became of them", () => {
+test("earlier tool calls are sent as calls, and the texts of files as what became of them", async () => {
   const input = { file_path: "a.tsx" };
   const answer = [
     "<think>Hm</think>I look.",
@@ -49,7 +56,7 @@ test("earlier tool calls are sent as calls, and the texts of files as what becam
     toolCall("cut-off", "read_file", {}),
   ].join("");
   const call = { toolCallId: "a", toolName: "read_file" };
-  expect(conversation(["Go", answer, "More"])).toEqual([
+  expect(await conversation(["Go", answer, "More"])).toEqual([
     user(`Go${reminder()}`),
     {
       role: "assistant",
@@ -67,20 +74,20 @@ test("earlier tool calls are sent as calls, and the texts of files as what becam
   ]);
 
   // Build mode has no tools, and another model may refuse these ids.
-  const inBuildMode = conversation(["Go", answer, "More"], { toolNames: [] });
+  const inBuildMode = await conversation(["Go", answer, "More"], { hasTool: () => false });
   expect(inBuildMode[1]).toEqual(assistant("I look.\n\nReady."));
-  expect(JSON.stringify(conversation(["Go", answer, "More"], { model: "other" }))).toMatch(
+  expect(JSON.stringify(await conversation(["Go", answer, "More"], { model: "other" }))).toMatch(
     /"toolCallId":"(\w{9})".*"toolCallId":"\1"/,
   );
 });
 
-test("the user's next message tells what became of the tags in an answer", () => {
+test("the user's next message tells what became of the tags in an answer", async () => {
   const write = (text: string) =>
     `<velkrin-studio-write path="a.ts">${text}</velkrin-studio-write>`;
   const failure =
     '<velkrin-studio-output type="error" message="Not installed">No &lt;net&gt;</velkrin-studio-output>';
   const texts = ["1", write("short"), "2", write("x".repeat(2000)), "3", failure, "4"];
-  expect(conversation(texts, { writesTags: true })).toEqual([
+  expect(await conversation(texts, { writesTags: true })).toEqual([
     user(`1${reminder()}`),
     assistant(write("short")),
     user(`2${reminder()}`),
@@ -91,12 +98,14 @@ test("the user's next message tells what became of the tags in an answer", () =>
   ]);
 });
 
-test("a long conversation keeps its first prompt, and loses others only after every third turn", () => {
+test("a long conversation keeps its first prompt, and loses others only after every third turn", async () => {
   const texts = Array.from({ length: 19 }, (_, index) =>
     index % 2 === 0 ? `Prompt ${index / 2}` : toolCall("a", "read_file", {}, "x".repeat(1801)),
   );
-  const requests = Array.from({ length: 10 }, (_, turn) =>
-    JSON.stringify(conversation(texts.slice(0, turn * 2 + 1))).slice(0, -1),
+  const requests = await Promise.all(
+    Array.from({ length: 10 }, async (_, turn) =>
+      JSON.stringify(await conversation(texts.slice(0, turn * 2 + 1))).slice(0, -1),
+    ),
   );
   const isContinued = requests.slice(1).map((next, index) => next.startsWith(requests[index]!));
   expect(isContinued).toEqual([true, true, false, true, true, false, true, true, false]);

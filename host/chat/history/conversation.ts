@@ -1,4 +1,5 @@
 import type { ModelMessage, UserContent, UserModelMessage } from "ai";
+import { nameAttachments } from "#bridge/shared/response-tags/attachment-tags.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
 import { ENGINE_NAME } from "#host/models/gateway/access.ts";
 import { type HistoryReader, viewEarlierAnswer } from "./earlier-answer.ts";
@@ -22,8 +23,8 @@ export type HistoryRow = Pick<
 interface ConversationOptions {
   reader: HistoryReader;
   maxEarlierTurns: number;
-  /** The text of a user's message, cleaned for the mode. */
-  cleanPrompt(text: string): string;
+  /** Turns a stored prompt into what was sent in its own turn. */
+  presentPrompt(text: string): Promise<UserModelMessage>;
   /** The turn's own message, in place of its stored text. */
   own: { id: number; message: UserModelMessage };
 }
@@ -63,27 +64,28 @@ export function historyStart(
 }
 
 /** The messages of a chat as the model reads them. `rows` begin with the summary, if there is one. */
-export function buildConversation(
+export async function buildConversation(
   rows: readonly HistoryRow[],
-  { reader, maxEarlierTurns, cleanPrompt, own }: ConversationOptions,
-): ModelMessage[] {
+  { reader, maxEarlierTurns, presentPrompt, own }: ConversationOptions,
+): Promise<ModelMessage[]> {
   const summary = rows.find(({ isCompactionSummary }) => isCompactionSummary);
   const { turns, firstLeftOut, firstWhole } = selectTurns(
     omitStalePageSnapshots(rows),
     maxEarlierTurns,
   );
 
+  const prompts = await Promise.all(
+    turns.map(({ prompt: { id, content } }) =>
+      id === own.id ? own.message : presentPrompt(nameThePlan(content)),
+    ),
+  );
   let before = describeBeginning(summary, firstLeftOut, reader);
   let outcomes: string[] = [];
   const messages = turns.flatMap(({ prompt, answers }, index): ModelMessage[] => {
-    const message: UserModelMessage =
-      prompt.id === own.id
-        ? own.message
-        : { role: "user", content: nameThePlan(cleanPrompt(prompt.content)) };
     // Each message keeps its own date, so that the newest one is the only new text of a request.
     const reminder = [`Today is ${dates.format(prompt.createdAt)}.`, ...outcomes].join("\n");
     const prompted = surround(
-      message,
+      prompts[index]!,
       before,
       `<system-reminder>\n${reminder}\n</system-reminder>`,
     );
@@ -121,13 +123,17 @@ const dates = new Intl.DateTimeFormat("en-GB", { dateStyle: "full" });
 function describeBeginning(
   summary: HistoryRow | undefined,
   firstTurn: StoredTurn | undefined,
-  { toolNames }: HistoryReader,
+  { hasTool }: HistoryReader,
 ): string {
   if (!summary && !firstTurn) return "";
   const beginning = summary
     ? `Summary of this conversation so far:\n\n${readCompactionSummary(summary.content)}`
-    : `This conversation began with the request:\n\n${firstTurn?.prompt.content.slice(0, maxFirstPromptLength).toWellFormed()}`;
-  const note = toolNames.includes("read_chat")
+    : `This conversation began with the request:\n\n${nameAttachments(
+        firstTurn?.prompt.content ?? "",
+      )
+        .slice(0, maxFirstPromptLength)
+        .toWellFormed()}`;
+  const note = hasTool("read_chat")
     ? "The messages after that are left out up to here. Read them with `read_chat` if you need them."
     : "The messages after that are left out up to here. Ask the user if you need to know what they said.";
   return `<earlier-conversation>\n${beginning}\n\n${note}\n</earlier-conversation>`;

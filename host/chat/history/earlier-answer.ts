@@ -10,8 +10,8 @@ import {
 import { cutOutcome, maxRepeatedText, readAnswerTags } from "./answer-tags.ts";
 
 export interface HistoryReader {
-  /** The tools of the new turn. What other tools did is told in words. */
-  toolNames: readonly string[];
+  /** Whether the new turn has a tool. What other tools did is told in words. */
+  hasTool(name: string): boolean;
   /** In build mode a model changes files by tags, and sees its own short ones again. */
   writesTags: boolean;
   /** Some providers refuse a tool call without the thought that led to it. */
@@ -78,7 +78,7 @@ export function viewEarlierAnswer(
     }
     const result = resultOf.get(step);
     if (!result) return [];
-    if (!reader.toolNames.includes(step.tool) || writesLongText(step)) {
+    if (!reader.hasTool(step.tool) || writesLongText(step)) {
       if (toldTools.has(step.tool)) toldCalls.push(tell(step, result));
       return [];
     }

@@ -1,3 +1,4 @@
+import { nameAttachments } from "#bridge/shared/response-tags/attachment-tags.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
 import { readAnswerSteps } from "./answer-steps.ts";
 import { readAnswerTags } from "./answer-tags.ts";
@@ -29,9 +30,7 @@ export function formatTranscript(
   messages: readonly TranscriptMessage[],
   maxLength = Infinity,
 ): string {
-  const texts = messages.map((message) =>
-    message.role === "assistant" ? describeAnswer(message) : message.content,
-  );
+  const texts = messages.map(describeMessage);
   let length = texts.join("").length;
   for (const [index, text] of texts.entries()) {
     if (length <= maxLength) break;
@@ -45,7 +44,8 @@ export function formatTranscript(
 }
 
 /** Without thoughts, and without the texts of files. */
-export function describeAnswer({ content, approvalState = null }: TranscriptMessage): string {
+export function describeMessage({ role, content, approvalState = null }: TranscriptMessage) {
+  if (role !== "assistant") return nameAttachments(content);
   const lines = readAnswerSteps(content).flatMap((step) => {
     if (step.type === "thought") return [];
     if (step.type === "text") {

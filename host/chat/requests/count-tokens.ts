@@ -2,6 +2,7 @@ import { chatContracts } from "#bridge/contracts/chat.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import type { ChatMode, UserSettings } from "#bridge/shared/settings-record.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
+import { type InFolder, workInFolder } from "#host/apps/work-in-folder.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { isGatewayInUse } from "#host/models/gateway/access.ts";
@@ -13,6 +14,7 @@ import { buildDatabasePrompt, buildSystemPrompt } from "../prompts/index.ts";
 import { isToolCallingMode, resolveChatMode, resolveChatModel } from "../records/chat-mode.ts";
 import { loadChatWithApp } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
+import { estimateHistoryTokens } from "../stream/messages.ts";
 import { readAppPromptOptions } from "../stream/system-prompt.ts";
 
 /** Estimates how much of the model's context window the chat's next turn would use. */
@@ -36,9 +38,10 @@ export function registerCountTokens(): void {
     const codebase = await readCodebaseText(app, mode, settings);
     // Last: a chat that opens asks for this count too, and its own messages should not wait for it.
     const messages = messagesOf(chatId);
+    const inFolder: InFolder = (work) => workInFolder(app.id, "count-tokens", work);
 
     const estimates = {
-      messageHistoryTokens: estimateTokens(messages.map(({ content }) => content).join("")),
+      messageHistoryTokens: await estimateHistoryTokens(chatId, mode, { settings, inFolder }),
       inputTokens: estimateTokens(input),
       systemPromptTokens: estimateTokens(`${modePrompt}\n\n${database}`),
       codebaseTokens: estimateTokens(codebase),

@@ -205,13 +205,15 @@ test("the token count adds up what the next turn would send", async () => {
     mentionedAppsTokens: 0,
   });
 
-  model.reply({ text: "Four", usage: { input: 40, output: 2 } });
+  // Its thoughts are not sent again.
+  const reasoning = "Hm. ".repeat(1000);
+  model.reply({ text: "Four", reasoning, usage: { input: 40, output: 2 } });
   await chat.send("Hello");
   const { estimatedTotalTokens, actualMaxTokens, contextWindow, ...parts } =
     await count("@app:Counted");
   expect([actualMaxTokens, contextWindow]).toEqual([42, 131_072]);
   expect(parts).toEqual({
-    messageHistoryTokens: 3,
+    messageHistoryTokens: 39,
     inputTokens: 3,
     systemPromptTokens: Math.ceil(sentText(0).length / 4),
     codebaseTokens: expect.closeTo(2000, -2),

@@ -1,17 +1,19 @@
-import type { ModelMessage, UserModelMessage } from "ai";
+import type { ModelMessage } from "ai";
 import { CACHE_MARK } from "#host/models/clients/provider-options.ts";
-import { getModelContextWindow } from "#host/models/limits.ts";
-import type { UserSettings } from "#bridge/shared/settings-record.ts";
+import { estimateTokens, getModelContextWindow } from "#host/models/limits.ts";
+import type { ChatMode, UserSettings } from "#bridge/shared/settings-record.ts";
+import type { InFolder } from "#host/apps/work-in-folder.ts";
 import type { CodebaseExtract } from "../codebase/extract-codebase.ts";
 import { loadMessagesSinceCompaction } from "../compaction/messages.ts";
-import { buildConversation, surround } from "../history/conversation.ts";
+import { buildConversation, type HistoryRow, surround } from "../history/conversation.ts";
 import { buildAiMessagesJson } from "../history/stored-messages.ts";
 import { stripThinkingAndProblemReports, stripVelkrinTags } from "../history/text.ts";
 import { formatTranscript } from "../history/transcript.ts";
 import { formatMentionedApps, type MentionedAppCodebase } from "../mentions/apps.ts";
 import { isToolCallingMode } from "../records/chat-mode.ts";
 import { messagesOf } from "../records/load-messages.ts";
-import { attachmentInstructions, buildUserMessage } from "./input/presentation.ts";
+import { readStoredPrompt } from "./input/attachments.ts";
+import { buildUserMessage } from "./input/presentation.ts";
 import { type Turn, updateMessage } from "./turn.ts";
 
 /** Begins the prompt that asks for a summary of another chat, whose id follows. */
@@ -20,6 +22,9 @@ export const CHAT_SUMMARY_COMMAND = "Summarize from chat-id=";
 const defaultEarlierTurns = 3;
 const economyEarlierTurns = 2;
 const deepContextEarlierTurns = 200;
+
+/** About what providers count for a picture. */
+const imageTokens = 1500;
 
 const changedFilesNote =
   "These files of my codebase have changed since then. This is what they hold now:";
@@ -47,36 +52,93 @@ export async function buildTurnMessages(
     return [{ role: "user", content: `Summarize the following chat: ${transcript}` }];
   }
 
-  const clean = (text: string) => {
-    const stripped = stripThinkingAndProblemReports(text);
-    return mode === "ask" ? stripVelkrinTags(stripped) : stripped;
-  };
-  const own: UserModelMessage = await turn.inFolder((folder) =>
-    buildUserMessage(clean(input.prompt), { folder, attachments: input.attachments }, mode),
+  const own = await turn.inFolder((folder) =>
+    buildUserMessage(
+      cleanPrompt(input.prompt, mode),
+      { folder, attachments: input.attachments },
+      mode,
+    ),
   );
   if (isToolCallingMode(mode))
     updateMessage(turn.userMessageId, { aiMessagesJson: buildAiMessagesJson([own]) ?? null });
 
   // What differs from turn to turn is part of the newest message, and all before it stays the same.
   const news = [
-    attachmentInstructions(input.attachments, mode),
     mentionedApps.length > 0 && referencedAppsPrompt(mentionedApps, codebase !== undefined),
     codebase?.changedOutput && `${changedFilesNote}\n\n${codebase.changedOutput.trim()}`,
   ].filter(Boolean);
-  const history = buildConversation(loadMessagesSinceCompaction(turn.chatId), {
+  const history = await buildHistory(loadMessagesSinceCompaction(turn.chatId), {
+    mode,
     reader: {
-      toolNames,
+      hasTool: (name) => toolNames.includes(name),
       writesTags: mode === "build",
       model: turn.model.name,
       needsThoughts,
     },
     maxEarlierTurns: maxEarlierTurns(turn.settings, isDeepContext),
-    cleanPrompt: clean,
     own: { id: turn.userMessageId, message: surround(own, news.join("\n\n"), "") },
+    inFolder: turn.inFolder,
   });
   return codebase === undefined
     ? history
     : [...codebaseExchange(codebase.formattedOutput), ...history];
+}
+
+function cleanPrompt(text: string, mode: ChatMode): string {
+  const stripped = stripThinkingAndProblemReports(text);
+  return mode === "ask" ? stripVelkrinTags(stripped) : stripped;
+}
+
+type HistoryOptions = Omit<Parameters<typeof buildConversation>[1], "presentPrompt"> & {
+  mode: ChatMode;
+  inFolder: InFolder;
+};
+
+function buildHistory(rows: HistoryRow[], { mode, inFolder, ...options }: HistoryOptions) {
+  return inFolder((folder) =>
+    buildConversation(rows, {
+      ...options,
+      async presentPrompt(stored) {
+        const { text, attachments } = await readStoredPrompt(stored, folder);
+        return buildUserMessage(cleanPrompt(text, mode), { folder, attachments }, mode);
+      },
+    }),
+  );
+}
+
+/** How many tokens the next turn of a chat sends of what was said before. */
+export async function estimateHistoryTokens(
+  chatId: number,
+  mode: ChatMode,
+  { settings, inFolder }: Pick<Turn, "settings" | "inFolder">,
+): Promise<number> {
+  const rows = loadMessagesSinceCompaction(chatId);
+  const last = rows.at(-1);
+  if (!last) return 0;
+  const next: HistoryRow = { ...last, id: -1, role: "user", content: "" };
+  const usesTools = isToolCallingMode(mode);
+  const history = await buildHistory([...rows, next], {
+    mode,
+    reader: {
+      hasTool: () => usesTools,
+      writesTags: !usesTools,
+      model: last.model ?? "",
+      needsThoughts: false,
+    },
+    maxEarlierTurns: maxEarlierTurns(settings, false),
+    own: { id: next.id, message: { role: "user", content: "" } },
+    inFolder,
+  });
+  return history.reduce((sum, { content }) => sum + estimateContentTokens(content), 0);
+}
+
+function estimateContentTokens(content: ModelMessage["content"]): number {
+  if (typeof content === "string") return estimateTokens(content);
+  return content.reduce(
+    (sum, part) =>
+      sum + (part.type === "file" ? imageTokens : estimateTokens(JSON.stringify(part))),
+    0,
+  );
 }
 
 export function maxEarlierTurns(settings: UserSettings, isDeepContext: boolean): number {

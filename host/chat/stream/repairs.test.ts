@@ -93,6 +93,14 @@ test.each([
   expect(app.git("show", "HEAD:a.ts")).toBe("two");
 });
 
+test("one file in a code block is asked for, too, although the rest was carried out", async () => {
+  const { app, chat } = await openChat({ "a.ts": "one\n" });
+  const rest = searchReplaceTag("a.ts", "one", 'import "./b"');
+  model.reply(`\`\`\`\n${writeTag("b.ts", "1")}\n\`\`\`\n${rest}`, writeTag("b.ts", "2"));
+  await chat.send("Write");
+  expect(app.git("show", "HEAD:a.ts", "HEAD:b.ts")).toBe('import "./b"\n2');
+});
+
 test("an example in a code block stays one", async () => {
   const { app, chat } = await openChat();
   model.reply(`So:\n\`\`\`\n${writeTag("a.ts", "one")}\n\`\`\``, "example");

@@ -5,6 +5,7 @@ import { stripModelMarkup } from "#bridge/shared/response-tags/strip-markup.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { dryRunSearchReplaceTags } from "../applier/dry-run.ts";
 import { readAnswerSteps, toModelMessages } from "../history/answer-steps.ts";
+import { RETRIED_EDIT } from "../history/answer-tags.ts";
 import { repairToolCallPairs } from "../history/stored-messages.ts";
 import { stripThinkingAndProblemReports } from "../history/text.ts";
 import { isToolCallingMode } from "../records/chat-mode.ts";
@@ -75,17 +76,17 @@ const continueCutTag: Repair = async ({ turn: { answer }, model, markup }, end) 
   return end;
 };
 
-/** Asks once for the tags that say nothing as they are, or that only stand in a code block. */
+/** Asks once for the tags that say nothing as they are, and for those in a code block. */
 const repeatUnreadTags: Repair = async ({ turn, model, markup }, end) => {
   const { answer, mode } = turn;
   if (!canGoOn(end) || markup.isCut) return end;
   const unread = markup.unread.splice(0);
-  const isQuoted = mode === "build" && unread.length === 0 && quotesAllChanges(answer.text);
+  const isQuoted = mode === "build" && unread.length === 0 && quotesChanges(answer.text);
   if (unread.length === 0 && !isQuoted) return end;
 
   logger.warn(`Asking again for ${isQuoted ? "quoted" : unread.length} tags`);
   const instruction = isQuoted
-    ? "The tags of your answer stand in a code block, where they are only text: nothing was changed. If you meant them as changes, write them again without a code block around them. If they are an example, answer only with the word: example."
+    ? "Your answer has tags in a code block, where they are only text: what they say was not done. If you meant them as changes, write those tags again without a code block around them, and nothing else. If they are an example, answer only with the word: example."
     : [
         "These parts of your answer could not be read, and nothing of them was done:",
         ...unread.map(({ problem, text }) => `${problem}:\n${text}`),
@@ -97,19 +98,18 @@ const repeatUnreadTags: Repair = async ({ turn, model, markup }, end) => {
   answer.append("\n\n");
   const start = answer.text.length;
   const repeated = await model.call(conversation);
-  if (isQuoted && summarizeResponseActions(answer.text) === "") {
+  if (isQuoted && summarizeResponseActions(answer.text.slice(start)) === "") {
     answer.truncate(start - "\n\n".length);
     return end;
   }
   return repeated;
 };
 
-function quotesAllChanges(answer: string): boolean {
-  return (
-    /＜velkrin-studio-(write|search-replace|rename|delete) /.test(answer) &&
-    summarizeResponseActions(answer) === ""
+/** Models put single tags into a code block, and an app that lacks a file shows nothing. */
+const quotesChanges = (answer: string) =>
+  /＜velkrin-studio-(write|search-replace|rename|delete|copy|add-dependency)\s[^>]*=/.test(
+    stripModelMarkup(answer),
   );
-}
 
 const searchReplaceInstructions = [
   "Copy the lines to search for exactly from the present text of the file, and write the tag again.",
@@ -138,9 +138,8 @@ const repairSearchReplace: Repair = async ({ turn, model, markup }, end) => {
     const details = issues
       .map(({ filePath, error }) => `File path: ${filePath}\nError: ${error}`)
       .join("\n\n");
-    const message =
-      "Could not apply Turbo Edits properly for some of the files; re-generating code...";
-    answer.append(formatResponseTag("output", { type: "warning", message }, details));
+    const notice = { type: "warning", message: RETRIED_EDIT };
+    answer.append(formatResponseTag("output", notice, details));
 
     const issue = "There was an issue with the following `velkrin-studio-search-replace` tags.";
     const files = new Map(issues.map(({ filePath, fileText }) => [filePath, fileText]));

@@ -4,7 +4,7 @@ import type { ChatAttachment } from "#ui/machines/chat-stream/attachments.ts";
 import {
   parseMessageAttachments,
   stripAttachmentTags,
-} from "#ui/shared/messages/attachment-tags.ts";
+} from "#bridge/shared/response-tags/attachment-tags.ts";
 
 export const lastPromptOf = (messages: readonly ChatMessage[]) =>
   messages.findLast(({ role }) => role === "user");

@@ -5,7 +5,7 @@ import { cn } from "#ui/kit/cn.ts";
 import { mediaKindOf } from "#ui/shared/media/media-kind.ts";
 import { MediaLightbox } from "#ui/shared/media/media-lightbox.tsx";
 import { openLocalFile } from "#ui/shared/media/media-addresses.ts";
-import type { MessageAttachment } from "#ui/shared/messages/attachment-tags.ts";
+import type { MessageAttachment } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { ToolCardTitle } from "../cards/frame/card-texts.tsx";
 import { ToolCard, ToolCardBadge, ToolCardHeader } from "../cards/frame/tool-card.tsx";
 

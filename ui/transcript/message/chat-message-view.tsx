@@ -20,7 +20,7 @@ import { MessageAttachmentChip } from "./attachment-chip.tsx";
 import {
   parseMessageAttachments,
   stripAttachmentTags,
-} from "#ui/shared/messages/attachment-tags.ts";
+} from "#bridge/shared/response-tags/attachment-tags.ts";
 import { StreamingMessageContent } from "./message-content.tsx";
 import { RestoreButton } from "./restore-button.tsx";
 

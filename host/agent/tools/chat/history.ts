@@ -1,7 +1,7 @@
 import { and, asc, desc, eq } from "drizzle-orm";
 import { z } from "zod";
 import { clamp } from "#bridge/shared/clamp.ts";
-import { describeAnswer } from "#host/chat/history/transcript.ts";
+import { describeMessage } from "#host/chat/history/transcript.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 
@@ -13,8 +13,6 @@ const maxHits = 15;
 
 const titleOf = (chat: { title: string | null }) => chat.title || "Untitled";
 const oneLine = (text: string) => text.replace(/\s+/g, " ");
-
-type StoredMessage = ReturnType<ReturnType<typeof messagesOf>["all"]>[number];
 
 function newestChats(appId: number, limit: number) {
   return db
@@ -37,9 +35,6 @@ function messagesOf(chatId: number, order = asc) {
     .where(eq(messages.chatId, chatId))
     .orderBy(order(messages.id));
 }
-
-const textOf = (message: StoredMessage) =>
-  message.role === "assistant" ? describeAnswer(message) : message.content;
 
 function shorten(text: string): string {
   const rest = text.length - maxMessageLength;
@@ -74,7 +69,7 @@ export const readChatTool = defineTool({
     const blocks: string[] = [];
     let length = 0;
     for (const message of all.slice(start, start + clamp(Math.floor(limit), 1, 50))) {
-      const block = `[${start + blocks.length + 1}, ${message.role}] ${shorten(textOf(message))}`;
+      const block = `[${start + blocks.length + 1}, ${message.role}] ${shorten(describeMessage(message))}`;
       length += block.length;
       if (blocks.length > 0 && length > maxResultLength) break;
       blocks.push(block);
@@ -102,7 +97,7 @@ export const searchChatsTool = defineTool({
     for (const chat of found) {
       for (const [index, message] of messagesOf(chat.id).all().entries()) {
         if (!message.content.toLowerCase().includes(wanted)) continue;
-        const text = textOf(message);
+        const text = describeMessage(message);
         const at = text.toLowerCase().indexOf(wanted);
         if (at === -1) continue;
         const snippet = oneLine(text.slice(Math.max(0, at - 80), at + 160));
@@ -130,7 +125,7 @@ export const exploreChatHistoryTool = defineTool({
     const lines = newestChats(appId, clamp(Math.floor(limit), 1, 25)).map((chat) => {
       const lastTwo = messagesOf(chat.id, desc).limit(2).all().toReversed();
       const texts = lastTwo.map(
-        (message) => `${message.role}: ${oneLine(textOf(message)).slice(0, 200)}`,
+        (message) => `${message.role}: ${oneLine(describeMessage(message)).slice(0, 200)}`,
       );
       return `- Chat #${chat.id} "${titleOf(chat)}": ${texts.join(" | ") || "(empty)"}`;
     });

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { z } from "zod";
 import { readFileLines } from "#host/apps/files/bounded-reader.ts";
+import { resolveAttachment } from "#host/apps/files/media-manifest.ts";
 import { fromAppRoot } from "#host/chat/applier/locate.ts";
 import { defineTool, everyAgent } from "../../tool-set/tool.ts";
 import { fileLengthFactor, fitFileLines } from "./file-lines.ts";
@@ -21,10 +22,10 @@ export const readFileTool = defineTool({
   lengthFactor: fileLengthFactor,
   async run(input, { inFolder, maxLength }) {
     const startLine = input.start_line_one_indexed;
-    const { content, truncated } = await inFolder((appPath) =>
+    const { content, truncated } = await inFolder(async (appPath) =>
       readFileLines({
         rootPath: appPath,
-        filePath: join(appPath, fromAppRoot(appPath, input.file_path)),
+        filePath: await locate(appPath, input.file_path),
         displayPath: input.file_path,
         startLine,
         endLineInclusive: input.end_line_one_indexed_inclusive,
@@ -33,3 +34,8 @@ export const readFileTool = defineTool({
     return fitFileLines(content, { startLine, maxLength, isCut: truncated });
   },
 });
+
+async function locate(appPath: string, path: string): Promise<string> {
+  const attachment = path.startsWith("attachments:") && (await resolveAttachment(appPath, path));
+  return attachment ? attachment.filePath : join(appPath, fromAppRoot(appPath, path));
+}

@@ -1,11 +1,19 @@
 import { createHash } from "node:crypto";
 import { mkdir } from "node:fs/promises";
-import { extname, join, relative } from "node:path";
+import { extname, join, posix, relative } from "node:path";
 import { sendTelemetryEvent } from "#bridge/host/telemetry.ts";
 import type { ChatStreamRequest, EncodedAttachment } from "#bridge/shared/chat-turns/request.ts";
+import {
+  parseMessageAttachments,
+  stripAttachmentTags,
+} from "#bridge/shared/response-tags/attachment-tags.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
-import { getAppMediaDir, storeMediaManifestEntries } from "#host/apps/files/media-manifest.ts";
+import {
+  findAttachment,
+  getAppMediaDir,
+  storeMediaManifestEntries,
+} from "#host/apps/files/media-manifest.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import type { MentionedMedia } from "../../mentions/media.ts";
 
@@ -114,4 +122,19 @@ export function formatAttachmentTag(
     "attachment-type": attachment.attachmentType,
   });
   return `\n${tag}\n`;
+}
+
+/** Takes a stored prompt apart again. Files that have been deleted since are left out. */
+export async function readStoredPrompt(
+  stored: string,
+  appPath: string,
+): Promise<{ text: string; attachments: TurnAttachment[] }> {
+  const tags = parseMessageAttachments(stored);
+  if (tags.length === 0) return { text: stored, attachments: [] };
+  const found = tags.map(async ({ name, url, attachmentType }) => {
+    const fileName = decodeURIComponent(posix.basename(url));
+    const file = await findAttachment(appPath, (entry) => entry.storedFileName === fileName);
+    return file ? [{ ...file, name, path: relative(appPath, file.filePath), attachmentType }] : [];
+  });
+  return { text: stripAttachmentTags(stored), attachments: (await Promise.all(found)).flat() };
 }

@@ -10,75 +10,40 @@ const logger = createLogger("chat_stream_handlers");
 
 const textExtensions = new Set([".md", ".txt", ".json", ".csv", ".js", ".ts", ".html", ".css"]);
 
-const copyInstructions = `When files are attached for upload to the codebase, copy them into the project with this tag:
+/** What the model can do with a file that was attached; empty in plan mode, which only reads. */
+const useInstructions: Record<ChatMode, string> = {
+  "local-agent": "`read_file` and `copy_file` take these names.",
+  ask: "`read_file` takes these names.",
+  plan: "",
+  build:
+    'To use one in the app, copy it first: <velkrin-studio-copy from="attachments:NAME" to="public/NAME"></velkrin-studio-copy>',
+};
 
-<velkrin-studio-copy from="/absolute/path/to/.morvint/media/file.ext" to="path/in/project/file.ext" description="Upload file to codebase"></velkrin-studio-copy>
-
-Use the absolute path that the user's message gives for the attachment as \`from\`, and choose a fitting project-relative destination as \`to\`.`;
-
-const visionInstructions = `# Image Analysis Instructions
-This conversation includes one or more image attachments.
-1. When the user asks about an image, analyze it.
-2. When the user asks for a description, describe what the image shows.
-3. Use images as references when you answer coding or design questions.
-4. For diagrams and wireframes, work out the structure that they show.
-5. For screenshots of code or errors, identify the issue.`;
-
-const isUpload = ({ attachmentType }: TurnAttachment) => attachmentType === "upload-to-codebase";
-const isImage = ({ path }: TurnAttachment) => imageMimeTypeForPath(path) !== undefined;
-const readsFromDisk = (mode: ChatMode) => mode === "ask" || mode === "local-agent";
-
-/** What the system prompt gains by the attachments; empty for nothing. */
-export function attachmentInstructions(attachments: TurnAttachment[], mode: ChatMode): string {
-  if (readsFromDisk(mode)) return "";
-  if (attachments.some(isUpload)) return mode === "build" ? copyInstructions : "";
-  return attachments.some(({ mimeType }) => mimeType.startsWith("image/"))
-    ? visionInstructions
-    : "";
-}
-
-/** Images reach the model in every mode; other files are inlined or only named. */
+/** Images reach the model in every mode; texts are inlined where it has no tool to read them. */
 export async function buildUserMessage(
   prompt: string,
   { folder, attachments }: { folder: string; attachments: TurnAttachment[] },
   mode: ChatMode,
 ): Promise<UserModelMessage> {
   if (attachments.length === 0) return { role: "user", content: prompt };
-  const section = readsFromDisk(mode)
-    ? listOnDisk(attachments, mode === "local-agent")
-    : `\n\nAttachments:\n${(await Promise.all(attachments.map((file) => inline(folder, file)))).join("")}`;
-  const images = await Promise.all(attachments.map((file) => toImageParts(folder, file)));
-  return { role: "user", content: [{ type: "text", text: prompt + section }, ...images.flat()] };
+  const isInlined = mode === "build" || mode === "plan";
+  const [files, images] = await Promise.all([
+    Promise.all(attachments.map((file) => describe(file, isInlined ? folder : undefined))),
+    Promise.all(attachments.map((file) => toImageParts(folder, file))),
+  ]);
+  const section = ["Attachments:", ...files, useInstructions[mode]].filter(Boolean).join("\n");
+  const text = [prompt, section].filter(Boolean).join("\n\n");
+  return { role: "user", content: [{ type: "text", text }, ...images.flat()] };
 }
 
-async function inline(folder: string, attachment: TurnAttachment): Promise<string> {
-  const { name, mimeType } = attachment;
-  const filePath = join(folder, attachment.path);
-  if (isUpload(attachment)) {
-    return (
-      `\n\nFile to upload to codebase: "${name}" (path: ${filePath})\n` +
-      "Copy this file into the codebase at the appropriate place: with the `copy_file` tool when tools are available, otherwise with a `velkrin-studio-copy` tag.\n"
-    );
-  }
-  const line = `- ${name} (${mimeType})\n`;
-  const bytes = textExtensions.has(extname(filePath).toLowerCase()) && (await read(filePath));
-  return bytes ? `${line}Full content of ${name}:\n\`\`\`\n${bytes.toString()}\n\`\`\`\n\n` : line;
-}
-
-function listOnDisk(attachments: TurnAttachment[], canCopy: boolean): string {
-  const listed = attachments.filter((file) => !isImage(file) || (canCopy && isUpload(file)));
-  if (listed.length === 0) return "";
-  const header = listed.every(isImage)
-    ? "Attachments available on disk for copying into the codebase:"
-    : "Attachments available on disk (use attachments:<name> with read_file):";
-  const lines = listed.map((file) => {
-    const hint =
-      canCopy && isUpload(file)
-        ? "; if this should become part of the project, use copy_file from this attachment path"
-        : "";
-    return `- attachments:${file.logicalName} (${formatByteSize(file.sizeBytes)}, ${file.mimeType}${hint})`;
-  });
-  return `\n\n${[header, ...lines].join("\n")}\n`;
+/** With its text, when it has one and the folder is given. */
+async function describe(file: TurnAttachment, folder?: string): Promise<string> {
+  const { logicalName, path, mimeType, sizeBytes, attachmentType } = file;
+  const purpose = attachmentType === "upload-to-codebase" ? ", to be added to the app" : "";
+  const line = `- attachments:${logicalName} (${mimeType}, ${formatByteSize(sizeBytes)}${purpose})`;
+  const isText = textExtensions.has(extname(path).toLowerCase());
+  const bytes = folder && isText && (await read(join(folder, path)));
+  return bytes ? `${line}\n\`\`\`\n${bytes.toString()}\n\`\`\`` : line;
 }
 
 function formatByteSize(bytes: number): string {

@@ -21,10 +21,13 @@ const logo = attach("logo.png", "image/png", "pixels", "upload-to-codebase");
 test.each([
   [
     "build",
-    /Full content of notes\.md:\n```\nCosts \$& more\n```.*File to upload to codebase: "logo\.png"/s,
+    /attachments:notes\.md \(text\/markdown, 13 B\)\n```\nCosts \$& more\n```\n- attachments:logo\.png .*velkrin-studio-copy from="attachments:/s,
   ],
-  ["ask", /read_file\):\n- attachments:notes\.md \(13 B, text\/markdown\)\n$/],
-  ["local-agent", /notes\.md.*\n- attachments:logo\.png \(6 B, image\/png; if this should become/s],
+  ["ask", /Attachments:\n- attachments:notes\.md .*\n`read_file` takes/s],
+  [
+    "local-agent",
+    /- attachments:logo\.png \(image\/png, 6 B, to be added to the app\)\n.*`copy_file`/,
+  ],
 ] as const)("attachments reach the model in %s mode", async (requestedChatMode, section) => {
   const { app, chat } = await openChat();
   await chat.send("Look", { requestedChatMode, attachments: [notes, logo] });
@@ -33,9 +36,7 @@ test.each([
   expect(model.requests[0]?.messages.at(-1)?.content[1]).toMatchObject({
     image_url: { url: logo.data },
   });
-  expect(sentText().includes('description="Upload file to codebase"')).toBe(
-    requestedChatMode === "build",
-  );
+  const own = model.requests[0]?.messages.at(-1);
 
   const stored = db.select().from(messages).where(eq(messages.chatId, chat.id)).get()!;
   expect(stored.content).toMatch(
@@ -46,6 +47,10 @@ test.each([
   );
   expect(readdirSync(join(app.folder, ".morvint/media"))).toHaveLength(3);
   expect(app.git("status", "--porcelain", "--untracked-files=all")).not.toContain(".morvint");
+
+  // The user goes on talking about them.
+  await chat.send("Larger", { requestedChatMode });
+  expect(model.requests.at(-1)?.messages.at(-3)).toEqual(own);
 });
 
 test("mentioned media become attachments, unless they are missing or outside the folder", async () => {
@@ -59,7 +64,6 @@ test("mentioned media become attachments, unless they are missing or outside the
     { text: expect.stringContaining(rest) },
     { type: "image_url" },
   ]);
-  expect(sentText()).toContain("# Image Analysis Instructions");
 });
 
 test("references to the prompt library are expanded", async () => {

@@ -1,4 +1,4 @@
-import { parseTagAttributes } from "#bridge/shared/response-tags/parser.ts";
+import { parseTagAttributes } from "./parser.ts";
 
 /** A file that went with a prompt, as the host has stored it in the message. */
 export interface MessageAttachment {
@@ -29,3 +29,10 @@ export function parseMessageAttachments(text: string): MessageAttachment[] {
 
 export const stripAttachmentTags = (text: string): string =>
   text.replaceAll(attachmentTag, "").trim();
+
+/** For a model that reads the message as part of a report. */
+export const nameAttachments = (text: string): string =>
+  text.replaceAll(attachmentTag, (_, attributes: string) => {
+    const { name = "" } = parseTagAttributes(attributes);
+    return `[attached: ${name}]`;
+  });
