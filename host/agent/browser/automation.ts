@@ -1,3 +1,4 @@
+import { z } from "zod";
 import { isRecord } from "#bridge/shared/json.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
@@ -126,10 +127,25 @@ export class BrowserAutomation {
       return stringifyToolOutput(await this.#extension.callTessorinTool(name, args, abortSignal));
     if (!window) return noWindow;
     const session = await this.#sessions.ensureWindowWorkSession(window);
-    return stringifyToolOutput(
-      await executeEmbeddedBrowserOperation(session, embedded, args, abortSignal),
-    );
+    const result = await executeEmbeddedBrowserOperation(session, embedded, args, abortSignal);
+    return formatReading(result) ?? stringifyToolOutput(result);
   }
+}
+
+const readingSchema = z.object({
+  url: z.string(),
+  title: z.string(),
+  elements: z.array(z.object({ index: z.number(), tag: z.string(), text: z.string() })),
+});
+
+/** A line for each element, which takes a fifth of the room. Undefined for any other result. */
+function formatReading(result: unknown): string | undefined {
+  const reading = readingSchema.safeParse(result).data;
+  if (!reading) return undefined;
+  const elements = reading.elements.map(
+    ({ index, tag, text }) => `[${index}] ${tag} ${text.replaceAll(/\s+/g, " ")}`,
+  );
+  return [`${reading.title} (${reading.url})`, ...elements].join("\n");
 }
 
 /** Their results hold what the page says. */

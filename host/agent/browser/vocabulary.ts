@@ -48,7 +48,12 @@ const pageOperations: BrowserOperation[] = [
     args: "{index,option}",
   },
   { name: "execute_js", embedded: "browser_execute_js", args: "{code}" },
-  { name: "cache_content", embedded: "browser_cache_content", args: "{}" },
+  {
+    name: "cache_content",
+    embedded: "browser_cache_content",
+    args: "{}",
+    note: "returns the text of the page",
+  },
   { name: "open_tab", embedded: "browser_open_tab", args: "{url}" },
   { name: "switch_tab", embedded: "browser_switch_tab", args: "{tabId}" },
   { name: "close_tab", embedded: "browser_close_tab", args: "{tabId}" },
@@ -68,8 +73,6 @@ export function findBrowserOperation(tool: string): BrowserOperation | undefined
 const describe = ({ name, args, note }: BrowserOperation) => ({ tool: name, args, note });
 
 export const discoveryDocument = {
-  browser: "Studio embedded browser",
-  externalTessorinBridge: "optional and disabled by default",
   operations: [
     ...pageOperations.map(describe),
     { tool: "find_recipe", args: "{domain?}" },

@@ -28,10 +28,18 @@ const boilerplateMarkers = [
   "tsconfig.node.json",
   "tsconfig.base.json",
   "components.json",
+  "postcss.config",
+  "vercel.json",
+  "vite-env.d.ts",
+  ".gitignore",
 ];
 
 /** What a model needs to place the few files that it is shown. */
 const startFiles = /^(?:package\.json|src\/App\.[jt]sx?|(?:src\/)?app\/layout\.[jt]sx?)$/;
+
+/** Almost every change of a young app touches these. */
+const oftenChanged =
+  /^(?:index\.html|tailwind\.config\.\w+|(?:src\/)?(?:pages\/|app\/)?(?:index|main|globals|page)\.\w+)$/i;
 
 const inSystemPrompt = "AI_RULES.md";
 
@@ -101,9 +109,9 @@ export async function extractCodebase({
       isChanged: changedSince !== undefined && file.mtimeMs >= changedSince.getTime() + 1000,
     }));
     // What most changes touch comes last, so that a provider's cache serves all before it.
-    const sorted = read.toSorted(
-      (a, b) => Number(startFiles.test(a.path)) - Number(startFiles.test(b.path)),
-    );
+    const rank = ({ path }: CodebaseFile) =>
+      startFiles.test(path) ? 2 : Number(oftenChanged.test(path));
+    const sorted = read.toSorted((a, b) => rank(a) - rank(b));
     const shown = knownFolder ? await withoutKnown(sorted, appPath, knownFolder) : sorted;
     const unread = withOverview ? collected.filter((file) => !isShown(file)) : [];
     logger.debug("extractCodebase: time taken", Math.round(performance.now() - started));

@@ -5,6 +5,8 @@ import { stripVelkrinTags } from "./text.ts";
 
 /** The text of a file is not sent again when it is longer than this. */
 export const maxRepeatedText = 1000;
+/** Files that tags have written are also sent with the codebase, so this only shows the form. */
+const maxRepeatedFile = 300;
 const maxOutcomeLength = 500;
 
 const element = (kinds: string) =>
@@ -37,10 +39,13 @@ export function readAnswerTags(
   const failures: string[] = [];
   const kept = closed
     .replace(changes, (whole, kind: string, attributes: string, body: string) => {
-      const isKept = writesTags && whole.length <= maxRepeatedText;
+      const maxLength = kind === "write" ? maxRepeatedFile : maxRepeatedText;
+      const isKept = writesTags && whole.length <= maxLength;
       if (!isKept || approvalState !== "approved")
         told.push(describeChange(kind, attributes, body));
-      return isKept ? whole : "";
+      if (!isKept) return "";
+      // Its text is what the package manager has printed.
+      return kind === "add-dependency" ? whole.replace(/>.*(?=<\/)/s, ">") : whole;
     })
     .replace(reports, (_, _kind, attributes: string, body: string) => {
       const message = attributeOf(attributes, "message");

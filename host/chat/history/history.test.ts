@@ -14,6 +14,7 @@ const result = (body: string, tool = "read_page") =>
 test.each([
   ["  Add a\ncart. Then more", "Add a cart"],
   ["...why?", "...why?"],
+  ["Great! Please add a cart.", "Please add a cart"],
   ["word ".repeat(13), `${"word ".repeat(11).trim()}…`],
   ["x".repeat(61), `${"x".repeat(57)}…`],
   [" ", ""],

@@ -15,10 +15,14 @@ export function stripVelkrinTags(text: string): string {
   return removeElements(text, element, /<\/velkrin-studio-[^<>]*>/g).trim();
 }
 
-/** The first sentence of the prompt, cut at a word. Encoded file names make no title. */
+/**
+ * The first sentence of the prompt that says something ("Great!" does not), cut at a word. Encoded
+ * file names make no title.
+ */
 export function titleFromPrompt(prompt: string): string {
   const line = removeAllMediaMentions(prompt).replace(/\s+/g, " ").trim();
-  const sentence = line.split(/[.!?]/, 1)[0]!.trim() || line;
+  const sentences = line.split(/[.!?]/).map((text) => text.trim());
+  const sentence = sentences.find((text) => text.split(" ").length > 2) ?? (sentences[0] || line);
   if (sentence.length <= maxTitleLength) return sentence;
   const start = sentence.slice(0, maxTitleLength - 3);
   return `${start.replace(/ \S*$/, "").toWellFormed()}…`;

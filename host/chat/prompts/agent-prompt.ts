@@ -38,7 +38,7 @@ export function buildAgentPrompt(
     SERVER_LAYER: lacksServer(options) && promptText("agent/server-layer"),
     TESTING: tools.run_tests && promptText("agent/testing", tools),
     MEDIA_GENERATION: promptText("agent/media-generation", tools),
-    APP_BLUEPRINT: has("write_app_blueprint") && promptText("agent/app-blueprint"),
+    APP_BLUEPRINT: has("write_app_blueprint") && promptText("agent/app-blueprint", tools),
   });
 }
 

@@ -20,7 +20,7 @@ const findingTag = ({ title, level, description }: Record<string, string>) =>
 test("the same findings of the latest review always lead to the same chat", async () => {
   const appId = host.addApp().id;
   addAnswer(host.addChat(appId), findingTag({ ...leak, title: "Older" }));
-  const reviewChatId = host.addChat(appId);
+  const reviewChatId = host.addChat(appId, { chatMode: "build" });
   addAnswer(reviewChatId, findingTag(leak) + findingTag({ ...open, level: "Low" }));
   const fix = (...findings: SecurityFinding[]) =>
     window.request(getOrCreateSecurityFixChat, { appId, reviewChatId, findings });
@@ -28,7 +28,10 @@ test("the same findings of the latest review always lead to the same chat", asyn
   const [both, again] = await Promise.all([fix(leak, open), fix(open, leak)]);
   expect(again).toEqual({ chatId: both.chatId, created: false });
   const { chatId } = await fix(leak);
-  expect((await window.request(chatContracts.getChat, chatId)).title).toBe("Fix: Leaked key");
+  expect(await window.request(chatContracts.getChat, chatId)).toMatchObject({
+    title: "Fix: Leaked key",
+    chatMode: "build",
+  });
   const review = await window.request(getLatestSecurityReview, appId);
   expect([review.chatId, review.findings]).toEqual([
     reviewChatId,

@@ -47,6 +47,12 @@ export type CallEnd =
   /** "cut-off": at the model's output limit, so that another call can go on from there. */
   | { kind: "failed" | "cut-off"; error: string };
 
+interface CallOptions {
+  includeReasoning?: boolean;
+  /** Whether the model has nothing to say about the results of the tools that it has called. */
+  isDone?(calledTools: string[]): boolean;
+}
+
 /** The calls of one turn. All of them stream into the same answer. */
 export class ModelCalls {
   readonly #turn: Turn;
@@ -64,12 +70,16 @@ export class ModelCalls {
   }
 
   /** `followUp` comes after the turn's own messages. Throws only when the turn is aborted. */
-  async call(followUp: ModelMessage[] = [], { includeReasoning = true } = {}): Promise<CallEnd> {
+  async call(
+    followUp: ModelMessage[] = [],
+    { includeReasoning = true, isDone = () => false }: CallOptions = {},
+  ): Promise<CallEnd> {
     const { answer, signal } = this.#turn;
     const lengthBefore = answer.text.length;
     let end: CallEnd = { kind: "finished" };
     try {
-      const parts = await this.#start(followUp, (steps) => (end = { kind: "step-limit", steps }));
+      const onStepLimit = (steps: number) => void (end = { kind: "step-limit", steps });
+      const parts = await this.#start(followUp, { isDone, onStepLimit });
       for await (const part of parts) {
         this.#turn.usage.count(part);
         if (part.type === "tool-result") this.#turn.readTexts.addToolResult(part.output);
@@ -95,7 +105,13 @@ export class ModelCalls {
     return end;
   }
 
-  async #start(followUp: ModelMessage[], onStepLimit: (steps: number) => void) {
+  async #start(
+    followUp: ModelMessage[],
+    {
+      isDone,
+      onStepLimit,
+    }: Required<Pick<CallOptions, "isDone">> & { onStepLimit(steps: number): void },
+  ) {
     const { app, inFolder, mode, model, requestId, settings, signal, toolReports } = this.#turn;
     const { modelClient, isEngineEnabled, isDeepContext, files, systemPrompt, tools } =
       this.#context;
@@ -122,7 +138,10 @@ export class ModelCalls {
       maxRetries: 2,
       // Asked only when the model would be called again with the results of its tools.
       stopWhen: ({ steps }) => {
-        if (toolReports.endedTurn) return true;
+        const calledTools = steps.flatMap(({ toolCalls }) =>
+          toolCalls.map((call) => call.toolName),
+        );
+        if (toolReports.endedTurn || isDone(calledTools)) return true;
         if (steps.length >= maxSteps) onStepLimit(steps.length);
         return steps.length >= maxSteps;
       },

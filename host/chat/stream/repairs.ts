@@ -168,14 +168,17 @@ const continueTodos: Repair = async ({ turn, model }, end) => {
       `Local agent stopped with ${todos.length} incomplete todo(s); continuing (attempt #${attempt})`,
     );
     const instruction = [
-      "You stopped before completing all items on your task checklist. These are unfinished:",
+      "Your task checklist has unfinished items:",
       todos.map(({ status, id, content }) => `- [${status}] (${id}) ${content}`).join("\n"),
-      'Continue executing the remaining tasks now. Mark each item as "completed" with `update_todos` as you finish it, then give your final summary.',
+      "If they are done, only mark them as completed with `update_todos`. Otherwise go on with them now, mark each one as you finish it, and then give your final summary.",
     ].join("\n\n");
     const conversation = [...answered(turn), user(instruction)];
     if (answer.text !== "") answer.append("\n\n");
     const start = answer.text.length;
-    end = await model.call(conversation);
+    end = await model.call(conversation, {
+      isDone: (tools) =>
+        unfinished().length === 0 && tools.every((name) => name === "update_todos"),
+    });
     const calledTools = answer.text.includes("<velkrin-studio-mcp-tool-call", start);
     if (toolReports.endedTurn || (unfinished().length >= todos.length && !calledTools)) break;
   }

@@ -54,7 +54,8 @@ test("a turn whose tools changed files says so, and counts every step", async ()
 });
 
 test.each([
-  ["until they are done", [todos("completed"), "Done"], 4],
+  ["until they are done", [{ tools: { list_files: {} } }, todos("completed"), "Done"], 5],
+  ["to be marked as done", [todos("completed"), "Never asked for"], 3],
   ["once if nothing happens", ["Tired"], 3],
   ["at most twice", [todos("in_progress"), "Soon", todos("pending"), "Later"], 6],
 ])("unfinished to-dos continue the turn %s", async (_, replies, requests) => {

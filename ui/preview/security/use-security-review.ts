@@ -1,11 +1,12 @@
 import { useQuery } from "@tanstack/react-query";
-import { useStore } from "jotai";
+import { useAtomValue, useStore } from "jotai";
 import { useState } from "react";
 import { securityContracts } from "#bridge/contracts/security.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createContractClient } from "#bridge/window/clients.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
+import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
 import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import {
@@ -13,6 +14,7 @@ import {
   isPreviewOpenAtom,
   previewModeAtom,
 } from "#ui/base/state/panels.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 
 export const securityClient = createContractClient(securityContracts);
@@ -45,12 +47,15 @@ export function useRunSecurityReview(appId: number, loadReview: () => Promise<un
   const createChat = useCreateChat();
   const openChat = useOpenChat(appId);
   const { streamMessage } = useChatStream({ hasChatId: false });
+  const { selectedMode } = useChatModeSelection(useAtomValue(selectedChatIdAtom));
   const [isRunning, setRunning] = useState(false);
 
   const run = async () => {
     setRunning(true);
     try {
-      const chatId = await createChat({ appId });
+      // Who works in build mode gets versions, also of the fixes that follow.
+      const initialChatMode = selectedMode === "build" ? selectedMode : undefined;
+      const chatId = await createChat({ appId, initialChatMode });
       openChat(chatId);
       const onSettled = () => void loadReview().finally(() => setRunning(false));
       streamMessage({ prompt: "/security-review", chatId, onSettled });

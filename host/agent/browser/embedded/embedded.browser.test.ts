@@ -119,7 +119,7 @@ describe("the agent's tool", () => {
     await run("read_page");
     await run("wait", { seconds: -5 });
     // The fourth reading in a few steps is no loop.
-    expect(await run("read_page")).toContain(`"index": 119`);
+    expect(await run("read_page")).toContain("\n[119] a Link\n");
     expect(events().at(-1)).toHaveProperty("elements.length", 80);
   });
 

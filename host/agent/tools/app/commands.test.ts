@@ -141,10 +141,16 @@ test("read_logs prefers what the app's server and page have printed to its log f
     message: "x is not defined",
     timestamp: 1,
   });
-  for (const message of ["[velkrinStudio-screenshot] Done", "\x1b[31mred\x1b[0m"])
+  const ownLines = [
+    "[DEBUG] [velkrinStudio-screenshot] Done",
+    "[LOG] [VelkrinStudio] Service Worker registered: http://localhost/",
+    "[DEBUG] [vite] connecting...",
+    "",
+  ];
+  for (const message of [...ownLines, "\x1b[31mred\x1b[0m"])
     appendAppLog({ appId: app.id, type: "client", level: "info", message, timestamp: 2 });
   const log = await call("read_logs");
   expect(log).toContain(`[server] [info] Local: http://localhost:${app.port}/`);
   expect(log).toMatch(/\[client\] \[error\] x is not defined\n\[client\] \[info\] red\n</);
-  expect(log).not.toMatch(/Connecting to app|velkrin/);
+  expect(log).not.toMatch(/Connecting|velkrin|connecting|\] \n/i);
 });

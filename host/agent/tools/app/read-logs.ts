@@ -52,7 +52,7 @@ function describeAddress(appId: number): string {
 const serverCommand = /^(> |\$ ).*\b(dev|start|serve|preview|vite|next)\b/;
 /** Of the scripts in the previewed page, of the proxy before it, and of the bundler's client. */
 const ownLine =
-  /\[?velkrin-?studio-[\w.-]+(\]| loaded)|^\[vite\] connect|Download the React DevTools/i;
+  /^(\[[A-Z]+\] )?(\[?velkrin-?studio|\[vite\] connect|(%c)?Download the React DevTools)|^$/i;
 
 /** What the app's server and its page have printed since the last start, without the install. */
 function formatConsole(appId: number): string {
