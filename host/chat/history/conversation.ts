@@ -75,7 +75,7 @@ export async function buildConversation(
   );
 
   const prompts = await Promise.all(
-    turns.map(({ prompt: { id, content } }) =>
+    turns.map(async ({ prompt: { id, content } }) =>
       id === own.id ? own.message : presentPrompt(nameThePlan(content)),
     ),
   );
