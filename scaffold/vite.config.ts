@@ -7,5 +7,10 @@ export default defineConfig({
   // With CORS on, every other page on localhost could read this app's source files.
   server: { port: 8080, cors: false },
   plugins: [velkrinStudioComponentTagger(), react({ disableOxcRecommendation: true })],
+  // Bundled at the start: a page that loads while Vite finds another package can break.
+  optimizeDeps: {
+    entries: ['index.html', 'src/**/*.tsx'],
+    include: ['date-fns', 'zod', '@hookform/resolvers/zod'],
+  },
   resolve: { alias: { '@': path.resolve(import.meta.dirname, 'src') } },
 });

@@ -38,6 +38,10 @@ const app = `<!doctype html><html><head></head><body style="margin:0">
 const vendorScript = `function failInVendor() { throw new Error("Failed"); }
 //# sourceMappingURL=vendor.js.map`;
 
+const brokenModule = `<!DOCTYPE html><script type="module">
+  const error = {"message":"No ./About","id":"/app/main.ts?t=1","frame":"1 | import"}
+</script>`;
+
 const folder = mkdtempSync(join(tmpdir(), "page-scripts-"));
 const servers: Server[] = [];
 let browser: Browser;
@@ -55,6 +59,7 @@ async function listen(server: Server): Promise<string> {
 const serveHtml = (html: () => string) =>
   createServer(({ url = "" }, response) => {
     if (url === "/vendor.js") response.end(vendorScript);
+    else if (url === "/main.ts") response.writeHead(500).end(brokenModule);
     // Like a development server, it has the page for a map that is missing.
     else if (url.includes(".") && !url.endsWith(".map")) response.writeHead(404).end();
     else response.setHeader("content-type", "text/html").end(html());
@@ -139,6 +144,18 @@ test("reports loads and history calls, and follows only the panel, only to the w
   });
   await page.evaluate("setTimeout(() => location.reload())");
   expect((await next("velkrin-studio-document-loaded")).payload.historyEffect).toBe("replace");
+});
+
+test("reports why a module did not compile", async () => {
+  await page.evaluate(`{
+    const script = Object.assign(document.createElement("script"), { type: "module", src: "/main.ts" });
+    document.body.append(script);
+  }`);
+  expect((await next("build-error-report")).payload).toEqual({
+    message: "No ./About",
+    file: "/app/main.ts",
+    frame: "1 | import",
+  });
 });
 
 test("reports thrown values that are no errors, and requests that fail", async () => {

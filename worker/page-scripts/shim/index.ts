@@ -1,6 +1,7 @@
 // Keeps the panel in step with the page's address, and reports the page's errors.
 import { reportErrorOverlays } from "./error-overlay.ts";
 import { reportErrors } from "./errors.ts";
+import { reportFailedModules } from "./failed-modules.ts";
 import { reportNavigation } from "./navigation.ts";
 
 if (window.parent !== window) {
@@ -8,4 +9,5 @@ if (window.parent !== window) {
   reportNavigation();
   reportErrors();
   reportErrorOverlays();
+  reportFailedModules();
 }

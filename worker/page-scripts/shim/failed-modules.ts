@@ -1,0 +1,37 @@
+import { postToPanel } from "../panel.ts";
+
+/** What Vite's development server answers in place of a module that does not compile. */
+interface BuildError {
+  message: string;
+  id?: string;
+  frame?: string;
+  loc?: { file?: string; line: number; column: number };
+}
+
+/**
+ * A page whose modules do not compile stays empty. Vite's overlay shows the error only in a page
+ * that was connected when it happened, so this reads it from the answer.
+ */
+export function reportFailedModules(): void {
+  const onError = ({ target }: Event) => {
+    if (target instanceof HTMLScriptElement && target.type === "module") void reportFailure();
+  };
+  // Such events do not bubble.
+  window.addEventListener("error", onError, { capture: true });
+}
+
+async function reportFailure(): Promise<void> {
+  const requests = performance.getEntriesByType("resource") as PerformanceResourceTiming[];
+  const failed = requests.find(({ responseStatus }) => responseStatus === 500);
+  if (!failed || document.querySelector("vite-error-overlay")) return;
+  const answer = await fetch(failed.name).then(
+    (response) => response.text(),
+    () => "",
+  );
+  const json = /const error = (\{.*\})\s*$/m.exec(answer)?.[1];
+  if (json === undefined) return;
+  const { message, id = "", frame = "", loc } = JSON.parse(json) as BuildError;
+  const file = (loc?.file ?? id).replace(/\?.*/, "");
+  const place = loc ? `${file}:${loc.line}:${loc.column}` : file;
+  postToPanel({ type: "build-error-report", payload: { message, file: place, frame } });
+}
