@@ -38,11 +38,7 @@ export interface ExternalLifecycleRequest extends StartRequest {
   abortSignal?: AbortSignal | undefined;
 }
 
-const startClaims = [
-  readResourceClaim("app-path"),
-  readResourceClaim("runtime-config"),
-  "runtime" as const,
-];
+const startClaims = [readResourceClaim("app-path"), "runtime" as const];
 
 /** Starts, restarts and stops the servers of apps, one operation of an app at a time. */
 export class AppRuntimeService {
@@ -187,10 +183,13 @@ export class AppRuntimeService {
   }
 }
 
-/** Nobody commits or changes the branch while packages are installed; a stuck server blocks nobody. */
+/**
+ * Nobody commits, or changes the branch or the database, while packages are installed. A server that
+ * never gets ready blocks nobody.
+ */
 async function launch(start: AppStart, wait: ReadyWait & { signal: AbortSignal }): Promise<void> {
   const { appId } = start;
-  const resources = [readResourceClaim("repository")];
+  const resources = [readResourceClaim("repository"), readResourceClaim("runtime-config")];
   const started = await appOperationCoordinator.run(
     { appId, operation: "app-runtime:install", resources },
     async () => {

@@ -56,7 +56,7 @@ test("an app is installed with npm in the user's environment, and served through
   await expect.poll(app.printed).toContain(`Local: http://localhost:${app.port}/`);
 });
 
-test("a server that never gets ready keeps nobody from committing once it is installed", async () => {
+test("a server that never gets ready keeps nobody from his versions once it is installed", async () => {
   const commands = {
     installCommand: "until test -e go; do sleep 0.1; done",
     startCommand: "sleep 600",
@@ -68,6 +68,9 @@ test("a server that never gets ready keeps nobody from committing once it is ins
   expect(await Promise.race([commit, delay(300, "waits")])).toBe("waits");
   app.write({ go: "" });
   await commit;
+  // As an undo or a look at an earlier version claims them.
+  const resources: AppOperationRequest["resources"] = ["repository", "provider", "runtime-config"];
+  expect(appOperationCoordinator.isBusy(app.appId, resources)).toBe(false);
   await Promise.allSettled([app.stop(), start]);
 });
 
