@@ -1,3 +1,4 @@
+import { errorMessage } from "#bridge/shared/errors.ts";
 import { safeRef } from "./arguments.ts";
 import { classifyGitError, GitErrorCode } from "./errors.ts";
 import { despiteHiddenChanges } from "./hidden-changes.ts";
@@ -81,6 +82,14 @@ export async function gitCheckout({ path, ref }: { path: string; ref: string }):
     const checkOut = () => runGitChecked(args, path, `Failed to checkout ref '${ref}'`);
     await despiteHiddenChanges(path, () => sparingIgnoredFiles(path, ref, checkOut));
   } catch (error) {
-    throw classifyGitError(error, [GitErrorCode.UncommittedChanges]);
+    const [, files] = /overwritten by checkout:\n([^]+)\nPlease/.exec(errorMessage(error)) ?? [];
+    const names = files
+      ?.trim()
+      .split(/\s*\n\s*/)
+      .join(", ");
+    const message = `Your uncommitted changes in ${names} would be overwritten. Commit or discard them and try again.`;
+    throw classifyGitError(names ? new Error(message, { cause: error }) : error, [
+      GitErrorCode.UncommittedChanges,
+    ]);
   }
 }

@@ -104,6 +104,8 @@ export class VersionPreviewCommandRunner {
       this.#saveCheckpointFirst();
       result = await checkoutVersion({ appId: this.#appId, purpose, ref });
     } catch (error) {
+      // The state that follows from a failed return has a notice of its own.
+      if (type === "return") return { type: failure, error: { message: errorMessage(error) } };
       return { type: failure, error: this.#fail(invocation, error) };
     }
     await this.#complete(invocation, result);
