@@ -1,3 +1,5 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { eq } from "drizzle-orm";
 import { type AppView, appViewSchema } from "#bridge/contracts/app.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
@@ -24,6 +26,11 @@ export function loadApp(appId: number): AppRecord {
  */
 export function mayRunToolsOf(appId: number): boolean {
   return findApp(appId)?.type === "app" && (readSettings().runtimeMode2 ?? "host") === "host";
+}
+
+/** A chat project has no versions. Its folder may be a repository of the user's, or of a stranger. */
+export function hasVersions(appId: number, folder: string): boolean {
+  return findApp(appId)?.type === "app" && existsSync(join(folder, ".git"));
 }
 
 export function folderOfApp(appId: number): string {

@@ -116,7 +116,7 @@ async function listInnerRepositories(cwd: string, git: ReadGit): Promise<string[
   let places = innerPlaces.get(cwd);
   if (!stamp || places?.stamp !== stamp) {
     const listing = (await mayHoldRepositories(index))
-      ? await git(["ls-files", "--stage", "-z"], cwd)
+      ? await git(["-c", "core.fsmonitor=false", "ls-files", "--stage", "-z"], cwd)
       : "";
     const found = listing.matchAll(/(?:^|\0)160000 \w+ \d\t([^\0]+)/g);
     places = { stamp, folders: Array.from(found, ([, path = ""]) => join(cwd, path)) };

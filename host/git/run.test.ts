@@ -129,6 +129,7 @@ test("programs of a repository inside the app, or of an included file, are not r
   inner("-c", "user.name=A", "-c", "user.email=a@example.com", "commit", "-qm", "A");
   app.commit({ ".gitattributes": "*.txt filter=g" });
   app.git("config", "include.path", "more");
+  app.git("config", "core.fsmonitor", "touch ran; false");
   await runGitChecked(["status"], app.path);
 
   inner("config", "filter.f.clean", "touch ran; cat");

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { parseEnv } from "node:util";
@@ -64,6 +64,8 @@ function openUserData(): string {
   setShellUserData(join(platformAppDataFolder(), name));
   const userData = getUserDataPath();
   mkdirSync(userData, { recursive: true, mode: 0o700 });
+  // Older versions left it open to all users of the machine.
+  chmodSync(userData, 0o700);
   openLogFile(logFileIn(userData));
   return userData;
 }

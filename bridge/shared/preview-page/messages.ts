@@ -34,6 +34,8 @@ export type HistoryEffect = z.infer<typeof historyEffect>;
 // Older apps carry their own copy of the error reporting, so a field of a report may be anything.
 const optionalText = z.string().optional().catch(undefined);
 const optionalNumber = z.number().optional().catch(undefined);
+/** It stands in the user's next prompt, where no other text of the page may be. */
+const componentName = z.string().regex(/^[\p{L}\p{N}_$.:-]{1,100}$/u);
 const componentText = z.string().max(chatTurnLimits.componentText);
 
 const message = <const Types extends string[], Fields extends z.ZodRawShape>(
@@ -85,7 +87,7 @@ const pageMessageSchema = z.discriminatedUnion("type", [
   message(["velkrin-studio-component-selected"], {
     component: z.object({
       id: componentText,
-      name: componentText.optional(),
+      name: componentName.optional(),
       runtimeId: componentText.optional(),
     }),
     coordinates: componentBox.optional(),

@@ -1,10 +1,10 @@
-import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { dirname } from "node:path";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { gitService } from "#host/git/index.ts";
+import { hasVersions } from "../app-records.ts";
 import type { CloudSandboxSync } from "../services.ts";
 import { keepChangeBesideTurns } from "../turn-files.ts";
 import { locateEntry } from "./locate-entry.ts";
@@ -27,7 +27,7 @@ export async function saveEditedFile(
     throw new VelkrinStudioError(message, ErrorKind.External, { cause: error });
   }
   // It is saved, and the next commit takes it in anyhow.
-  if (existsSync(join(folder, ".git")))
+  if (hasVersions(appId, folder))
     await gitService
       .stageFile({ path: folder, filepath: relativePath })
       .catch((error: unknown) => log.warn(`Could not stage ${relativePath}:`, error));

@@ -1,4 +1,4 @@
-import { readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { strToU8, zipSync } from "fflate";
 import { expect, test } from "vitest";
@@ -42,6 +42,15 @@ test("an edited file is saved whole and staged, and never outside of the app", a
   symlinkSync(host.folder("outside", { "c.txt": "theirs" }), join(folder, "link"));
   await expect(edit("link/c.txt")).rejects.toThrow("Cannot modify files outside the app");
   await expect(edit("../outside/c.txt")).rejects.toThrow("Unsafe path");
+});
+
+test("saving a document runs nothing that a repository in its folder names", async () => {
+  const { id: appId, folder } = host.add("papers", { "a.md": "" }, { type: "chat", withGit: true });
+  writeFileSync(join(folder, ".git/hooks/post-index-change"), "#!/bin/sh\ntouch ran", {
+    mode: 0o755,
+  });
+  await window.request(appContracts.editAppFile, { appId, filePath: "a.md", content: "new" });
+  expect(readdirSync(folder).toSorted()).toEqual([".git", "a.md"]);
 });
 
 test("a file linked from another project opens and saves there, but not its repository", async () => {

@@ -9,6 +9,7 @@ import { Collapse } from "#ui/kit/collapse.tsx";
 import { AutoApproveSwitch } from "#ui/shared/proposals/auto-approve-switch.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { askingStrip } from "../strips/strip.tsx";
+import { useIsNoticed } from "../strips/use-is-noticed.ts";
 import { ProposalDetails } from "./proposal-details.tsx";
 import { useProposalDecision } from "./use-proposal.ts";
 
@@ -23,7 +24,9 @@ const closedTitleLength = 60;
 /** The changes of an answer that wait for approval. */
 export function CodeProposalCard({ proposal, ...answer }: CodeProposalCardProps) {
   const { t } = useTranslator("chat");
-  const [isOpen, setOpen] = useState(false);
+  const isNoticed = useIsNoticed();
+  // The user approves what is shown, and a description can say anything about its SQL.
+  const [isOpen, setOpen] = useState(proposal.sqlQueries.length > 0);
   const { approveProposal, rejectProposal, isApproving, isRejecting, isApprovable } =
     useProposalDecision(answer);
   return (
@@ -56,7 +59,7 @@ export function CodeProposalCard({ proposal, ...answer }: CodeProposalCardProps)
           variant="ask"
           data-testid="approve-proposal-button"
           busy={isApproving}
-          disabled={!isApprovable}
+          disabled={!isApprovable || !isNoticed}
           onClick={approveProposal}
         >
           {!isApproving && <Check />}
@@ -66,7 +69,7 @@ export function CodeProposalCard({ proposal, ...answer }: CodeProposalCardProps)
           size="sm"
           data-testid="reject-proposal-button"
           busy={isRejecting}
-          disabled={!isApprovable}
+          disabled={!isApprovable || !isNoticed}
           onClick={rejectProposal}
         >
           {!isRejecting && <X />}

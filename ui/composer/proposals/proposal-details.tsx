@@ -17,6 +17,7 @@ import { CodeText } from "#ui/kit/code-text.tsx";
 import { npmPackagePageUrl } from "#ui/shared/npm-packages.ts";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { revealHidden } from "../strips/consent-preview.ts";
 
 export function ProposalDetails({ proposal }: { proposal: CodeProposal }) {
   const { t } = useTranslator("chat");
@@ -75,7 +76,7 @@ function RiskRow({ type, title, description }: CodeProposal["securityRisks"][num
 
 function SqlRow({ content, description }: CodeProposal["sqlQueries"][number]) {
   const { t } = useTranslator("chat");
-  const [isOpen, setOpen] = useState(false);
+  const [isOpen, setOpen] = useState(true);
   return (
     <li className="overflow-clip rounded-2 border">
       <button
@@ -86,7 +87,7 @@ function SqlRow({ content, description }: CodeProposal["sqlQueries"][number]) {
       >
         <Database className="text-2" />
         <span className="flex min-w-0 flex-1 flex-wrap items-center gap-x-2 gap-y-1">
-          {description || t("sqlQuery")}
+          {revealHidden(description || t("sqlQuery"))}
           {sqlMutatesSchema(content) && (
             <Badge variant="warn">
               <TriangleAlert />
@@ -104,7 +105,7 @@ function SqlRow({ content, description }: CodeProposal["sqlQueries"][number]) {
       </button>
       {isOpen && (
         <pre className="max-h-[200px] overflow-auto border-t bg-sunken px-2.5 py-2 text-code">
-          <CodeText code={content.trim()} language="sql" />
+          <CodeText code={revealHidden(content.trim())} language="sql" />
         </pre>
       )}
     </li>

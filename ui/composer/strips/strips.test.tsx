@@ -71,6 +71,23 @@ test("a command is shown as a line that keeps its arguments apart, unless that w
   expect(readablePreview(longer).text).toBe(longer);
 });
 
+test("names that are written from right to left keep their places in a command", async () => {
+  const host = new ComposerHost();
+  const { chatId } = await host.openChat("local-agent");
+  const place = { workingDirectory: "/app", timeoutSeconds: 5 };
+  host.send(userInputEvents.requested, {
+    ...request,
+    chatId,
+    kind: "agent-consent",
+    requestId: "move",
+    toolName: "execute_command",
+    inputPreview: JSON.stringify({ command: "mv", args: ["טיוטה", "סופי"], ...place }),
+  });
+  const leftOf = async (name: string) =>
+    (await page.getByText(name).findElement()).getBoundingClientRect().left;
+  expect(await leftOf("'טיוטה'")).toBeLessThan(await leftOf("'סופי'"));
+});
+
 test("what would hide a part of a command shows as a sign", () => {
   expect(revealHidden("rm a\u202e\u0007\n\tb\u{e0041} é")).toBe(
     "rm a⟨U+202E⟩⟨U+0007⟩\n\tb⟨U+E0041⟩ é",
@@ -168,8 +185,11 @@ test("a code proposal blocks sending until it is decided, and stays when its app
     host.messages = [{ ...message(9, "assistant", ""), approvalState: "rejected" }];
   });
   await host.openChat();
-  await page.getByText("1 SQL query | 2 Server Functions | 1 file").click();
+  await shows("1 SQL query | 2 Server Functions | 1 file");
   await shows("Deletes data");
+  await shows("DROP TABLE a;");
+  // It stands where the last question of the agent was.
+  await expect.element(button("Approve")).toBeDisabled();
   await type("Next{Enter}");
   await expect.element(button("Send message")).toBeDisabled();
 

@@ -1,5 +1,5 @@
 import { Plug, Terminal, TriangleAlert, X } from "lucide-react";
-import { type ReactNode, useCallback, useEffect, useState } from "react";
+import { type ReactNode, useCallback, useState } from "react";
 import type { ConsentDecision } from "#bridge/contracts/user-input.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
@@ -10,27 +10,13 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 import { InfoMark } from "../info-mark.tsx";
 import { readablePreview, revealHidden } from "./consent-preview.ts";
 import { askingStrip } from "./strip.tsx";
+import { useIsNoticed } from "./use-is-noticed.ts";
 
 interface ToolConsentBannerProps {
   consent: ChatConsentRequest;
   onDecision: (decision: ConsentDecision) => void;
   onClose: () => void;
   queueTotal?: number;
-}
-
-/**
- * The next request takes the same place at once: the second press of a double click must not answer
- * a question that nobody has read.
- */
-const msToNotice = 700;
-
-function useIsNoticed(): boolean {
-  const [isNoticed, setNoticed] = useState(false);
-  useEffect(() => {
-    const timer = setTimeout(() => setNoticed(true), msToNotice);
-    return () => clearTimeout(timer);
-  }, []);
-  return isNoticed;
 }
 
 /** Asks whether a tool of the agent may run. Render it with a key for each request. */
@@ -189,7 +175,7 @@ function InputPreview({ text, note, onRead }: InputPreviewProps) {
           isExpanded ? "overflow-y-auto" : "overflow-hidden",
         )}
       >
-        {keepOptionsWhole(revealHidden(text))}
+        {keepWordsWhole(revealHidden(text), note !== undefined)}
       </pre>
       {note && <p className="mt-0.5 text-micro wrap-anywhere text-3">{revealHidden(note)}</p>}
       {overflows && (
@@ -205,15 +191,22 @@ function InputPreview({ text, note, onRead }: InputPreviewProps) {
   );
 }
 
-/** A line that breaks inside "--force" is easy to misread. */
-function keepOptionsWhole(text: string): ReactNode[] {
-  return text.split(/(\s+)/).map((word, index) =>
-    word.includes("-") ? (
+const rightToLeft =
+  /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]/u;
+
+/**
+ * A line that breaks inside "--force" is easy to misread, and so are Hebrew or Arabic names that
+ * change their places: in a command the first one is what is moved, and the second is where to.
+ */
+function keepWordsWhole(text: string, isCommand: boolean): ReactNode[] {
+  return text.split(/(\s+)/).map((word, index) => {
+    if (isCommand && rightToLeft.test(word)) return <bdi key={index}>{word}</bdi>;
+    return word.includes("-") ? (
       <span key={index} className="inline-block">
         {word}
       </span>
     ) : (
       word
-    ),
-  );
+    );
+  });
 }

@@ -21,7 +21,11 @@ export class TessorinBridgeControl implements Extension {
     return this.#inTurn(async () => {
       if (isWanted) {
         const bridge = await this.#load();
-        await bridge.start();
+        await bridge.start().catch(async (error: unknown) => {
+          // Whoever has its port now would pass for it.
+          await syncTessorinBridgeServerRecord({ enabled: false });
+          throw error;
+        });
         await syncTessorinBridgeServerRecord({
           enabled: true,
           url: bridge.mcpUrl,

@@ -1,7 +1,6 @@
-import { existsSync } from "node:fs";
-import { join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
 import { gitService } from "#host/git/index.ts";
+import { hasVersions } from "../../app-records.ts";
 import type { CloudSandboxSync } from "../../services.ts";
 import { changeBesideTurns } from "../../turn-files.ts";
 import { writeInFolder } from "../../work-in-folder.ts";
@@ -22,19 +21,19 @@ export type ChangeProject = <T>(
 export function createProjectChanger(sandboxes: CloudSandboxSync): ChangeProject {
   return (appId, change) =>
     writeInFolder(appId, "manage-files", async (folder) => {
-      const result = await changeBesideTurns(appId, folder, () => change(projectIn(folder)));
+      const result = await changeBesideTurns(appId, folder, () => change(projectIn(appId, folder)));
       // Whole folders may have moved.
       sandboxes.scheduleCloudSandboxSync({ appId, fullSync: true });
       return result;
     });
 }
 
-function projectIn(folder: string): Project {
-  const hasRepository = existsSync(join(folder, ".git"));
+function projectIn(appId: number, folder: string): Project {
+  const isVersioned = hasVersions(appId, folder);
   return {
     folder,
     async stage(path) {
-      if (!hasRepository) return;
+      if (!isVersioned) return;
       try {
         await gitService.stageFile({ path: folder, filepath: path });
       } catch (error) {

@@ -37,6 +37,12 @@ test.each([
     () => withDocument(`<document><body>${"<p/>".repeat(50_001)}</body></document>`),
     "more than 50,000 paragraphs",
   ],
+  [
+    "has no end of text",
+    () =>
+      withDocument(`<document><body><p><r><t>${"a".repeat(5e6 + 1)}</t></r></p></body></document>`),
+    "more than 5,000,000 characters",
+  ],
   ["nests without end", () => withDocument("<a>".repeat(100_000)), "nested too deeply"],
 ])("a file that %s is refused", async (_, bytes, reason) => {
   await expect(parseOfficeDocument(bytes())).rejects.toThrow(

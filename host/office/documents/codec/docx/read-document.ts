@@ -22,17 +22,19 @@ const limits = {
   p: [50_000, "paragraphs"],
   r: [200_000, "pieces of text"],
   tc: [10_000, "table cells"],
+  t: [5_000_000, "characters"],
 } as const;
 
 const embeddedObject = /<\w+:(drawing|pict|object|oMath)\b/;
 const invisibleMarker = /(Start|End)$|^proofErr$/;
 
 function refuseEndless(body: XmlElement): void {
-  const counts = { p: 0, r: 0, tc: 0 };
-  const count = ({ name, children }: XmlElement): void => {
-    if (name === "p" || name === "r" || name === "tc") {
+  const counts = { p: 0, r: 0, tc: 0, t: 0 };
+  const count = ({ name, children, text }: XmlElement): void => {
+    if (name === "p" || name === "r" || name === "tc" || name === "t") {
       const [limit, noun] = limits[name];
-      if (++counts[name] > limit)
+      counts[name] += name === "t" ? text.length : 1;
+      if (counts[name] > limit)
         throw new Error(
           `It has more than ${limit.toLocaleString("en")} ${noun}. Please open it in another program.`,
         );
