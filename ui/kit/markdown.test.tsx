@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { render } from "vitest-browser-react";
 import { CodeBlock } from "./code-block.tsx";
 import { Markdown } from "./markdown.tsx";
+import "../styles/base.css";
 
 afterEach(() => {
   vi.restoreAllMocks();
@@ -32,6 +33,14 @@ test("a picture from elsewhere loads on a click, one of the page at once", async
   await screen.getByRole("button", { name: "Load picture from 127.0.0.1:9" }).click();
   expect(pictures()).toEqual(["http://127.0.0.1:9/badge.png?d=6b6579", "/own.png"]);
   expect(onOpenLink).not.toHaveBeenCalled();
+});
+
+test("a word without end is laid out without kerning, which takes minutes for it", async () => {
+  const screen = await render(<Markdown onOpenLink={() => {}} text={"a".repeat(1000)} />);
+  const kerning = () => getComputedStyle(screen.getByText(/^\w+$/).element()).fontKerning;
+  expect(kerning()).toBe("none");
+  await screen.rerender(<Markdown onOpenLink={() => {}} text="short" />);
+  expect(kerning()).toBe("auto");
 });
 
 test("a fence becomes a code block, coloured in its language, and short code stays in the line", async () => {

@@ -24,6 +24,9 @@ function useRenderer() {
 /** A text without any of it looks the same before the renderer is there. */
 const markup = /[*_`#[\]<>|~\\]|^\s*(?:[-+]|\d+\.)\s|\n/m;
 
+/** With kerning, a browser measures the rest of a word anew for each of its lines. */
+const endlessWord = /(?:^|\s)\S{1000}/;
+
 interface MarkdownProps extends MarkdownViewProps {
   /** A click on a link never leaves the page; this opens the address elsewhere. */
   onOpenLink: (url: string) => void;
@@ -48,7 +51,11 @@ export function Markdown({ text, streaming, components, onOpenLink, className }:
   return (
     <div
       data-markdown
-      className={cn("min-w-0 text-read wrap-anywhere", className)}
+      className={cn(
+        "min-w-0 text-read wrap-anywhere",
+        endlessWord.test(text) && "[font-kerning:none]",
+        className,
+      )}
       onClick={openLink}
       onAuxClick={openLink}
     >

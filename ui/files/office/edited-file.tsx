@@ -31,7 +31,8 @@ export function EditedFile<Session extends EditSession>(props: EditedFileProps<S
 
   if (!opened || error) return <NotLoaded error={error} />;
   return (
-    <div className="flex h-full min-w-0 flex-col bg-paper">
+    // With kerning, a browser takes minutes for a word of some thousand letters.
+    <div className="flex h-full min-w-0 flex-col bg-paper [font-kerning:none]">
       {hasConflict && (
         <ConflictBanner
           onOverwrite={() => void opened.overwrite()}

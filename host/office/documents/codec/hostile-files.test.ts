@@ -38,10 +38,12 @@ test.each([
     "more than 50,000 paragraphs",
   ],
   [
-    "has no end of text",
-    () =>
-      withDocument(`<document><body><p><r><t>${"a".repeat(5e6 + 1)}</t></r></p></body></document>`),
-    "more than 5,000,000 characters",
+    "has a paragraph without end",
+    () => {
+      const run = `<r><t>${"a".repeat(50_001)}</t></r>`;
+      return withDocument(`<document><body><p>${run + run}</p></body></document>`);
+    },
+    "more than 100,000 characters in one place",
   ],
   ["nests without end", () => withDocument("<a>".repeat(100_000)), "nested too deeply"],
 ])("a file that %s is refused", async (_, bytes, reason) => {

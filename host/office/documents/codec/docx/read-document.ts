@@ -9,6 +9,7 @@ import type {
 } from "#bridge/shared/office/document-tree.ts";
 import type { WithSourceId } from "#bridge/shared/office/source.ts";
 import { OfficePackage } from "../office-package.ts";
+import { refuseEndless } from "../refuse-endless.ts";
 import { withoutUndefined } from "../values.ts";
 import { child, childrenNamed, descendants, toNumber, type XmlElement } from "../xml-reader.ts";
 import { outerXml } from "../xml-writer.ts";
@@ -17,32 +18,8 @@ import { numberAttribute, valueAt } from "./markup.ts";
 import { readPageSetup, readParagraphFormat, readShading, readWidth } from "./read-properties.ts";
 import { readRuns } from "./read-runs.ts";
 
-/** Some two thousand pages. A small file can hold millions, and each takes time and memory to show. */
-const limits = {
-  p: [50_000, "paragraphs"],
-  r: [200_000, "pieces of text"],
-  tc: [10_000, "table cells"],
-  t: [5_000_000, "characters"],
-} as const;
-
 const embeddedObject = /<\w+:(drawing|pict|object|oMath)\b/;
 const invisibleMarker = /(Start|End)$|^proofErr$/;
-
-function refuseEndless(body: XmlElement): void {
-  const counts = { p: 0, r: 0, tc: 0, t: 0 };
-  const count = ({ name, children, text }: XmlElement): void => {
-    if (name === "p" || name === "r" || name === "tc" || name === "t") {
-      const [limit, noun] = limits[name];
-      counts[name] += name === "t" ? text.length : 1;
-      if (counts[name] > limit)
-        throw new Error(
-          `It has more than ${limit.toLocaleString("en")} ${noun}. Please open it in another program.`,
-        );
-    }
-    for (const inner of children) count(inner);
-  };
-  count(body);
-}
 
 export function readDocument(source: Uint8Array): DocumentTree {
   const archive = OfficePackage.open(source);

@@ -6,6 +6,7 @@ import type {
   SlideTable,
 } from "#bridge/shared/office/presentation-tree.ts";
 import type { OfficePackage } from "../office-package.ts";
+import { refuseEndless } from "../refuse-endless.ts";
 import { withoutUndefined } from "../values.ts";
 import { child, childrenNamed, descendants, toNumber, type XmlElement } from "../xml-reader.ts";
 import { anchorCodes } from "./markup.ts";
@@ -33,6 +34,7 @@ const placeholderOf = (shape: XmlElement) => child(shape, "nvSpPr", "nvPr", "ph"
 /** Shapes come with what they inherit from layout, master and theme filled in. */
 export function readSlide(archive: OfficePackage, path: string): ParsedSlide {
   const root = archive.xml(path);
+  refuseEndless(root);
   const layoutPath = archive.relatedPart(path, "slideLayout");
   const masterPath = layoutPath && archive.relatedPart(layoutPath, "slideMaster");
   const layout = archive.relatedXml(path, "slideLayout");

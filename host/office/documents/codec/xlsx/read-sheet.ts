@@ -14,6 +14,7 @@ import type {
   SheetCell,
   SheetRow,
 } from "#bridge/shared/office/workbook-tree.ts";
+import { assertReadable } from "../refuse-endless.ts";
 import { withoutUndefined } from "../values.ts";
 import { child, childrenNamed, isTrue, toNumber, type XmlElement } from "../xml-reader.ts";
 import { decodeCellText, readStringItem, textOfValue } from "./cell-text.ts";
@@ -60,7 +61,9 @@ export function readRows(sheet: XmlElement, context: CellContext): ParsedRow[] {
       const { formula, arrayRange } = readFormula(child(cellElement, "f"), rowNumber, column);
       if (formula) cell.formula = readFunctionNames(formula);
       if (arrayRange) cell.arrayRange = arrayRange;
-      context.characterCount += textOfValue(cell.value).length + (formula?.length ?? 0);
+      const { length } = textOfValue(cell.value);
+      assertReadable(length);
+      context.characterCount += length + (formula?.length ?? 0);
       if (context.characterCount > maxCharacters) throw new Error("It holds too much text");
       return cell;
     });
