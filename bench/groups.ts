@@ -26,9 +26,10 @@ export const groups: Record<string, () => Promise<Figure[]>> = {
   cloud: async () => (await import("./cloud.ts")).benchmarkCloud(),
   relay: async () => (await import("./relay.ts")).benchmarkRelay(),
   pairs: async () => (await import("./pairs.ts")).benchmarkPairs(),
+  schemas: async () => (await import("./schemas.ts")).benchmarkSchemas(),
   formulas: async () => (await import("./formulas/compare.ts")).compareFormulas(),
   soak: async () => (await import("./soak.ts")).benchmarkSoak(),
 };
 
 /** These take many minutes or need LibreOffice, so they run only when they are named. */
-export const longGroups: ReadonlySet<string> = new Set(["soak", "pairs", "formulas"]);
+export const longGroups: ReadonlySet<string> = new Set(["soak", "pairs", "schemas", "formulas"]);

@@ -25,6 +25,8 @@ const migrationPreviewSchema = z.object({
   /** Names the plan when it is applied. */
   migrationId: z.uuid(),
   statements: z.array(z.string()),
+  /** So many of them are committed before the others run, and stay if those fail. */
+  committedFirst: z.number(),
   hasDataLoss: z.boolean(),
   warningReasons: z.array(migrationWarningReasonSchema),
   destructiveStatements: z.array(destructiveStatementSchema),

@@ -1,5 +1,5 @@
 import type { DestructiveStatement, MigrationWarningReason } from "#bridge/contracts/migration.ts";
-import type { ClassifiedMigrationStatement } from "../schema-diff/statements/statement.ts";
+import type { ClassifiedMigrationStatement } from "../schema-diff/statement.ts";
 
 /** The first that matches gives the reason. */
 const patterns: [MigrationWarningReason, RegExp][] = [

@@ -28,6 +28,7 @@ async function addApp(changes: string) {
   return {
     appId,
     production,
+    development,
     rows: () => neon.query(production.id, "TABLE notes"),
     preview: () => host.window.request(migrationContracts.preview, { appId }),
     migrate: ({ migrationId }: { migrationId: string }) =>
@@ -42,8 +43,8 @@ test("applies what was previewed, once, and marks what can lose data", async () 
   const preview = await app.preview();
   expect(preview.destructiveStatements).toEqual([
     { index: 0, reason: "drop_column" },
+    { index: 1, reason: "schema_hazard" },
     { index: 2, reason: "alter_column_type" },
-    { index: 4, reason: "schema_hazard" },
   ]);
 
   const outcomes = await Promise.all([app.migrate(preview), app.migrate(preview).catch(String)]);
@@ -52,19 +53,26 @@ test("applies what was previewed, once, and marks what can lose data", async () 
   expect(await app.migrate(await app.preview())).toEqual({ success: true, noChanges: true });
 });
 
-test("rolls back when a statement fails, and keeps the plan", async () => {
-  const app = await addApp(
-    "DELETE FROM notes; ALTER TABLE notes ADD title text, ALTER body SET NOT NULL",
+test("says which statement failed and why, and goes on after what is committed", async () => {
+  const mood = "CREATE TYPE mood AS ENUM ('good');";
+  const app = await addApp(`${mood} ALTER TYPE mood ADD VALUE 'bad'`);
+  await neon.query(app.production.id, `${mood} UPDATE notes SET body = 'text'`);
+  await neon.query(
+    app.development.id,
+    "ALTER TABLE notes ADD mood mood DEFAULT 'bad'; UPDATE notes SET body = ''; ALTER TABLE notes ALTER body SET NOT NULL",
   );
   const preview = await app.preview();
-  await expect(app.migrate(preview)).rejects.toThrow(
-    /\(transaction rolled back\): check constraint/,
-  );
+  expect(preview.committedFirst).toBe(1);
+
+  await neon.query(app.production.id, "UPDATE notes SET body = NULL");
+  const failure = await app.migrate(preview).catch((error: Error) => error.message);
+  expect(failure).toContain('column "body" of relation "notes" contains null values');
+  expect(failure).toContain('ALTER COLUMN "body" SET NOT NULL\nChange the rows in production');
   expect(await app.rows()).toEqual([{ id: 1, body: null }]);
 
   await neon.query(app.production.id, "UPDATE notes SET body = 'text'");
   await app.migrate(preview);
-  expect(await app.rows()).toEqual([{ id: 1, body: "text", title: null }]);
+  expect(await app.rows()).toEqual([{ id: 1, body: "text", mood: "bad" }]);
 });
 
 test("refuses a plan that is replaced, foreign, overtaken or old", async () => {
@@ -89,8 +97,12 @@ test("refuses a plan that is replaced, foreign, overtaken or old", async () => {
 test.each([
   ["DROP TABLE notes", "Development database has no tables."],
   [
-    "ALTER TABLE notes DROP body, ADD body int GENERATED ALWAYS AS (id) STORED",
-    "Unsupported schema change: changing stored generated columns is not supported",
+    "CREATE AGGREGATE total(int) (SFUNC = int4pl, STYPE = int)",
+    "Unsupported schema change: Development has the aggregate public.total(integer)",
+  ],
+  [
+    "UPDATE notes SET body = ''; ALTER TABLE notes ALTER body SET NOT NULL",
+    'column "notes"."body" is required in development, but empty in 1 row in production.',
   ],
 ])("plans nothing after %s", async (changes, message) => {
   await expect((await addApp(changes)).preview()).rejects.toThrow(message);

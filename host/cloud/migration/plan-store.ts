@@ -6,9 +6,10 @@ const logger = createLogger("migration_plan_store");
 
 const migrationPlanTtlMs = 30 * 60_000;
 
-interface MigrationPlan {
+export interface MigrationPlan {
   appId: number;
-  statements: string[];
+  /** Those of each transaction that has not run yet. */
+  transactions: string[][];
   target: MigrationTarget;
 }
 
@@ -20,7 +21,7 @@ export function storeMigrationPlan(plan: MigrationPlan): string {
   const id = randomUUID();
   plans.set(id, { ...plan, createdAt: Date.now() });
   logger.info(
-    `Stored migration plan ${id} for app ${plan.appId} (${plan.statements.length} statements)`,
+    `Stored migration plan ${id} for app ${plan.appId} (${plan.transactions.flat().length} statements)`,
   );
   return id;
 }

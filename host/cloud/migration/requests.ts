@@ -5,9 +5,9 @@ import { preconditionError } from "#bridge/shared/errors.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { getAppWithActiveNeonBranch } from "../neon/branches.ts";
-import { applyNeonMigrationStatements } from "../neon/sql.ts";
 import { findDestructiveStatements } from "./destructive-statements.ts";
 import { deleteMigrationPlan, findMigrationPlan, storeMigrationPlan } from "./plan-store.ts";
+import { runOnProduction } from "./run-on-production.ts";
 import { computeMigrationStatements } from "./statements.ts";
 import { readMigrationTarget, resolveMigrationTarget } from "./target.ts";
 
@@ -27,26 +27,32 @@ export function registerMigrationHandlers(): void {
 async function previewMigration(appId: number): Promise<MigrationPreview> {
   logger.info(`Computing migration preview for app ${appId}`);
   const { target, devUri, prodUri } = await resolveMigrationTarget(appId);
-  const classified = await computeMigrationStatements({
+  const { statements: classified, committedFirst } = await computeMigrationStatements({
     currentDatabaseUrl: prodUri,
     desiredDatabaseUrl: devUri,
   });
   const statements = classified.map(({ sql }) => sql);
   const destructiveStatements = findDestructiveStatements(classified);
-  const migrationId = storeMigrationPlan({ appId, statements, target });
+  const transactions = [statements.slice(0, committedFirst), statements.slice(committedFirst)];
+  const migrationId = storeMigrationPlan({
+    appId,
+    transactions: transactions.filter(({ length }) => length > 0),
+    target,
+  });
   logger.info(
     `Migration preview ${migrationId} for app ${appId}: ${statements.length} statements, ${destructiveStatements.length} destructive`,
   );
   return {
     migrationId,
     statements,
+    committedFirst,
     destructiveStatements,
     hasDataLoss: destructiveStatements.length > 0,
     warningReasons: [...new Set(destructiveStatements.map(({ reason }) => reason))],
   };
 }
 
-/** Applies exactly what was previewed, in one transaction. After a failure the plan stays. */
+/** Applies exactly what was previewed. After a failure the plan stays, without what is committed. */
 async function applyMigration(appId: number, migrationId: string) {
   logger.info(`Applying migration ${migrationId} for app ${appId}`);
   const plan = findMigrationPlan(migrationId);
@@ -56,8 +62,8 @@ async function applyMigration(appId: number, migrationId: string) {
     );
   }
   if (plan.appId !== appId) throw preconditionError("Migration plan does not belong to this app.");
-  const { statements, target } = plan;
-  if (statements.length === 0) {
+  const { transactions, target } = plan;
+  if (transactions.length === 0) {
     logger.info(`Schemas already in sync for app ${appId}, nothing to migrate.`);
     deleteMigrationPlan(migrationId);
     return { success: true, noChanges: true };
@@ -73,8 +79,12 @@ async function applyMigration(appId: number, migrationId: string) {
     );
   }
 
-  const { projectId, prodBranchId: branchId } = target;
-  await applyNeonMigrationStatements({ projectId, branchId, statements });
+  while (transactions[0]) {
+    await runOnProduction(target, transactions[0]);
+    transactions.shift();
+    // This change of production is the plan's own.
+    if (transactions.length > 0) plan.target = await readMigrationTarget(target.projectId);
+  }
   deleteMigrationPlan(migrationId);
   logger.info(`Migration ${migrationId} applied successfully for app ${appId}`);
   return { success: true };

@@ -9,14 +9,15 @@ import { createLogger } from "#host/base/logging.ts";
 import type { PostgresConnectionOptions } from "../schema-diff/connection.ts";
 import {
   NotImplementedMigrationError,
+  RowsInTheWayError,
   UnsupportedPostgresVersionError,
 } from "../schema-diff/errors.ts";
-import { planSchemaMigration } from "../schema-diff/plan-migration.ts";
-import type { ClassifiedMigrationStatement } from "../schema-diff/statements/statement.ts";
+import { planSchemaMigration, type SchemaMigrationPlan } from "../schema-diff/plan-migration.ts";
+import type { ClassifiedMigrationStatement } from "../schema-diff/statement.ts";
 
 const logger = createLogger("migration_handlers");
 
-const migrationConnectionOptions: PostgresConnectionOptions = {
+export const migrationConnectionOptions: PostgresConnectionOptions = {
   ssl: true,
   maxConnections: 1,
   connectionTimeoutMs: 30_000,
@@ -35,16 +36,14 @@ const testBuildStatements: ClassifiedMigrationStatement[] = [
 export async function computeMigrationStatements(databases: {
   currentDatabaseUrl: string;
   desiredDatabaseUrl: string;
-}): Promise<ClassifiedMigrationStatement[]> {
-  if (isEndToEndBuild()) return testBuildStatements;
+}): Promise<SchemaMigrationPlan> {
+  if (isEndToEndBuild()) return { statements: testBuildStatements, committedFirst: 0 };
   try {
-    const { statements } = await planSchemaMigration({
+    return await planSchemaMigration({
       ...databases,
       includeSchemas: ["public"],
-      noConcurrentIndexOperations: true,
       connection: migrationConnectionOptions,
     });
-    return statements;
   } catch (error) {
     throw toMigrationPlanError(error);
   }
@@ -52,6 +51,8 @@ export async function computeMigrationStatements(databases: {
 
 function toMigrationPlanError(error: unknown): VelkrinStudioError {
   const chain = causeChain(error);
+  const rows = chain.find((link) => link instanceof RowsInTheWayError);
+  if (rows) return preconditionError(rows.message);
   const refusal = chain.find((link) => link instanceof NotImplementedMigrationError);
   if (refusal) return preconditionError(`Unsupported schema change: ${refusal.message}`);
   const oldServer = chain.find((link) => link instanceof UnsupportedPostgresVersionError);

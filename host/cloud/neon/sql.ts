@@ -44,18 +44,3 @@ export async function executeNeonSql({
     .catch(failWith("Failed to execute SQL on Neon"));
   return JSON.stringify(rows, null, 2);
 }
-
-export async function applyNeonMigrationStatements({
-  statements,
-  ...branch
-}: NeonBranch & { statements: string[] }): Promise<{ executed: number }> {
-  if (statements.length > 0 && !isEndToEndBuild()) {
-    const uri = await getNeonConnectionUri(branch).catch(
-      failWith("Failed to resolve Neon connection"),
-    );
-    await queryNeon(uri, statements).catch(
-      failWith("Failed to apply migration on Neon (transaction rolled back)"),
-    );
-  }
-  return { executed: statements.length };
-}

@@ -7,12 +7,9 @@ export class NotImplementedMigrationError extends PgSchemaDiffError {
   override name = "NotImplementedMigrationError";
 }
 
-export class DuplicateIdentifierError extends PgSchemaDiffError {
-  override name = "DuplicateIdentifierError";
-
-  constructor(identifier: string) {
-    super(`multiple objects have identifier ${identifier}`);
-  }
+/** The statements would fail for rows of production, or change their values. */
+export class RowsInTheWayError extends NotImplementedMigrationError {
+  override name = "RowsInTheWayError";
 }
 
 export class UnsupportedPostgresVersionError extends PgSchemaDiffError {

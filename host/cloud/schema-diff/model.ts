@@ -1,195 +1,251 @@
-// The objects of one database as plain data. Definitions, types and expressions are texts as the
-// server printed them; an empty text stands for "none".
+// The objects of one database. With its keyword, the `target` of an object names it in SQL and in
+// both databases alike. An object is "the same" in both if its fields are.
 
-export interface SchemaObjectName {
-  schemaName: string;
-  /** Quoted. That of a function or procedure ends in its argument list. */
-  escapedName: string;
-}
-
-export interface NamedSchema {
-  kind: "namedSchema";
-  name: string;
-}
-
-export interface Extension {
-  kind: "extension";
-  name: SchemaObjectName;
-  version: string;
-}
-
-export interface Enum {
-  kind: "enum";
-  name: SchemaObjectName;
-  labels: string[];
-}
-
-export interface SequenceOptions {
-  startValue: bigint;
-  increment: bigint;
-  maxValue: bigint;
-  minValue: bigint;
-  cacheSize: bigint;
-  cycle: boolean;
-}
-
-export interface ColumnIdentity extends SequenceOptions {
-  type: "a" | "d";
-}
-
-export interface Column {
-  kind: "column";
-  name: string;
-  type: string;
-  collation: SchemaObjectName | null;
-  default: string;
-  isGenerated: boolean;
-  generationExpression: string;
-  isNullable: boolean;
-  identity: ColumnIdentity | null;
-}
-
-export interface CheckConstraint {
-  kind: "checkConstraint";
-  name: string;
-  expression: string;
-  isValid: boolean;
-  isInheritable: boolean;
-  dependsOnFunctions: SchemaObjectName[];
-}
-
-export interface Policy {
-  kind: "policy";
-  escapedName: string;
-  isPermissive: boolean;
-  appliesTo: string[];
-  cmd: "*" | "r" | "a" | "w" | "d";
-  checkExpression: string;
-  usingExpression: string;
-  dependsOnFunctions: SchemaObjectName[];
-}
-
-export interface TablePrivilege {
-  kind: "tablePrivilege";
-  /** Empty for PUBLIC. */
-  grantee: string;
+export interface Grant {
   privilege: string;
+  /** Null for everybody. */
+  grantee: string | null;
   isGrantable: boolean;
 }
 
-export interface Table {
-  kind: "table";
-  name: SchemaObjectName;
-  columns: Column[];
-  checkConstraints: CheckConstraint[];
-  policies: Policy[];
-  privileges: TablePrivilege[];
-  replicaIdentity: "d" | "n" | "f" | "i";
-  rlsEnabled: boolean;
-  rlsForced: boolean;
-  partitionKeyDef: string;
-  parentTable: SchemaObjectName | null;
-  forValues: string;
+interface ObjectBase {
+  target: string;
+  /** What it needs, by id; true if it disappears together with that. */
+  uses: Map<string, boolean>;
+  /** Names that only one object of a database can have. */
+  names?: string[];
+  owner?: string;
+  /** Null for the privileges that every new object has. */
+  grants?: Grant[] | null;
+  comments?: Record<string, string>;
+  /** It mentions something by a name that changes. */
+  isOutdated?: boolean;
 }
 
-interface IndexConstraint {
-  type: "p" | "u";
-  escapedConstraintName: string;
-  constraintDef: string;
-  isLocal: boolean;
+/** Statements create it, and whatever changes it creates it again. */
+export interface DefinedObject extends ObjectBase {
+  kind: "trigger" | "rule" | "policy" | "statistics" | "materializedView";
+  definition: string[];
 }
 
-export interface Index {
-  kind: "index";
+interface Schema extends ObjectBase {
+  kind: "schema";
+}
+
+export interface Extension extends ObjectBase {
+  kind: "extension";
+  schema: string;
+  version: string;
+}
+
+export interface EnumType extends ObjectBase {
+  kind: "enum";
+  labels: string[];
+  /** For each label, how many it was created after, and one. */
+  labelAges: number[];
+}
+
+interface Attribute {
   name: string;
-  owningRelName: SchemaObjectName;
-  /** Table, partitioned table or materialized view. */
-  owningRelKind: "r" | "p" | "m";
-  /** The key columns, without expressions. */
-  columns: string[];
-  isInvalid: boolean;
-  isUnique: boolean;
-  isExclusion: boolean;
-  constraint: IndexConstraint | null;
-  getIndexDefStmt: string;
-  parentIdx: SchemaObjectName | null;
-}
-
-export interface ForeignKeyConstraint {
-  kind: "foreignKeyConstraint";
-  escapedName: string;
-  owningTable: SchemaObjectName;
-  foreignTable: SchemaObjectName;
-  constraintDef: string;
-  isValid: boolean;
-}
-
-export interface Sequence extends SequenceOptions {
-  kind: "sequence";
-  name: SchemaObjectName;
-  owner: { tableName: SchemaObjectName; columnName: string } | null;
   type: string;
 }
 
-export interface SqlFunction {
-  kind: "function";
-  name: SchemaObjectName;
-  functionDef: string;
-  returnType: string;
+export interface CompositeType extends ObjectBase {
+  kind: "composite";
+  attributes: Attribute[];
+}
+
+export interface Domain extends ObjectBase {
+  kind: "domain";
+  baseType: string;
+  isRequired: boolean;
+  default: string | null;
+  /** Definitions by name. */
+  checks: Record<string, string>;
+}
+
+export interface Routine extends ObjectBase {
+  kind: "function" | "procedure";
+  definition: string;
+  /** What CREATE OR REPLACE cannot change. */
+  signature: string;
   language: string;
-  dependsOnFunctions: SchemaObjectName[];
 }
 
-export interface Procedure {
-  kind: "procedure";
-  name: SchemaObjectName;
-  def: string;
+export interface Sequence extends ObjectBase {
+  kind: "sequence";
+  options: string[];
+  isUnlogged: boolean;
+  /** It always has the owner of its column's table. */
+  isOwned: boolean;
 }
 
-export interface Trigger {
-  kind: "trigger";
-  escapedName: string;
-  owningTable: SchemaObjectName;
-  functionName: SchemaObjectName;
-  getTriggerDefStmt: string;
-  isConstraint: boolean;
+/** Created, changed and dropped with its column. */
+interface IdentitySequence extends ObjectBase {
+  kind: "identitySequence";
 }
 
-export interface ViewFields {
-  name: SchemaObjectName;
-  viewDefinition: string;
-  outputColumns: { name: string; type: string }[];
-  options: Record<string, string>;
-  tableDependencies: { name: SchemaObjectName; columns: string[] }[];
+/** The column that a sequence disappears with. */
+export interface SequenceOwner extends ObjectBase {
+  kind: "sequenceOwner";
+  table: string;
+  column: string;
+  type: string;
+  sequence: SequenceRange;
 }
 
-export interface View extends ViewFields {
+export interface SequenceRange {
+  start: bigint;
+  increment: bigint;
+}
+
+export interface Table extends ObjectBase {
+  kind: "table";
+  isUnlogged: boolean;
+  options: string[];
+  hasRowSecurity: boolean;
+  forcesRowSecurity: boolean;
+  /** An index sets its own. */
+  replicaIdentity: "DEFAULT" | "NOTHING" | "FULL" | "INDEX";
+  partitionKey: string | null;
+  /** Those of the old style, which have no bounds. */
+  inheritsFrom: string[];
+  columns: string[];
+}
+
+export interface Column extends ObjectBase {
+  kind: "column";
+  table: string;
+  name: string;
+  position: number;
+  type: string;
+  collation: string | null;
+  isRequired: boolean;
+  identity: Identity | null;
+  /** The expression of a generated column. */
+  generated: string | null;
+  /** It follows the same column of the table's parent. */
+  isInherited: boolean;
+  isPartitionKey: boolean;
+  settings: ColumnSettings;
+}
+
+export interface Identity extends SequenceRange {
+  generation: "ALWAYS" | "BY DEFAULT";
+  sequenceName: string;
+  options: string[];
+}
+
+interface ColumnSettings {
+  storage: string;
+  /** What its type has. */
+  usualStorage: string;
+  compression: string;
+  statistics: number;
+  options: string[];
+}
+
+export interface Default extends ObjectBase {
+  kind: "default";
+  table: string;
+  name: string;
+  expression: string;
+}
+
+/** That a table is a partition of another. */
+export interface Partition extends ObjectBase {
+  kind: "partition";
+  /** Its constraints and indexes. */
+  parts: string[];
+  parent: string;
+  bound: string;
+}
+
+export interface Index extends ObjectBase {
+  kind: "index";
+  definition: string[];
+  table: string;
+  isPlain: boolean;
+  uniqueness: Uniqueness | null;
+}
+
+/** What no two rows may have in common. */
+export interface Uniqueness {
+  table: string;
+  keys: string[];
+  condition: string | null;
+}
+
+/** That an index belongs to that of the partitioned table. */
+export interface IndexPartition extends ObjectBase {
+  kind: "indexPartition";
+  parent: string;
+}
+
+export interface Constraint extends ObjectBase {
+  kind: "constraint";
+  definition: string[];
+  table: string;
+  isValid: boolean;
+  isInherited: boolean;
+  isPlain: boolean;
+  uniqueness: Uniqueness | null;
+  /** The expression of a check. */
+  check: string | null;
+  foreignKey: ForeignKey | null;
+}
+
+export interface ForeignKey {
+  columns: string[];
+  foreignTable: string;
+  foreignColumns: string[];
+}
+
+interface View extends ObjectBase {
   kind: "view";
+  definition: string;
+  columns: Attribute[];
 }
 
-export interface MaterializedView extends ViewFields {
-  kind: "materializedView";
-  tablespace: string;
+export interface DefaultPrivileges extends ObjectBase {
+  kind: "defaultPrivileges";
+  role: string;
+  /** Null for all schemas. */
+  schema: string | null;
+  objects: string;
 }
 
-export interface PostgresSchema {
-  namedSchemas: NamedSchema[];
-  extensions: Extension[];
-  enums: Enum[];
-  tables: Table[];
-  indexes: Index[];
-  foreignKeyConstraints: ForeignKeyConstraint[];
-  sequences: Sequence[];
-  functions: SqlFunction[];
-  procedures: Procedure[];
-  triggers: Trigger[];
-  views: View[];
-  materializedViews: MaterializedView[];
+/** The planner sees whether it exists, and can neither create nor change it. */
+export interface OtherObject extends ObjectBase {
+  kind: "other";
 }
 
 export type SchemaObject =
-  | PostgresSchema[keyof PostgresSchema][number]
+  | DefinedObject
+  | Schema
+  | Extension
+  | EnumType
+  | CompositeType
+  | Domain
+  | Routine
+  | Sequence
+  | IdentitySequence
+  | SequenceOwner
+  | Table
   | Column
-  | CheckConstraint
-  | Policy
-  | TablePrivilege;
+  | Default
+  | Partition
+  | Index
+  | IndexPartition
+  | Constraint
+  | View
+  | DefaultPrivileges
+  | OtherObject;
+
+export type Kind = SchemaObject["kind"];
+
+export type ObjectOfKind<K extends Kind, Any = SchemaObject> = Any extends { kind: infer Own }
+  ? K extends Own
+    ? Any
+    : never
+  : never;

@@ -1,4 +1,4 @@
-import type { SchemaObject, SchemaObjectName } from "./model.ts";
+import type { Kind, SchemaObject } from "./model.ts";
 
 export function quoteIdentifier(name: string): string {
   return `"${name.replaceAll('"', '""')}"`;
@@ -8,41 +8,51 @@ export function quoteLiteral(text: string): string {
   return `'${text.replaceAll("'", "''")}'`;
 }
 
-export function qualifiedName({ schemaName, escapedName }: SchemaObjectName): string {
-  return `${quoteIdentifier(schemaName)}.${escapedName}`;
+export function qualifiedName(schema: string, name: string): string {
+  return `${quoteIdentifier(schema)}.${quoteIdentifier(name)}`;
 }
 
-/** What matches an object with its partner. The parts of a table are unique within it only. */
-export function objectIdentifier(object: SchemaObject): string {
-  switch (object.kind) {
-    case "namedSchema":
-    case "column":
-    case "checkConstraint":
-      return object.name;
-    case "policy":
-      return object.escapedName;
-    case "tablePrivilege":
-      return `${object.grantee || "PUBLIC"}:${object.privilege}`;
-    case "index":
-      return `${quoteIdentifier(object.owningRelName.schemaName)}.${quoteIdentifier(object.name)}`;
-    case "foreignKeyConstraint":
-    case "trigger":
-      return `${qualifiedName(object.owningTable)}-${object.escapedName}`;
-    default:
-      return qualifiedName(object.name);
-  }
+export function roleName(role: string | null): string {
+  return role === null ? "PUBLIC" : quoteIdentifier(role);
 }
 
-export function identifiersOf(objects: SchemaObject[]): Set<string> {
-  return new Set(objects.map(objectIdentifier));
+/** What SQL calls them, where it has a word. */
+export const keywords: Record<Kind, string> = {
+  schema: "SCHEMA",
+  extension: "EXTENSION",
+  enum: "TYPE",
+  composite: "TYPE",
+  domain: "DOMAIN",
+  function: "FUNCTION",
+  procedure: "PROCEDURE",
+  sequence: "SEQUENCE",
+  identitySequence: "SEQUENCE",
+  sequenceOwner: "SEQUENCE OWNER",
+  table: "TABLE",
+  column: "COLUMN",
+  default: "DEFAULT",
+  partition: "PARTITION",
+  index: "INDEX",
+  indexPartition: "INDEX PARTITION",
+  constraint: "CONSTRAINT",
+  trigger: "TRIGGER",
+  rule: "RULE",
+  policy: "POLICY",
+  view: "VIEW",
+  materializedView: "MATERIALIZED VIEW",
+  statistics: "STATISTICS",
+  defaultPrivileges: "DEFAULT PRIVILEGES",
+  other: "OBJECT",
+};
+
+export function idOf({ kind, target }: Pick<SchemaObject, "kind" | "target">): string {
+  return `${keywords[kind]} ${target}`;
 }
 
-export function byIdentifier<T extends SchemaObject>(objects: T[]): Map<string, T> {
-  return new Map(objects.map((object) => [objectIdentifier(object), object]));
-}
+export const columnId = (table: string, name: string) =>
+  idOf({ kind: "column", target: `${table}.${quoteIdentifier(name)}` });
 
-export const localeOrder = new Intl.Collator("en").compare;
-
-export function inLocaleOrder<T extends SchemaObject>(objects: T[]): T[] {
-  return objects.toSorted((a, b) => localeOrder(objectIdentifier(a), objectIdentifier(b)));
+/** For a message. */
+export function describeObject({ kind, target }: Pick<SchemaObject, "kind" | "target">): string {
+  return `${keywords[kind].toLowerCase()} ${target.replaceAll('"public".', "")}`;
 }

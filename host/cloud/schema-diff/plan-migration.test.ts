@@ -2,10 +2,11 @@ import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { postgresProgram, TestPostgres } from "#testing/postgres.ts";
+import { applyInTransaction } from "./apply-migration.ts";
+import { assertSupportedVersion } from "./catalog/rows.ts";
 import { NotImplementedMigrationError } from "./errors.ts";
-import { assertSupportedPostgresVersion } from "./introspection/introspect.ts";
 import { planSchemaMigration, type SchemaMigrationRequest } from "./plan-migration.ts";
-import { refusedChanges, schemaPairs } from "./test-support/cases.ts";
+import { keptRows, refusedChanges, schemaPairs } from "./test-support/cases.ts";
 import { randomSchema } from "./test-support/random-schema.ts";
 
 const postgres = new TestPostgres();
@@ -20,6 +21,7 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(() => postgres.stop());
 
+/** Production and development. */
 async function setUp(currentSql: string, desiredSql: string) {
   const empty = "DROP SCHEMA IF EXISTS public, extra CASCADE; CREATE SCHEMA public;";
   await Promise.all([
@@ -28,13 +30,25 @@ async function setUp(currentSql: string, desiredSql: string) {
   ]);
 }
 
-async function plan(options: Partial<SchemaMigrationRequest> = {}) {
-  const { statements } = await planSchemaMigration({
+function plan(options: Partial<SchemaMigrationRequest> = {}) {
+  return planSchemaMigration({
     currentDatabaseUrl: postgres.url(current),
     desiredDatabaseUrl: postgres.url(desired),
-    noConcurrentIndexOperations: true,
     ...options,
   });
+}
+
+/** The oracle is PostgreSQL itself. */
+async function expectExactMigration() {
+  const { statements, committedFirst } = await plan();
+  const sql = statements.map((statement) => statement.sql);
+  await postgres.withClient(current, async (client) => {
+    await applyInTransaction(client, sql.slice(0, committedFirst));
+    await applyInTransaction(client, sql.slice(committedFirst));
+  });
+  const [migrated, wanted, again] = await Promise.all([dump(current), dump(desired), plan()]);
+  expect(migrated).toEqual(wanted);
+  expect(again.statements).toEqual([]);
   return statements;
 }
 
@@ -48,27 +62,13 @@ async function dump(database: string): Promise<string[]> {
   return entries.map((entry) => entry.trim()).toSorted();
 }
 
-/** The oracle is PostgreSQL itself. */
-async function expectExactMigration(options: Partial<SchemaMigrationRequest> = {}) {
-  const statements = await plan(options);
-  await postgres.withClient(current, async (client) => {
-    if (options.noConcurrentIndexOperations !== false) await client.query("BEGIN");
-    for (const { sql } of statements) await client.query(sql);
-    await client.query("COMMIT");
-  });
-  const [migrated, wanted, secondPlan] = await Promise.all([dump(current), dump(desired), plan()]);
-  expect(migrated).toEqual(wanted);
-  expect(secondPlan).toEqual([]);
-  return statements;
-}
-
 describe("the plan turns one schema into the other", { timeout: 60_000 }, () => {
   test.each(Object.entries(schemaPairs))("%s", async (_, { shared = "", a = "", b, oneWay }) => {
     await setUp(shared + a, shared + b);
     await expectExactMigration();
     if (oneWay) return;
     await setUp(shared + b, shared + a);
-    await expectExactMigration({ noConcurrentIndexOperations: false });
+    await expectExactMigration();
   });
 
   const seeds = Array.from({ length: Number(process.env.SCHEMA_DIFF_RUNS ?? 8) }, (_, n) => n);
@@ -82,59 +82,64 @@ describe("the plan turns one schema into the other", { timeout: 60_000 }, () => 
     const unmarked = statements.filter(({ type }) => type === "additive").map(({ sql }) => sql);
     expect(unmarked.filter((sql) => /\bDROP\b|SET DATA TYPE/.test(sql))).toEqual([]);
   });
-});
 
-test.each(refusedChanges)("refuses %#: %s", async (currentSql, desiredSql, message) => {
-  await setUp(currentSql, desiredSql);
-  await expect(plan()).rejects.toEqual(new NotImplementedMigrationError(message));
-});
+  test.each(keptRows)("keeps %s", async (_, before, change, query, rows) => {
+    await setUp(before, before + change);
+    await expectExactMigration();
+    expect(JSON.stringify(await postgres.query(current, query))).toBe(rows);
+  });
 
-test("converts epoch milliseconds to timestamps, and marks the conversion", async () => {
-  await setUp(
-    "CREATE TABLE t (at bigint); INSERT INTO t VALUES (1700000000123)",
-    "CREATE TABLE t (at timestamptz DEFAULT now())",
-  );
-  const statements = await expectExactMigration();
-  expect(statements.map(({ type }) => type)).toEqual(["destructive", "additive", "additive"]);
-  expect(await postgres.query(current, "TABLE t")).toEqual([{ at: new Date(1700000000123) }]);
-});
+  test.each(refusedChanges)("refuses %#: %s", async (currentSql, desiredSql, reason) => {
+    await setUp(currentSql, desiredSql);
+    const error = await plan().catch((thrown: unknown) => thrown);
+    expect(error).toBeInstanceOf(NotImplementedMigrationError);
+    expect((error as Error).message).toContain(reason);
+  });
 
-const identity = "GENERATED BY DEFAULT AS IDENTITY";
-test.each([
-  ["serial", `int ${identity}`, 4],
-  [`int ${identity}`, "serial", 4],
-  [`int ${identity}`, `bigint ${identity}`, 1],
-  ["int", "bigserial", 4],
-  ["text", `int ${identity} (START 100)`, 100],
-  ["int", `int ${identity} (INCREMENT -1 MAXVALUE 9)`, 1],
-])("a column that turns from %s into %s counts on at %i", async (from, to, id) => {
-  await setUp(
-    `CREATE TABLE "it's" ("Id" ${from}); INSERT INTO "it's" VALUES (2), (3)`,
-    `CREATE TABLE "it's" ("Id" ${to})`,
-  );
-  await expectExactMigration();
-  const insert = `INSERT INTO "it's" DEFAULT VALUES RETURNING "Id"::int AS id`;
-  expect(await postgres.query(current, insert)).toEqual([{ id }]);
-});
+  test("converts epoch milliseconds to timestamps, and marks the conversion", async () => {
+    await setUp(
+      "CREATE TABLE t (at bigint); INSERT INTO t VALUES (1700000000123)",
+      "CREATE TABLE t (at timestamptz DEFAULT now())",
+    );
+    const statements = await expectExactMigration();
+    expect(statements.map(({ type }) => type)).toEqual(["destructive", "additive", "additive"]);
+    expect(await postgres.query(current, "TABLE t")).toEqual([{ at: new Date(1700000000123) }]);
+  });
 
-test("leaves schemas alone that are not selected", async () => {
-  await setUp("CREATE SCHEMA extra; CREATE TABLE extra.t (id serial PRIMARY KEY)", "");
-  expect(await plan({ includeSchemas: ["public"] })).toEqual([]);
-  expect(await plan({ excludeSchemas: ["extra"] })).toEqual([]);
-});
+  const identity = "GENERATED BY DEFAULT AS IDENTITY";
+  test.each([
+    ["serial", `int ${identity}`, 4],
+    [`int ${identity}`, "serial", 4],
+    [`int ${identity}`, `bigint ${identity}`, 1],
+    ["int", "bigserial", 4],
+    ["text", `int ${identity} (START 100)`, 100],
+    ["int", `int ${identity} (INCREMENT -1 MAXVALUE 9)`, 1],
+  ])("a column that turns from %s into %s counts on at %i", async (from, to, id) => {
+    await setUp(
+      `CREATE TABLE "it's" ("Id" ${from}); INSERT INTO "it's" VALUES (2), (3)`,
+      `CREATE TABLE "it's" ("Id" ${to})`,
+    );
+    await expectExactMigration();
+    const insert = `INSERT INTO "it's" DEFAULT VALUES RETURNING "Id"::int AS id`;
+    expect(await postgres.query(current, insert)).toEqual([{ id }]);
+  });
 
-test("names the side that could not be read", async () => {
-  await expect(plan({ desiredDatabaseUrl: postgres.url("missing") })).rejects.toMatchObject({
-    message: "Failed to introspect desired database schema",
-    cause: { message: 'database "missing" does not exist' },
+  test("leaves schemas alone that are not selected", async () => {
+    await setUp("CREATE SCHEMA extra; CREATE TABLE extra.t (id serial)", "");
+    expect((await plan({ includeSchemas: ["public"] })).statements).toEqual([]);
+    expect((await plan({ excludeSchemas: ["extra"] })).statements).toEqual([]);
+  });
+
+  test("names the side that could not be read", async () => {
+    await setUp("", "");
+    await expect(plan({ desiredDatabaseUrl: postgres.url("missing") })).rejects.toMatchObject({
+      message: "Failed to introspect desired database schema",
+      cause: { message: 'database "missing" does not exist' },
+    });
   });
 });
 
-test("requires PostgreSQL 14", async () => {
-  const check = (version: string) =>
-    assertSupportedPostgresVersion({
-      query: () => Promise.resolve({ rows: [{ server_version_num: version }] }),
-    });
-  await check("140000");
-  await expect(check("139999")).rejects.toThrow("server version 139999 is not supported");
+test("requires PostgreSQL 14", () => {
+  assertSupportedVersion(140_000);
+  expect(() => assertSupportedVersion(139_999)).toThrow("server version 139999 is not supported");
 });

@@ -17,7 +17,7 @@ export function MigrationFailure({ message, details }: { message: string; detail
   return (
     <div className="flex flex-col gap-2">
       <Banner variant="danger" action={details && details !== message && toggle}>
-        {message}
+        <p className="whitespace-pre-wrap select-text">{message}</p>
       </Banner>
       {showsDetails && details && <OutputBox>{details}</OutputBox>}
     </div>

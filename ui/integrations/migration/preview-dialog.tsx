@@ -4,7 +4,6 @@ import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { MigrationFailure } from "./failure.tsx";
 import { StatementReview } from "./statement-review.tsx";
 
 interface MigrationPreviewDialogProps {
@@ -63,10 +62,9 @@ export function MigrationPreviewDialog({
     >
       {isLoading && <Status variant="busy">{t("integrations.migration.preview.loading")}</Status>}
       {error && (
-        <MigrationFailure
-          message={t("integrations.migration.preview.loadingError")}
-          details={error.message}
-        />
+        <Banner variant="danger" title={t("integrations.migration.preview.loadingError")}>
+          <p className="whitespace-pre-wrap select-text">{error.message}</p>
+        </Banner>
       )}
       {preview && !hasStatements && (
         <Banner>{t("integrations.migration.preview.noChanges")}</Banner>

@@ -7,11 +7,17 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 /** Every statement of a plan, with those marked that can lose data. */
 export function StatementReview({ preview }: { preview: MigrationPreview }) {
   const { t } = useTranslator("home");
-  const { statements, hasDataLoss, warningReasons, destructiveStatements } = preview;
+  const { statements, committedFirst, hasDataLoss, warningReasons, destructiveStatements } =
+    preview;
   const destructive = new Set(destructiveStatements.map(({ index }) => index));
   return (
     <div className="flex flex-col gap-3">
       <Banner variant="warn">{t("integrations.migration.preview.reviewAdvisory")}</Banner>
+      {committedFirst > 0 && (
+        <Banner>
+          {t("integrations.migration.preview.committedFirst", { count: committedFirst })}
+        </Banner>
+      )}
       <div
         role="region"
         aria-label={t("integrations.migration.preview.sqlStatementsRegionLabel")}
@@ -25,7 +31,11 @@ export function StatementReview({ preview }: { preview: MigrationPreview }) {
           {statements.map((sql, index) => (
             <li
               key={index}
-              className={cn("flex gap-2 px-2.5 py-1", destructive.has(index) && "bg-danger-wash")}
+              className={cn(
+                "flex gap-2 px-2.5 py-1",
+                destructive.has(index) && "bg-danger-wash",
+                index > 0 && index === committedFirst && "border-t",
+              )}
             >
               <span className="w-box shrink-0 pt-0.5 text-danger">
                 {destructive.has(index) && (

@@ -108,12 +108,12 @@ test("a migration is planned anew at each press, and only the reviewed plan is s
   });
   host.answer(migrationContracts.preview, refuse("No tables"));
   await button("Migrate to production").click();
-  await button("Show details").click();
   await shows("No tables");
 
   const preview: MigrationPreview = {
     migrationId: crypto.randomUUID(),
     statements: ["CREATE TABLE a ()", "DROP TABLE b"],
+    committedFirst: 1,
     hasDataLoss: true,
     warningReasons: ["drop_table"],
     destructiveStatements: [{ index: 1, reason: "drop_table" }],
@@ -122,6 +122,7 @@ test("a migration is planned anew at each press, and only the reviewed plan is s
   host.answer(migrationContracts.migrate, refuse("The production database changed"));
   await button("Retry").click();
   await shows("A table is dropped.");
+  await shows(/^The first statement runs on its own/);
   const marks = screen.getByRole("img", { name: "May lose data" }).elements();
   expect(marks.map((mark) => mark.closest("li")?.textContent)).toEqual(["DROP TABLE b"]);
   await button("I understand, continue").click();

@@ -17,6 +17,11 @@ const attachedToT = `
   CREATE TABLE child (t int REFERENCES t); CREATE VIEW v AS SELECT id FROM t;
   CREATE TRIGGER g AFTER INSERT ON t EXECUTE FUNCTION pass();`;
 
+const usesOfA = `
+  CREATE INDEX ON t (a); CREATE INDEX ON t ((a + 1)); CREATE VIEW v AS SELECT a FROM t; CREATE VIEW w AS TABLE v;
+  CREATE POLICY p ON t USING (a > 0); CREATE TRIGGER g BEFORE UPDATE OF a ON t FOR EACH ROW EXECUTE FUNCTION pass();
+  CREATE FUNCTION f() RETURNS numeric BEGIN ATOMIC SELECT sum(a) FROM t; END; CREATE TABLE c (t int REFERENCES t);`;
+
 export const schemaPairs: Record<string, SchemaPair> = {
   "names that need quoting": {
     b: `CREATE TYPE "Mo""od" AS ENUM ('it''s', 'b');
@@ -120,62 +125,198 @@ export const schemaPairs: Record<string, SchemaPair> = {
     a: `CREATE TABLE t (id serial PRIMARY KEY); ${attachedToT}`,
     b: `CREATE TABLE t (id serial PRIMARY KEY) PARTITION BY RANGE (id); ${attachedToT}`,
   },
+  "the way in which a table is partitioned": {
+    a: "CREATE TABLE t (a int, b int) PARTITION BY RANGE (a);",
+    b: "CREATE TABLE t (a int, b int) PARTITION BY RANGE (b);",
+  },
+  "an enum that loses a label": {
+    a: "CREATE TYPE e AS ENUM ('a', 'b'); CREATE TABLE t (c e DEFAULT 'b', d e[]); CREATE VIEW v AS SELECT c FROM t;",
+    b: "CREATE TYPE e AS ENUM ('b'); CREATE TABLE t (c e DEFAULT 'b', d e[]); CREATE VIEW v AS SELECT c FROM t;",
+  },
+  "a label that is used at once": {
+    a: "CREATE TYPE e AS ENUM ('a'); CREATE TABLE t (c e);",
+    b: "CREATE TYPE e AS ENUM ('a', 'b'); CREATE TABLE t (c e DEFAULT 'b', CHECK (c <> 'b'));",
+    oneWay: true,
+  },
+  "what functions return, and what uses them": {
+    a: `CREATE FUNCTION f(a int) RETURNS int IMMUTABLE RETURN a;
+        CREATE TABLE t (a int DEFAULT f(1) CHECK (a > f(0)), b int GENERATED ALWAYS AS (f(3)) STORED);
+        CREATE POLICY p ON t USING (f(1) > 0); CREATE INDEX ON t (f(a)); CREATE VIEW v AS SELECT f(a) FROM t;`,
+    b: `CREATE FUNCTION f(b int) RETURNS bigint IMMUTABLE RETURN b;
+        CREATE TABLE t (a int DEFAULT f(1) CHECK (a > f(0)), b int GENERATED ALWAYS AS (f(3)) STORED);
+        CREATE POLICY p ON t USING (f(1) > 0); CREATE INDEX ON t (f(a)); CREATE VIEW v AS SELECT f(a) FROM t;`,
+  },
+  "new functions that call each other by text, and that tables use": {
+    b: `CREATE FUNCTION a(x int) RETURNS int IMMUTABLE LANGUAGE plpgsql AS 'BEGIN RETURN x; END';
+        CREATE FUNCTION "Ä"(x int) RETURNS int IMMUTABLE LANGUAGE sql AS 'SELECT a(x)';
+        CREATE TABLE t (a int DEFAULT "Ä"(1) CHECK ("Ä"(a) > 0)); CREATE POLICY p ON t USING ("Ä"(1) > 0);`,
+  },
+  "a function over the rows of a table, which uses it": {
+    b: `CREATE TABLE t (a int); CREATE FUNCTION f(r t) RETURNS int LANGUAGE sql AS 'SELECT r.a';
+        CREATE FUNCTION number() RETURNS int BEGIN ATOMIC SELECT count(*)::int FROM t; END;
+        ALTER TABLE t ALTER a SET DEFAULT number();`,
+  },
+  "the type of a column that everything uses": {
+    shared: trigger,
+    a: `CREATE TABLE t (id int PRIMARY KEY, a int DEFAULT 1 CHECK (a > 0), b text GENERATED ALWAYS AS ('x' || a) STORED);${usesOfA}`,
+    b: `CREATE TABLE t (id bigint PRIMARY KEY, a numeric DEFAULT 1 CHECK (a > 0), b text GENERATED ALWAYS AS ('x' || a) STORED);${usesOfA}`,
+  },
+  "views whose readers stay, with their grants": {
+    shared: items,
+    a: `CREATE VIEW v AS SELECT id, name, price FROM items; CREATE VIEW w AS SELECT id FROM v;
+        CREATE MATERIALIZED VIEW m AS SELECT id FROM w; GRANT SELECT ON v, w, m TO reader; COMMENT ON COLUMN w.id IS 'x';`,
+    b: `CREATE VIEW v AS SELECT price, id FROM items; CREATE VIEW w AS SELECT id FROM v;
+        CREATE MATERIALIZED VIEW m AS SELECT id FROM w; GRANT SELECT ON v, w, m TO reader; COMMENT ON COLUMN w.id IS 'x';`,
+  },
+  "functions that not everybody may run": {
+    a: "CREATE FUNCTION f() RETURNS int SECURITY DEFINER RETURN 1;",
+    b: `CREATE FUNCTION f() RETURNS int SECURITY DEFINER RETURN 1; CREATE FUNCTION g() RETURNS int SECURITY DEFINER RETURN 1;
+        REVOKE EXECUTE ON FUNCTION f(), g() FROM PUBLIC; GRANT EXECUTE ON FUNCTION g() TO reader;`,
+  },
+  "column grants, comments, owners, and how a table is stored": {
+    shared: items + trigger + "CREATE TRIGGER g AFTER INSERT ON items EXECUTE FUNCTION pass();",
+    b: `GRANT UPDATE (name) ON items TO writer; ALTER TABLE items DISABLE TRIGGER g, SET (fillfactor = 70), SET UNLOGGED;
+        ALTER TABLE items ALTER name SET STATISTICS 500, ALTER name SET STORAGE EXTERNAL, OWNER TO reader;
+        CREATE STATISTICS s ON id, price FROM items; COMMENT ON COLUMN items.name IS 'it''s'; COMMENT ON TRIGGER g ON items IS 'g';
+        CREATE TABLE owned (id serial PRIMARY KEY); ALTER TABLE owned OWNER TO reader;`,
+  },
+  "default privileges": {
+    a: "CREATE TABLE t (id int GENERATED ALWAYS AS IDENTITY);",
+    b: `ALTER DEFAULT PRIVILEGES IN SCHEMA public GRANT SELECT ON TABLES TO reader;
+        ALTER DEFAULT PRIVILEGES IN SCHEMA public GRANT USAGE ON SEQUENCES TO reader;
+        CREATE TABLE t (id int GENERATED ALWAYS AS IDENTITY); CREATE TABLE u (id serial);`,
+  },
+  "domains and composite types": {
+    a: "CREATE DOMAIN d AS text; CREATE TYPE c AS (a int, b text); CREATE TABLE t (d d, c c);",
+    b: `CREATE DOMAIN d AS text DEFAULT 'a' CHECK (VALUE <> ''); CREATE TYPE c AS (a int, b text, "C" int);
+        CREATE TABLE t (d d, c c);`,
+  },
+  "partitions that come and go, with foreign keys, checks and grants": {
+    shared: "CREATE TABLE p (id int PRIMARY KEY);" + partitioned,
+    b: `CREATE TABLE log_2 PARTITION OF log FOR VALUES FROM (10) TO (20); CREATE TABLE log_rest PARTITION OF log DEFAULT;
+        ALTER TABLE log ADD FOREIGN KEY (id) REFERENCES p, ADD CHECK (id > 0), ADD PRIMARY KEY (id, day);
+        ALTER INDEX log_1_pkey RENAME TO "Ü"; GRANT SELECT ON log_1 TO reader;`,
+  },
+  "a dropped table whose rows a function returned": {
+    a: "CREATE TABLE t (id serial PRIMARY KEY, t int REFERENCES t); CREATE FUNCTION f() RETURNS SETOF t LANGUAGE sql AS 'TABLE t';",
+    b: "",
+  },
+  "exclusion constraints, and an index as replica identity": {
+    b: `CREATE TABLE t (a int PRIMARY KEY, r int4range, EXCLUDE USING gist (r WITH &&));
+        ALTER TABLE t REPLICA IDENTITY USING INDEX t_pkey, CLUSTER ON t_pkey;`,
+  },
 };
 
-export const refusedChanges: [current: string, desired: string, message: string][] = [
+/** Rows that production has before, what is changed in development, and those rows afterwards. */
+export const keptRows: [
+  name: string,
+  before: string,
+  change: string,
+  query: string,
+  rows: string,
+][] = [
   [
-    "CREATE TABLE t (a int, b int) PARTITION BY RANGE (a)",
-    "CREATE TABLE t (a int, b int) PARTITION BY RANGE (b)",
-    "changing partition key def is not supported",
+    "a renamed table with a serial id and a function over its rows",
+    "CREATE TABLE t (id serial PRIMARY KEY, a int NOT NULL); CREATE FUNCTION f(t) RETURNS int RETURN $1.a; INSERT INTO t (a) VALUES (5);",
+    "ALTER TABLE t RENAME TO u; CREATE TABLE t (id serial PRIMARY KEY);",
+    "INSERT INTO u (a) VALUES (6) RETURNING id, (SELECT sum(a) FROM u) AS sum",
+    '[{"id":2,"sum":"5"}]',
   ],
   [
-    "CREATE TABLE t (a int, b int)",
-    "CREATE TABLE t (a int, b int GENERATED ALWAYS AS (a) STORED)",
-    "changing stored generated columns is not supported",
+    "renamed required columns, one of them a key",
+    "CREATE TABLE t (id int PRIMARY KEY, a int NOT NULL, x int); CREATE TABLE c (t int REFERENCES t); INSERT INTO t VALUES (1, 2, 3); INSERT INTO c VALUES (1);",
+    "ALTER TABLE t RENAME id TO number; ALTER TABLE t RENAME a TO b; ALTER TABLE t RENAME CONSTRAINT t_pkey TO key; ALTER TABLE t DROP x; ALTER TABLE t ADD y int;",
+    "SELECT * FROM t",
+    '[{"number":1,"b":2,"y":null}]',
   ],
   [
-    "CREATE TYPE e AS ENUM ('a', 'b'); CREATE TABLE t (c e)",
-    "CREATE TYPE e AS ENUM ('b', 'a'); CREATE TABLE t (c e)",
-    'removing labels from enum "public"."e" is not supported because it is used by table "public"."t"',
+    "a column that is renamed after others were dropped",
+    "CREATE TABLE t (a int, b int, c int); ALTER TABLE t DROP b; INSERT INTO t VALUES (1, 3);",
+    "ALTER TABLE t RENAME c TO d; ALTER TABLE t ADD e text;",
+    "SELECT * FROM t",
+    '[{"a":1,"d":3,"e":null}]',
   ],
   [
-    "CREATE FUNCTION f() RETURNS int RETURN 1",
-    "CREATE FUNCTION f() RETURNS text RETURN 'a'",
-    'changing return type of function "public"."f"() is not supported',
+    "a renamed and an added label",
+    "CREATE TYPE e AS ENUM ('a', 'b'); CREATE TABLE t (c e); INSERT INTO t VALUES ('b');",
+    "ALTER TYPE e RENAME VALUE 'b' TO 'c'; ALTER TYPE e ADD VALUE 'd' BEFORE 'a';",
+    "SELECT * FROM t",
+    '[{"c":"c"}]',
   ],
   [
-    "CREATE VIEW v AS SELECT 1 AS a",
-    "CREATE VIEW v AS SELECT 1 AS b",
-    'changing the output columns of view "public"."v" is not supported',
+    "the rows of a partition that leaves its table",
+    `${partitioned} INSERT INTO log VALUES (1, 1, 'n');`,
+    "ALTER TABLE log DETACH PARTITION log_1; DROP TABLE log;",
+    "SELECT note FROM log_1",
+    '[{"note":"n"}]',
+  ],
+];
+
+/** What production has, what development wants, and the reason that names the object. */
+export const refusedChanges: [current: string, desired: string, reason: string][] = [
+  [
+    "CREATE TABLE t (a text); INSERT INTO t VALUES ('A long product name'), ('short')",
+    "CREATE TABLE t (a varchar(8))",
+    `column "t"."a" becomes character varying(8), which would change or lose the value of 1 row in production, for example 'A long product name'.`,
   ],
   [
-    "CREATE MATERIALIZED VIEW m AS SELECT 1 AS a",
-    "CREATE MATERIALIZED VIEW m AS SELECT 2 AS a; CREATE VIEW v AS TABLE m",
-    'recreating materialized view "public"."m" is not supported because it is referenced by view "public"."v"',
+    "CREATE TABLE t (a numeric); INSERT INTO t VALUES (1.5), (2)",
+    "CREATE TABLE t (a int)",
+    `would change or lose the value of 1 row in production, for example '1.5'`,
+  ],
+  [
+    "CREATE TABLE t (a text); INSERT INTO t VALUES ('one'), ('2'), ('007')",
+    "CREATE TABLE t (a int)",
+    `the value of 2 rows in production, for example '007'`,
+  ],
+  [
+    "CREATE TYPE e AS ENUM ('a', 'b'); CREATE TABLE t (a e); INSERT INTO t VALUES ('a')",
+    "CREATE TYPE e AS ENUM ('b'); CREATE TABLE t (a e)",
+    `column "t"."a" becomes public.e, which would change or lose the value of 1 row in production`,
+  ],
+  [
+    "CREATE TABLE t (a int); INSERT INTO t VALUES (NULL), (1)",
+    "CREATE TABLE t (a int NOT NULL)",
+    'column "t"."a" is required in development, but empty in 1 row in production.',
+  ],
+  [
+    "CREATE TABLE t (a int); INSERT INTO t VALUES (1), (2)",
+    "CREATE TABLE t (a int, b int NOT NULL)",
+    'column "t"."b" is new and required, but there is no value for 2 rows in production.',
+  ],
+  [
+    "CREATE TABLE t (a int, b int); INSERT INTO t VALUES (1, 1), (1, 1), (2, 1)",
+    "CREATE TABLE t (a int, c int UNIQUE); CREATE UNIQUE INDEX i ON t ((a + 1))",
+    'index "i" allows each value once, but 1 value is in several rows in production, for example "2".',
+  ],
+  [
+    "CREATE TABLE t (a int); INSERT INTO t VALUES (1)",
+    "CREATE TABLE t (a bigint CONSTRAINT c CHECK (a > 1))",
+    'constraint "c" ON "t" does not hold for 1 row in production, for example (1).',
+  ],
+  [
+    "CREATE TABLE t (a int); INSERT INTO t VALUES (1)",
+    "CREATE TABLE p (id int PRIMARY KEY); CREATE TABLE t (a int CONSTRAINT c REFERENCES p)",
+    'constraint "c" ON "t" refers to rows that production does not have: 1 row in production',
+  ],
+  [
+    "CREATE TABLE t (a int); INSERT INTO t VALUES (1)",
+    "CREATE TABLE t (a int) PARTITION BY LIST (a)",
+    'table "t" has to be created anew, because it is partitioned differently in development, and that would lose 1 row in production.',
+  ],
+  [
+    "CREATE TABLE t (a int) PARTITION BY LIST (a)",
+    "CREATE TABLE t (a bigint) PARTITION BY LIST (a)",
+    'column "t"."a" is bigint in development and integer in production, which cannot be migrated',
   ],
   [
     "",
-    "CREATE FUNCTION f() RETURNS int RETURN 1; CREATE TABLE t (a int CHECK (a > f()))",
-    "check constraints that depend on user-defined functions are not supported",
-  ],
-  [
-    partitioned,
-    `${partitioned} DROP TABLE log_1`,
-    "deleting partitions without dropping parent table is not supported",
-  ],
-  [
-    partitioned,
-    `${partitioned} GRANT SELECT ON log_1 TO PUBLIC`,
-    "privileges on partitions are not supported",
+    "CREATE TABLE t (a int); CREATE TABLE u () INHERITS (t)",
+    'table "u" inherits from another table, which cannot be migrated.',
   ],
   [
     "",
-    "CREATE TABLE t (a int PRIMARY KEY); ALTER TABLE t REPLICA IDENTITY USING INDEX t_pkey",
-    "index replica identity is not supported",
-  ],
-  [
-    "",
-    "CREATE TABLE t (r int4range, EXCLUDE USING gist (r WITH &&))",
-    "creating exclusion constraints is not supported",
+    "CREATE AGGREGATE total(int) (SFUNC = int4pl, STYPE = int)",
+    "Development has the aggregate public.total(integer), which cannot be migrated.",
   ],
 ];

@@ -379,6 +379,10 @@ export const integrations = {
       destructiveStatementLabel: "May lose data",
       reviewAdvisory:
         "Statements that may lose data have a warning icon and a red highlight. This detection is approximate, so review every statement.",
+      committedFirst_one:
+        "The first statement runs on its own, because the others use the value that it adds. If they fail, that value stays, and you can migrate again.",
+      committedFirst_other:
+        "The first {{count}} statements run on their own, because the others use the values that they add. If those fail, the values stay, and you can migrate again.",
       destructive: {
         title: "This migration may lose data",
         subtitle_one: "{{count}} statement may lose data. Review it before you continue.",

@@ -1,0 +1,189 @@
+import { execFile } from "node:child_process";
+import { promisify } from "node:util";
+import { Client } from "pg";
+import { applyInTransaction } from "#host/cloud/schema-diff/apply-migration.ts";
+import { NotImplementedMigrationError } from "#host/cloud/schema-diff/errors.ts";
+import { planSchemaMigration } from "#host/cloud/schema-diff/plan-migration.ts";
+import { postgresProgram, TestPostgres } from "#testing/postgres.ts";
+import type { Figure } from "./measure.ts";
+import { changes } from "./schemas/changes.ts";
+import { HandmadeDatabase } from "./schemas/database.ts";
+import { Dice } from "./schemas/dice.ts";
+import { findLostValues, readDevelopment, readValues } from "./schemas/values.ts";
+
+/** SCHEMAS_MINUTES=60 for a long run; SCHEMAS_SEED=7 SCHEMAS_RUNS=1 for one app alone. */
+const minutes = Number(process.env.SCHEMAS_MINUTES ?? 10);
+const firstSeed = Number(process.env.SCHEMAS_SEED ?? Date.now() % 1e6);
+const mostRuns = Number(process.env.SCHEMAS_RUNS ?? Infinity);
+const migrationsPerApp = 6;
+
+const totalWeight = Object.values(changes).reduce((sum, [weight]) => sum + weight, 0);
+
+/** Somebody develops an app, and migrates to production now and then. */
+export async function benchmarkSchemas(): Promise<Figure[]> {
+  const postgres = await new TestPostgres().start();
+  await postgres.query("postgres", "CREATE ROLE reader; CREATE ROLE writer; CREATE ROLE keeper");
+  const counts = { same: 0, refused: 0, wrong: 0 };
+  const refusals: string[] = [];
+  const end = Date.now() + minutes * 60_000;
+  let seed = firstSeed;
+  const work = async () => {
+    while (Date.now() < end && seed < firstSeed + mostRuns)
+      await developApp(postgres, seed++, counts, refusals);
+  };
+  try {
+    await Promise.all([work(), work()]);
+  } finally {
+    await postgres.stop();
+  }
+  console.log(`\nRefused:\n${refusals.join("\n")}`);
+  const runs = counts.same + counts.refused + counts.wrong;
+  if (counts.wrong > 0) throw new Error(`${counts.wrong} of ${runs} migrations went wrong`);
+  return [
+    { what: "migrations of random schemas", ours: runs, unit: "runs" },
+    {
+      what: "  refused with a reason, of 1,000",
+      ours: (counts.refused / runs) * 1000,
+      unit: "runs",
+      aim: 10,
+    },
+  ];
+}
+
+async function developApp(
+  postgres: TestPostgres,
+  seed: number,
+  counts: Record<"same" | "refused" | "wrong", number>,
+  refusals: string[],
+): Promise<void> {
+  const dice = new Dice(seed);
+  const open = async (name: string) => {
+    const client = new Client(postgres.url(name));
+    client.on("error", () => {});
+    await client.connect();
+    return new HandmadeDatabase(client);
+  };
+  const names = [await postgres.createDatabase(), ""] as [string, string];
+  let development = await open(names[0]);
+  for (let n = 0; n < 8; n++) await changeSomething(development, dice);
+  await development.addRows(dice);
+  // Either a copy, or empty before the first migration.
+  const isCopy = dice.chance(0.3);
+  await development.client.end();
+  names[1] = await postgres.createDatabase(isCopy ? names[0] : undefined);
+  development = await open(names[0]);
+  const production = await open(names[1]);
+  try {
+    for (let round = isCopy ? 1 : 0; round < migrationsPerApp; round++) {
+      const was = await readDevelopment(development);
+      const done: string[] = [];
+      if (round > 0) {
+        await production.addRows(dice);
+        await development.addRows(dice);
+        development.log.length = 0;
+        for (let n = 1 + dice.number(5); n > 0; n--)
+          done.push(await changeSomething(development, dice));
+      }
+      const before = await readValues(production);
+      const outcome = await migrate(postgres, names);
+      const faults = outcome.refusal === undefined ? outcome.faults : [];
+      if (outcome.refusal === undefined && faults.length === 0)
+        faults.push(
+          ...(await findLostValues(production, before, [was, await readDevelopment(development)])),
+        );
+      if (outcome.refusal !== undefined) {
+        counts.refused++;
+        refusals.push(`${outcome.refusal}   (${done.join(", ")}; seed ${seed}, round ${round})`);
+        return;
+      }
+      if (faults.length > 0) {
+        counts.wrong++;
+        console.log(
+          `\n== seed ${seed}, round ${round}: ${done.join(", ")}\n${development.log.join(";\n")}\n-- ${faults.join("\n-- ")}`,
+        );
+        return;
+      }
+      counts.same++;
+    }
+  } finally {
+    await Promise.all([development.client.end(), production.client.end()]);
+    for (const name of names)
+      await postgres.query("postgres", `DROP DATABASE ${name} WITH (FORCE)`);
+  }
+}
+
+async function changeSomething(database: HandmadeDatabase, dice: Dice): Promise<string> {
+  for (let attempt = 0; attempt < 50; attempt++) {
+    let left = dice.throw() * totalWeight;
+    const [name, [, change]] = Object.entries(changes).find(
+      ([, [weight]]) => (left -= weight) <= 0,
+    )!;
+    if (await change(database, dice).catch(() => false)) return name;
+  }
+  return "nothing";
+}
+
+async function migrate(
+  postgres: TestPostgres,
+  [development, production]: [string, string],
+): Promise<{ refusal?: string; faults: string[] }> {
+  const plan = () =>
+    planSchemaMigration({
+      currentDatabaseUrl: postgres.url(production),
+      desiredDatabaseUrl: postgres.url(development),
+      includeSchemas: ["public"],
+    });
+  let sql: string[] = [];
+  try {
+    const { statements, committedFirst } = await plan();
+    sql = statements.map((statement) => statement.sql);
+    await postgres.withClient(production, async (client) => {
+      await applyInTransaction(client, sql.slice(0, committedFirst));
+      await applyInTransaction(client, sql.slice(committedFirst));
+    });
+    const [is, wanted] = await Promise.all(
+      [production, development].map((name) => dump(postgres.url(name))),
+    );
+    const again = await plan();
+    return {
+      faults: [
+        ...wanted!.filter((entry) => !is!.includes(entry)).map((entry) => `missing: ${entry}`),
+        ...is!.filter((entry) => !wanted!.includes(entry)).map((entry) => `too much: ${entry}`),
+        ...again.statements.map((statement) => `again: ${statement.sql}`),
+      ],
+    };
+  } catch (error) {
+    if (error instanceof NotImplementedMigrationError)
+      return { refusal: error.message, faults: [] };
+    const failed = (error as { statement?: string }).statement;
+    return {
+      faults: [
+        `${error instanceof Error ? error.stack : String(error)} ${(error as { cause?: { detail?: string } }).cause?.detail ?? ""}\n   in: ${failed}\n${process.env.SCHEMAS_RUNS ? sql.join(";\n") : ""}`,
+      ],
+    };
+  }
+}
+
+async function dump(url: string): Promise<string[]> {
+  const options = { maxBuffer: Infinity };
+  const { stdout } = await promisify(execFile)(
+    postgresProgram("pg_dump"),
+    ["--schema-only", url],
+    options,
+  );
+  return stdout
+    .replaceAll(/^(--|\\).*$/gm, "")
+    .split(/;\n/)
+    .map((entry) => entry.trim())
+    .map((entry) =>
+      // No statement moves a column, so a table keeps its own order.
+      entry.startsWith("CREATE TABLE") || entry.startsWith("CREATE UNLOGGED")
+        ? entry
+            .split(/\n|, /)
+            .map((line) => line.replace(/,$|^WITH \(|\)$/g, ""))
+            .toSorted()
+            .join("\n")
+        : entry,
+    )
+    .toSorted();
+}

@@ -1,0 +1,79 @@
+import type { HandmadeDatabase } from "./database.ts";
+
+/** What identifies a column while it is renamed, and what its values are called. */
+interface DevelopmentColumn {
+  key: string;
+  table: string;
+  name: string;
+  labels: Record<string, string>;
+}
+
+interface ProductionColumn {
+  table: string;
+  name: string;
+  type: string;
+  values: string[];
+}
+
+export type DevelopmentState = Map<string, DevelopmentColumn>;
+
+export async function readDevelopment(database: HandmadeDatabase): Promise<DevelopmentState> {
+  const columns = await database.rows<DevelopmentColumn>(`
+    SELECT c.oid || ' ' || a.attnum AS key, format('%I', c.relname) AS table, format('%I', a.attname) AS name,
+      (SELECT coalesce(json_object_agg(e.oid, enumlabel), '{}') FROM pg_enum e WHERE enumtypid = atttypid) AS labels
+    FROM pg_class c JOIN pg_attribute a ON a.attrelid = c.oid AND a.attnum > 0 AND NOT a.attisdropped
+    WHERE c.relkind IN ('r', 'p') AND c.relnamespace = 'public'::regnamespace AND attgenerated = ''`);
+  return new Map(columns.map((column) => [column.key, column]));
+}
+
+export async function readValues(database: HandmadeDatabase): Promise<ProductionColumn[]> {
+  const columns: ProductionColumn[] = [];
+  for (const { name: table, columns: list } of await database.tables()) {
+    for (const { name, type } of list)
+      columns.push({ table, name, type, values: await valuesOf(database, table, `${name}::text`) });
+  }
+  return columns;
+}
+
+async function valuesOf(database: HandmadeDatabase, table: string, value: string) {
+  const [row] = await database.rows<{ values: string[] | null }>(
+    `SELECT array_agg(value ORDER BY value COLLATE "C") AS values FROM (SELECT ${value} AS value FROM ${table}) AS row`,
+  );
+  return row?.values ?? [];
+}
+
+/** Returns the columns that development still has, and whose values are not what they were. */
+export async function findLostValues(
+  production: HandmadeDatabase,
+  before: ProductionColumn[],
+  [was, is]: [DevelopmentState, DevelopmentState],
+): Promise<string[]> {
+  const lost: string[] = [];
+  const byName = (state: DevelopmentState, { table, name }: { table: string; name: string }) =>
+    [...state.values()].find((column) => column.table === table && column.name === name);
+  for (const column of before) {
+    const old = byName(was, column);
+    const next = (old && is.get(old.key)) ?? byName(is, column);
+    if (!old || !next) continue;
+    const labels = new Map(
+      Object.entries(old.labels).map(([oid, label]) => [label, next.labels[oid] ?? label]),
+    );
+    const normalize = (value: string) =>
+      column.type.startsWith("numeric") ? String(Number(value)) : (labels.get(value) ?? value);
+    const wanted = column.values.map(normalize).toSorted();
+    // A value may be written differently in another type.
+    const asBefore = await valuesOf(
+      production,
+      next.table,
+      `(${next.name}::text)::${column.type}::text`,
+    )
+      .catch(() => valuesOf(production, next.table, `${next.name}::text`))
+      .catch((error: unknown) => [String(error)]);
+    const found = asBefore.map(normalize).toSorted();
+    if (JSON.stringify(found) !== JSON.stringify(wanted))
+      lost.push(
+        `${column.table}.${column.name}: ${JSON.stringify(wanted)} became ${JSON.stringify(found)}`,
+      );
+  }
+  return lost;
+}

@@ -1,0 +1,58 @@
+import { errorMessage, externalError, type VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { isEndToEndBuild } from "#host/base/build-mode.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { getNeonConnectionUri } from "../neon/branches.ts";
+import { failWith } from "../neon/sql.ts";
+import { applyInTransaction, FailedStatementError } from "../schema-diff/apply-migration.ts";
+import { withPostgresClient } from "../schema-diff/connection.ts";
+import { migrationConnectionOptions } from "./statements.ts";
+import type { MigrationTarget } from "./target.ts";
+
+const logger = createLogger("migration_handlers");
+
+/** By the beginning of PostgreSQL's error code. */
+const advice: [code: string, text: string][] = [
+  ["23", "Change the rows in production that stand against it, or the rule in development."],
+  ["22", "Change the value in production that does not fit, or the type in development."],
+  [
+    "42501",
+    "The role of the connection may not do this. Run the statement as the database's owner.",
+  ],
+  ["55P03", "The table was in use. Migrate again when fewer people use the app."],
+  ["57014", "It took too long. Migrate again when fewer people use the app."],
+  ["08", "The connection was lost. Migrate again."],
+  [
+    "",
+    "Change this in development, or run the statement in production yourself. Then migrate again.",
+  ],
+];
+
+/** Runs all statements, or none. */
+export async function runOnProduction(
+  { projectId, prodBranchId: branchId }: MigrationTarget,
+  statements: string[],
+): Promise<void> {
+  if (isEndToEndBuild()) return;
+  const uri = await getNeonConnectionUri({ projectId, branchId, pooled: false }).catch(
+    failWith("Failed to resolve Neon connection"),
+  );
+  await withPostgresClient(uri, migrationConnectionOptions, (client) =>
+    applyInTransaction(client, statements),
+  ).catch((error: unknown) => {
+    throw toMigrationError(error);
+  });
+}
+
+function toMigrationError(error: unknown): VelkrinStudioError {
+  const cause = error instanceof FailedStatementError ? error.cause : error;
+  const { code = "", detail } = cause as { code?: string; detail?: string };
+  const lines = [
+    `Failed to apply migration on Neon (transaction rolled back): ${errorMessage(cause)}`,
+    detail,
+    error instanceof FailedStatementError && `The statement was: ${error.statement}`,
+    advice.find(([start]) => code.startsWith(start))?.[1],
+  ];
+  const message = lines.filter(Boolean).join("\n");
+  logger.error(message);
+  return externalError(message, error);
+}

@@ -1,0 +1,31 @@
+import type { ClientBase } from "pg";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { PgSchemaDiffError } from "./errors.ts";
+
+/** Nothing of the transaction remains. */
+export class FailedStatementError extends PgSchemaDiffError {
+  override name = "FailedStatementError";
+  readonly statement: string;
+
+  constructor(statement: string, cause: unknown) {
+    super(errorMessage(cause), { cause });
+    this.statement = statement;
+  }
+}
+
+/** Runs all statements, or none. */
+export async function applyInTransaction(client: ClientBase, statements: string[]): Promise<void> {
+  // The text of a function may name what is created after it.
+  await client.query("BEGIN; SET LOCAL check_function_bodies = off");
+  try {
+    for (const sql of statements) {
+      await client.query(sql).catch((cause: unknown) => {
+        throw new FailedStatementError(sql, cause);
+      });
+    }
+    await client.query("COMMIT");
+  } catch (error) {
+    await client.query("ROLLBACK").catch(() => {});
+    throw error;
+  }
+}

@@ -1,0 +1,179 @@
+import type { ClientBase } from "pg";
+import { UnsupportedPostgresVersionError } from "../errors.ts";
+import type { Grant } from "../model.ts";
+import { catalogQueries } from "./queries.ts";
+
+interface Granted {
+  grants: Grant[] | null;
+}
+
+interface Named {
+  oid: number;
+  schema: string;
+  name: string;
+}
+
+interface Part {
+  oid: number;
+  /** The oid of the table or view that it belongs to. */
+  relation: number;
+  name: string;
+  definition: string;
+}
+
+export interface TypeRow extends Named, Granted {
+  kind: "e" | "c" | "d";
+  owner: string;
+  labels: string[];
+  labelAges: number[];
+  attributes: { name: string; type: string }[];
+  baseType: string;
+  isRequired: boolean;
+  default: string | null;
+  checks: { oid: number; name: string; definition: string }[];
+}
+
+export interface RoutineRow extends Named, Granted {
+  kind: "f" | "p";
+  owner: string;
+  argumentTypes: string[];
+  arguments: string;
+  result: string | null;
+  definition: string;
+  language: string;
+}
+
+export interface RelationRow extends Named, Granted {
+  /** Table, partitioned table, view, materialized view, sequence. */
+  kind: "r" | "p" | "v" | "m" | "S";
+  /** As it is in texts of the server. */
+  printedName: string;
+  owner: string;
+  isUnlogged: boolean;
+  options: string[];
+  hasRowSecurity: boolean;
+  forcesRowSecurity: boolean;
+  replicaIdentity: "d" | "n" | "f" | "i";
+  isPopulated: boolean;
+  query: string | null;
+  partitionKey: string | null;
+  bound: string | null;
+  parents: number[];
+  droppedColumns: { position: number; shape: string }[];
+}
+
+export interface ColumnRow extends Granted {
+  relation: number;
+  position: number;
+  name: string;
+  /** As it is in texts of the server. */
+  printedName: string;
+  type: string;
+  shape: string;
+  collation: string | null;
+  isRequired: boolean;
+  identity: "" | "a" | "d";
+  isGenerated: boolean;
+  defaultOid: number | null;
+  expression: string | null;
+  isInherited: boolean;
+  storage: "p" | "e" | "m" | "x";
+  usualStorage: "p" | "e" | "m" | "x";
+  compression: "" | "p" | "l";
+  statistics: number;
+  options: string[];
+}
+
+export interface SequenceRow {
+  relation: number;
+  type: string;
+  start: string;
+  increment: string;
+  min: string;
+  max: string;
+  cache: string;
+  isCycle: boolean;
+  ownerTable: number | null;
+  ownerColumn: number | null;
+  isIdentity: boolean | null;
+}
+
+export interface ConstraintRow extends Part {
+  kind: "c" | "f" | "p" | "u" | "x";
+  isValid: boolean;
+  index: number;
+  foreignRelation: number;
+  isInherited: boolean;
+  expression: string | null;
+  columns: number[] | null;
+  foreignColumns: number[] | null;
+}
+
+export interface IndexRow extends Part {
+  options: string[];
+  isUnique: boolean;
+  isValid: boolean;
+  isClustered: boolean;
+  isReplicaIdentity: boolean;
+  /** Neither an expression nor a condition. */
+  isPlain: boolean;
+  condition: string | null;
+  keys: string[] | null;
+  parent: number | null;
+}
+
+interface Switchable extends Part {
+  state: "O" | "D" | "R" | "A";
+}
+
+export interface PolicyRow extends Omit<Part, "definition"> {
+  isPermissive: boolean;
+  command: "*" | "r" | "a" | "w" | "d";
+  /** Empty for everybody. */
+  roles: string[];
+  using: string | null;
+  check: string | null;
+}
+
+export interface CatalogRows {
+  server: { user: string; roles: string[]; catalogs: Record<string, number> }[];
+  schemas: ({ oid: number; name: string; owner: string } & Granted)[];
+  extensions: (Named & { version: string })[];
+  types: TypeRow[];
+  routines: RoutineRow[];
+  relations: RelationRow[];
+  columns: ColumnRow[];
+  sequences: SequenceRow[];
+  constraints: ConstraintRow[];
+  indexes: IndexRow[];
+  triggers: Switchable[];
+  rules: Switchable[];
+  policies: PolicyRow[];
+  statistics: (Named & Part & { owner: string; target: number })[];
+  defaultPrivileges: ({ role: string; schema: string | null; kind: string } & Granted)[];
+  others: { type: string; schema: string | null; name: string }[];
+  comments: { address: string; text: string }[];
+  dependencies: { object: string; kind: string; uses: string }[];
+}
+
+const oldestSupportedVersion = 140_000;
+
+export async function readCatalogRows(client: Pick<ClientBase, "query">): Promise<CatalogRows> {
+  const version = await client.query<{ server_version_num: string }>("SHOW server_version_num");
+  assertSupportedVersion(Number.parseInt(version.rows[0]?.server_version_num ?? "", 10));
+
+  await client.query("SELECT set_config('search_path', '', false)");
+  // Several statements in one text give a list of results.
+  const results = (await client.query(Object.values(catalogQueries).join(";"))) as unknown as {
+    rows: unknown[];
+  }[];
+  const names = Object.keys(catalogQueries);
+  return Object.fromEntries(
+    names.map((name, position) => [name, results[position]?.rows]),
+  ) as unknown as CatalogRows;
+}
+
+export function assertSupportedVersion(version: number): void {
+  if (Number.isNaN(version) || version < oldestSupportedVersion)
+    throw new UnsupportedPostgresVersionError(version);
+}

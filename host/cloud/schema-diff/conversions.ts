@@ -1,0 +1,69 @@
+import { quoteLiteral } from "./names.ts";
+
+// How the values of a column get another type. PostgreSQL rounds, cuts and pads silently where a
+// cast asks for it, so every conversion says how to find a value that it would change.
+
+interface Conversion {
+  /** An SQL expression over the column. */
+  value: string;
+  /** True for a value that would not be the same afterwards; null if there is none. */
+  isChanged: string | null;
+}
+
+const numbers = ["smallint", "integer", "bigint", "numeric", "real", "double precision"];
+const texts = ["character", "character varying", "text", "citext"];
+const times = ["date", "timestamp without time zone", "timestamp with time zone"];
+
+const bareType = (type: string) => type.replace(/\([\d,]+\)/, "").replace(/\[\]$/, "");
+const isIn = (family: string[], ...types: string[]) =>
+  types.every((type) => family.includes(bareType(type)));
+
+/** `labels` are those of a new type that is an enum. */
+export function convert(
+  column: string,
+  from: string,
+  to: string,
+  labels: string[] | undefined,
+): Conversion {
+  if (from === "bigint" && to.startsWith("timestamp"))
+    return { value: `to_timestamp(${column} / 1000.0)`, isChanged: null };
+  if (labels && !from.endsWith("[]")) {
+    const list = labels.map(quoteLiteral).join(", ");
+    return {
+      value: `${column}::text::${to}`,
+      isChanged: `${column}::text <> ALL (ARRAY[${list}]::text[])`,
+    };
+  }
+
+  const isDirect =
+    isIn(numbers, from, to) ||
+    isIn(texts, from, to) ||
+    isIn(times, from, to) ||
+    (from === "boolean" && to === "integer");
+  const value = isDirect ? `${column}::${to}` : `${column}::text::${to}`;
+  if (holdsAll(from, to)) return { value, isChanged: null };
+  if (isDirect && !isIn(texts, from))
+    return { value, isChanged: `${value}::${from} IS DISTINCT FROM ${column}` };
+  if (isIn(texts, to) || (isIn(texts, from) && isIn(numbers, to)))
+    return { value, isChanged: `${value}::text IS DISTINCT FROM ${column}::text` };
+  if (isIn(texts, from) && isIn(times, to)) {
+    const moment = "timestamp with time zone";
+    return { value, isChanged: `${value}::${moment} IS DISTINCT FROM ${column}::${moment}` };
+  }
+  // The same value is written differently, if it can be read at all.
+  return { value, isChanged: `${value} IS NULL AND ${column} IS NOT NULL` };
+}
+
+/** Whether a column may have changed from one to the other and still hold the same things. */
+export function areRelated(from: string, to: string): boolean {
+  const isFamily = [numbers, texts, times].some((family) => isIn(family, from, to));
+  return from === to || isFamily || isIn(texts, to);
+}
+
+function holdsAll(from: string, to: string): boolean {
+  if (to === "text" || to === "character varying") return true;
+  const [fromSize, toSize] = [from, to].map((type) => Number(/\((\d+)\)/.exec(type)?.[1]));
+  if (isIn(["character varying"], from, to)) return fromSize! <= toSize!;
+  const integers = ["smallint", "integer", "bigint", "numeric"];
+  return integers.includes(from) && integers.indexOf(from) <= integers.indexOf(to);
+}

@@ -1,0 +1,232 @@
+import { convert } from "../conversions.ts";
+import { NotImplementedMigrationError } from "../errors.ts";
+import type { Column, Default, Identity, SequenceOwner, SequenceRange } from "../model.ts";
+import { columnId, describeObject, idOf, quoteIdentifier, quoteLiteral } from "../names.ts";
+import { rowsInProduction } from "../production-rows.ts";
+import { type MigrationStatement, type RowCheck, risky, safe } from "../statement.ts";
+import { type Changes, isKept, type KindRules } from "./context.ts";
+
+/** With its default, if that can be there at the same time. */
+export function columnDefinition(column: Column, { next, inlined }: Changes): string {
+  const id = idOf({ kind: "default", target: column.target });
+  const added = inlined.has(id) && next.get(id);
+  return [
+    `${quoteIdentifier(column.name)} ${column.type}`,
+    column.collation && `COLLATE ${column.collation}`,
+    column.generated !== null && `GENERATED ALWAYS AS (${column.generated}) STORED`,
+    added && added.kind === "default" && `DEFAULT ${added.expression}`,
+    column.isRequired && "NOT NULL",
+    column.identity && identityClause(column, column.identity),
+  ]
+    .filter(Boolean)
+    .join(" ");
+}
+
+export const columnRules: KindRules<Column> = {
+  create(column, changes) {
+    const settings = changeSettings(null, column);
+    if (changes.inlined.has(idOf(column)) || followsParent(column, changes)) return settings;
+    const sql = `ALTER TABLE ${column.table} ADD COLUMN ${columnDefinition(column, changes)}`;
+    const isFilled =
+      column.generated !== null ||
+      column.identity !== null ||
+      changes.next.has(idOf({ kind: "default", target: column.target }));
+    const check = column.isRequired && !isFilled ? requireNoRows(column, changes) : undefined;
+    return [{ sql, isRisky: column.generated !== null, check }, ...settings];
+  },
+
+  drop({ table, name }) {
+    return [risky(`ALTER TABLE ${table} DROP COLUMN ${quoteIdentifier(name)}`)];
+  },
+
+  alter(old, next, changes) {
+    if (old.generated !== next.generated) return null;
+    const prefix = prefixOf(next);
+    const follows = followsParent(next, changes);
+    const isConverted = changes.converted.has(idOf(next)) && !follows;
+    return [
+      ...(old.identity && !next.identity ? [risky(`${prefix} DROP IDENTITY`)] : []),
+      ...(old.isRequired && !next.isRequired ? [safe(`${prefix} DROP NOT NULL`)] : []),
+      ...(isConverted ? convertColumn(prefix, old, next, changes) : []),
+      ...(!old.isRequired && next.isRequired
+        ? [{ ...safe(`${prefix} SET NOT NULL`), check: requireValues(old, next, changes) }]
+        : []),
+      ...(next.identity ? changeIdentity(prefix, old, next, next.identity) : []),
+      ...changeSettings(old, next, isConverted),
+    ];
+  },
+};
+
+/** The server passes on to partitions what happens to the column of their table. */
+function followsParent(column: Column, changes: Changes): boolean {
+  return column.isInherited && isKept(changes, idOf({ kind: "partition", target: column.table }));
+}
+
+function convertColumn(
+  prefix: string,
+  old: Column,
+  next: Column,
+  changes: Changes,
+): MigrationStatement[] {
+  if (next.isPartitionKey) {
+    throw new NotImplementedMigrationError(
+      `${describeObject(next)} is ${next.type} in development and ${old.type} in production, which cannot be migrated because it divides the table into partitions. Keep its type, or create a new table.`,
+    );
+  }
+  const type = [...next.uses.keys()]
+    .map((id) => changes.next.get(id))
+    .find((object) => object?.kind === "enum");
+  const labels = type?.kind === "enum" && !next.type.endsWith("[]") ? type.labels : undefined;
+  const column = quoteIdentifier(next.name);
+  const { value, isChanged } = convert(column, old.type, next.type, labels);
+  const collation = next.collation ? ` COLLATE ${next.collation}` : "";
+  const conversion = risky(`${prefix} SET DATA TYPE ${next.type}${collation} USING ${value}`);
+  const analyze = safe(`ANALYZE ${next.table} (${column})`);
+  if (!isChanged) return [conversion, analyze];
+
+  const check = changes.production.conversion(old, next, labels);
+  return [{ ...guard(next, isChanged), check }, conversion, analyze];
+}
+
+/** Rows may be written between the preview and the migration. */
+function guard({ table, target }: Column, isChanged: string): MigrationStatement {
+  const message = quoteLiteral(`${target}: a value does not fit the new type`);
+  return safe(
+    `DO ${quoteLiteral(`BEGIN
+  LOCK TABLE ${table};
+  IF EXISTS (SELECT FROM ${table} WHERE ${isChanged}) THEN
+    RAISE EXCEPTION USING MESSAGE = ${message};
+  END IF;
+END`)}`,
+  );
+}
+
+function requireValues(old: Column, next: Column, { production }: Changes): RowCheck {
+  const column = production.columnNow(old);
+  return production.find(
+    production.tableNow(old.table),
+    `${column} IS NULL`,
+    "''",
+    (count) =>
+      `${describeObject(next)} is required in development, but empty in ${rowsInProduction(count)}. Fill those rows, or make the column optional in development.`,
+  );
+}
+
+function requireNoRows(column: Column, { production }: Changes): RowCheck {
+  return production.find(
+    production.tableNow(column.table),
+    "true",
+    "''",
+    (count) =>
+      `${describeObject(column)} is new and required, but there is no value for ${rowsInProduction(count)}. Give it a default in development. Or make it optional there, migrate, let the app fill it in production, and then make it required and migrate again.`,
+  );
+}
+
+function identityClause({ table, name }: Column, identity: Identity): string {
+  const usualName = `${table.slice(0, -1)}_${name.replaceAll('"', '""')}_seq"`;
+  const sequence =
+    identity.sequenceName === usualName ? "" : `SEQUENCE NAME ${identity.sequenceName} `;
+  return `GENERATED ${identity.generation} AS IDENTITY (${sequence}${identity.options.join(" ")})`;
+}
+
+function changeIdentity(
+  prefix: string,
+  { identity: before }: Column,
+  column: Column,
+  identity: Identity,
+): MigrationStatement[] {
+  if (!before) {
+    return [
+      safe(`${prefix} ADD ${identityClause(column, identity)}`),
+      ...countOn(identity.sequenceName, column, identity),
+    ];
+  }
+  const changed = identity.options.filter((option) => !before.options.includes(option));
+  if (before.generation !== identity.generation)
+    changed.unshift(`GENERATED ${identity.generation}`);
+  const renamed = identity.sequenceName.slice(identity.sequenceName.indexOf('"."') + 2);
+  return [
+    ...(before.sequenceName === identity.sequenceName
+      ? []
+      : [safe(`ALTER SEQUENCE ${before.sequenceName} RENAME TO ${renamed}`)]),
+    ...(changed.length > 0
+      ? [safe(`${prefix} ${changed.map((option) => `SET ${option}`).join(" ")}`)]
+      : []),
+  ];
+}
+
+const integerTypes = new Set(["smallint", "integer", "bigint"]);
+
+/** Otherwise the next row would get a number that an existing row has. */
+function countOn(
+  sequence: string,
+  { table, name, type }: Pick<Column, "table" | "name" | "type">,
+  { start, increment }: SequenceRange,
+): MigrationStatement[] {
+  if (!integerTypes.has(type)) return [];
+  const [furthest, hasReached] = increment > 0 ? ["max", ">="] : ["min", "<="];
+  const last = `${furthest}(${quoteIdentifier(name)})`;
+  return [
+    safe(
+      `SELECT setval(${quoteLiteral(sequence)}, ${last}) FROM ${table} HAVING ${last} ${hasReached} ${start}`,
+    ),
+  ];
+}
+
+function changeSettings(
+  old: Column | null,
+  next: Column,
+  isConverted = false,
+): MigrationStatement[] {
+  const before = old?.settings;
+  const { storage, usualStorage, compression, statistics, options } = next.settings;
+  // Another type brings its own way to store values.
+  const stored = isConverted ? undefined : before;
+  const wasOptions = before?.options ?? [];
+  const removed = wasOptions.filter((option) => !options.includes(option));
+  const actions = [
+    storage !== (stored?.storage ?? usualStorage) && `SET STORAGE ${storage}`,
+    compression !== (stored?.compression ?? "DEFAULT") && `SET COMPRESSION ${compression}`,
+    statistics !== (before?.statistics ?? -1) && `SET STATISTICS ${statistics}`,
+    removed.length > 0 && `RESET (${removed.map((option) => option.split("=")[0]).join(", ")})`,
+    options.some((option) => !wasOptions.includes(option)) && `SET (${options.join(", ")})`,
+  ].filter(Boolean);
+  return actions.map((action) => safe(`${prefixOf(next)} ${action}`));
+}
+
+export const defaultRules: KindRules<Default> = {
+  create(value, { inlined }) {
+    return inlined.has(idOf(value))
+      ? []
+      : [safe(`${prefixOf(value)} SET DEFAULT ${value.expression}`)];
+  },
+  drop: (value) => [safe(`${prefixOf(value)} DROP DEFAULT`)],
+  alter: (old, next) =>
+    old.expression === next.expression
+      ? []
+      : [safe(`${prefixOf(next)} SET DEFAULT ${next.expression}`)],
+};
+
+function prefixOf({ table, name }: Default | Column): string {
+  return `ALTER TABLE ${table} ALTER COLUMN ${quoteIdentifier(name)}`;
+}
+
+export const sequenceOwnerRules: KindRules<SequenceOwner> = {
+  create(owner, changes) {
+    const { target, table, column, sequence } = owner;
+    const isCounting =
+      isKept(changes, columnId(table, column)) &&
+      !isKept(changes, idOf({ kind: "sequence", target }));
+    return [
+      setOwner(owner),
+      ...(isCounting ? countOn(target, { table, name: column, type: owner.type }, sequence) : []),
+    ];
+  },
+  drop: ({ target }) => [safe(`ALTER SEQUENCE ${target} OWNED BY NONE`)],
+  alter: (old, next) =>
+    old.table === next.table && old.column === next.column ? [] : [setOwner(next)],
+};
+
+function setOwner({ target, table, column }: SequenceOwner): MigrationStatement {
+  return safe(`ALTER SEQUENCE ${target} OWNED BY ${table}.${quoteIdentifier(column)}`);
+}

@@ -1,0 +1,122 @@
+import type { Catalog } from "./catalog/read-catalog.ts";
+import { convert } from "./conversions.ts";
+import type { Column, ForeignKey, Uniqueness } from "./model.ts";
+import { columnId, describeObject, idOf, quoteIdentifier, quoteLiteral } from "./names.ts";
+import type { Renames } from "./renames.ts";
+import type { RowCheck } from "./statement.ts";
+
+/** Writes queries that find what in production stands against a change, before anything changes. */
+export class ProductionRows {
+  readonly #old: Catalog;
+  readonly #next: Catalog;
+  readonly #renames: Renames;
+
+  constructor(old: Catalog, next: Catalog, renames: Renames) {
+    this.#old = old;
+    this.#next = next;
+    this.#renames = renames;
+  }
+
+  /** The name that a table has in production now. */
+  tableNow(table: string): string {
+    return this.#renames.tables.get(table) ?? table;
+  }
+
+  columnNow({ table, name }: Column): string {
+    return quoteIdentifier(this.#renames.columns.get(columnId(table, name))?.oldName ?? name);
+  }
+
+  /** Production's rows as they will be, under the table's new name. */
+  rowsAfter(table: string): string {
+    const object = this.#next.get(idOf({ kind: "table", target: table }));
+    const columns = (object?.kind === "table" ? object.columns : []).map((id) => {
+      const next = this.#next.get(id) as Column;
+      const old = this.#old.get(id);
+      const name = quoteIdentifier(next.name);
+      if (old?.kind === "column") return `${this.#valueAfter(old, next)} AS ${name}`;
+      const added = this.#next.get(idOf({ kind: "default", target: next.target }));
+      const value = next.generated ?? (added?.kind === "default" ? added.expression : "NULL");
+      return `(${value})::${next.type} AS ${name}`;
+    });
+    const isNew = !this.#old.has(idOf({ kind: "table", target: table }));
+    const source = isNew ? "(SELECT) AS nothing WHERE false" : this.tableNow(table);
+    return `(SELECT ${columns.join(", ")} FROM ${source})`;
+  }
+
+  #valueAfter(old: Column, next: Column): string {
+    const column = this.columnNow(old);
+    return old.type === next.type ? column : convert(column, old.type, next.type, undefined).value;
+  }
+
+  find(table: string, condition: string, example: string, explain: RowCheck["explain"]): RowCheck {
+    const sql = `SELECT count(*)::int AS count, min((${example})::text) AS example FROM ${table} WHERE ${condition}`;
+    return { sql, explain };
+  }
+
+  conversion(old: Column, next: Column, labels: string[] | undefined): RowCheck {
+    const isLost = (value: string) =>
+      convert(value, old.type, next.type, labels).isChanged ?? "false";
+    const [table, column] = [this.tableNow(old.table), this.columnNow(old)];
+    const check = this.find(
+      table,
+      isLost(column),
+      column,
+      (count, example) =>
+        `${describeObject(next)} becomes ${next.type}, which would change or lose the value of ${rowsInProduction(count)}, for example ${quoteLiteral(example)}. Change those values, or keep the type in development.`,
+    );
+    // A value that cannot be converted at all ends the query.
+    const body = `BEGIN RETURN ${isLost("value")}; EXCEPTION WHEN data_exception THEN RETURN true; END`;
+    const sqlAfterFailure = `
+      CREATE FUNCTION pg_temp.is_lost(value ${old.type}) RETURNS boolean LANGUAGE plpgsql AS ${quoteLiteral(body)};
+      ${this.find(table, `pg_temp.is_lost(${column})`, column, check.explain).sql}`;
+    return { ...check, sqlAfterFailure };
+  }
+
+  duplicates({ table, keys, condition }: Uniqueness, name: string): RowCheck {
+    const known = keys.map((key) => `(${key}) IS NOT NULL`);
+    const where = [...known, ...(condition ? [condition] : [])].join(" AND ");
+    const groups = `SELECT concat_ws(', ', ${keys.join(", ")}) AS value FROM ${this.rowsAfter(table)} AS row
+      WHERE ${where} GROUP BY ${keys.join(", ")} HAVING count(*) > 1`;
+    return this.find(
+      `(${groups}) AS duplicates`,
+      "true",
+      "value",
+      (count, example) =>
+        `${name} allows each value once, but ${count} ${count === 1 ? "value is" : "values are"} in several rows in production, for example "${example}". Change or delete those rows.`,
+    );
+  }
+
+  violations(table: string, check: string, name: string): RowCheck {
+    return this.find(
+      `${this.rowsAfter(table)} AS row`,
+      `NOT (${check})`,
+      "row",
+      (count, example) =>
+        `${name} does not hold for ${rowsInProduction(count)}, for example ${example}. Change those rows, or the constraint in development.`,
+    );
+  }
+
+  orphans(
+    table: string,
+    { columns, foreignTable, foreignColumns }: ForeignKey,
+    name: string,
+  ): RowCheck {
+    const known = columns.map((column) => `child.${quoteIdentifier(column)} IS NOT NULL`);
+    const matches = columns.map(
+      (column, position) =>
+        `parent.${quoteIdentifier(foreignColumns[position] ?? "")} = child.${quoteIdentifier(column)}`,
+    );
+    return this.find(
+      `${this.rowsAfter(table)} AS child`,
+      `${known.join(" AND ")} AND NOT EXISTS (
+        SELECT FROM ${this.rowsAfter(foreignTable)} AS parent WHERE ${matches.join(" AND ")})`,
+      `concat_ws(', ', ${columns.map((column) => `child.${quoteIdentifier(column)}`).join(", ")})`,
+      (count, example) =>
+        `${name} refers to rows that production does not have: ${rowsInProduction(count)} would point to nothing, for example "${example}". Delete or change those rows.`,
+    );
+  }
+}
+
+export function rowsInProduction(count: number): string {
+  return count === 1 ? "1 row in production" : `${count} rows in production`;
+}

@@ -1,0 +1,39 @@
+export interface MigrationStatement {
+  sql: string;
+  isRisky: boolean;
+  /** It has to be committed before the statements that use what it adds. */
+  isCommittedFirst?: boolean;
+  /** Finds the rows in production that the statement would fail for, or harm. */
+  check?: RowCheck;
+}
+
+export interface RowCheck {
+  /** Returns one row: their number as `count`, and one of them as `example`. */
+  sql: string;
+  /** Does the same for rows at which the first one fails. */
+  sqlAfterFailure?: string;
+  explain(count: number, example: string): string;
+}
+
+export interface ClassifiedMigrationStatement {
+  sql: string;
+  type: "additive" | "destructive";
+}
+
+const destructiveText = /^\s*(DROP|REVOKE|ALTER\s+(TABLE|TYPE).*\bDROP\b)/i;
+
+export function safe(sql: string): MigrationStatement {
+  return { sql, isRisky: false };
+}
+
+/** It locks a table, changes who may do what, or deletes or converts data. */
+export function risky(sql: string, check?: RowCheck): MigrationStatement {
+  return { sql, isRisky: true, check };
+}
+
+export function classifyMigrationStatement({
+  sql,
+  isRisky,
+}: MigrationStatement): ClassifiedMigrationStatement {
+  return { sql, type: isRisky || destructiveText.test(sql) ? "destructive" : "additive" };
+}
