@@ -19,7 +19,8 @@ export function guardKeys(notify: (notice: PageNotice) => void, isWindowPage: bo
         if (!isWindowPage && isReload(decision)) location.reload();
         else if (decision !== "block") notify({ type: "command", command: decision });
       };
-      if (decision === "reload") afterPage(event, act);
+      const isForPage = decision === "reload" || (decision === "close" && isWindowPage);
+      if (isForPage) afterPage(event, act);
       else act();
     },
     { capture: true },
@@ -35,8 +36,8 @@ function isForTerminal({ ctrlKey, shiftKey, altKey, key, target }: KeyboardEvent
 }
 
 /**
- * Leaves a key to the page, which may reload something else with it. If the page only keeps the
- * event to itself, the browser reloads the page, as `act` would.
+ * Leaves a key to the page, which may reload or close something else with it. If the page only keeps
+ * the event to itself, the browser does to the page what `act` would.
  */
 function afterPage(event: KeyboardEvent, act: () => void): void {
   // Added only now, it comes after every listener of the page.

@@ -8,6 +8,8 @@ const agentToolInfoSchema = z.object({
   name: z.string(),
   description: z.string(),
   isAllowedByDefault: z.boolean(),
+  /** For such a tool "ask" means that each call asks; the others run unless it is "never". */
+  asksFirst: z.boolean(),
   consent: agentToolConsentSchema,
 });
 export type AgentToolInfo = z.infer<typeof agentToolInfoSchema>;

@@ -37,6 +37,7 @@ export function CommandList({
       <div className="flex h-tall shrink-0 items-center gap-2 border-b px-3">
         <Search className="text-3" />
         <Command.Input
+          ref={selectText}
           value={search}
           onValueChange={onSearchChange}
           placeholder={placeholder}
@@ -51,6 +52,9 @@ export function CommandList({
     </Command>
   );
 }
+
+/** What was typed when the list last showed gives way to the first key. */
+const selectText = (input: HTMLInputElement | null) => input?.select();
 
 interface CommandItemProps {
   /** What the typed text is compared with; unique in its list. */

@@ -171,6 +171,22 @@ test("reports thrown values that are no errors, and requests that fail", async (
   expect(await panel.evaluate("JSON.stringify(received)")).not.toContain("@vite");
 });
 
+test("copies what the app logs, and none of our own lines", async () => {
+  await page.evaluate(`console.log("[VelkrinStudio] Registered"); console.log("Sowed", 3)`);
+  expect(await next("console-log")).toMatchObject({ level: "log", args: ["Sowed", "3"] });
+});
+
+test("reports a build error in place of Vite's own display", async () => {
+  await page.evaluate(`{
+    const overlay = document.createElement("vite-error-overlay");
+    overlay.attachShadow({ mode: "open" }).innerHTML =
+      "<p class=message>Unexpected token</p><p class=file>src/App.tsx</p><p class=frame>1 | (</p>";
+    document.body.append(overlay);
+  }`);
+  expect((await next("build-error-report")).payload.message).toBe("Unexpected token");
+  expect(await page.locator("vite-error-overlay").isVisible()).toBe(false);
+});
+
 test.each(["failInline", "failInVendor"])("reports %s, which has no source map", async (name) => {
   await page.evaluate(`void setTimeout(${name})`);
   expect((await next("iframe-sourcemapped-error")).payload).toMatchObject({

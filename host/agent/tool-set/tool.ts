@@ -34,6 +34,8 @@ export interface AgentTool<Input = unknown> {
    * changes files of the app.
    */
   effect: ToolEffect;
+  /** Each call asks the user, unless he always allows the tool. All others run without asking. */
+  asksFirst?: true;
   /** Without it: the main agent, and sub-agents that may edit. */
   offeredTo?: readonly AgentKind[];
   /** Sub-agents get the tool only for such work. */

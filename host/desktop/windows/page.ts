@@ -233,15 +233,17 @@ export class Page implements PageEndpoint {
         );
         break;
       default:
-        this.#receiveOfFrame(notice, context);
+        this.#receiveOfFrame(notice, context, true);
     }
   }
 
   /** What concerns the window itself has no case here: frames have no say in that. */
-  #receiveOfFrame(notice: PageNotice, context: BridgeContext): void {
+  #receiveOfFrame(notice: PageNotice, context: BridgeContext, isMainFrame = false): void {
     switch (notice.type) {
       case "command":
-        if (this.#services.menuRoles.has(notice.command)) this.#follower.runRole(notice.command);
+        if (notice.command === "close" && !isMainFrame) this.#offerCloseKeys();
+        else if (this.#services.menuRoles.has(notice.command))
+          this.#follower.runRole(notice.command);
         break;
       case "context-menu":
         this.#command(() => this.#menus.request(notice, context));
@@ -252,6 +254,15 @@ export class Page implements PageEndpoint {
       case "window-features":
         this.#children.noteFeatures(notice.features);
     }
+  }
+
+  /** Pressed in a frame, the keys still mean what they do in the page around it. */
+  #offerCloseKeys(): void {
+    this.#command(async ({ session }) => {
+      const { result } = await session.send("Runtime.evaluate", { expression: pressCloseKeys });
+      const wasTaken = result.value === false;
+      if (!wasTaken) this.#follower.runRole("close");
+    });
   }
 
   #connect(document: PageDocument, nonce: string): void {
@@ -283,6 +294,10 @@ export class Page implements PageEndpoint {
     run(this.#target).catch((error: unknown) => logger.warn(`Page ${this.id}:`, error));
   }
 }
+
+const pressCloseKeys = `dispatchEvent(new KeyboardEvent("keydown", {
+  key: "w", ${process.platform === "darwin" ? "metaKey" : "ctrlKey"}: true, cancelable: true
+}))`;
 
 const withoutHash = (url: string) => url.split("#", 1)[0];
 const withoutQuery = (url: string) => url.split(/[?#]/, 1)[0];

@@ -57,8 +57,9 @@ export function ChatSplit({ chat, side }: { chat: ReactNode; side: ReactNode }) 
         minSize="20%"
         defaultSize={`${100 - firstSize}%`}
       >
+        {/* While it is closed, the app in it keeps a normal width: its picture is taken there. */}
         <div inert={!isSideOpen} className="h-full overflow-hidden">
-          {side}
+          <div className={cn("h-full", !isSideOpen && "w-(--container-2xl)")}>{side}</div>
         </div>
       </ResizablePanel>
     </ResizableGroup>

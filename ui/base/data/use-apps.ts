@@ -2,6 +2,7 @@ import { queryOptions, skipToken, useQuery, useQueryClient } from "@tanstack/rea
 import { useCallback } from "react";
 import type { AppListItem } from "#bridge/contracts/app.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { foundText } from "./found-text.ts";
 import { queryKeys } from "../query-keys.ts";
 import { useTextSearch } from "./use-text-search.ts";
 
@@ -37,7 +38,11 @@ export function useApp(appId: number | null) {
 export function useSearchApps(query: string) {
   const { hits, loading } = useTextSearch(query, {
     queryKey: queryKeys.apps.search({ query }),
-    search: () => ipcClient.app.searchApps(query),
+    search: async () =>
+      (await ipcClient.app.searchApps(query)).map((app) => ({
+        ...app,
+        matchedChatMessage: app.matchedChatMessage && foundText(app.matchedChatMessage, query),
+      })),
   });
   return { apps: hits, loading };
 }

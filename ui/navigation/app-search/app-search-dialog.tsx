@@ -15,12 +15,13 @@ interface AppSearchDialogProps {
 /** Finds an app by its name or by what was said in its chats. */
 export function AppSearchDialog({ onSelectApp, allApps, ...dialog }: AppSearchDialogProps) {
   const { query, text } = useSearchText();
-  const { apps: hits } = useSearchApps(query);
+  const { apps: hits, loading } = useSearchApps(query);
   const apps = query.trim() ? hits : allApps;
   return (
     <SearchDialog
       {...dialog}
       {...text}
+      isSearching={loading || query !== text.typed}
       placeholder="Search apps"
       heading="Apps"
       entries={apps.map((app) => ({

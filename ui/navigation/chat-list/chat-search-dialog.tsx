@@ -1,5 +1,6 @@
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
+import { foundText } from "#ui/base/data/found-text.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { useTextSearch } from "#ui/base/data/use-text-search.ts";
 import { SearchDialog } from "../search/search-dialog.tsx";
@@ -22,12 +23,13 @@ export function ChatSearchDialog({
   ...dialog
 }: ChatSearchDialogProps) {
   const { query, text } = useSearchText();
-  const { chats: hits } = useChatSearch(appId, query);
+  const { chats: hits, loading } = useChatSearch(appId, query);
   const chats = query.trim() ? hits : allChats;
   return (
     <SearchDialog
       {...dialog}
       {...text}
+      isSearching={loading || query !== text.typed}
       placeholder="Search chats"
       heading="Chats"
       entries={chats.map((chat) => ({
@@ -47,7 +49,14 @@ export function ChatSearchDialog({
 function useChatSearch(appId: number | null, query: string) {
   const { hits, loading } = useTextSearch(query, {
     queryKey: queryKeys.chats.search({ appId, query }),
-    search: async () => (appId === null ? [] : ipcClient.chat.searchChats({ appId, query })),
+    search: async () => {
+      const found = appId === null ? [] : await ipcClient.chat.searchChats({ appId, query });
+      return found.map((chat) => ({
+        ...chat,
+        matchedMessageContent:
+          chat.matchedMessageContent && foundText(chat.matchedMessageContent, query),
+      }));
+    },
   });
   return { chats: hits, loading };
 }

@@ -9,6 +9,8 @@ interface SearchDialogProps {
   heading: string;
   typed: string;
   onTypedChange: (typed: string) => void;
+  /** The entries are not yet those of what was typed. */
+  isSearching: boolean;
   entries: readonly SearchEntry[];
   onSelect: (id: number) => void;
   /** Leaves the keys to someone else. */
@@ -23,6 +25,7 @@ export function SearchDialog({
   heading,
   typed,
   onTypedChange,
+  isSearching,
   entries,
   onSelect,
   disableShortcut = false,
@@ -48,7 +51,7 @@ export function SearchDialog({
       onSearchChange={onTypedChange}
       // The items come chosen and in order.
       score={() => 1}
-      empty="No results found."
+      empty={isSearching ? "Searching..." : "No results found."}
     >
       <CommandGroup heading={heading}>
         {open &&
@@ -60,7 +63,7 @@ export function SearchDialog({
                 snippet?.match && (
                   <>
                     {snippet.before}
-                    <u>{snippet.match}</u>
+                    <u className="font-medium text-1">{snippet.match}</u>
                     {snippet.after}
                   </>
                 )

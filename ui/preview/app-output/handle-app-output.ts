@@ -15,6 +15,9 @@ const typesWithoutEntry = new Set<OutputType>(["input-requested", "app-exit"]);
 /** The host writes these when a restart or a rebuild begins. */
 const clearingMessages = new Set(["Restarting app...", "Rebuilding app after pnpm install..."]);
 
+/** It tells where our proxy listens, which is nothing that the app says. */
+const proxyLine = "[velkrin-studio-proxy-server]started=";
+
 export interface AppOutputServices {
   previewConsole: PreviewConsoleStore;
   errors: Pick<PreviewErrorFacade, "setSyncError" | "clearSyncError">;
@@ -67,7 +70,7 @@ export function createAppOutputHandler(services: AppOutputServices) {
         entriesByApp.delete(appId);
       }
       effects[type]?.(event);
-      if (typesWithoutEntry.has(type)) continue;
+      if (typesWithoutEntry.has(type) || message.startsWith(proxyLine)) continue;
       const entries = entriesByApp.get(appId) ?? [];
       entries.push(toEntry(event));
       entriesByApp.set(appId, entries);

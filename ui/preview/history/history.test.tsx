@@ -50,6 +50,16 @@ async function render(view: (appId: number) => ReactNode, branch = "main") {
   return { chat, host, files, screen, button };
 }
 
+const sessionOf = (appId: number, checkedOutVersionId: string) => ({
+  appId,
+  originBranch: "main",
+  targetVersionId: checkedOutVersionId,
+  checkedOutVersionId,
+  exitIntent: { type: "none" as const },
+  selectedDiffFile: null,
+  isDiffVisible: false as const,
+});
+
 const pane = (appId: number) => <VersionHistoryPane appId={appId} />;
 const notices = (appId: number) => <RepositoryNotices appId={appId} />;
 
@@ -93,6 +103,26 @@ test("a saved note keeps the typed text, and a refused edit is taken back", asyn
   await button("Favorite version 1").click();
   await expect.element(note).toHaveValue("half a ");
   await expect.element(button("Favorite version 1")).toBeVisible();
+});
+
+test.each([
+  ["Save them as a version and go back", gitContracts.commitChanges],
+  ["Discard them", gitContracts.discardChanges],
+] as const)("newer work is no obstacle to an old version: %s", async (choice, contract) => {
+  const { chat, host, files, screen, button } = await render(pane);
+  const session = sessionOf(chat.appId, oidOf("c"));
+  chat.publishVersions({ state: { type: "previewing", session } });
+  await screen.getByText("First").click();
+  await expect.element(screen.getByText("3 changes are in no version yet")).toBeVisible();
+  host.accept(contract);
+  host.answer(versionContracts.acquirePreviewWindowInterest, () => ({ acquired: true }));
+  files.length = 0;
+  await button(choice).click();
+  await expect.element(screen.getByRole("dialog")).not.toBeInTheDocument();
+  expect(host.take(contract)).toHaveLength(1);
+  await expect
+    .poll(() => chat.versionIntents())
+    .toMatchObject([{ type: "SELECT_VERSION", versionId: oidOf("a") }]);
 });
 
 test("the commit message outlasts a changed list, a look at a diff and a failure", async () => {
@@ -148,15 +178,7 @@ test("while an old version is checked out, the chat says which, and leads back",
   chat.publishVersions({
     state: {
       type: "previewing",
-      session: {
-        appId,
-        originBranch: "main",
-        targetVersionId: checkedOutVersionId,
-        checkedOutVersionId,
-        exitIntent: { type: "none" },
-        selectedDiffFile: null,
-        isDiffVisible: false,
-      },
+      session: sessionOf(appId, checkedOutVersionId),
     },
   });
   host.answer(versionContracts.restorePreviewWindowInterest, () => ({ acquired: false }));

@@ -7,8 +7,10 @@ import { SearchField } from "#ui/kit/search-field.tsx";
 import { originBranchOf } from "#ui/shared/versions/state.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { useAppScreenshots } from "#ui/base/data/use-app-screenshots.ts";
+import { useUncommittedFiles } from "#ui/base/data/use-repository-status.ts";
 import { filterVersions, type VersionEntry } from "./entries.ts";
 import { KeptBranches } from "./kept-branches.tsx";
+import { UnsavedWorkDialog } from "./unsaved-work-dialog.tsx";
 import { useHistory } from "./use-history.ts";
 import { VersionHistoryRow } from "./version-history-row.tsx";
 
@@ -16,6 +18,9 @@ import { VersionHistoryRow } from "./version-history-row.tsx";
 export function VersionHistoryPane({ appId }: { appId: number }) {
   const preview = useVersionPreview(appId);
   const { entries, loading, actions } = useHistory(appId, originBranchOf(preview.state));
+  const { uncommittedFiles, hasUncommittedFiles } = useUncommittedFiles(appId);
+  /** The version that waits until the user has said what becomes of his newer work. */
+  const [waitingId, setWaitingId] = useState<string | null>(null);
   const [search, setSearch] = useState("");
   const [favoritesOnly, setFavoritesOnly] = useState(false);
   const query = search.trim();
@@ -25,6 +30,13 @@ export function VersionHistoryPane({ appId }: { appId: number }) {
   );
   const screenshots = useAppScreenshots(appId);
 
+  const show = (versionId: string) => preview.send({ type: "SELECT_VERSION", versionId });
+  const selectVersion = (versionId: string) => {
+    if (!preview.projection.capabilities.canSelectVersion) return;
+    if (hasUncommittedFiles) setWaitingId(versionId);
+    else show(versionId);
+  };
+
   const renderRow = (_: number, version: VersionEntry) => (
     <VersionHistoryRow
       appId={appId}
@@ -33,6 +45,7 @@ export function VersionHistoryPane({ appId }: { appId: number }) {
       query={query}
       preview={preview}
       actions={actions}
+      onSelect={selectVersion}
     />
   );
 
@@ -68,6 +81,16 @@ export function VersionHistoryPane({ appId }: { appId: number }) {
         </div>
       </header>
       <KeptBranches appId={appId} preview={preview} />
+      <UnsavedWorkDialog
+        appId={appId}
+        isOpen={waitingId !== null}
+        files={uncommittedFiles}
+        onClose={() => setWaitingId(null)}
+        onCleared={() => {
+          setWaitingId(null);
+          if (waitingId) show(waitingId);
+        }}
+      />
       {found.length === 0 ? (
         !loading && <EmptyState icon={<History />} title={emptyText} />
       ) : (

@@ -22,6 +22,7 @@ interface RowProps {
   query: string;
   preview: ReturnType<typeof useVersionPreview>;
   actions: HistoryActions;
+  onSelect: (versionId: string) => void;
 }
 
 export function VersionHistoryRow({
@@ -31,15 +32,14 @@ export function VersionHistoryRow({
   query,
   preview,
   actions,
+  onSelect,
 }: RowProps) {
   const { oid, number, message, isFavorite, dbTimestamp } = version;
-  const { state, projection, send } = preview;
+  const { state, send } = preview;
   const picture = useLoadablePicture(thumbnail);
   const isSelected = selectViewedVersionId(state) === oid;
   const isLoading = isSelected && state.type === "checking-out";
-  const select = () => {
-    if (projection.capabilities.canSelectVersion) send({ type: "SELECT_VERSION", versionId: oid });
-  };
+  const select = () => onSelect(oid);
   const selectUnlessOnControl = ({ target }: MouseEvent) => {
     if (!(target instanceof Element && target.closest("button, textarea"))) select();
   };

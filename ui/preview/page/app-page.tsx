@@ -47,6 +47,9 @@ const sandbox =
 // good, and a question about the others would name the window: one answer would hold for every app.
 const permissions = "clipboard-write; fullscreen; autoplay; picture-in-picture";
 
+/** In pixels. A card that is filled with less would show a few giant letters. */
+const narrowestPicture = 320;
+
 /** One frame element. Its source never changes: that would load the page again. */
 function Frame({ appId, appUrl, initialSrc }: AppPageProps & { initialSrc: string }) {
   const [src] = useState(initialSrc);
@@ -68,8 +71,10 @@ function Frame({ appId, appUrl, initialSrc }: AppPageProps & { initialSrc: strin
   usePreviewPageMessages({
     "velkrin-studio-component-selector-initialized": () =>
       screenshots.send(appId, { type: "SELECTOR_READY" }),
-    "velkrin-studio-screenshot-response": ({ requestId, success, dataUrl }) =>
-      screenshots.send(appId, { type: "RESPONSE", requestId, ok: success, dataUrl }),
+    "velkrin-studio-screenshot-response": ({ requestId, success, dataUrl }) => {
+      const ok = success && (frame.current?.clientWidth ?? 0) >= narrowestPicture;
+      screenshots.send(appId, { type: "RESPONSE", requestId, ok, dataUrl });
+    },
   });
 
   return (

@@ -3,6 +3,7 @@ import type { AgentToolInfo } from "#bridge/contracts/agent.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Collapsible } from "#ui/kit/collapsible.tsx";
 import { Select } from "#ui/kit/select.tsx";
+import { Switch } from "#ui/kit/switch.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
@@ -21,7 +22,9 @@ export function AgentToolPermissions() {
   if (isLoading) return <Spinner className="mx-auto my-6 block" />;
 
   const allowed = tools.filter((tool) => tool.isAllowedByDefault);
-  const others = tools.filter((tool) => !tool.isAllowedByDefault);
+  const others = tools
+    .filter((tool) => !tool.isAllowedByDefault)
+    .toSorted((a, b) => Number(b.asksFirst) - Number(a.asksFirst));
   const toRow = (tool: AgentToolInfo) => <AgentToolConsentRow key={tool.name} {...tool} />;
   return (
     <>
@@ -37,7 +40,7 @@ export function AgentToolPermissions() {
   );
 }
 
-function AgentToolConsentRow({ name, description, consent }: AgentToolInfo) {
+function AgentToolConsentRow({ name, description, asksFirst, consent }: AgentToolInfo) {
   const { t } = useTranslator("settings");
   const queryClient = useQueryClient();
   const { mutate: setConsent } = useMutation({
@@ -55,17 +58,25 @@ function AgentToolConsentRow({ name, description, consent }: AgentToolInfo) {
           {description.length > longestDescription && " ..."}
         </p>
       </div>
-      <Select<typeof consent>
-        aria-label={name}
-        className="w-xs shrink-0"
-        value={consent}
-        onValueChange={(chosen) => setConsent(chosen)}
-        options={[
-          { value: "ask", label: t("agentPermissions.ask") },
-          { value: "always", label: t("agentPermissions.alwaysAllow") },
-          { value: "never", label: t("agentPermissions.neverAllow") },
-        ]}
-      />
+      {asksFirst ? (
+        <Select<typeof consent>
+          aria-label={name}
+          className="w-xs shrink-0"
+          value={consent}
+          onValueChange={(chosen) => setConsent(chosen)}
+          options={[
+            { value: "ask", label: t("agentPermissions.ask") },
+            { value: "always", label: t("agentPermissions.alwaysAllow") },
+            { value: "never", label: t("agentPermissions.neverAllow") },
+          ]}
+        />
+      ) : (
+        <Switch
+          aria-label={name}
+          checked={consent !== "never"}
+          onCheckedChange={(isAllowed) => setConsent(isAllowed ? "always" : "never")}
+        />
+      )}
     </div>
   );
 }

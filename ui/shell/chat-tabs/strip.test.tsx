@@ -39,8 +39,10 @@ test("the keyboard reaches every tab and its close button", async () => {
   expect(selected()).toBe("Bookings");
   await userEvent.keyboard("{Tab}{Enter}");
   expect([tabs(), selected()]).toEqual([["Tides", "Night bus"], "Night bus"]);
+  await userEvent.keyboard("{Control>}w{/Control}");
+  expect([tabs(), selected()]).toEqual([["Tides"], "Tides"]);
   await userEvent.keyboard("{Shift>}{F10}{/Shift}");
-  expect(address()).toBe("/chat?id=3&appId=1");
+  expect(address()).toBe("/chat?id=1&appId=1");
 });
 
 test("each chat looks as it was left", async () => {

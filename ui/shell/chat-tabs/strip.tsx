@@ -5,6 +5,7 @@ import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { ContextMenu } from "#ui/kit/context-menu.tsx";
 import { useElementSize } from "#ui/kit/use-element-size.ts";
 import { TooltipProvider } from "#ui/kit/tooltip.tsx";
+import { commandModifier, useKeyboardShortcut } from "#ui/base/hooks/use-keyboard-shortcut.ts";
 import { useApps } from "#ui/base/data/use-apps.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { chatTabOrderAtom } from "#ui/base/state/chat-tabs.ts";
@@ -17,6 +18,7 @@ import { OverflowMenu } from "./overflow-menu.tsx";
 import type { ChatTabs, ChatTabServices } from "./services.ts";
 import { allChatsQuery } from "./session.ts";
 import { currentWindowSessionId } from "#ui/base/chat-tabs/session-storage.ts";
+import { chatIdAt } from "./presentations.ts";
 import { ChatTabMenu } from "./tab-menu.tsx";
 import { chatTabTransferType, readTransferData } from "./transfer-data.ts";
 import { adoptTransferredChatTab } from "./transfer-destination.ts";
@@ -111,8 +113,18 @@ export function ChatTabStrip({ services = noServices }: ChatTabStripProps) {
         )}
       </div>
       <RevealSelectedTab isHidden={isHidden} tabs={tabs} />
+      {shown.length > 0 && <CloseTabShortcut tabs={tabs} />}
     </TooltipProvider>
   );
+}
+
+/** Ctrl, or Cmd, with W closes the chat's tab. The window closes by it only when no tab is left. */
+function CloseTabShortcut({ tabs: { actions, window } }: { tabs: ChatTabs }) {
+  useKeyboardShortcut("w", commandModifier(), () => {
+    const chatId = chatIdAt(window.router.latestLocation);
+    if (chatId !== null && !document.querySelector("[role$=dialog]")) actions.close(chatId);
+  });
+  return null;
 }
 
 /** Apart from the strip, so that a change of the selection renders only the two tabs concerned. */

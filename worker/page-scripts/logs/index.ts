@@ -2,13 +2,17 @@
 import { postToPanel } from "../panel.ts";
 import { stringifyArgs } from "./stringify.ts";
 
+/** What the scripts beside this one print is for who works on them: it stays in the page's own console. */
+const ownLine =
+  /^\[?velkrin-?studio|^\[vite-dev-plugin\]|^(?:Detected|Could not report) vite error/i;
+
 /** A getter or a `toJSON` may log while its own object is being turned into text. */
 let isForwarding = false;
 
 for (const level of ["log", "warn", "error", "info", "debug"] as const) {
   const original = console[level].bind(console);
   console[level] = (...args: unknown[]) => {
-    if (!isForwarding) {
+    if (!isForwarding && !(typeof args[0] === "string" && ownLine.test(args[0]))) {
       isForwarding = true;
       try {
         const timestamp = new Date().toISOString();

@@ -25,5 +25,9 @@ function report(overlay: Element): void {
   );
   if (message === undefined || file === undefined || frame === undefined)
     console.error("Could not report vite error overlay", overlay);
-  else postToPanel({ type: "build-error-report", payload: { message, file, frame } });
+  else {
+    postToPanel({ type: "build-error-report", payload: { message, file, frame } });
+    // The panel shows the same error, with what to do about it.
+    (overlay as HTMLElement).style.setProperty("display", "none", "important");
+  }
 }

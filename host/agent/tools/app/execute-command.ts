@@ -25,6 +25,7 @@ interface Command {
 export const executeCommandTool = defineTool({
   name,
   effect: "edits",
+  asksFirst: true,
   summary: "Run an approved local command in the project, including SSH and deployment commands.",
   description:
     "Run a program in the project's folder, after the user's approval. No shell reads the arguments.",

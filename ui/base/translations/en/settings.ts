@@ -146,7 +146,7 @@ export const settings = {
     ask: "Ask",
     defaultAllowedTools: "Tools allowed by default ({{count}})",
     description:
-      "Choose which tools the agent may use. With “Ask”, execute_command asks before each command; the other tools run without asking.",
+      "Choose which tools the agent may use. execute_command asks before each command, until you always allow it; the other tools run without asking.",
     neverAllow: "Never allow",
   },
   toolsMcp: {

@@ -149,7 +149,7 @@ export const settings: Translation<typeof english> = {
     ask: "Preguntar",
     defaultAllowedTools: "Herramientas permitidas de forma predeterminada ({{count}})",
     description:
-      "Elige qué herramientas puede usar el agente. Con “Preguntar”, execute_command pregunta antes de cada comando; las demás herramientas se ejecutan sin preguntar.",
+      "Elige qué herramientas puede usar el agente. execute_command pregunta antes de cada comando hasta que lo permitas siempre; las demás herramientas se ejecutan sin preguntar.",
     neverAllow: "No permitir nunca",
   },
   toolsMcp: {

@@ -144,7 +144,7 @@ export const settings: Translation<typeof english> = {
     ask: "Perguntar",
     defaultAllowedTools: "Ferramentas permitidas por padrão ({{count}})",
     description:
-      "Escolha quais ferramentas o agente pode usar. Com “Perguntar”, execute_command pergunta antes de cada comando; as outras ferramentas são executadas sem perguntar.",
+      "Escolha quais ferramentas o agente pode usar. execute_command pergunta antes de cada comando até que você o permita sempre; as outras ferramentas são executadas sem perguntar.",
     neverAllow: "Nunca permitir",
   },
   toolsMcp: {

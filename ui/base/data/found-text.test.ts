@@ -1,0 +1,23 @@
+import { expect, test } from "vitest";
+import { formatResponseTag as tag } from "#bridge/shared/response-tags/format.ts";
+import { foundText } from "./found-text.ts";
+
+const message = [
+  tag(
+    "mcp-tool-call",
+    { tool: "update_todos", "call-id": "a" },
+    JSON.stringify({ todos: [{ title: "Count the votes" }, { title: "Draw the garden" }] }),
+  ),
+  "## Done\n\nYour **garden** has a [vote](https://example.org) for `max_size` beds.",
+  tag("write", { path: "a.ts" }, "const soil = 1;"),
+].join("\n\n");
+
+test.each([
+  ["GARDEN", "Done Your garden has a vote for max_size beds."],
+  ["max_size", "Done Your garden has a vote for max_size beds."],
+  ["count the", "Count the votes"],
+  ["soil", "const soil = 1;"],
+  ["nowhere", message],
+])('a message found by "%s" reads: %s', (wanted, text) => {
+  expect(foundText(message, wanted)).toBe(text);
+});

@@ -1,0 +1,34 @@
+import { parseJson } from "#bridge/shared/json.ts";
+import { parseMessageBlocks } from "#bridge/shared/response-tags/parser.ts";
+
+/**
+ * What people read of a stored message where it holds the text that was searched for: the message's
+ * own words if they do, else what one of its cards shows.
+ */
+export function foundText(message: string, wanted: string): string {
+  const blocks = parseMessageBlocks(message);
+  const prose = blocks.filter(({ kind }) => kind === "markdown");
+  const cards = blocks.filter(({ kind }) => kind !== "markdown");
+  const texts = [
+    ...prose.map(({ content }) => withoutMarks(content)),
+    ...cards.flatMap(({ content }) => textsOfJson(content) ?? content),
+  ].map((text) => text.replaceAll(/\s+/g, " ").trim());
+  const needle = wanted.trim().toLowerCase();
+  return texts.find((text) => text.toLowerCase().includes(needle)) ?? message;
+}
+
+/** Leaves single signs alone: they may belong to a name such as `max_size`. */
+const withoutMarks = (markdown: string) =>
+  markdown
+    .replaceAll(/!?\[([^\][]*)\]\([^()]*\)/g, "$1")
+    .replaceAll(/^ {0,3}(?:#{1,6}|>|[-*+]|\d+[.)]) /gm, "")
+    .replaceAll(/\*\*|__|~~|`+/g, "");
+
+/** All texts in a JSON value, or undefined for a text that is no JSON. */
+function textsOfJson(json: string): string[] | undefined {
+  const value = parseJson(json);
+  if (typeof value !== "object" || value === null) return undefined;
+  return Object.values(value).flatMap((one: unknown) =>
+    typeof one === "string" ? one : (textsOfJson(JSON.stringify(one) ?? "") ?? []),
+  );
+}

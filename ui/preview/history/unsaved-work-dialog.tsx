@@ -1,0 +1,76 @@
+import { useMutation } from "@tanstack/react-query";
+import type { UncommittedFile } from "#bridge/contracts/git.ts";
+import { countOf } from "#bridge/shared/count-of.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Button } from "#ui/kit/button.tsx";
+import { Dialog } from "#ui/kit/dialog.tsx";
+import { defaultCommitMessage } from "#ui/shared/versions/commit/default-message.ts";
+
+interface UnsavedWorkDialogProps {
+  appId: number;
+  isOpen: boolean;
+  files: readonly UncommittedFile[];
+  onClose: () => void;
+  /** The work is in a version or gone, and no longer in the way. */
+  onCleared: () => void;
+}
+
+/** An old version takes the place of the app's files, so it asks what becomes of newer work. */
+export function UnsavedWorkDialog({
+  appId,
+  isOpen,
+  files,
+  onClose,
+  onCleared,
+}: UnsavedWorkDialogProps) {
+  const options = { onSuccess: onCleared, meta: { showErrorToast: true } };
+  const save = useMutation({
+    mutationFn: () => ipcClient.git.commitChanges({ appId, message: defaultCommitMessage(files) }),
+    ...options,
+  });
+  const discard = useMutation({
+    mutationFn: () => ipcClient.git.discardChanges({ appId }),
+    ...options,
+  });
+  const isOne = files.length === 1;
+  const isBusy = save.isPending || discard.isPending;
+  return (
+    <Dialog
+      open={isOpen}
+      onOpenChange={(open) => !open && !isBusy && onClose()}
+      title={`${countOf(files.length, "change")} ${isOne ? "is" : "are"} in no version yet`}
+      description="To show an earlier version, the app's files go back to what they were then."
+      footer={
+        <>
+          <Button disabled={isBusy} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button
+            variant="danger-line"
+            busy={discard.isPending}
+            disabled={save.isPending}
+            onClick={() => discard.mutate()}
+          >
+            {isOne ? "Discard it" : "Discard them"}
+          </Button>
+          <Button
+            variant="ink"
+            busy={save.isPending}
+            disabled={discard.isPending}
+            onClick={() => save.mutate()}
+          >
+            {isOne ? "Save it as a version and go back" : "Save them as a version and go back"}
+          </Button>
+        </>
+      }
+    >
+      <ul className="max-h-xs overflow-y-auto font-mono text-code-micro text-2">
+        {files.map(({ path }) => (
+          <li key={path} className="wrap-anywhere">
+            {path}
+          </li>
+        ))}
+      </ul>
+    </Dialog>
+  );
+}
