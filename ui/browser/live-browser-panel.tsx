@@ -30,6 +30,7 @@ export function LiveBrowserPanel({ onClose }: { onClose: () => void }) {
   const history = useBrowserHistory();
   const browser = useBrowserSession(history.record);
   const { session, isAutomating, elements } = browser;
+  const isLoading = session ? session.loading : browser.status === "";
   const [showsRecentSites, setShowsRecentSites] = useState(false);
   const addressRef = useRef<HTMLInputElement>(null);
   const go = (text: string) => void browser.go(text);
@@ -54,8 +55,8 @@ export function LiveBrowserPanel({ onClose }: { onClose: () => void }) {
           </p>
         </div>
         <Badge variant={isAutomating ? "ask" : "plain"}>
-          {isAutomating && <Spinner />}
-          {isAutomating ? "Automating" : "Ready"}
+          {(isAutomating || isLoading) && <Spinner />}
+          {isAutomating ? "Automating" : isLoading ? "Loading" : "Ready"}
         </Badge>
         <IconButton label="Close browser panel" onClick={() => void browser.close().then(onClose)}>
           <X />
@@ -99,12 +100,6 @@ export function LiveBrowserPanel({ onClose }: { onClose: () => void }) {
           <PageArea sessionId={session.sessionId} takesKey={takesKey} onEnd={browser.reopen} />
         ) : (
           <p className="text-2">Opening your interactive browser…</p>
-        )}
-        {session?.loading && (
-          <Badge variant="line" className="pointer-events-none absolute top-2 right-2 bg-raised">
-            <Spinner />
-            Loading
-          </Badge>
         )}
       </div>
 

@@ -14,7 +14,7 @@ import { automationEventUrl, normalizeBrowserAddress } from "./addresses.ts";
 export function useBrowserSession(recordVisit: (url: string, title?: string) => void) {
   const [session, setSession] = useState<BrowserChangedEvent | null>(null);
   const [address, setAddress] = useState(browserHomePage);
-  const [status, setStatus] = useState("Waiting for the browser task…");
+  const [status, setStatus] = useState("");
   const [failure, setFailure] = useState<string | null>(null);
   const [isAutomating, setIsAutomating] = useState(false);
   const [elements, setElements] = useState<NonNullable<BrowserAutomationEvent["elements"]>>([]);

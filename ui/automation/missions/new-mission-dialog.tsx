@@ -55,13 +55,10 @@ export function NewMissionDialog({ state }: { state: ReturnType<typeof useMissio
     failure: "Failed to create mission",
   });
 
+  const title = form.title.trim();
+  const objective = form.objective.trim();
+
   function launchMission(): void {
-    const title = form.title.trim();
-    const objective = form.objective.trim();
-    if (!title || !objective) {
-      showError("Please enter both a title and an objective");
-      return;
-    }
     const mission = {
       projectId: form.projectId || null,
       title,
@@ -85,6 +82,7 @@ export function NewMissionDialog({ state }: { state: ReturnType<typeof useMissio
       title="New Autonomous Mission"
       description="Define the objective and supporting context. The Lead Strategist will plan phases, stage specialized coworker bots, and log state to consensus.md."
       submitLabel="Launch Mission"
+      canSubmit={title !== "" && objective !== ""}
       size="lg"
       isSaving={create.isPending}
       onSubmit={launchMission}

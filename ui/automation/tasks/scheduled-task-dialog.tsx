@@ -51,6 +51,7 @@ function Content({ task, onCreated, ...dialog }: ScheduledTaskDialogProps) {
       submitLabel={task ? "Save changes" : "Create task"}
       size="lg"
       noValidate
+      canSubmit={state.isComplete}
       isSaving={save.isPending}
       onSubmit={() => (state.problem ? showError(state.problem) : save.mutate())}
     >

@@ -26,6 +26,7 @@ export function SidebarTaskDialog({ task, ...dialog }: OpenState & { task?: Sche
       submitLabel={save.isPending ? "Saving..." : submitLabel}
       size="lg"
       noValidate
+      canSubmit={state.isComplete}
       isSaving={save.isPending}
       onSubmit={() => {
         if (state.problem) showError(`${state.problem}.`);

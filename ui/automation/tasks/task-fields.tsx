@@ -37,14 +37,13 @@ export function useTaskForm(task: ScheduledTask | undefined, presets: SchedulePr
     mcpServerIds: form.mcpServerIds.length > 0 ? form.mcpServerIds : null,
     modelSelection: form.modelSelection,
   };
-  function findProblem(): string | undefined {
-    if (!fields.title || !fields.prompt) return "Title and prompt are required";
-    if (form.preset === "custom" && fields.scheduleMinutes === null)
-      return "Enter a valid number of minutes for the custom schedule";
-    return undefined;
-  }
+  const isComplete = fields.title !== "" && fields.prompt !== "";
+  const lacksMinutes = form.preset === "custom" && fields.scheduleMinutes === null;
+  const problem = lacksMinutes
+    ? "Enter a valid number of minutes for the custom schedule"
+    : undefined;
   const change = (changes: Partial<typeof form>) => setForm((last) => ({ ...last, ...changes }));
-  return { form, change, presets, fields, problem: findProblem() };
+  return { form, change, presets, fields, isComplete, problem };
 }
 
 export function WhatAndWhenFields({ state: { form, change, presets } }: { state: TaskFormState }) {

@@ -41,10 +41,9 @@ function Content({
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    if (isBusy) return;
+    if (isBusy || !trimmedName) return;
     const fields = { name: trimmedName, appIds: [...appIds] };
-    if (!trimmedName) showError("Collection name is required");
-    else if (collection)
+    if (collection)
       void run(
         () => updateCollection({ id: collection.id, ...fields }),
         `Collection "${trimmedName}" updated`,

@@ -31,7 +31,9 @@ export function MobileRelayHostSettings() {
             </Badge>
           </div>
           <p className="text-small text-2">
-            Active Morvint Desktop Host. Relays encrypted prompts from your authorized devices.
+            {status?.isRelayConnected
+              ? "Active Morvint Desktop Host. Relays encrypted prompts from your authorized devices."
+              : "Relays encrypted prompts from your authorized devices."}
           </p>
         </div>
         {status?.enrolled && <RelayControl isConnected={status.isRelayConnected} />}

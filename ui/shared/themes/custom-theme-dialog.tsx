@@ -25,7 +25,7 @@ type Way = keyof typeof emptyDrafts;
 
 /** Creates a custom theme. What was typed stays for the next opening until it is saved. */
 export function CustomThemeDialog({ open, onOpenChange, onThemeCreated }: CustomThemeDialogProps) {
-  const [way, setWay] = useState<Way>("ai");
+  const [way, setWay] = useState<Way>("manual");
   const [drafts, setDrafts] = useState(emptyDrafts);
   const creation = useCreateCustomTheme();
 
@@ -39,7 +39,7 @@ export function CustomThemeDialog({ open, onOpenChange, onThemeCreated }: Custom
       showSuccess("Custom theme created successfully");
       onThemeCreated?.(id);
       setDrafts(emptyDrafts);
-      setWay("ai");
+      setWay("manual");
       onOpenChange(false);
     } catch (error) {
       showError(`Failed to create theme: ${errorMessage(error) || "Unknown error"}`);

@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { findComposer } from "#ui/base/main-content.ts";
 
 /**
  * Keeps the focus from falling to the body. When the focused control is removed or becomes inert, a
@@ -29,7 +30,7 @@ export function useFocusFallback(): void {
         // The browser takes the focus from an inert control only after this frame's callbacks.
         const { activeElement, body } = document;
         if (activeElement !== body && !activeElement?.closest("[inert]")) return;
-        const composer = isPointer || !(isRow || isDisabled) ? findComposer() : null;
+        const composer = isPointer || !(isRow || isDisabled) ? findFreeComposer() : null;
         if (composer) composer.focus({ preventScroll: true });
         // Who uses the mouse would only wonder at a frame around some other control.
         if (composer || isPointer) return;
@@ -67,9 +68,9 @@ export function useFocusFallback(): void {
 const rows = "li, tr, [role=row], [role=option], [role=treeitem]";
 
 /** Null on pages without one, and while a dialog or menu is open over it. */
-function findComposer(): HTMLElement | null {
+function findFreeComposer(): HTMLElement | null {
   if (document.querySelector("[role$=dialog], [role=menu], [role=listbox]")) return null;
-  const composer = document.querySelector<HTMLElement>("main [data-composer-editor]");
+  const composer = findComposer();
   return isInPage(composer) ? composer : null;
 }
 
