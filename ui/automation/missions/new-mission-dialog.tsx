@@ -8,7 +8,6 @@ import { Select } from "#ui/kit/select.tsx";
 import { Switch } from "#ui/kit/switch.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { showError } from "#ui/base/toasts/toasts.tsx";
 import { OptionalLabel } from "../optional-label.tsx";
 import { useAction } from "../use-action.ts";
 import { noProject, useProjects } from "../use-projects.ts";
@@ -55,14 +54,12 @@ export function NewMissionDialog({ state }: { state: ReturnType<typeof useMissio
     failure: "Failed to create mission",
   });
 
-  const title = form.title.trim();
-  const objective = form.objective.trim();
+  const named = { title: form.title.trim(), objective: form.objective.trim() };
 
   function launchMission(): void {
     const mission = {
       projectId: form.projectId || null,
-      title,
-      objective,
+      ...named,
       context: entriesOf(form.context),
       deliverables: entriesOf(form.deliverables),
       hitlPolicy: form.hitlPolicy,
@@ -82,7 +79,7 @@ export function NewMissionDialog({ state }: { state: ReturnType<typeof useMissio
       title="New Autonomous Mission"
       description="Define the objective and supporting context. The Lead Strategist will plan phases, stage specialized coworker bots, and log state to consensus.md."
       submitLabel="Launch Mission"
-      canSubmit={title !== "" && objective !== ""}
+      canSubmit={named.title !== "" && named.objective !== ""}
       size="lg"
       isSaving={create.isPending}
       onSubmit={launchMission}

@@ -5,7 +5,6 @@ import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useOpenings } from "#ui/kit/use-openings.ts";
 import { CollectionApps } from "./collection-apps.tsx";
 import { collectionNameByAppId, useAppCollections } from "./use-app-collections.ts";
