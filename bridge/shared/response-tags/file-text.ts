@@ -2,13 +2,14 @@ import { decodeXmlText } from "../escaping.ts";
 import { unescapeVelkrinTags } from "./escaping.ts";
 
 const escapedSearchMarker = /^(?:&lt;){5}/;
+const cdata = /^<!\[CDATA\[\s*?\n?(.*?)\s*\]\]>$/s;
 const proseFile = /\.(mdx?|txt)$/i;
 const stringLiteral = /(["'`])(?:\\.|(?!\1)[^\\\n])*\1/g;
 
 /** The text of a file, or the code, that a model has written into a tag. */
 export function readFileText(body: string, path = ""): string {
   // A file that shows such tags was read with quoted ones.
-  const text = unescapeVelkrinTags(body.trim());
+  const text = unescapeVelkrinTags(body.trim().replace(cdata, "$1"));
   return withoutFence(isEscapedAsWhole(text, path) ? decodeXmlText(text) : text);
 }
 

@@ -3,6 +3,8 @@ import { applySearchReplaceBlocks } from "./search-replace.ts";
 
 const block = (search: string, replace: string) =>
   `<<<<<<< SEARCH\n${search}\n=======\n${replace}\n>>>>>>> REPLACE\n`;
+const withoutLine = "<<<<<<< SEARCH\ntwo\n=======\n>>>>>>> REPLACE\n";
+const withoutDivider = "<<<<<<< SEARCH\ntwo\n>>>>>>> REPLACE\n";
 const file = "one\n  two\nthree one";
 
 test.each([
@@ -22,9 +24,24 @@ test.each([
     block("two", "") + block("three", "3"),
     "one\n  \n3 one",
   ],
+  ["deletes with nothing after the divider", withoutLine, "one\n  \nthree one"],
+  [
+    "accepts other words",
+    "<<<<<<< original:\ntwo\n=======\n2\n>>>>>>> UPDATED",
+    "one\n  2\nthree one",
+  ],
   ["accepts five signs", "<<<<<SEARCH\ntwo\n=====\n2\n>>>>>REPLACE", "one\n  2\nthree one"],
 ])("%s", (_title, body, content) => {
   expect(applySearchReplaceBlocks(file, body)).toEqual({ success: true, content, error: "" });
+});
+
+test("keeps the line ends of the file, whatever the model writes", () => {
+  const edit = block("one\ntwo", "1\n2");
+  const edited = { success: true, content: "1\r\n2\r\n", error: "" };
+  expect(applySearchReplaceBlocks("one\r\ntwo\r\n", edit)).toEqual(edited);
+  expect(applySearchReplaceBlocks("one\ntwo\n", edit.replaceAll("\n", "\r\n")).content).toBe(
+    "1\n2\n",
+  );
 });
 
 test("finds code that the model has escaped, unless the file holds it so", () => {
@@ -32,8 +49,6 @@ test("finds code that the model has escaped, unless the file holds it so", () =>
   expect(applySearchReplaceBlocks("if (a < b)", edit).content).toBe("if (a > b)");
   expect(applySearchReplaceBlocks("a < b, a &lt; b", edit).content).toBe("a < b, a &gt; b");
 });
-
-const withoutLine = "<<<<<<< SEARCH\ntwo\n=======\n>>>>>>> REPLACE\n";
 
 test.each([
   [
@@ -45,8 +60,8 @@ test.each([
     "Block 2: Search text was not found in the file. Search text:\ntwo ",
   ],
   [block("", "x") + block("two", "2"), "Block 1: Search text is empty"],
-  [withoutLine + block("three", "3"), "Block 1: The block needs a divider"],
-  [withoutLine, "No valid SEARCH/REPLACE blocks found. Expected:\n<<<<<<< SEARCH"],
+  [withoutDivider + block("three", "3"), "Block 1: The block needs a divider"],
+  [withoutDivider, "No valid SEARCH/REPLACE blocks found. Expected:\n<<<<<<< SEARCH"],
   ["<<<< SEARCH\ntwo\n====\n2\n>>>> REPLACE", "No valid SEARCH/REPLACE blocks found."],
 ])("leaves the file unchanged: %j", (body, error) => {
   expect(applySearchReplaceBlocks(file, body)).toEqual({

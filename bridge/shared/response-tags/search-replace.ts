@@ -23,24 +23,26 @@ const noBlocksError = [
   ">>>>>>> REPLACE",
 ].join("\n");
 
-const malformedError =
-  "The block needs a divider and a line on each side of it; write an empty text as one empty line";
+const malformedError = "The block needs a divider line (=======)";
 
-const openingMarker = /<{5}\s*SEARCH[^\S\n]*(?=\n)/;
-const divider = /\n={5,}[^\S\n]*(?=\n)/;
-const closingMarker = /\n>{5,}\s*REPLACE/;
+const openingMarker = /<{5}\s*(?:SEARCH|ORIGINAL):?[^\S\n]*(?=\n)/i;
+const divider = /\n={5,}[^\S\n]*(?=\n|$)/;
+const closingMarker = /\n>{5,}\s*(?:REPLACE|UPDATED)/i;
+
+const loneLineFeed = /(?<!\r)\n/;
+const loneLineFeeds = /(?<!\r)\n/g;
 
 /**
  * Cuts at the closing markers first, so that no block can swallow the next one and the scan stays
  * linear. Null stands for a malformed block.
  */
 function scanBlocks(body: string): (SearchReplaceBlock | null)[] {
-  const closedPieces = body.split(closingMarker).slice(0, -1);
+  const closedPieces = body.replaceAll("\r\n", "\n").split(closingMarker).slice(0, -1);
   return closedPieces.flatMap((piece) => {
     const [, block] = cutAt(openingMarker, piece);
     if (block === undefined) return [];
     const [search, replace] = cutAt(divider, block);
-    return search && replace
+    return search !== undefined && replace !== undefined
       ? { search: fromFirstLine(search), replace: fromFirstLine(replace) }
       : null;
   });
@@ -67,6 +69,14 @@ export function applySearchReplaceBlock(
   replace: string,
 ): BlockResult {
   if (search === "") return { success: false, error: "Search text is empty" };
+  // Models write plain line ends, also for files of Windows.
+  if (content.includes("\r\n") && loneLineFeed.test(search + replace)) {
+    const [from = "", to = ""] = [search, replace].map((text) =>
+      text.replaceAll(loneLineFeeds, "\r\n"),
+    );
+    const result = applySearchReplaceBlock(content, from, to);
+    if (result.success) return result;
+  }
   const around = content.split(search);
   const matches = around.length - 1;
   if (matches === 1) return { success: true, content: around.join(replace) };

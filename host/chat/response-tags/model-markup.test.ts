@@ -76,6 +76,16 @@ test.each([
     '<v-delete path="a"></v-delete>\nThen <v-delete path="b"></v-delete>it',
   ],
   [
+    "quotes of JSON and of text processors",
+    '<v-write path=\\"a.ts\\" description=“Go on”>\nx</v-write>',
+    '<v-write path="a.ts" description="Go on">\nx</v-write>',
+  ],
+  [
+    "code that another tag closes, or none",
+    '<v-write path="a.ts">\na\n</v-edit>\n<v-write path="b.ts">\nb\n<v-write path="c.ts">\nc\n</v-write>',
+    '<v-write path="a.ts">\na\n</v-write>\n<v-write path="b.ts">\nb\n</v-write><v-write path="c.ts">\nc\n</v-write>',
+  ],
+  [
     "a file's own tags, fences and entities",
     `<v-write path="a.md">\n${fence}\n<v-delete path="b"/> &lt;\n${fence}\n</v-write>`,
     `<v-write path="a.md">\n${fence}\n<v-delete path="b"/> &lt;\n${fence}\n</v-write>`,

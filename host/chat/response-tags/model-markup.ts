@@ -22,6 +22,8 @@ export interface UnreadTag {
 /** An element whose closing tag has not arrived. */
 interface OpenElement {
   name: string;
+  /** Its text is code, which quotes no tags of ours as they are. */
+  isCode: boolean;
   /** All of it that has been written. */
   written: string;
 }
@@ -29,6 +31,8 @@ interface OpenElement {
 const landmark = /<\/?(?:think(?:ing)?>|velkrin-studio-)/i;
 const endOfThought = /<\/think(?:ing)?>/i;
 const orphanedEnd = /^<\/velkrin-studio-[a-z-]*\s*>/i;
+const slippedEnd =
+  /<\/velkrin-studio(?:-[a-z-]*)?\s*>|<velkrin-studio-(?:write|search-replace)\s/gi;
 /** What may become a tag when more arrives. */
 const undecidedEnd = /<\/?[a-z-]*\s*$/i;
 /** A longer one has no end. */
@@ -167,12 +171,25 @@ export class ModelMarkup {
   }
 
   #readElement(element: OpenElement): boolean {
-    const end = new RegExp(`</${element.name}\\s*>`, "i").exec(this.#held);
+    const own = new RegExp(`</${element.name}\\s*>`, "i").exec(this.#held);
+    const slip = element.isCode ? this.#findSlip(element) : undefined;
+    const end = slip && slip.index < (own?.index ?? Infinity) ? slip : own;
     this.#take(end?.index ?? startOfUndecided(this.#held));
     if (!end) return false;
+    // The opening tag of the next element stays.
+    if (end[0].startsWith("</")) this.#skip(end[0].length);
+    this.#put(`</${element.name}>`);
     this.#element = undefined;
-    this.#skip(end[0].length);
-    return this.#put(`</${element.name}>`);
+    return true;
+  }
+
+  /** Models close a file with the name of another tag, or forget to before they begin the next. */
+  #findSlip({ written }: OpenElement): RegExpExecArray | undefined {
+    for (const slip of this.#held.matchAll(slippedEnd)) {
+      const before = written.slice(-200) + this.#held.slice(0, slip.index);
+      if (/(^|\n)[ \t]*$/.test(before)) return slip;
+    }
+    return undefined;
   }
 
   #readTag(isWhole: boolean): boolean {
@@ -190,7 +207,7 @@ export class ModelMarkup {
     this.#skip(tag.end);
     if (MODEL_TAGS[tag.kind as ResponseTagKind]?.body === "none")
       return this.#put(`<${name}${formatAttributes(tag)}></${name}>`);
-    this.#element = { name, written: "" };
+    this.#element = { name, isCode: isCodeFile(tag), written: "" };
     return this.#put(`<${name}${formatAttributes(tag)}>`);
   }
 
@@ -251,6 +268,9 @@ export class ModelMarkup {
 }
 
 const startOfUndecided = (text: string) => undecidedEnd.exec(text)?.index ?? text.length;
+
+const isCodeFile = ({ attributes: { path = "" } }: OpeningTag) =>
+  /\.(?!mdx?$|txt$)\w+$/i.test(path);
 
 function problemOf({ kind, attributes, closesItself }: OpeningTag): string | undefined {
   if (kind === "mcp-tool-call") return "a tool call was written as text";

@@ -11,7 +11,9 @@ const tagName = /<velkrin-studio-([a-z-]*[a-z])(?=[\s/>])/iy;
 const attributeName = /[\s,;]*([\w-]+)\s*(=?)\s*/y;
 const tagEnd = /[\s,;]*(\/?)\s*>/y;
 /** What stands behind a quote that closes a value; any other quote is part of the value. */
-const afterValue = /\s*(?:\/?\s*>|[\w-]+\s*=\s*["'])|\s+[\w-]+\s*=/y;
+const afterValue = /\s*(?:\/?\s*>|[\w-]+\s*=\s*\\?["'])|\s+[\w-]+\s*=/y;
+/** Some models write the tag as it stands in JSON, or as a text processor does. */
+const openingQuote = /\\?["']|“/y;
 const bareValue = /[^\s"'>]*[^\s"'>/]/y;
 const markupInValue = /<[/a-z][^>]*$/i;
 
@@ -52,22 +54,24 @@ interface Value {
 }
 
 function readValue(text: string, at: number, isWhole: boolean): Value | undefined {
-  const quote = text[at];
-  if (quote !== '"' && quote !== "'") {
+  const opening = matchAt(openingQuote, text, at)?.[0];
+  if (opening === undefined) {
     const bare = matchAt(bareValue, text, at)?.[0];
     return bare === undefined ? undefined : { text: bare, end: at + bare.length };
   }
-  const valueAt = (end: number) => ({ text: text.slice(at + 1, end), end: end + 1 });
+  const quote = opening === "“" ? "”" : opening;
+  const start = at + opening.length;
+  const valueAt = (end: number) => ({ text: text.slice(start, end), end: end + quote.length });
   const newline = text.indexOf("\n", at);
-  const line = text.slice(at + 1, newline < 0 ? text.length : newline);
+  const line = text.slice(start, newline < 0 ? text.length : newline);
   // A forgotten quote must not take the file along.
   const forgotten = newline >= 0 && !line.includes(quote) && /\s*\/?>\s*$/.exec(line);
-  if (forgotten) return { text: line.slice(0, forgotten.index), end: at + 1 + forgotten.index };
+  if (forgotten) return { text: line.slice(0, forgotten.index), end: start + forgotten.index };
 
   let inMarkup: Value | undefined;
-  for (let end = text.indexOf(quote, at + 1); end >= 0; end = text.indexOf(quote, end + 1)) {
+  for (let end = text.indexOf(quote, start); end >= 0; end = text.indexOf(quote, end + 1)) {
     if (inMarkup && newline >= 0 && end > newline) break;
-    if (!matchAt(afterValue, text, end + 1)) continue;
+    if (!matchAt(afterValue, text, end + quote.length)) continue;
     const value = valueAt(end);
     if (!markupInValue.test(value.text)) return value;
     // The quote probably ends an attribute inside the value, unless the line has no better one.

@@ -9,6 +9,7 @@ const write = (body: string) => tag("write", 'path="a.md"', body);
 test.each([
   ["\n```tsx\nconst a = 1;\n```\n", "const a = 1;"],
   ["```", ""],
+  ["<![CDATA[\n  a < b\n]]>", "  a < b"],
   ["const a = 1;\n```", "const a = 1;"],
   ["# Use\n```sh\nnpm start\n```", "# Use\n```sh\nnpm start\n```"],
   ["<p>if a &lt; b</p>", "<p>if a &lt; b</p>"],

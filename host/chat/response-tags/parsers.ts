@@ -75,7 +75,7 @@ export function parseAddDependencyTags(text: string): string[] {
 }
 
 export function readPackages({ packages = "" }: TagAttributes): string[] {
-  return packages.match(/[^\s,]+/g) ?? [];
+  return packages.match(/[^\s,'"[\]]+/g) ?? [];
 }
 
 export function parseExecuteSqlTags(text: string): SqlTag[] {

@@ -86,7 +86,7 @@ const repeatUnreadTags: Repair = async ({ turn, model, markup }, end) => {
 
   logger.warn(`Asking again for ${isQuoted ? "quoted" : unread.length} tags`);
   const instruction = isQuoted
-    ? "Your answer has tags in a code block, where they are only text: what they say was not done. If you meant them as changes, write those tags again without a code block around them, and nothing else. If they are an example, answer only with the word: example."
+    ? "Your answer has tags that are only text, since they stand in a code block or are escaped: what they say was not done. If you meant them as changes, write those tags again without a code block around them, and nothing else. If they are an example, answer only with the word: example."
     : [
         "These parts of your answer could not be read, and nothing of them was done:",
         ...unread.map(({ problem, text }) => `${problem}:\n${text}`),
@@ -107,7 +107,7 @@ const repeatUnreadTags: Repair = async ({ turn, model, markup }, end) => {
 
 /** Models put single tags into a code block, and an app that lacks a file shows nothing. */
 const quotesChanges = (answer: string) =>
-  /＜velkrin-studio-(write|search-replace|rename|delete|copy|add-dependency)\s[^>]*=/.test(
+  /(?:＜|&lt;)velkrin-studio-(write|search-replace|rename|delete|copy|add-dependency)\s[^>]*=/.test(
     stripModelMarkup(answer),
   );
 
