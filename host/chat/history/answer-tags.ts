@@ -57,7 +57,8 @@ export function readAnswerTags(
   const changed =
     told.length > 0 ? [`${verdicts[approvalState ?? "pending"]}: ${told.join("; ")}.`] : [];
   const rest = kept + text.slice(closed.length);
-  return { text: writesTags ? rest : stripVelkrinTags(rest), outcomes: [...changed, ...failures] };
+  const prose = () => stripVelkrinTags(rest).replaceAll(/\n{3,}/g, "\n\n");
+  return { text: writesTags ? rest : prose(), outcomes: [...changed, ...failures] };
 }
 
 export const cutOutcome = (text: string) =>

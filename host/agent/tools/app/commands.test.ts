@@ -149,7 +149,11 @@ test("read_logs prefers what the app's server and page have printed to its log f
   ];
   for (const message of [...ownLines, "\x1b[31mred\x1b[0m"])
     appendAppLog({ appId: app.id, type: "client", level: "info", message, timestamp: 2 });
+  const old = { type: "client", level: "error", message: "Mended", timestamp: -9000 } as const;
+  appendAppLog({ appId: app.id, ...old });
+  expect(await call("read_logs", { lines: 50 })).toContain("Mended");
   const log = await call("read_logs");
+  expect(log).not.toContain("Mended");
   expect(log).toContain(`[server] [info] Local: http://localhost:${app.port}/`);
   expect(log).toMatch(/\[client\] \[error\] x is not defined\n\[client\] \[info\] red\n</);
   expect(log).not.toMatch(/Connecting|velkrin|connecting|\] \n/i);

@@ -21,17 +21,20 @@ export const readLogsTool = defineTool({
   offeredTo: everyAgent,
   summary: "Read the app's recent runtime logs.",
   description:
-    "Read what the app's server and page have printed since the last start, with runtime errors.",
+    "Read what the app's server and page have printed since the page was last loaded, with errors.",
   input: z.object({
-    lines: z.number().describe("Number of recent log lines to return (default 100).").optional(),
+    lines: z
+      .number()
+      .describe("This many last lines, also from before the page was last loaded.")
+      .optional(),
   }),
   failure: () => "Error reading logs",
-  async run({ lines = 100 }, { appId, inFolder, maxLength }) {
+  async run({ lines }, { appId, inFolder, maxLength }) {
     const address = describeAddress(appId);
-    const log = formatConsole(appId) || (await inFolder(readFirstLogFile));
+    const log = formatConsole(appId, lines !== undefined) || (await inFolder(readFirstLogFile));
     if (log === undefined) return `${address}No recent runtime logs found.`;
     const all = log.trimEnd().split(/\r?\n/);
-    const wanted = all.slice(-clamp(lines, 10, 500));
+    const wanted = all.slice(-clamp(lines ?? 100, 10, 500));
     const text = fitLastLines(
       wanted,
       maxLength - outsideMarkLength,
@@ -48,20 +51,32 @@ function describeAddress(appId: number): string {
   return url ? `The app runs at ${url}\n` : "";
 }
 
+const pageLoad = /\[vite\] connecting/;
 /** The command that a package manager runs after it has installed everything. */
 const serverCommand = /^(> |\$ ).*\b(dev|start|serve|preview|vite|next)\b/;
 /** Of the scripts in the previewed page, of the proxy before it, and of the bundler's client. */
 const ownLine =
   /^(\[[A-Z]+\] )?(\[?velkrin-?studio|\[vite\] connect|(%c)?Download the React DevTools)|^$/i;
 
+/** Frames of the bundler and of packages, which say nothing about the app. */
+const foreignFrame = /^\s+at .*node_modules/;
+/** The server prints the errors of a page while the page's first line is on its way. */
+const loadMargin = 5000;
+
 /** What the app's server and its page have printed since the last start, without the install. */
-function formatConsole(appId: number): string {
+function formatConsole(appId: number, isWhole: boolean): string {
   const all = getAppLogs(appId);
-  const entries = all.slice(all.findLastIndex(({ message }) => isStartMessage(message)) + 1);
+  const started = all.slice(all.findLastIndex(({ message }) => isStartMessage(message)) + 1);
+  // What failed before has often been mended by now.
+  const loadedAt = started.findLast(({ message }) => pageLoad.test(message))?.timestamp ?? 0;
+  const entries = isWhole
+    ? started
+    : started.filter(({ timestamp }) => timestamp >= loadedAt - loadMargin);
   const lines = entries.flatMap(({ type, level, message }) =>
     stripVTControlCharacters(message)
       .trimEnd()
       .split(/\r?\n/)
+      .filter((text) => !foreignFrame.test(text))
       .map((text) => ({ type, level, text })),
   );
   const served = lines.findLastIndex(
