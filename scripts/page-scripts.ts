@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { pageScriptsFolder } from "#host/core/worker-files.ts";
+import { playwrightRules } from "./playwright-rules.ts";
 
 const sources = join(import.meta.dirname, "..", "worker", "page-scripts");
 
@@ -23,7 +24,11 @@ export async function buildPageScripts(folder = pageScriptsFolder): Promise<void
   await mkdir(folder, { recursive: true });
   await Promise.all(
     Object.entries(entries).map(async ([name, entry]) => {
-      const bundle = await rolldown({ input: join(sources, entry), platform: "browser" });
+      const bundle = await rolldown({
+        input: join(sources, entry),
+        platform: "browser",
+        plugins: [playwrightRules],
+      });
       const { output } = await bundle.generate({ format: "iife", minify: true });
       await bundle.close();
       await writeFile(join(folder, name), forInlining(name, output[0].code));
@@ -33,9 +38,11 @@ export async function buildPageScripts(folder = pageScriptsFolder): Promise<void
 
 /** The text stands in a script element of a page that may have any encoding. */
 function forInlining(name: string, code: string): string {
-  if (/<\/script|<!--/i.test(code)) throw new Error(`${name} would break its script element.`);
-  return code.replaceAll(
-    /[\u0080-\uffff]/g,
-    (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`,
-  );
+  if (/<\/script/i.test(code)) throw new Error(`${name} would break its script element.`);
+  return code
+    .replaceAll("<!--", String.raw`\x3c!--`)
+    .replaceAll(
+      /[\u0080-\uffff]/g,
+      (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`,
+    );
 }

@@ -1,6 +1,6 @@
 import type { RecordedAction } from "./records.ts";
 
-/** Merges the keystrokes in one field, a double click with its first click, and repeated navigations. */
+/** Merges the keystrokes in one field with the click into it, a double click with its first click, and repeated navigations. */
 export function collapseActions(log: readonly RecordedAction[]): RecordedAction[] {
   const actions: RecordedAction[] = [];
   for (const action of log) {
@@ -16,6 +16,6 @@ export function collapseActions(log: readonly RecordedAction[]): RecordedAction[
 function replaces(action: RecordedAction, last: RecordedAction): boolean {
   const continuesLast =
     (action.kind === "dblclick" && last.kind === "click") ||
-    (action.kind === "fill" && last.kind === "fill");
+    (action.kind === "fill" && (last.kind === "fill" || last.kind === "click"));
   return continuesLast && JSON.stringify(action.locator) === JSON.stringify(last.locator);
 }

@@ -29,6 +29,8 @@ const recorderLocatorSchema = z.object({
   exact: z.boolean().optional(),
   /** Which one of several matches. */
   nth: z.int().nonnegative().optional(),
+  /** The row of a list or table that holds the element, by a text in it. */
+  within: z.object({ role: z.string().max(1024), text: z.string().max(1024) }).optional(),
 });
 export type RecorderLocator = z.infer<typeof recorderLocatorSchema>;
 
@@ -43,11 +45,36 @@ export function isAppRelativePath(path: string): boolean {
 const locator = recorderLocatorSchema;
 const value = z.string().max(10_000);
 
+/** From the element's corner, in CSS pixels. */
+const position = z.object({ x: z.number(), y: z.number() });
+const clickPlace = {
+  locator,
+  /** Absent for the element's middle. */
+  position: position.optional(),
+};
+export type ClickPlace = z.infer<z.ZodObject<typeof clickPlace>>;
+
 /** One step of a recorded journey. */
 export const recordedActionSchema = z.discriminatedUnion("kind", [
-  z.object({ kind: z.literal("click"), locator }),
-  z.object({ kind: z.literal("dblclick"), locator }),
-  z.object({ kind: z.literal("fill"), locator, value }),
+  z.object({
+    kind: z.literal("click"),
+    ...clickPlace,
+    button: z.literal("right").optional(),
+    modifiers: z.array(z.enum(["Alt", "Control", "Meta", "Shift"])).optional(),
+  }),
+  z.object({ kind: z.literal("dblclick"), ...clickPlace }),
+  z.object({ kind: z.literal("hover"), locator }),
+  /** A drop on the dragged element itself is one beside it, on no other element. */
+  z.object({ kind: z.literal("drag"), locator, from: position, to: locator, at: position }),
+  /** Something that no test can do again, such as choosing a file. */
+  z.object({ kind: z.literal("skipped"), what: z.string().max(200) }),
+  z.object({
+    kind: z.literal("fill"),
+    locator,
+    value,
+    /** For an empty field whose app waits for keys. */
+    byKeys: z.literal(true).optional(),
+  }),
   z.object({
     kind: z.literal("press"),
     /** Absent for a key pressed on the page. */
@@ -81,11 +108,16 @@ export const maxRecordedActions = 5000;
 
 const maxTestNameLength = 120;
 
+const viewportSchema = z.object({ width: z.int().positive(), height: z.int().positive() });
+export type Viewport = z.infer<typeof viewportSchema>;
+
 export const recordedTestDraftSchema = z.object({
   version: z.literal(1),
   draftId: z.string().min(1).max(128),
   testName: z.string().trim().min(1).max(maxTestNameLength).optional(),
   authMode: testAuthModeSchema,
+  /** The preview's size: many apps have other menus on a narrow page. */
+  viewport: viewportSchema.optional(),
   actions: z.array(recordedActionSchema).max(maxRecordedActions),
 });
 export type RecordedTestDraft = z.infer<typeof recordedTestDraftSchema>;

@@ -3,6 +3,7 @@ import {
   type RecordedAction,
   type RecordedTestDraft,
   type RecorderLocator,
+  type Viewport,
   recordingNeedsAuth,
 } from "./records.ts";
 
@@ -22,7 +23,11 @@ const locatorMethods = {
 export function playwrightLocatorCode(locator: RecorderLocator): string {
   const options = locatorOptions(locator).join(", ");
   const call = `${locatorMethods[locator.kind]}(${quote(locator.value)}${options && `, { ${options} }`})`;
-  return locator.nth === undefined ? call : `${call}.nth(${locator.nth})`;
+  const { nth, within } = locator;
+  const row = within
+    ? `getByRole(${quote(within.role)}).filter({ hasText: ${quote(within.text)} }).`
+    : "";
+  return `${row}${call}${nth === undefined ? "" : `.nth(${nth})`}`;
 }
 
 function locatorOptions({ kind, name, exact }: RecorderLocator): string[] {
@@ -32,11 +37,13 @@ function locatorOptions({ kind, name, exact }: RecorderLocator): string[] {
 }
 
 export function recordedActionStatement(action: RecordedAction): string {
+  // On one line, whatever the page put into it.
+  if (action.kind === "skipped") return `// Not recorded: ${action.what.replaceAll(/\s+/g, " ")}`;
   const target = "locator" in action && action.locator && playwrightLocatorCode(action.locator);
   return `await page.${target ? `${target}.` : ""}${callOf(action)};`;
 }
 
-function callOf(action: RecordedAction): string {
+function callOf(action: Exclude<RecordedAction, { kind: "skipped" }>): string {
   switch (action.kind) {
     case "navigate":
       return `goto(${quote(action.path)})`;
@@ -47,15 +54,41 @@ function callOf(action: RecordedAction): string {
     case "press":
       return `${action.locator ? "" : "keyboard."}press(${quote(action.key)})`;
     case "fill":
-      return `fill(${quote(action.value)})`;
+      return `${action.byKeys ? "pressSequentially" : "fill"}(${quote(action.value)})`;
     case "select": {
       const values = action.values.map(quote).join(", ");
       return `selectOption(${action.values.length === 1 ? values : `[${values}]`})`;
+    }
+    case "click":
+    case "dblclick": {
+      const { kind, locator: _, ...options } = action;
+      return `${kind}(${optionsCode(options)})`;
+    }
+    case "drag": {
+      const { from: sourcePosition, at: targetPosition } = action;
+      const target = playwrightLocatorCode(action.to);
+      // Otherwise Playwright waits until the target itself is there.
+      const force = target === playwrightLocatorCode(action.locator) || undefined;
+      // Many lists follow the pointer only while it moves.
+      const options = optionsCode({ sourcePosition, targetPosition, steps: 10, force });
+      return `dragTo(page.${target}, ${options})`;
     }
     default:
       return `${action.kind}()`;
   }
 }
+
+/** An object literal as a person writes it; empty without any option. */
+function optionsCode(options: object): string {
+  const entries = Object.entries(options).filter(([, value]) => value !== undefined);
+  const code = entries.map(([name, value]) => `${name}: ${valueCode(value)}`).join(", ");
+  return code && `{ ${code} }`;
+}
+
+const valueCode = (value: unknown): string =>
+  typeof value === "object" && value !== null && !Array.isArray(value)
+    ? optionsCode(value)
+    : JSON.stringify(value);
 
 export function recordedBodyStatements(draft: RecordedTestDraft): string[] {
   const [first] = draft.actions;
@@ -70,12 +103,14 @@ export function recordedBodyStatements(draft: RecordedTestDraft): string[] {
 export function renderRecordedSpec(spec: {
   testName: string;
   includeSignIn: boolean;
+  viewport?: Viewport | undefined;
   bodyStatements: readonly string[];
 }): string {
   return [
     'import { test, expect } from "@playwright/test";',
     ...(spec.includeSignIn ? ['import { signIn } from "./fixtures/test-user";'] : []),
     "",
+    ...(spec.viewport ? [`test.use(${optionsCode({ viewport: spec.viewport })});`, ""] : []),
     `test(${quote(spec.testName)}, async ({ page }) => {`,
     ...spec.bodyStatements.map((statement) => `  ${statement}`),
     "});",

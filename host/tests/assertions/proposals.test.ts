@@ -177,7 +177,10 @@ test("an approval that can't be stored takes its files back", async () => {
 test("no text of a recording becomes code, or a path outside the spec folder", async () => {
   const text = '../"); process.exit(); //\\\n\u2028process.exit(); `${1}` */';
   const locator = { kind: "role", value: text, name: text } as const;
-  const actions: RecordedTestDraft["actions"] = [{ kind: "select", locator, values: [text, text] }];
+  const actions: RecordedTestDraft["actions"] = [
+    { kind: "select", locator, values: [text, text] },
+    { kind: "skipped", what: text },
+  ];
   const hostile = { ...draft, draftId: text, testName: text, actions };
   const app = host.addApp();
   const { specPath } = await propose(app, { draft: hostile }).apply();

@@ -67,6 +67,7 @@ export async function writeRecordedSpec(
   const spec = renderRecordedSpec({
     testName,
     includeSignIn: recordingNeedsAuth(draft),
+    viewport: draft.viewport,
     bodyStatements,
   });
   const content = `${recordingDraftMarker(draft.draftId, proposalId)}\n${spec}`;

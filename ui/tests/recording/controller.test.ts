@@ -47,6 +47,7 @@ function connect(signIn: { ok: boolean; path?: string; error?: string } = { ok: 
     );
   const controller = new RecordingController(1, store, {
     reload,
+    size: () => ({ width: 700, height: 600 }),
     post(command) {
       commands.push(command.type);
       if (command.type === "flush-velkrin-studio-recorder")

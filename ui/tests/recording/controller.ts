@@ -9,6 +9,7 @@ import {
   parseRecordedAction,
   type RecordedTestDraft,
   recordedActionSchema,
+  type Viewport,
 } from "#bridge/shared/recorder/records.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
@@ -26,6 +27,7 @@ interface Session {
   readonly over: AbortController;
   id?: string | undefined;
   page?: PageLink;
+  viewport?: Viewport | undefined;
   /** The host ended it with an error, so its draft is not to be trusted. */
   hasFailed?: boolean;
 }
@@ -109,6 +111,7 @@ export class RecordingController {
       initial: true,
     });
     page.arm();
+    session.viewport = this.#preview.size();
     this.#update({
       phase: "recording",
       actions: opening.data && firstPath !== "/" ? [opening.data] : [],
@@ -152,7 +155,14 @@ export class RecordingController {
   async #review(session: Session, endSession?: () => Promise<void>): Promise<void> {
     const { actions, authMode = "none" } = this.#state;
     const draftId = crypto.randomUUID();
-    const draft: RecordedTestDraft = { version: 1, draftId, authMode, actions: [...actions] };
+    const { viewport } = session;
+    const draft: RecordedTestDraft = {
+      version: 1,
+      draftId,
+      authMode,
+      viewport,
+      actions: [...actions],
+    };
     this.#update({ phase: "finishing" });
     try {
       await ipcClient.recording.saveRecordedTestDraft({ appId: this.#appId, draft });

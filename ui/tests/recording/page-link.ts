@@ -3,7 +3,7 @@ import type {
   PageMessage,
   RecorderCommand,
 } from "#bridge/shared/preview-page/messages.ts";
-import type { RecordingAuthSetup } from "#bridge/shared/recorder/records.ts";
+import type { RecordingAuthSetup, Viewport } from "#bridge/shared/recorder/records.ts";
 
 const signInTimeoutMs = 30_000;
 const readyTimeoutMs = 5_000;
@@ -15,6 +15,8 @@ export interface RecordedPreview {
   post(command: RecorderCommand & { token: string }): void;
   /** Creates the frame anew; with `atHome`, on the app's first page. */
   reload(options?: { atHome: boolean }): void;
+  /** Undefined while there is no frame. */
+  size(): Viewport | undefined;
 }
 
 type SignInReport = Partial<MessageOfType<PageMessage, "velkrin-studio-auth-ready">>;

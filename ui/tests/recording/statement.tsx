@@ -7,6 +7,8 @@ function colorOf(text: string): string {
 
 /** One generated line of Playwright code, with its strings, `await` and `page` in colour. */
 export function Statement({ code }: { code: string }) {
+  // What could not be recorded stands there as a comment.
+  if (code.startsWith("//")) return <span className="text-warn">{code}</span>;
   // Splitting at a captured pattern puts the matches at the odd positions.
   return code.split(token).map((text, index) =>
     index % 2 === 0 ? (

@@ -33,6 +33,11 @@ export function useRecordingController() {
         if (url) frames.send(appId, { type: "NAVIGATE", url });
         setReloadKey((key) => key + 1);
       },
+      size() {
+        const { clientWidth: width = 0, clientHeight: height = 0 } =
+          store.get(previewIframeElementAtom) ?? {};
+        return width > 0 && height > 0 ? { width, height } : undefined;
+      },
     });
     return { controller, isOwnOrigin: (origin: string) => origin === appUrl()?.origin };
   }, [appId, store, runs, frames]);

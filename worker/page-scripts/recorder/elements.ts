@@ -1,4 +1,4 @@
-import { computeRole } from "./roles.ts";
+import { getAriaRole } from "./playwright-rules.js";
 
 const interactiveTags = new Set(["button", "a", "input", "select", "textarea", "summary"]);
 const interactiveRoles = new Set(
@@ -6,9 +6,12 @@ const interactiveRoles = new Set(
 );
 const untypedInputs = "checkbox radio button submit reset file image range color hidden".split(" ");
 
-export function isInputOfType(element: Element, ...types: string[]): boolean {
+export function isInputOfType(element: Element, ...types: string[]): element is HTMLInputElement {
   return element instanceof HTMLInputElement && types.includes(element.type);
 }
+
+export const isToggle = (element: Element): element is HTMLInputElement =>
+  isInputOfType(element, "checkbox", "radio");
 
 export const isContentEditable = (element: Element): element is HTMLElement =>
   element instanceof HTMLElement && element.isContentEditable;
@@ -28,31 +31,27 @@ export function deepTarget(event: Event): Element | undefined {
 export function resolveControl(element: Element): Element | undefined {
   const label = element.closest("label");
   const labelled = label && (label.control ?? document.getElementById(label.htmlFor));
-  return labelled ?? (element.matches("input, select, textarea") ? element : undefined);
+  return labelled ?? element.closest("input, select, textarea") ?? undefined;
 }
 
 /** The button or link that a click on its icon or text is aimed at. */
-export function retarget(element: Element): Element {
+export function interactiveAround(element: Element): Element | undefined {
   for (let node: Element | null = element; node; node = node.parentElement) {
-    if (interactiveTags.has(node.localName) || interactiveRoles.has(computeRole(node) ?? ""))
+    if (interactiveTags.has(node.localName) || interactiveRoles.has(getAriaRole(node) ?? ""))
       return node;
   }
-  return element;
+  return undefined;
 }
+
+export const retarget = (element: Element): Element => interactiveAround(element) ?? element;
 
 export function accessibilityParent({ parentElement, parentNode }: Element): Element | null {
   return parentElement ?? (parentNode instanceof ShadowRoot ? parentNode.host : null);
 }
 
-/** Whether Playwright's role locator finds the element. */
-export function isAriaVisible(element: Element): boolean {
-  for (let node: Element | null = element; node; node = accessibilityParent(node))
-    if (node.ariaHidden === "true" || node.hasAttribute("hidden")) return false;
-  return (
-    element.checkVisibility({ visibilityProperty: true, contentVisibilityAuto: true }) ||
-    // Such an element has no box of its own, and still shows its children.
-    getComputedStyle(element).display === "contents"
-  );
+/** Also those outside of the element's shadow root. */
+export function* ancestorsOf(element: Element): Generator<Element> {
+  for (let node = accessibilityParent(element); node; node = accessibilityParent(node)) yield node;
 }
 
 /** In Playwright's order: the elements of each open shadow root follow those of its tree. */

@@ -1,7 +1,9 @@
 import { viewportBox } from "../dom.ts";
 
+export const hoverBoxClass = "__velkrin_studio_recorder_overlay__";
+
 const box = document.createElement("div");
-box.className = "__velkrin_studio_recorder_overlay__";
+box.className = hoverBoxClass;
 Object.assign(box.style, {
   position: "fixed",
   boxSizing: "border-box",

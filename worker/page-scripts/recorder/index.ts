@@ -11,8 +11,10 @@ onRecorderCommands("data-velkrin-studio-recorder-token", {
   "activate-velkrin-studio-recorder": () => recorder.activate(),
   "deactivate-velkrin-studio-recorder": () => recorder.deactivate(),
   // Messages keep their order, so this reply follows every step that was recorded.
-  "flush-velkrin-studio-recorder": ({ requestId }) =>
-    postToPanel({ type: "velkrin-studio-recorder-flushed", requestId }),
+  "flush-velkrin-studio-recorder": ({ requestId }) => {
+    recorder.settle();
+    postToPanel({ type: "velkrin-studio-recorder-flushed", requestId });
+  },
 });
 
 whenParsed(() => {

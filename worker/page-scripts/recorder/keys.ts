@@ -1,26 +1,38 @@
-import { isContentEditable, isInputOfType, resolveControl } from "./elements.ts";
-import { computeRole } from "./roles.ts";
+import { isContentEditable, isEditable, isInputOfType, resolveControl } from "./elements.ts";
+import { getAriaRole } from "./playwright-rules.js";
 
-const modifiers = ["Control", "Meta", "Alt", "Shift"];
+const modifiers = ["Control", "Meta", "Alt", "Shift"] as const;
 const arrows = ["ArrowUp", "ArrowDown", "ArrowLeft", "ArrowRight"];
 const rolesPressedBySpace = ["button", "checkbox", "radio", "switch", "menuitem"];
 
 /** False for typing, and for keys whose effect is recorded as a click, a fill or a change. */
 export function shouldRecordPress(event: KeyboardEvent, target: Element): boolean {
   const { key } = event;
-  if (modifiers.includes(key) || event.isComposing) return false;
+  if (isModifier(key) || event.isComposing) return false;
   if (event.ctrlKey || event.metaKey || event.altKey) return true;
   if (key === " ")
-    return !actsOnSpace(target) && rolesPressedBySpace.includes(computeRole(target) ?? "");
+    return !actsOnSpace(target) && rolesPressedBySpace.includes(getAriaRole(target) ?? "");
   if (key === "Enter") return !actsOnEnter(target);
   if (arrows.includes(key)) return !changesValue(key, resolveControl(target) ?? target);
   return key === "Escape";
 }
 
-/** The browser answers such a key with a click, unless the app handles the key itself. */
-export function isClickKey({ key }: KeyboardEvent, target: Element): boolean {
-  return (key === "Enter" || key === " ") && target.matches("button, summary, a[href]");
+/**
+ * Keys that the app may take for itself: Enter that opens a menu or sends a message, and letters that
+ * are shortcuts. Where it doesn't, a click, a fill or nothing follows.
+ */
+export function shouldRecordIfHandled(
+  { key, isComposing }: KeyboardEvent,
+  target: Element,
+): boolean {
+  if (isModifier(key) || isComposing) return false;
+  return key === "Enter" || !isEditable(target);
 }
+
+const isModifier = (key: string) => modifiers.some((modifier) => modifier === key);
+
+export const heldModifiers = (event: KeyboardEvent | MouseEvent) =>
+  modifiers.filter((modifier) => event.getModifierState(modifier));
 
 function actsOnSpace(target: Element): boolean {
   return target.matches("textarea, button, summary, select, input") || isContentEditable(target);
@@ -44,8 +56,7 @@ function changesValue(arrow: string, control: Element): boolean {
  * the app receives it as it is written here.
  */
 export function keyText(event: KeyboardEvent): string {
-  const held = modifiers.filter((modifier) => event.getModifierState(modifier));
   // Playwright knows only the characters of a US keyboard, but every key by its position.
   const isForeign = /^Dead$|[^ -~]/.test(event.key);
-  return [...held, isForeign ? event.code : event.key].join("+");
+  return [...heldModifiers(event), isForeign ? event.code : event.key].join("+");
 }

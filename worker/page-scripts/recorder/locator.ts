@@ -1,11 +1,24 @@
 import type { RecorderLocator } from "#bridge/shared/recorder/records.ts";
-import { accessibilityParent, allElements, isAriaVisible, isEditable } from "./elements.ts";
-import { computeAccName, labelsOf, nameAtReplay, normalize, wholeText } from "./names.ts";
-import { computeRole, roleAtReplay } from "./roles.ts";
+import { accessibilityParent, allElements, ancestorsOf, isEditable } from "./elements.ts";
+import {
+  beginAriaCaches,
+  elementText,
+  endAriaCaches,
+  getAriaRole,
+  getElementAccessibleNameText,
+  getElementLabels,
+  isElementHiddenForAria,
+  isGuidLike,
+  normalizeWhiteSpace,
+  type TextCache,
+} from "./playwright-rules.js";
 
+/** Longer ones hold what changes: prices, dates, counters. */
+const maxNameLength = 150;
 const maxTextLength = 40;
 /** The position among more matches than this says less than a CSS path. */
 const maxIndexedMatches = 20;
+const rowRoles = new Set(["listitem", "row", "article", "treeitem"]);
 
 interface Candidate {
   locator: RecorderLocator;
@@ -14,19 +27,34 @@ interface Candidate {
 
 /** The most readable locator by which Playwright finds this element and no other. */
 export function selectorFor(element: Element): RecorderLocator {
+  beginAriaCaches();
+  try {
+    return chooseLocator(element);
+  } finally {
+    endAriaCaches();
+  }
+}
+
+function chooseLocator(element: Element): RecorderLocator {
+  const texts: TextCache = new Map();
   let elements: Element[] | undefined;
   let indexed: RecorderLocator | undefined;
-  for (const { locator, matches } of buildCandidates(element)) {
-    if (!matches(element)) continue;
-    const found = (elements ??= allElements()).filter(matches);
-    if (found.length === 1) return locator;
-    if (found.length <= maxIndexedMatches) indexed ??= { ...locator, nth: found.indexOf(element) };
+  const findMatches = ({ matches }: Candidate) =>
+    matches(element) ? (elements ??= allElements()).filter(matches) : [];
+
+  for (const candidate of buildCandidates(element, texts)) {
+    const found = findMatches(candidate);
+    if (found.length === 1) return candidate.locator;
+    if (found.length > 0 && found.length <= maxIndexedMatches)
+      indexed ??= { ...candidate.locator, nth: found.indexOf(element) };
   }
+  for (const candidate of buildRowCandidates(element, texts))
+    if (findMatches(candidate).length === 1) return candidate.locator;
   return indexed ?? { kind: "css", value: cssPath(element) };
 }
 
 /** Best first, and lazily: an element with a test id never pays for a scan of roles and names. */
-function* buildCandidates(element: Element): Generator<Candidate> {
+function* buildCandidates(element: Element, texts: TextCache): Generator<Candidate> {
   const testId = element.getAttribute("data-testid");
   if (testId) {
     yield {
@@ -35,13 +63,22 @@ function* buildCandidates(element: Element): Generator<Candidate> {
     };
   }
 
-  const role = computeRole(element);
-  const name = role && computeAccName(element);
-  if (role && name) {
+  const text = isEditable(element) ? "" : elementText(texts, element).normalized;
+  const role = getAriaRole(element);
+  const name = role ? accessibleName(element) : "";
+  if (role && name !== text && text.length <= maxNameLength && name.includes(text) && text) {
+    // The rest comes from the style sheet: an icon, or a hint that shows while it is pointed at.
+    const part = text.toLowerCase();
+    yield {
+      locator: { kind: "role", value: role, name: text },
+      matches: (other) =>
+        hasRole(other, role) && accessibleName(other).toLowerCase().includes(part),
+    };
+  }
+  if (role && name && name.length <= maxNameLength) {
     yield {
       locator: { kind: "role", value: role, name, exact: true },
-      matches: (other) =>
-        roleAtReplay(other) === role && nameAtReplay(other) === name && isAriaVisible(other),
+      matches: (other) => hasRole(other, role) && accessibleName(other) === name,
     };
   }
 
@@ -53,25 +90,73 @@ function* buildCandidates(element: Element): Generator<Candidate> {
     };
   }
 
-  const label = labelsOf(element).find(Boolean);
-  if (label) {
+  const label = labelsOf(element, texts).find(Boolean);
+  if (label && label.length <= maxNameLength) {
     yield {
       locator: { kind: "label", value: label, exact: true },
-      matches: (other) => labelsOf(other).includes(label),
+      matches: (other) => labelsOf(other, texts).includes(label),
     };
   }
 
-  const texts = new Map<Element, string>();
-  const text = isEditable(element) ? "" : normalize(wholeText(element, texts));
-  const hasText = (other: Element) => normalize(wholeText(other, texts)) === text;
   if (text && text.length <= maxTextLength) {
+    const hasText = (node: Element | ShadowRoot) => elementText(texts, node).normalized === text;
     yield {
       locator: { kind: "text", value: text, exact: true },
       matches: (other) =>
-        hasText(other) && !other.closest("head") && ![...other.children].some(hasText),
+        hasText(other) &&
+        ![...other.children].some(hasText) &&
+        !(other.shadowRoot && hasText(other.shadowRoot)),
     };
   }
 }
+
+/** The checkbox or button of one row among many that have the same. */
+function* buildRowCandidates(element: Element, texts: TextCache): Generator<Candidate> {
+  const role = getAriaRole(element);
+  if (!role) return;
+  const name = accessibleName(element);
+  const isNamed = name !== "" && name.length <= maxTextLength;
+  const matchesInside = (other: Element) =>
+    hasRole(other, role) && (!isNamed || accessibleName(other) === name);
+
+  for (const row of ancestorsOf(element)) {
+    const rowRole = getAriaRole(row);
+    if (!rowRole || !rowRoles.has(rowRole)) continue;
+    for (const text of textsIn(row, texts)) {
+      const isRow = (other: Element) =>
+        hasRole(other, rowRole) &&
+        elementText(texts, other).normalized.toLowerCase().includes(text.toLowerCase());
+      yield {
+        locator: {
+          kind: "role",
+          value: role,
+          ...(isNamed && { name, exact: true }),
+          within: { role: rowRole, text },
+        },
+        matches: (other) => matchesInside(other) && [...ancestorsOf(other)].some(isRow),
+      };
+    }
+  }
+}
+
+/** The short texts by which a person tells the row from the others; those with numbers last. */
+function textsIn(row: Element, texts: TextCache): string[] {
+  const leaves = [row, ...row.querySelectorAll("*")]
+    .filter((element) => element.childElementCount === 0 || element === row)
+    .map((element) => elementText(texts, element).normalized)
+    .filter((text) => /\p{L}/u.test(text) && text.length <= maxTextLength);
+  const isPlain = (text: string) => !/\d/.test(text);
+  return [...new Set([...leaves.filter(isPlain), ...leaves])].slice(0, 5);
+}
+
+const hasRole = (element: Element, role: string) =>
+  getAriaRole(element) === role && !isElementHiddenForAria(element);
+
+const accessibleName = (element: Element) =>
+  normalizeWhiteSpace(getElementAccessibleNameText(element, false));
+
+const labelsOf = (element: Element, texts: TextCache) =>
+  getElementLabels(texts, element).map(({ normalized }) => normalized);
 
 function cssPath(element: Element): string {
   const segments: string[] = [];
@@ -84,8 +169,8 @@ function cssPath(element: Element): string {
   return segments.join(" > ");
 }
 
-/** React's `useId` counts the components that were mounted, which differs in the next run. */
-const isStableId = (id: string) => !/[:«_]r_?[0-9a-z]+[:»_]/.test(id);
+/** React's `useId` counts the components that were mounted, and other ids are random. */
+const isStableId = (id: string) => !/[:«_]r_?[0-9a-z]+[:»_]/.test(id) && !isGuidLike(id);
 
 function tagSegment(element: Element): string {
   const { localName, parentNode } = element;

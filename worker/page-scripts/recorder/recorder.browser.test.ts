@@ -31,6 +31,7 @@ beforeAll(async () => {
   );
   browser = await chromium.launch({ executablePath: findBrowser()?.path });
   panel = await browser.newPage({ serviceWorkers: "block" });
+  panel.setDefaultTimeout(30_000);
 });
 afterEach(async () => {
   await panel.evaluate("received = []");
@@ -169,6 +170,79 @@ test("each gesture becomes one step", async () => {
     `${named("button", "Menu")}.press("Enter");`,
     `${named("button", "Start")}.click();`,
   ]);
+});
+
+const trickyControls = `
+  <style>
+    .tick { appearance: none; width: 20px; height: 20px } .tick::after { content: "✔" }
+    li .x { display: none } li:hover .x { display: inline }
+    .switch { position: relative } .switch i { position: absolute; inset: 0; width: 40px; background: #ccc }
+    .hint:hover::after { content: " press to choose" }
+    #board { display: flex } #board div { width: 150px; height: 60px } p { margin: 0 }
+  </style>
+  <ol id="log"></ol>
+  <ul id="todos"></ul>
+  <label class="switch"><input type="checkbox" onchange="note('switch', this.checked)"><i></i></label>
+  <input aria-label="Day" onclick="note('picker')">
+  <input aria-label="Search" onkeyup="clearTimeout(this.t); this.t = setTimeout(() => note('search', this.value), 100)">
+  <textarea aria-label="Message" onkeydown="if (event.key === 'Enter') { note('send', this.value); event.preventDefault() }"></textarea>
+  <nav onmouseenter="this.lastChild.hidden = false"><b>Products</b><menu hidden><a href="#" onclick="note('menu')">Chairs</a></menu></nav>
+  <button class="hint" onclick="note('hint')">Oslo</button>
+  <b oncontextmenu="note('right'); return false" onclick="note('shift', event.shiftKey)">File</b>
+  <canvas width="100" height="50" onclick="note('canvas', event.offsetX)"></canvas>
+  <div id="board" ondragover="event.preventDefault()" ondrop="note('drop', event.target.id)">
+    <p draggable="true">Card</p><div id="doing"></div><div id="done"></div>
+  </div>
+  <script>
+    const note = (...entry) => log.append(Object.assign(document.createElement("li"), { textContent: entry.join(" ") }));
+    const items = [["Milk", false], ["Bread", false], ["Eggs", false]];
+    // Each change draws all rows anew, so that no checkbox lives to see its own change.
+    const draw = () => {
+      todos.innerHTML = items.map(([name, done], i) => \`<li><input class="tick" type="checkbox" \${done ? "checked" : ""} onclick="tick(\${i})"> \${name} <button class="x" onclick="remove(\${i})">×</button></li>\`).join("");
+    };
+    const tick = (i) => { items[i][1] = !items[i][1]; note("tick", items[i]); draw(); };
+    const remove = (i) => { note("remove", items.splice(i, 1)); draw(); };
+    draw();
+  </script>`;
+
+test("a replay does again what was done, also with controls that hide, cover and redraw", async () => {
+  await record(trickyControls);
+  const row = (name: string) => page.getByRole("listitem").filter({ hasText: name });
+  await row("Bread").getByRole("checkbox").click();
+  await row("Eggs").hover();
+  await row("Eggs").getByText("×").click();
+  await page.locator(".switch i").click();
+  await page.getByLabel("Day").click();
+  await page.getByLabel("Search").pressSequentially("sofa");
+  await page.getByText("search sofa").waitFor();
+  await page.getByLabel("Message").fill("Hello");
+  await page.getByLabel("Message").press("Enter");
+  await page.getByText("Products").hover();
+  await page.getByText("Chairs").click();
+  await page.getByText("Oslo").click();
+  await page.getByText("File").click({ button: "right" });
+  await page.getByText("File").click({ modifiers: ["Shift"] });
+  await page.locator("canvas").click({ position: { x: 80, y: 10 } });
+  await page.getByText("Card").dragTo(page.locator("#done"));
+  const statements = await takeStatements();
+  const done = await page.locator("#log > li").allTextContents();
+  expect(done).toHaveLength(12);
+
+  const replay = await browser.newPage();
+  replay.setDefaultTimeout(30_000);
+  await replay.setContent(trickyControls);
+  for (const statement of statements) {
+    // oxlint-disable-next-line no-implied-eval -- The generated code is what is tested.
+    const run = new Function("page", `return (async () => { ${statement} })()`) as (
+      page: Page,
+    ) => Promise<void>;
+    await run(replay);
+  }
+  // The search waits for the next key, and a replay is faster than a hand.
+  await expect
+    .poll(async () => (await replay.locator("#log > li").allTextContents()).toSorted())
+    .toEqual(done.toSorted());
+  await replay.close();
 });
 
 test("no secret leaves the page, also from a field that is shown in the clear", async () => {

@@ -1,0 +1,99 @@
+import type { RecordedAction, RecorderLocator } from "#bridge/shared/recorder/records.ts";
+import type { Aim } from "./aim.ts";
+import { allElements, isEditable } from "./elements.ts";
+import type { Point } from "./hit-test.ts";
+import { hoverBoxClass } from "./hover-box.ts";
+import { selectorFor } from "./locator.ts";
+
+/** A hand that clicks moves the mouse by less than this. */
+const minDistance = 6;
+
+/**
+ * One press that may become a drag. Boards and lists move their items while the pointer does, but a
+ * replay looks for the place to drop at while all is where it was: so the places at the start count.
+ */
+export class Drag {
+  readonly #source: Aim;
+  readonly #start: Point;
+  readonly #observer = new MutationObserver((changes) => this.#changes.push(...changes));
+  readonly #changes: MutationRecord[] = [];
+  #places: Map<Element, DOMRect> | undefined;
+
+  constructor(source: Aim, start: Point) {
+    this.#source = source;
+    this.#start = start;
+  }
+
+  move({ x, y }: Point): void {
+    if (Math.hypot(x - this.#start.x, y - this.#start.y) > minDistance) this.begin();
+  }
+
+  begin(): void {
+    if (this.#places) return;
+    this.#places = new Map(
+      allElements().map((element) => [element, element.getBoundingClientRect()]),
+    );
+    this.#observer.observe(document.body, { subtree: true, childList: true, attributes: true });
+  }
+
+  /** Whether the press ended elsewhere: then it was no click on its element, even without a drag. */
+  hasLeft(point: Point): boolean {
+    const place = this.#places?.get(this.#source.element);
+    return place !== undefined && !contains(place, point);
+  }
+
+  /** Undefined when nothing was dragged: then it was a click, or text was selected. */
+  end(point: Point, isDropped: boolean): RecordedAction | undefined {
+    this.#changes.push(...this.#observer.takeRecords());
+    this.#observer.disconnect();
+    const { element, locator } = this.#source;
+    const place = this.#places?.get(element);
+    if (!place || isEditable(element)) return undefined;
+    const isCanvas = element.localName === "canvas";
+    const isMoved = this.#changes.length > 0 && getSelection()?.type !== "Range";
+    if (!isDropped && !isCanvas && (!isMoved || contains(place, point))) return undefined;
+    const hit = isCanvas ? undefined : this.#elementAt(point);
+    const to = hit ? this.#locate(hit) : this.#source;
+    const at = within(this.#places!.get(to.element)!, point);
+    return { kind: "drag", locator, from: within(place, this.#start), to: to.locator, at };
+  }
+
+  /** A position among others counts for nothing where the app has moved them already. */
+  #locate(element: Element): { element: Element; locator: RecorderLocator } {
+    const locator = selectorFor(element);
+    const isByPosition = locator.kind === "css" || locator.nth !== undefined;
+    // What came or went at the end of a container has moved nothing in it.
+    const moved = this.#changes.filter(
+      ({ type, nextSibling }) => type === "childList" && nextSibling,
+    );
+    const container =
+      isByPosition &&
+      moved.find(({ target }) => target !== element && target.contains(element))?.target;
+    return container instanceof Element && this.#places?.has(container)
+      ? this.#locate(container)
+      : { element, locator };
+  }
+
+  /** Undefined for an empty place of the page: that counts from where the drag began. */
+  #elementAt(point: Point): Element | undefined {
+    let found: Element | undefined;
+    let smallest = Infinity;
+    for (const [element, box] of this.#places ?? []) {
+      const area = box.width * box.height;
+      const isCandidate = area <= smallest && contains(box, point) && element.isConnected;
+      if (!isCandidate || element.className === hoverBoxClass) continue;
+      if (this.#source.element.contains(element) || element.contains(document.body)) continue;
+      found = element;
+      smallest = area;
+    }
+    return found;
+  }
+}
+
+const contains = ({ left, right, top, bottom }: DOMRect, { x, y }: Point) =>
+  x >= left && x < right && y >= top && y < bottom;
+
+const within = ({ left, top }: DOMRect, { x, y }: Point): Point => ({
+  x: Math.round(x - left),
+  y: Math.round(y - top),
+});

@@ -1,0 +1,100 @@
+// Some buttons and menus show only while the pointer is over their row or their title. A replay has
+// to go there first: else it finds nothing, or the button of the row that the mouse happens to be on.
+import { ancestorsOf } from "./elements.ts";
+import { elementInTheMiddle } from "./hit-test.ts";
+
+/** Menus wait a moment before they open. */
+const openingMs = 400;
+
+export class HoverReveals {
+  /** What the app has shown since the last press, with the element that the pointer had just reached. */
+  readonly #revealed = new Map<Node, Element>();
+  readonly #observer = new MutationObserver((changes) => this.#note(changes));
+  #reached: { element: Element; time: number } | undefined;
+
+  watch(): void {
+    this.#observer.observe(document, {
+      subtree: true,
+      childList: true,
+      attributeFilter: ["style", "hidden"],
+      attributeOldValue: true,
+    });
+  }
+
+  stopWatching(): void {
+    this.#observer.disconnect();
+  }
+
+  noteHover(element: Element): void {
+    if (this.#reached?.element !== element) this.#reached = { element, time: performance.now() };
+  }
+
+  /** What shows from now on is not due to the pointer's place. */
+  notePress(): void {
+    this.#observer.takeRecords();
+    this.#revealed.clear();
+    this.#reached = undefined;
+  }
+
+  /** What the pointer has to be on for the element to show. */
+  causeOf(element: Element): Element | undefined {
+    this.#note(this.#observer.takeRecords());
+    const selectors = [...document.styleSheets].flatMap((sheet) => [...revealingSelectors(sheet)]);
+    for (const node of [element, ...ancestorsOf(element)]) {
+      const cause = this.#revealed.get(node);
+      if (cause?.isConnected && !node.contains(cause)) return cause;
+      if (selectors.some((selector) => node.matches(selector))) return besides(node);
+    }
+    return undefined;
+  }
+
+  #note(changes: MutationRecord[]): void {
+    const reached = this.#reached;
+    if (!reached || performance.now() - reached.time > openingMs) return;
+    for (const { attributeName, oldValue, target, addedNodes } of changes) {
+      const wasHidden =
+        attributeName === "hidden" || /(display: *none|hidden)/.test(oldValue ?? "");
+      const shown = attributeName ? [target].filter(() => wasHidden) : addedNodes;
+      for (const node of shown) this.#revealed.set(node, reached.element);
+    }
+  }
+}
+
+/** What shows beside the element in what holds them both. */
+function besides(element: Element): Element | undefined {
+  for (const node of ancestorsOf(element)) {
+    const hit = elementInTheMiddle(node);
+    if (hit && node.contains(hit) && !element.contains(hit)) return hit;
+  }
+  return undefined;
+}
+
+/** The selectors that show an element when something is hovered. */
+function* revealingSelectors(
+  rules: CSSStyleSheet | CSSRule,
+  outer = "",
+): Generator<string, void, undefined> {
+  for (const rule of rulesIn(rules)) {
+    if (rule instanceof CSSMediaRule && !matchMedia(rule.conditionText).matches) continue;
+    const selector = rule instanceof CSSStyleRule ? nest(rule.selectorText, outer) : outer;
+    const style = "style" in rule ? (rule.style as CSSStyleDeclaration) : undefined;
+    if (selector.includes(":hover") && (style?.display || style?.visibility)) yield selector;
+    yield* revealingSelectors(rule, selector);
+  }
+}
+
+function rulesIn(rules: CSSStyleSheet | CSSRule): Iterable<CSSRule> {
+  try {
+    return "cssRules" in rules ? rules.cssRules : [];
+  } catch {
+    // Of another site.
+    return [];
+  }
+}
+
+function nest(selector: string, outer: string): string {
+  if (!outer) return selector;
+  return selector.includes("&")
+    ? selector.replaceAll("&", `:is(${outer})`)
+    : `:is(${outer}) ${selector}`;
+}

@@ -1,0 +1,160 @@
+import { type Aim, aimedAt, aimOfClick } from "./aim.ts";
+import { Drag } from "./drag.ts";
+import { deepTarget, isToggle, resolveControl, retarget } from "./elements.ts";
+import type { Point } from "./hit-test.ts";
+import { removeHoverBox, showHoverBox } from "./hover-box.ts";
+import { HoverReveals } from "./hover-reveals.ts";
+import type { Keyboard } from "./keyboard.ts";
+import { heldModifiers } from "./keys.ts";
+import { selectorFor } from "./locator.ts";
+import type { SecretFields } from "./secrets.ts";
+import type { Steps } from "./steps.ts";
+
+/** Records clicks and drags. */
+export class Pointer {
+  readonly reveals = new HoverReveals();
+  readonly #steps: Steps;
+  readonly #secrets: SecretFields;
+  readonly #keyboard: Keyboard;
+  /**
+   * What the pointer went down on, located before the app reacted. Menus and selects open or close
+   * that early, and the click then arrives at another element or not at all.
+   */
+  #pressed: Aim | undefined;
+  #drag: Drag | undefined;
+  /** The browser sends a click after a drag, too, to what holds both ends. */
+  #hasDragged = false;
+  /** A click on the label of a checkbox, until the checkbox gets its own. */
+  #labelClick: { control: HTMLInputElement; aim: Aim | undefined } | undefined;
+
+  constructor(steps: Steps, secrets: SecretFields, keyboard: Keyboard) {
+    this.#steps = steps;
+    this.#secrets = secrets;
+    this.#keyboard = keyboard;
+  }
+
+  onOver(target: Element): void {
+    this.#secrets.note(aimedAt(target));
+    this.reveals.noteHover(target);
+  }
+
+  onMove(event: PointerEvent, target: Element): void {
+    this.#drag?.move(pointOf(event));
+    showHoverBox(aimedAt(target));
+  }
+
+  onDown(event: PointerEvent, target: Element): void {
+    this.#steps.settle();
+    // What changes from now on is no answer to its keys.
+    this.#steps.typedField = undefined;
+    const at = pointOf(event);
+    this.#pressed = event.button === 0 ? this.#aim(target, at) : undefined;
+    this.#drag = this.#pressed && new Drag(this.#pressed, at);
+    this.#hasDragged = false;
+    this.reveals.notePress();
+  }
+
+  onUp(event: PointerEvent): void {
+    // What it marks may be gone after the click; the next move shows it again.
+    removeHoverBox();
+    const at = pointOf(event);
+    const pressed = this.#pressed;
+    this.#hasDragged = this.#drag?.hasLeft(at) === true;
+    const drag = this.#drag?.end(at, false);
+    this.#drag = undefined;
+    if (pressed && drag) this.#steps.postOn(pressed, drag, event);
+    // The browser sends no click for an element that the app removed while it was pressed.
+    this.#steps.afterApp(() => {
+      if (!pressed || this.#pressed !== pressed) return;
+      this.#pressed = undefined;
+      if (!drag && !pressed.element.isConnected)
+        this.#steps.postOn(pressed, clickOn(pressed, event), event);
+    });
+  }
+
+  /** The browser's own way to drag: it sends no more pointer events. */
+  onDragStart(): void {
+    this.#drag?.begin();
+  }
+
+  onDrop(event: DragEvent): void {
+    const pressed = this.#pressed;
+    const drag = this.#drag?.end(pointOf(event), true);
+    this.#drag = this.#pressed = undefined;
+    if (pressed && drag) this.#steps.postOn(pressed, drag, event);
+    else if (event.dataTransfer?.files.length)
+      this.#steps.post({ kind: "skipped", what: "dropping a file." }, event);
+  }
+
+  onClick(event: MouseEvent, target: Element): void {
+    if (this.#hasDragged && event.detail > 0) return;
+    const pressed = event.detail > 0 ? this.#pressed : undefined;
+    this.#pressed = undefined;
+    const control = resolveControl(target);
+    if (control && isToggle(control)) {
+      this.#onToggle(event, control, pressed);
+      return;
+    }
+    this.#steps.settle();
+    if (event.detail > 1 || this.#keyboard.isImplicitSubmit(event, target)) return;
+    const clicked = pressed ?? this.#aim(target);
+    if (clicked) this.#steps.postOn(clicked, clickOn(clicked, event), event);
+  }
+
+  /**
+   * A click on a label arrives twice: at the label, and at its checkbox with the new state. Some apps
+   * redraw or remove the row on it, and then there is no checkbox whose state a replay could check.
+   */
+  #onToggle(event: MouseEvent, control: HTMLInputElement, pressed: Aim | undefined): void {
+    const viaLabel = this.#labelClick?.control === control ? this.#labelClick : undefined;
+    if (viaLabel) this.#steps.forget();
+    const aim = viaLabel?.aim ?? pressed ?? this.#aim(control);
+    const hasToggled = deepTarget(event) === control;
+    const { checked } = control;
+    this.#steps.afterApp(() => {
+      this.#labelClick = undefined;
+      if (!aim || control.disabled) return;
+      const isChecked = hasToggled && control.isConnected && control.checked === checked;
+      const change = { kind: checked ? "check" : "uncheck", locator: aim.locator } as const;
+      this.#steps.postOn(aim, isChecked ? change : clickOn(aim, event), event);
+    });
+    this.#labelClick = hasToggled ? undefined : { control, aim };
+  }
+
+  onDoubleClick(event: MouseEvent, target: Element): void {
+    this.#steps.settle();
+    const control = resolveControl(target);
+    if (control && isToggle(control)) return;
+    const aim = this.#aim(target, pointOf(event));
+    if (aim) this.#steps.post({ kind: "dblclick", ...placeOf(aim) }, event);
+  }
+
+  /** The browser's own menu acts on nothing in the page. */
+  onContextMenu(event: MouseEvent, target: Element): void {
+    const aim = this.#aim(target, pointOf(event));
+    this.#steps.afterApp(() => {
+      if (aim && event.defaultPrevented)
+        this.#steps.postOn(aim, { ...clickOn(aim, event), button: "right" }, event);
+    });
+  }
+
+  #aim(target: Element, at?: Point): Aim | undefined {
+    this.#secrets.note(aimedAt(target));
+    const aim = aimOfClick(target, at);
+    const cause = aim && at && this.reveals.causeOf(aim.element);
+    return cause ? { ...aim, hover: selectorFor(retarget(cause)) } : aim;
+  }
+}
+
+const pointOf = ({ clientX: x, clientY: y }: MouseEvent): Point => ({ x, y });
+
+const placeOf = ({ locator, position }: Aim) => ({ locator, ...(position && { position }) });
+
+function clickOn(aim: Aim, event: MouseEvent) {
+  const modifiers = heldModifiers(event);
+  return {
+    kind: "click" as const,
+    ...placeOf(aim),
+    ...(modifiers.length > 0 && { modifiers }),
+  };
+}

@@ -1,0 +1,50 @@
+import type { RecordedAction } from "#bridge/shared/recorder/records.ts";
+import { postToPanel } from "../panel.ts";
+import type { Aim } from "./aim.ts";
+import type { TypedField } from "./typed-field.ts";
+
+const duplicateWindowMs = 50;
+
+/** Posts the steps in the order in which they were done. */
+export class Steps {
+  /** The field that is being typed into. Any other step ends it. */
+  typedField: TypedField | undefined;
+  #last = { text: "", time: -Infinity };
+  #decide: (() => void) | undefined;
+
+  post(action: RecordedAction, { timeStamp: time }: Event): void {
+    if (action.kind !== "fill") this.typedField = undefined;
+    // A click on a label arrives twice: at the label and at its button.
+    const text = JSON.stringify(action);
+    if (text === this.#last.text && time - this.#last.time < duplicateWindowMs) return;
+    this.#last = { text, time };
+    postToPanel({ type: "velkrin-studio-recorder-action", action });
+  }
+
+  /** Posts what was done to an element, after the hover that makes it show. */
+  postOn({ hover }: Aim, action: RecordedAction, event: Event): void {
+    if (hover) this.post({ kind: "hover", locator: hover }, event);
+    this.post(action, event);
+  }
+
+  /** Calls `decide` once the app has handled the current event, and before any later step. */
+  afterApp(decide: () => void): void {
+    this.settle();
+    this.#decide = decide;
+    setTimeout(() => {
+      if (this.#decide === decide) this.settle();
+    });
+  }
+
+  /** Decides now what still waits for the app. */
+  settle(): void {
+    const decide = this.#decide;
+    this.#decide = undefined;
+    decide?.();
+  }
+
+  /** For when another event tells more. */
+  forget(): void {
+    this.#decide = undefined;
+  }
+}
