@@ -58,29 +58,31 @@ beforeAll(async () => {
   await button("Code").click();
 });
 
-test("a workbook from another program keeps all but the edited cell and its dependents", async () => {
+test("a workbook from another program is calculated, and all of it follows an inserted row", async () => {
   const before = read("orders.xlsx");
   await open("orders.xlsx");
   await cell("21").click();
   await page.keyboard.press("Control+b");
   await page.keyboard.type("50\n");
   await cell("100").waitFor();
+  await page.getByRole("rowheader", { name: "2", exact: true }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Insert row above" }).click();
   const after = await save("orders.xlsx");
 
   const workbook = await new ExcelJS.Workbook().xlsx.readFile(join(folder, "orders.xlsx"));
   const at = (address: string) => workbook.getWorksheet("Orders")!.getCell(address);
-  expect(["A2", "B2", "C2", "D2", "B3"].map((address) => at(address).value)).toEqual([
+  expect(["A3", "B3", "C3", "D3", "B4"].map((address) => at(address).value)).toEqual([
     "00501",
     50,
-    { formula: "B2*2", result: 100 },
+    { formula: "B3*2", result: 100 },
     new Date("2026-03-01T14:30Z"),
-    { formula: "PRODUCT(B2,3)", result: 63 },
+    { formula: "PRODUCT(B3,3)", result: 150 },
   ]);
-  expect(at("B2").style).toMatchObject({
+  expect(at("B3").style).toMatchObject({
     font: { bold: true },
     border: { bottom: { style: "double" } },
   });
-  expect(at("A2").note).toBe("Ask Ann");
+  expect(at("A3").note).toBe("Ask Ann");
   // ExcelJS orders the elements of its font wrongly, and the bold copy of that font repeats it.
   const kindsOfError = async (bytes: Buffer) => new Set(await validationErrors(bytes, "xlsx"));
   expect(await kindsOfError(after)).toEqual(await kindsOfError(before));

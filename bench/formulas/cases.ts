@@ -14,7 +14,7 @@ export const data: (string | number | boolean | Date | { formula: string } | nul
 
 /** "?" stands for each cell of column A in turn. */
 const ofOneValue = `?+1 -? ?% ?&"x" ?=0 ?="" ?=FALSE ?>"a" ?<5 ?*2
-  ABS(?) SIGN(?) INT(?) SQRT(?) EXP(?) LN(?) LOG10(?) TRUNC(?) ROUND(?,1) ROUNDUP(?,0) ROUNDDOWN(?,0)
+  ABS(?) SIGN(?) INT(?) SQRT(?) EXP(?) LN(?) LOG10(?) LOG(?) TRUNC(?) ROUND(?,1) ROUNDUP(?,0) ROUNDDOWN(?,0)
   CEILING(?,2) FLOOR(?,2) MOD(?,3) POWER(?,2) SUM(?) SUM(?,1) PRODUCT(?,2) AVERAGE(?) AVERAGE(?,1)
   COUNT(?) COUNTA(?) COUNTBLANK(?) MIN(?) MAX(?,3) MEDIAN(?,2)
   IF(?,1,2) IFERROR(?,"e") IFNA(?,"n") AND(?,TRUE) OR(?,FALSE) NOT(?) ISBLANK(?) ISNUMBER(?) ISTEXT(?)
@@ -261,6 +261,9 @@ CEILING(-2.1,-1)
 CEILING(5,0)
 FLOOR(2.9,0.5)
 FLOOR(5,0)
+LOG(8,2)
+LOG(1000)
+LOG(5,1)
 PI()
 PMT(0.05/12,360,-200000)
 PMT(0,12,1200)

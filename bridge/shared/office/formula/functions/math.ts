@@ -54,6 +54,12 @@ export const mathFunctions: FunctionTable = {
   EXP: define(1, 1, (args) => Math.exp(args.number(0))),
   LN: positive(Math.log),
   LOG10: positive(Math.log10),
+  LOG: define(1, 2, (args) => {
+    const [number, base] = [args.number(0), args.number(1, 10)];
+    if (number <= 0 || base <= 0) raise(formulaErrors.number);
+    if (base === 1) raise(formulaErrors.divisionByZero);
+    return toFifteenDigits(Math.log(number) / Math.log(base));
+  }),
   PMT: define(3, 5, (args) => {
     const [rate, count, present] = [args.number(0), args.number(1), args.number(2)];
     const [future, isAtStart] = [args.number(3, 0), args.number(4, 0) !== 0];
