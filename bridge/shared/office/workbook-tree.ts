@@ -5,6 +5,24 @@ import type { WithSource, WithSourceId } from "./source.ts";
 
 export interface WorkbookTree extends Partial<StyleTables>, WithSource {
   worksheets: Worksheet[];
+  /** For reading. */
+  names?: WorkbookNames;
+}
+
+/** What formulas can call by a name. */
+export interface WorkbookNames {
+  /** One that has a sheet counts only there. */
+  defined: { name: string; formula: string; sheet?: string }[];
+  tables: TableRange[];
+}
+
+export interface TableRange {
+  name: string;
+  sheet: string;
+  ref: string;
+  columns: string[];
+  headerRows: number;
+  totalsRows: number;
 }
 
 /** What the style index of a parsed cell refers to. For reading: the codec writes from `source`. */
@@ -33,6 +51,8 @@ export interface SheetRow {
   /** From 1. Without it the row follows the one before. */
   rowNumber?: number;
   height?: number;
+  /** For reading. */
+  hidden?: boolean;
   cells: SheetCell[];
 }
 

@@ -1,7 +1,14 @@
 import { type CellPosition, isInRange } from "./addresses.ts";
 import { isFormula } from "./cell-values.ts";
 import { findInputs, type FormulaInputs } from "./references.ts";
-import { blankCell, cellAt, type SheetCell, sheetIndexes, type Workbook } from "./sheet.ts";
+import {
+  blankCell,
+  cellAt,
+  formulaIn,
+  type SheetCell,
+  sheetIndexes,
+  type Workbook,
+} from "./sheet.ts";
 
 /** `sheet` is the position of the sheet in its workbook. */
 export type WorkbookPosition = CellPosition & { sheet: number };
@@ -144,6 +151,7 @@ export function formulasOfRow(cells: readonly SheetCell[]): RowFormula[] {
   if (formulas) return formulas;
   formulasByRow.set(cells, (formulas = []));
   for (const [col, cell] of cells.entries())
-    if (cell !== blankCell && isFormula(cell)) formulas.push({ col, ...findInputs(cell.text) });
+    if (cell !== blankCell && isFormula(cell))
+      formulas.push({ col, ...findInputs(formulaIn(cell)) });
   return formulas;
 }

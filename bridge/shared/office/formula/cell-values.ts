@@ -3,7 +3,7 @@ import type { SheetCell as XlsxCell } from "../workbook-tree.ts";
 import { localDateFormat, readTypedText, serialEpoch, type TypedText } from "../typed-text.ts";
 import { formatKind, formatWithCode } from "./number-formats.ts";
 import { shiftFormulaReferences } from "./references.ts";
-import { isFormulaText, type SheetCell, uneditedOrigin } from "./sheet.ts";
+import { formulaIn, isFormulaText, type SheetCell, uneditedOrigin } from "./sheet.ts";
 import {
   errorNamed,
   FormulaError,
@@ -67,14 +67,19 @@ export function shownText(cell: SheetCell, value: FormulaValue): string {
   }
 }
 
-/** With the formula's references changed. It still counts as the file's own. */
-export function withMovedFormula(cell: SheetCell, text: string): SheetCell {
+/** Changes the references of a cell's formula. It still counts as the file's own. */
+export function changeReferences(cell: SheetCell, change: (formula: string) => string): SheetCell {
+  const [text, formula] = [change(cell.text), change(formulaIn(cell))];
+  if (text === cell.text && formula === formulaIn(cell)) return cell;
+  const changed = { ...cell, text, ...(formula !== text && { plain: { text, formula } }) };
   const origin = uneditedOrigin(cell);
-  if (!origin?.record) return { ...cell, text };
+  if (!origin?.record) return changed;
   const record = { ...origin.record, formula: text.slice(1) };
-  return { ...cell, text, loaded: { ...origin, text, record } };
+  return { ...changed, loaded: { ...origin, text, record } };
 }
 
 /** A cell as it reads after copying it by so many rows and columns. */
 export const shiftCell = (cell: SheetCell, rows: number, cols: number): SheetCell =>
-  isFormula(cell) ? withMovedFormula(cell, shiftFormulaReferences(cell.text, rows, cols)) : cell;
+  isFormula(cell)
+    ? changeReferences(cell, (formula) => shiftFormulaReferences(formula, rows, cols))
+    : cell;

@@ -24,6 +24,8 @@ export interface EvaluationContext {
   getCell(sheet: string | null, position: CellPosition): FormulaValue;
   /** Cells beyond the grid are left out. */
   getRange(sheet: string | null, range: CellRange): Matrix;
+  /** Without subtotals. Throws when some rows are hidden, which don't count either. */
+  getShownRange(sheet: string | null, range: CellRange): Matrix;
 }
 
 /** A difference that is only noise of binary fractions is 0. */
@@ -219,6 +221,11 @@ class NodeArguments implements CallArguments {
 
   cells({ sheet, range }: SheetRange) {
     return this.#context.getRange(sheet, range);
+  }
+
+  shownRows(index: number) {
+    const { sheet, range } = this.range(index) ?? raise(formulaErrors.value);
+    return this.#context.getShownRange(sheet, range);
   }
 
   rows(index: number) {

@@ -48,6 +48,9 @@ test.each(
     // What a spreadsheet program takes but this one does not, and what none takes.
     "XIRR(A1:A3,E1:E3)": "Not calculated",
     'IFERROR(Rate*2,"none")': "Not calculated",
+    "SUM(Costs[[#This Row],[Paid]])": "Not calculated",
+    "IF(A1=1,A2,FOO(1))": "0",
+    "FOO(1)+(": "=FOO(1)+(",
     "1+": "=1+",
     "LEN()": "=LEN()",
     "A1:A2!": "=A1:A2!",

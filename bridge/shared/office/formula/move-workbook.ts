@@ -2,8 +2,8 @@ import { formulasOfRow, withDependents, type WorkbookPosition } from "./affected
 import { moveFormula, type SheetMove } from "./moves.ts";
 import { type ComputedWorkbook, recompute } from "./recalculate.ts";
 import { findInputs } from "./references.ts";
-import { withMovedFormula } from "./cell-values.ts";
-import { blankCell, cellAt, type SheetCell, sheetIndexes } from "./sheet.ts";
+import { changeReferences } from "./cell-values.ts";
+import { blankCell, cellAt, formulaIn, type SheetCell, sheetIndexes } from "./sheet.ts";
 
 /** Inserts rows or columns of one item into a table, or deletes them. */
 export function moveItems<Item>(
@@ -50,11 +50,12 @@ export function moveWorkbook(
       for (const { col } of formulasOfRow(cells)) {
         const cell = cells[col] ?? blankCell;
         const ownLine = isOwn ? { row, col }[move.axis] : undefined;
-        const text = moveFormula(cell.text, [move], isMoved, ownLine);
-        if (text === cell.text) continue;
-        const newCell = withMovedFormula(cell, text);
+        const newCell = changeReferences(cell, (formula) =>
+          moveFormula(formula, [move], isMoved, ownLine),
+        );
         result[col] = newCell;
-        if (sizesOf(text) !== sizesOf(cell.text)) resized.add(newCell);
+        if (newCell !== cell && sizesOf(formulaIn(newCell)) !== sizesOf(formulaIn(cell)))
+          resized.add(newCell);
       }
       return result.every((cell, col) => cell === cells[col]) ? cells : result;
     });

@@ -1,7 +1,7 @@
 import type { CellRange } from "./addresses.ts";
 import { functionArity } from "./functions/index.ts";
 import { rangeOf, sheetOfPrefix } from "./references.ts";
-import { type SheetCell, uneditedOrigin } from "./sheet.ts";
+import { formulaIn, type SheetCell, uneditedOrigin } from "./sheet.ts";
 import { type BinaryOperator, type FormulaToken, malformed, tokenizeFormula } from "./tokenize.ts";
 import { FormulaError, type FormulaValue, raise, uncalculated } from "./values.ts";
 
@@ -86,7 +86,7 @@ class FormulaParser {
       case "func":
         return { type: "call", name: token.name, args: this.#parseArguments(token.name) };
       case "name":
-        return raise(uncalculated);
+        return { type: "value", value: uncalculated };
       default:
         return raise(malformed);
     }
@@ -100,7 +100,7 @@ class FormulaParser {
       while (this.#take("comma"));
       this.#closed(args);
     }
-    const [least, most] = functionArity(name) ?? raise(uncalculated);
+    const [least, most] = functionArity(name) ?? [0, Infinity];
     return args.length >= least && args.length <= most ? args : raise(malformed);
   }
 
@@ -137,7 +137,7 @@ class FormulaParser {
 /** Cells are immutable, so only an edited one is parsed again. */
 const parsedFormulas = new WeakMap<SheetCell, FormulaNode | FormulaError>();
 
-/** Returns `malformed`, or `uncalculated` for a formula that only other programs know. */
+/** Returns `malformed`, or `uncalculated` for what only other programs can read. */
 export function parseFormula(cell: SheetCell): FormulaNode | FormulaError {
   let parsed = parsedFormulas.get(cell);
   if (!parsed) {
@@ -145,10 +145,10 @@ export function parseFormula(cell: SheetCell): FormulaNode | FormulaError {
     try {
       parsed = record?.arrayRange
         ? uncalculated
-        : new FormulaParser(tokenizeFormula(cell.text.slice(1))).parse();
-    } catch (error) {
+        : new FormulaParser(tokenizeFormula(formulaIn(cell).slice(1))).parse();
+    } catch {
       // A file holds formulas that its program took. Endless brackets overflow the stack.
-      parsed = error === uncalculated || record?.formula ? uncalculated : malformed;
+      parsed = record?.formula ? uncalculated : malformed;
     }
     parsedFormulas.set(cell, parsed);
   }

@@ -1,4 +1,4 @@
-import type { CellPosition } from "./addresses.ts";
+import type { CellPosition, CellRange } from "./addresses.ts";
 import {
   findAffectedCells,
   formulasOfRow,
@@ -38,6 +38,7 @@ export interface ComputedWorkbook {
 }
 
 interface SheetRun {
+  hasHiddenRows: boolean;
   grid: Grid;
   width: number;
   values: FormulaValue[][];
@@ -59,7 +60,8 @@ class Recalculation {
   #depth = 0;
 
   constructor(workbook: Workbook, earlier: WorkbookValues) {
-    this.#sheets = workbook.map(({ id, grid }) => ({
+    this.#sheets = workbook.map(({ id, grid, hasHiddenRows = false }) => ({
+      hasHiddenRows,
       grid,
       width: gridWidth(grid),
       values: [...(earlier.get(id) ?? [])] as FormulaValue[][],
@@ -96,18 +98,32 @@ class Recalculation {
     return {
       position,
       getCell: (name, { row, col }) => this.#valueAt(resolve(name), row, col),
-      getRange: (name, { minRow, maxRow, minCol, maxCol }) => {
+      getRange: (name, range) => this.#valuesIn(resolve(name), range),
+      getShownRange: (name, range) => {
         const source = resolve(name);
-        const rows = [];
-        for (let row = minRow; row <= maxRow && row < source.grid.length; row++) {
-          const values = [];
-          for (let col = minCol; col <= maxCol && col < source.width; col++)
-            values.push(this.#valueAt(source, row, col));
-          rows.push(values);
-        }
-        return rows;
+        if (source.hasHiddenRows) raise(uncalculated);
+        return this.#valuesIn(source, range, (cell) => !/\bSUBTOTAL\(/i.test(cell.text));
       },
     };
+  }
+
+  #valuesIn(
+    source: SheetRun,
+    { minRow, maxRow, minCol, maxCol }: CellRange,
+    counts?: (cell: SheetCell) => boolean,
+  ): FormulaValue[][] {
+    const rows = [];
+    for (let row = minRow; row <= maxRow && row < source.grid.length; row++) {
+      const values = [];
+      for (let col = minCol; col <= maxCol && col < source.width; col++)
+        values.push(
+          !counts || counts(cellAt(source.grid, { row, col }))
+            ? this.#valueAt(source, row, col)
+            : null,
+        );
+      rows.push(values);
+    }
+    return rows;
   }
 
   /** Queues a formula that waits. Until it ends, a reference to it closes a loop. */

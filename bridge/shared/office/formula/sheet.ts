@@ -1,4 +1,4 @@
-import type { SheetCell as XlsxCell } from "../workbook-tree.ts";
+import type { SheetCell as XlsxCell, WorkbookNames } from "../workbook-tree.ts";
 import { cellAddress, type CellPosition, type CellRange } from "./addresses.ts";
 import type { SheetMove } from "./moves.ts";
 
@@ -24,6 +24,8 @@ export interface LoadedCell {
 
 export interface SheetCell {
   readonly text: string;
+  /** A formula with addresses in place of names and tables. It counts while its text stays. */
+  readonly plain?: { text: string; formula: string };
   readonly style?: CellStyle;
   readonly loaded?: LoadedCell;
 }
@@ -39,6 +41,9 @@ export interface SheetModel {
   grid: Grid;
   /** What was inserted and deleted since the file was read. */
   moves?: readonly SheetMove[];
+  hasHiddenRows?: boolean;
+  /** What formulas could call by a name when the file was read. */
+  names?: WorkbookNames;
 }
 
 export type Workbook = readonly SheetModel[];
@@ -51,6 +56,10 @@ export const isFormulaText = (text: string): boolean => text.length > 1 && text[
 export const gridWidth = (grid: Grid): number => grid[0]?.length ?? 0;
 export const cellAt = (grid: Grid, { row, col }: CellPosition): SheetCell =>
   grid[row]?.[col] ?? blankCell;
+
+/** What is calculated for a cell with a formula. */
+export const formulaIn = ({ text, plain }: SheetCell): string =>
+  plain?.text === text ? plain.formula : text;
 
 /** The origin of a cell whose text is still the one from the file. */
 export const uneditedOrigin = ({ text, loaded }: SheetCell): LoadedCell | undefined =>

@@ -36,14 +36,16 @@ export function cellsToPaste(
   text: string,
   copied: CopiedCells | null,
   at: CellPosition,
-  typedCell: (text: string) => SheetCell,
+  typedCell: (text: string, row: number) => SheetCell,
 ): PlacedCell[] {
   const place = (cells: Grid) =>
     cells.flatMap((line, row) =>
       line.map((cell, col) => ({ row: at.row + row, col: at.col + col, cell })),
     );
   if (text !== "" && (!copied || withLineFeeds(text) !== withLineFeeds(copied.text)))
-    return place(parseTsv(text).map((row) => row.map(typedCell)));
+    return place(
+      parseTsv(text).map((fields, row) => fields.map((field) => typedCell(field, at.row + row))),
+    );
   if (!copied) return [];
   const [rows, cols] = [at.row - copied.origin.row, at.col - copied.origin.col];
   return place(copied.cells.map((row) => row.map((cell) => shiftCell(cell, rows, cols))));

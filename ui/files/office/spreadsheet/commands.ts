@@ -62,8 +62,8 @@ export function cut(session: Session): void {
 export async function paste(session: Session): Promise<void> {
   const { position } = session;
   const text = await navigator.clipboard.readText().catch(() => "");
-  const cells = cellsToPaste(text, session.state.copied, position, (typed) =>
-    session.typed(blankCell, typed),
+  const cells = cellsToPaste(text, session.state.copied, position, (typed, row) =>
+    session.typed(blankCell, typed, row),
   );
   if (cells.length > 0) session.updateGrid(placeCells(session.grid, cells));
 }
@@ -82,7 +82,7 @@ export function replaceAll(session: Session, find: string, replacement: string):
   const cells = findCells(session.grid, find).map((position) => {
     const cell = cellAt(session.grid, position);
     const text = replaceInText(cell.text, find, replacement);
-    return { ...position, cell: session.typed(cell, text) };
+    return { ...position, cell: session.typed(cell, text, position.row) };
   });
   if (cells.length > 0) session.updateGrid(placeCells(session.grid, cells));
 }

@@ -13,6 +13,7 @@ import {
   type WorkbookValues,
 } from "#bridge/shared/office/formula/recalculate.ts";
 import type { SheetMove } from "#bridge/shared/office/formula/moves.ts";
+import { withPlainFormula } from "#bridge/shared/office/formula/names.ts";
 import { moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
 import {
   cellAt,
@@ -205,12 +206,19 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   setText(position: CellPosition, text: string): void {
     const cell = cellAt(this.grid, position);
     if (cell.text !== text)
-      this.updateGrid(placeCells(this.grid, [{ ...position, cell: this.typed(cell, text) }]));
+      this.updateGrid(
+        placeCells(this.grid, [{ ...position, cell: this.typed(cell, text, position.row) }]),
+      );
   }
 
   /** The cell with a text that was typed, pasted or replaced. */
-  typed(cell: SheetCell, text: string): SheetCell {
-    return this.options.allowFormatting ? withTypedText(cell, text, this.grid) : { ...cell, text };
+  typed(cell: SheetCell, text: string, row: number): SheetCell {
+    if (!this.options.allowFormatting) return { ...cell, text };
+    const { loadedName = "", names } = this.sheet;
+    const typed = withTypedText(cell, text, this.grid);
+    // The names are those of the file, so they don't say where their cells have moved.
+    const isMoved = this.workbook.some((sheet) => sheet.moves);
+    return isMoved ? typed : withPlainFormula(typed, names, { sheet: loadedName, row });
   }
 
   /** Begins an edit of the focused cell, or changes the value of the running one. */

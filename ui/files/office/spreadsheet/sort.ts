@@ -1,4 +1,4 @@
-import { isFormula, withMovedFormula } from "#bridge/shared/office/formula/cell-values.ts";
+import { isFormula, changeReferences } from "#bridge/shared/office/formula/cell-values.ts";
 import { orderOf } from "#bridge/shared/office/formula/compare.ts";
 import type { ValueGrid } from "#bridge/shared/office/formula/recalculate.ts";
 import {
@@ -99,10 +99,11 @@ export function sortRows(
 /** A formula goes on reading its own row, and what stands outside of the sorted ones. */
 function moveWithin(cell: SheetCell, distance: number, { from, to }: Rows): SheetCell {
   if (!isFormula(cell)) return cell;
-  const text = rewriteReferences(cell.text, (reference) => {
-    const rows = [reference.from, reference.to].map((corner) => corner?.row?.at ?? from);
-    const isInside = !reference.prefix && rows.every((row) => row >= from && row <= to);
-    return isInside ? shiftReference(reference, distance, 0) : reference;
-  });
-  return withMovedFormula(cell, text);
+  return changeReferences(cell, (formula) =>
+    rewriteReferences(formula, (reference) => {
+      const rows = [reference.from, reference.to].map((corner) => corner?.row?.at ?? from);
+      const isInside = !reference.prefix && rows.every((row) => row >= from && row <= to);
+      return isInside ? shiftReference(reference, distance, 0) : reference;
+    }),
+  );
 }

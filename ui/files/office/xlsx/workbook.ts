@@ -1,9 +1,11 @@
 import type {
   SheetCell as XlsxCell,
   SheetRow,
+  WorkbookNames,
   WorkbookTree,
   Worksheet,
 } from "#bridge/shared/office/workbook-tree.ts";
+import { withPlainFormula } from "#bridge/shared/office/formula/names.ts";
 import { cellAddress, columnIndex } from "#bridge/shared/office/formula/addresses.ts";
 import type { ValueGrid, WorkbookValues } from "#bridge/shared/office/formula/recalculate.ts";
 import {
@@ -29,12 +31,21 @@ export interface LoadedSheet extends SheetModel {
   outside: { row: number; col: number; cell: SheetCell }[];
 }
 
-function xlsxSheetToGrid(record: Worksheet, styles: CellStyle[], id: string): LoadedSheet {
+function xlsxSheetToGrid(
+  record: Worksheet,
+  styles: CellStyle[],
+  id: string,
+  names?: WorkbookNames,
+): LoadedSheet {
   const cells = record.rows.flatMap(({ rowNumber = 0, cells: records }) =>
     records.map((cell) => ({
       row: rowNumber - 1,
       col: columnIndex(cell.reference ?? ""),
-      cell: readCell(cell, typeof cell.style === "number" ? styles[cell.style] : undefined),
+      cell: withPlainFormula(
+        readCell(cell, typeof cell.style === "number" ? styles[cell.style] : undefined),
+        names,
+        { sheet: record.name, row: rowNumber - 1 },
+      ),
     })),
   );
   const filled = cells.filter(({ cell }) => cell.text !== "");
@@ -48,13 +59,16 @@ function xlsxSheetToGrid(record: Worksheet, styles: CellStyle[], id: string): Lo
   );
   const grid = applyValidations(placeCells(createGrid(rows, cols), inside), record.dataValidations);
   const name = record.name || "Sheet";
-  return { id, name, loadedName: name, grid, record, outside };
+  const hasHiddenRows = record.rows.some(({ hidden }) => hidden);
+  return { id, name, loadedName: name, grid, names, hasHiddenRows, record, outside };
 }
 
 export function readSheets(tree: WorkbookTree): LoadedSheet[] {
   const styles = readCellStyles(tree);
   const records = tree.worksheets.length > 0 ? tree.worksheets : [{ name: "Sheet1", rows: [] }];
-  return records.map((record, index) => xlsxSheetToGrid(record, styles, `sheet-${index}`));
+  return records.map((record, index) =>
+    xlsxSheetToGrid(record, styles, `sheet-${index}`, tree.names),
+  );
 }
 
 function gridToXlsxSheet(

@@ -1,4 +1,11 @@
-import { FormulaError, formulaErrors, type FormulaValue, raise, valueToText } from "../values.ts";
+import {
+  FormulaError,
+  formulaErrors,
+  type FormulaValue,
+  raise,
+  valueToText,
+  uncalculated,
+} from "../values.ts";
 import { defineForRanges, type FormulaFunction, type FunctionTable } from "./call.ts";
 
 const mostArguments = 255;
@@ -62,6 +69,30 @@ const sumProduct = defineForRanges(1, mostArguments, (args) => {
   );
 });
 
+function numbersIn(values: FormulaValue[]): number[] {
+  return values.flatMap((value) => {
+    if (value instanceof FormulaError) raise(value);
+    return typeof value === "number" ? [value] : [];
+  });
+}
+
+/** By the code of SUBTOTAL. */
+const subtotals: Partial<Record<number, (values: FormulaValue[]) => number>> = {
+  1: (values) => average(numbersIn(values)),
+  2: (values) => values.filter((value) => typeof value === "number").length,
+  3: (values) => values.filter(isFilled).length,
+  4: (values) => numbersIn(values).reduce((a, b) => Math.max(a, b), -Infinity),
+  5: (values) => numbersIn(values).reduce((a, b) => Math.min(a, b), Infinity),
+  9: (values) => sum(numbersIn(values)),
+};
+
+const subtotal = defineForRanges(2, mostArguments, (args) => {
+  const combine = subtotals[args.number(0) % 100] ?? raise(uncalculated);
+  const ranges = Array.from({ length: args.count - 1 }, (_, index) => args.shownRows(index + 1));
+  const result = combine(ranges.flat(2));
+  return Number.isFinite(result) ? result : 0;
+});
+
 const joinTexts = defineForRanges(1, mostArguments, (args) =>
   args.values().map(textOrRaise).join(""),
 );
@@ -104,6 +135,7 @@ export const aggregateFunctions: FunctionTable = {
     1,
     (args) => args.values().filter((value) => value === null || value === "").length,
   ),
+  SUBTOTAL: subtotal,
   SUMPRODUCT: sumProduct,
   CONCATENATE: joinTexts,
   CONCAT: joinTexts,

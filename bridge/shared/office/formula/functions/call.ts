@@ -19,6 +19,8 @@ export interface CallArguments {
   cells(range: SheetRange): FormulaValue[][];
   /** The cells of a range, or what a calculation with ranges gives for each of them. */
   rows(index: number): FormulaValue[][];
+  /** The cells of a range without subtotals among them. */
+  shownRows(index: number): FormulaValue[][];
   /** The values of several arguments, with all cells of each range. Some may be errors. */
   values(from?: number, to?: number): FormulaValue[];
   /** The numbers among them. In a range, texts, TRUE and FALSE don't count. */

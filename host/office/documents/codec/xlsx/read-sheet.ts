@@ -68,7 +68,12 @@ export function readRows(sheet: XmlElement, context: CellContext): ParsedRow[] {
       return cell;
     });
     const height = toNumber(element.attributes.ht);
-    const row = height === undefined ? { rowNumber, cells } : { rowNumber, height, cells };
+    const row = {
+      rowNumber,
+      ...(height !== undefined && { height }),
+      ...(isTrue(element.attributes.hidden) && { hidden: true }),
+      cells,
+    };
     return { element, cellElements, row };
   });
 }

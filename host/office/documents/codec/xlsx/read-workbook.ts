@@ -1,7 +1,15 @@
-import type { StyleTables, WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
+import type { StyleTables, TableRange, WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { OfficePackage } from "../office-package.ts";
-import { child, childrenNamed, isTrue, prefixedAttribute, type XmlElement } from "../xml-reader.ts";
+import {
+  child,
+  childrenNamed,
+  isTrue,
+  prefixedAttribute,
+  toNumber,
+  type XmlElement,
+} from "../xml-reader.ts";
 import { readStringItem } from "./cell-text.ts";
+import { readFunctionNames } from "./formulas.ts";
 import { epochOf, isDateFormat } from "./dates.ts";
 import { type CellContext, readColumns, readRows, readValidations } from "./read-sheet.ts";
 import { readStyleTables } from "./read-styles.ts";
@@ -34,7 +42,40 @@ export function readWorkbook(source: Uint8Array): WorkbookTree {
       sourceId: path,
     };
   });
-  return { worksheets, ...workbook.styles, source };
+  const names = readNames(archive, workbook);
+  return { worksheets, ...workbook.styles, ...(names && { names }), source };
+}
+
+/** Undefined when the workbook has none, as most. */
+function readNames(archive: OfficePackage, { path, sheets }: ParsedWorkbook) {
+  const defined = childrenNamed(child(archive.xml(path), "definedNames"), "definedName")
+    .filter(({ attributes }) => !attributes.name?.startsWith("_xlnm."))
+    .map(({ attributes, text }) => ({
+      name: attributes.name ?? "",
+      formula: readFunctionNames(text),
+      sheet: attributes.localSheetId && sheets[Number(attributes.localSheetId)]?.name,
+    }));
+  const tables = sheets.flatMap((sheet) =>
+    archive
+      .relationships(sheet.path ?? "")
+      .filter(({ type }) => sheet.path && type === "table")
+      .map(({ target }) => readTable(archive.xml(target), sheet.name)),
+  );
+  return defined.length + tables.length > 0 ? { defined, tables } : undefined;
+}
+
+function readTable(table: XmlElement, sheet: string): TableRange {
+  const { displayName, name = "", ref = "", headerRowCount, totalsRowCount } = table.attributes;
+  return {
+    name: displayName ?? name,
+    sheet,
+    ref,
+    columns: childrenNamed(child(table, "tableColumns"), "tableColumn").map(
+      ({ attributes }) => attributes.name ?? "",
+    ),
+    headerRows: toNumber(headerRowCount) ?? 1,
+    totalsRows: toNumber(totalsRowCount) ?? 0,
+  };
 }
 
 /** Everything but the sheets' own parts. */

@@ -1,0 +1,116 @@
+// Names and tables that formulas read, put into the addresses that they stand for.
+import type { TableRange, WorkbookNames } from "../workbook-tree.ts";
+import { isFormula } from "./cell-values.ts";
+import type { SheetCell } from "./sheet.ts";
+import { columnLetters, parseCellAddress } from "./addresses.ts";
+import { rewriteReferences } from "./references.ts";
+
+interface FormulaPlace {
+  sheet: string;
+  row: number;
+}
+
+const column = String.raw`(?:'.|[^'[\]])*`;
+const namedOrTable = new RegExp(
+  String.raw`"(?:[^"]|"")*"|'(?:[^']|'')+'!|([\p{L}_\\][\p{L}\p{N}_.\\]*)(\[(?:${column}|(?:\[${column}\]|[,:\s])*)\])?(?![\p{L}\p{N}_.(!])`,
+  "gu",
+);
+const maxDepth = 8;
+
+/** Returns the formula with addresses only, or undefined when it has none of the names. */
+export function withoutNames(
+  formula: string,
+  names: WorkbookNames,
+  place: FormulaPlace,
+  depth = 0,
+): string | undefined {
+  const result = formula.replace(namedOrTable, (whole, name?: string, items?: string) => {
+    if (!name || depth > maxDepth) return whole;
+    const table = names.tables.find((each) => isSame(each.name, name));
+    if (table) return tableReference(table, items ?? "[]", place) ?? whole;
+    const defined =
+      names.defined.find((each) => isSame(each.name, name) && isSame(each.sheet, place.sheet)) ??
+      names.defined.find((each) => isSame(each.name, name) && each.sheet === undefined);
+    if (!defined || items || hasRelativeReference(defined.formula)) return whole;
+    const meant = withoutNames(defined.formula, names, place, depth + 1) ?? defined.formula;
+    return isReference(meant) ? meant : `(${meant})`;
+  });
+  return result === formula ? undefined : result;
+}
+
+/** A cell whose formula uses names can be calculated too. */
+export function withPlainFormula(
+  cell: SheetCell,
+  names: WorkbookNames | undefined,
+  place: FormulaPlace,
+): SheetCell {
+  const formula = names && isFormula(cell) ? withoutNames(cell.text, names, place) : undefined;
+  return formula === undefined ? cell : { ...cell, plain: { text: cell.text, formula } };
+}
+
+const isSame = (a: string | undefined, b: string) => a?.toLowerCase() === b.toLowerCase();
+
+const isReference = (formula: string) =>
+  /^(?:'[^']+'!|[\w.]+!)?\$?[\w$]+(?::[\w$]+)?$/.test(formula);
+
+/** Such a name means another cell wherever it is used. */
+function hasRelativeReference(formula: string): boolean {
+  let isRelative = false;
+  rewriteReferences(formula, (reference) => {
+    for (const corner of [reference.from, reference.to ?? {}])
+      if ([corner.row, corner.col].some((line) => line && !line.mark)) isRelative = true;
+    return reference;
+  });
+  return isRelative;
+}
+
+/** `items` is such as "[Price]" or "[[#This Row],[Price]:[Tax]]". */
+function tableReference(table: TableRange, items: string, place: FormulaPlace): string | undefined {
+  const [from, to] = table.ref.split(":").map(parseCellAddress);
+  if (!from || !to) return undefined;
+  const inner = items.slice(1, -1);
+  const parts = inner.includes("[")
+    ? [...inner.matchAll(new RegExp(String.raw`\[(${column})\]`, "g"))].map(([, part = ""]) => part)
+    : [inner].filter(Boolean);
+  const areas = parts.filter((part) => part.startsWith("#")).map((part) => part.toLowerCase());
+  const columns = parts
+    .filter((part) => !part.startsWith("#"))
+    .map((part) => table.columns.findIndex((name) => isSame(name, part.replaceAll(/'(.)/g, "$1"))));
+  if (columns.includes(-1) || areas.length > 1) return undefined;
+  const rows = rowsOf(table, areas[0] ?? "#data", from.row, to.row, place);
+  if (!rows) return undefined;
+  const wanted = columns.length > 0 ? columns : [0, table.columns.length - 1];
+  const [first, last] = [Math.min(...wanted), Math.max(...wanted)].map((at) =>
+    columnLetters(from.col + at),
+  );
+  const isOwn = isSame(table.sheet, place.sheet);
+  const sheet = isOwn ? "" : `'${table.sheet.replaceAll("'", "''")}'!`;
+  const [start, end] = [`$${first}${rows[0]}`, `$${last}${rows[1]}`];
+  return sheet + (start === end ? start : `${start}:${end}`);
+}
+
+/** From 1, with "$" unless they are the formula's own. */
+function rowsOf(
+  { headerRows, totalsRows }: TableRange,
+  area: string,
+  from: number,
+  to: number,
+  place: FormulaPlace,
+): [string, string] | undefined {
+  const rows = (first: number, last: number): [string, string] | undefined =>
+    first <= last ? [`$${first + 1}`, `$${last + 1}`] : undefined;
+  switch (area) {
+    case "#this row":
+      return [`${place.row + 1}`, `${place.row + 1}`];
+    case "#all":
+      return rows(from, to);
+    case "#data":
+      return rows(from + headerRows, to - totalsRows);
+    case "#headers":
+      return rows(from, from + headerRows - 1);
+    case "#totals":
+      return rows(to - totalsRows + 1, to);
+    default:
+      return undefined;
+  }
+}
