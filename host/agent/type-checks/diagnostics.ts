@@ -1,4 +1,5 @@
-import { posix, win32 } from "node:path";
+import { realpath } from "node:fs/promises";
+import { extname, posix, win32 } from "node:path";
 import type { ProblemReport } from "#bridge/contracts/misc.ts";
 import { readFileToOpen } from "#host/apps/files/bounded-reader.ts";
 
@@ -65,6 +66,7 @@ export async function attachProblemSnippets(
   const linesByPath = new Map<string, string[]>();
   const problems: TypeCheckProblem[] = [];
   for (const { absolutePath, isInApp, ...problem } of diagnostics) {
+    if (await isDisguised(absolutePath)) problem.message = "A link to a file that is no code.";
     if (isInApp && !linesByPath.has(absolutePath))
       linesByPath.set(absolutePath, await readLines(appPath, absolutePath));
     problems.push({
@@ -73,6 +75,14 @@ export async function attachProblemSnippets(
     });
   }
   return problems;
+}
+
+/**
+ * A link can give any file, such as a private key, a name that the compiler reads, and its messages
+ * quote what it does not understand.
+ */
+async function isDisguised(path: string): Promise<boolean> {
+  return extname(await realpath(path).catch(() => path)) !== extname(path);
 }
 
 /** None for a link that leads out of the app. */

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, utimesSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, symlinkSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
@@ -65,6 +65,17 @@ test("the agent sees which errors were there before", async () => {
       `    ${broken}`,
     ].join("\n"),
   );
+});
+
+test("the compiler's messages quote no private key that is linked as code", async () => {
+  const app = host.addApp({ "tsconfig.json": tsconfig });
+  installTypeScript(app.folder, 6);
+  writeFiles(host.home, { id_ed25519: "b3BlbnNzaC1rZXk" });
+  mkdirSync(join(app.folder, "src"), { recursive: true });
+  symlinkSync(join(host.home, "id_ed25519"), join(app.folder, "src/key.ts"));
+  const result = await startTestTurn(host, app).call("run_type_checks");
+  expect(result).toContain("src/key.ts:1:1 TS2304: A link to a file that is no code.");
+  expect(result).not.toContain("b3B");
 });
 
 test("the compiler that a folder of documents brings along never runs", async () => {

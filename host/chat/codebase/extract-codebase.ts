@@ -144,7 +144,7 @@ function formatFiles(files: CodebaseFile[], unread: { path: string }[] = []): st
     .filter((file) => !isOmitted(file))
     .map(
       ({ path, content }) =>
-        `<velkrin-studio-file path="${path}">\n${quoteVelkrinTags(content)}\n</velkrin-studio-file>\n\n`,
+        `<velkrin-studio-file path="${quoteVelkrinTags(path)}">\n${quoteVelkrinTags(content)}\n</velkrin-studio-file>\n\n`,
     );
   const omitted = [...files.filter(isOmitted), ...unread].map(({ path }) => path);
   return shown.join("") + (omitted.length > 0 ? formatOmitted(omitted) : "");
@@ -156,7 +156,8 @@ function formatOmitted(paths: string[]): string {
   const lines = Object.entries(byFolder).map(
     ([folder, names = []]) => `${folder}/: ${names.map((path) => posix.basename(path)).join(", ")}`,
   );
-  return `These files exist too. Their contents are left out here:\n${lines.join("\n")}\n\n`;
+  const listing = quoteVelkrinTags(lines.join("\n"));
+  return `These files exist too. Their contents are left out here:\n${listing}\n\n`;
 }
 
 async function withoutKnown<File extends CodebaseFile>(

@@ -70,15 +70,22 @@ function HtmlPreview({ file, text }: PreviewProps) {
   );
 }
 
-/** An image runs no scripts. Made from the text, it follows each change of the file. */
+/**
+ * An image runs no scripts, and in a frame like this one it has a process of its own: a small file
+ * can draw without end. Made from the text, it follows each change of the file.
+ */
 function SvgPreview({ file, text }: PreviewProps) {
   return (
-    <div className="flex h-full items-center justify-center bg-sunken p-4">
-      <img
-        alt={fileNameOf(file.filePath)}
-        src={`data:image/svg+xml,${encodeURIComponent(text)}`}
-        className="max-h-full max-w-full"
-      />
-    </div>
+    <iframe
+      title={fileNameOf(file.filePath)}
+      sandbox=""
+      srcDoc={`<meta name="color-scheme" content="light dark"><style>${centred}</style><img alt="" src="data:image/svg+xml,${encodeURIComponent(text)}">`}
+      className="block size-full bg-sunken"
+    />
   );
 }
+
+const centred = `
+  body { display: flex; box-sizing: border-box; height: 100vh; margin: 0; padding: 16px }
+  img { max-width: 100%; max-height: 100%; margin: auto }
+`;
