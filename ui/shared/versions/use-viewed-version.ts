@@ -29,7 +29,8 @@ export function useViewedVersion(appId: number | null) {
     isCheckedOut,
     label: t("preview.viewingVersion", { version: versionNumber(id, versions) }),
     exit() {
-      if (!isCheckedOut) send({ type: "CLOSE_VERSION_DIFF" });
+      // A version that is still being checked out has to be left as well.
+      if (state.type === "viewing-diff") send({ type: "CLOSE_VERSION_DIFF" });
       else if (state.type === "recovery-required") send({ type: "RETRY_RETURN" });
       else void leaveCheckout();
     },
