@@ -1,4 +1,4 @@
-import { Clock, EllipsisVertical, Pencil, Plus, Trash2 } from "lucide-react";
+import { CirclePause, Clock, EllipsisVertical, Pencil, Plus, Trash2 } from "lucide-react";
 import { lazy, Suspense } from "react";
 import type { ScheduledTask } from "#bridge/contracts/task.ts";
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
@@ -78,11 +78,13 @@ interface TaskRowProps {
 }
 
 function TaskRow({ task, onEdit, onDelete }: TaskRowProps) {
+  // The host has paused it, and says why.
+  const reason = !task.enabled && /^Paused, /.exec(task.lastResultSummary ?? "")?.input;
   return (
     <div className="group/task relative">
-      <Tooltip text={scheduleLabel(task.scheduleMinutes)} side="right">
+      <Tooltip text={reason || scheduleLabel(task.scheduleMinutes)} side="right">
         <NavRow
-          icon={<Clock />}
+          icon={reason ? <CirclePause /> : <Clock />}
           onClick={onEdit}
           className="group-focus-within/task:pr-8 group-hover/task:pr-8"
         >
