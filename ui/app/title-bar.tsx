@@ -63,9 +63,10 @@ function AppButton() {
         className="flex h-full w-sidebar-narrow shrink-0 items-center gap-2 pt-1 pr-2 pl-3 -outline-offset-2 [app-region:no-drag] disabled:text-3 @wide:w-sidebar"
       >
         <Logo />
-        <span className="min-w-0 truncate">
-          <b className="font-semibold">{app?.name ?? "Morvint"}</b>
-          <span className="hidden text-3 @wide:inline"> Studio</span>
+        {/* Beside a long name the second word wraps out of view. */}
+        <span className="flex h-[1lh] min-w-0 flex-wrap gap-x-1 overflow-hidden">
+          <b className="max-w-full truncate font-semibold">{app?.name ?? "Morvint"}</b>{" "}
+          <span className="hidden text-3 @wide:inline">Studio</span>
         </span>
       </button>
     </Tooltip>

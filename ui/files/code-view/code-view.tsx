@@ -3,6 +3,7 @@ import { useEffect, useState } from "react";
 import type { AppDetails } from "#bridge/contracts/app.ts";
 import { cn } from "#ui/kit/cn.ts";
 import { ResizableDivider, ResizableGroup, ResizablePanel } from "#ui/kit/resizable.tsx";
+import { useElementSize } from "#ui/kit/use-element-size.ts";
 import { useRunApp } from "#ui/shared/app-run/use-run-app.ts";
 import { useUncommittedFiles } from "#ui/base/data/use-repository-status.ts";
 import { useApp } from "#ui/base/data/use-apps.ts";
@@ -61,34 +62,43 @@ function AppCode({ app, isLoading }: { app: AppDetails; isLoading: boolean }) {
   );
 }
 
+/** In pixels. With less width the tree stands above the file, whose lines would be cut. */
+const narrowest = 560;
+
 function TreeAndViewer({ app }: { app: AppDetails }) {
   const { t } = useTranslator("home");
   const file = useAtomValue(selectedCodeFileAtom);
   const appRootPath = app.resolvedPath ?? app.path;
+  const [width, measure] = useElementSize("clientWidth");
   return (
-    <ResizableGroup id="code-view-file-tree">
-      <ResizablePanel id="code-view-tree" defaultSize="33%" minSize="15%">
-        <FileTreePanel appId={app.id} files={app.files} appRootPath={appRootPath} />
-      </ResizablePanel>
-      <ResizableDivider aria-label="Resize file tree" />
-      <ResizablePanel
-        id="code-view-viewer"
-        defaultSize="67%"
-        minSize="30%"
-        style={{ overflow: "hidden" }}
+    <div ref={measure} className="h-full">
+      <ResizableGroup
+        id="code-view-file-tree"
+        orientation={width > 0 && width < narrowest ? "vertical" : "horizontal"}
       >
-        {file ? (
-          <FileViewer
-            appId={app.id}
-            filePath={file.path}
-            initialLine={file.line}
-            appRootPath={appRootPath}
-          />
-        ) : (
-          <PaneNotice>{t("preview.selectFileToView")}</PaneNotice>
-        )}
-      </ResizablePanel>
-    </ResizableGroup>
+        <ResizablePanel id="code-view-tree" defaultSize="33%" minSize="15%">
+          <FileTreePanel appId={app.id} files={app.files} appRootPath={appRootPath} />
+        </ResizablePanel>
+        <ResizableDivider aria-label="Resize file tree" />
+        <ResizablePanel
+          id="code-view-viewer"
+          defaultSize="67%"
+          minSize="30%"
+          style={{ overflow: "hidden" }}
+        >
+          {file ? (
+            <FileViewer
+              appId={app.id}
+              filePath={file.path}
+              initialLine={file.line}
+              appRootPath={appRootPath}
+            />
+          ) : (
+            <PaneNotice>{t("preview.selectFileToView")}</PaneNotice>
+          )}
+        </ResizablePanel>
+      </ResizableGroup>
+    </div>
   );
 }
 

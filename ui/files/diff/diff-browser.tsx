@@ -19,7 +19,7 @@ interface DiffBrowserProps<File> {
   children: ReactNode;
 }
 
-/** Changed files at the left, and the diff of one at the right. */
+/** Changed files at the left, and the diff of one at the right; in a narrow pane above each other. */
 export function DiffBrowser<File extends { path: string }>({
   files,
   shown,
@@ -29,25 +29,27 @@ export function DiffBrowser<File extends { path: string }>({
   children,
 }: DiffBrowserProps<File>) {
   return (
-    <div data-testid={testIds.pane} className="flex h-full min-h-0 flex-1">
-      <div className="w-1/3 shrink-0 overflow-y-auto border-r p-1">
-        {files.map((file) => (
-          <button
-            key={file.path}
-            type="button"
-            aria-current={file === shown}
-            data-testid={testIds.file}
-            className={cn(
-              "flex h-control w-full items-center gap-2 rounded-2 px-2 text-left -outline-offset-1",
-              file === shown ? "index-mark bg-select" : "hover:bg-hover",
-            )}
-            onClick={() => onSelect(file.path)}
-          >
-            {renderFile(file)}
-          </button>
-        ))}
+    <div data-testid={testIds.pane} className="@container h-full min-h-0 flex-1">
+      <div className="flex h-full flex-col @xl:flex-row">
+        <div className="max-h-1/3 shrink-0 overflow-y-auto border-b p-1 @xl:max-h-none @xl:w-1/3 @xl:border-r @xl:border-b-0">
+          {files.map((file) => (
+            <button
+              key={file.path}
+              type="button"
+              aria-current={file === shown}
+              data-testid={testIds.file}
+              className={cn(
+                "flex h-control w-full items-center gap-2 rounded-2 px-2 text-left -outline-offset-1",
+                file === shown ? "index-mark bg-select" : "hover:bg-hover",
+              )}
+              onClick={() => onSelect(file.path)}
+            >
+              {renderFile(file)}
+            </button>
+          ))}
+        </div>
+        <div className="min-h-0 min-w-0 flex-1">{children}</div>
       </div>
-      <div className="min-w-0 flex-1">{children}</div>
     </div>
   );
 }

@@ -8,27 +8,61 @@ export interface FileDiff {
   newContent: string;
 }
 
+const modelOf = (filePath: string, text: string) =>
+  createTextModel(text, `inmemory://${crypto.randomUUID()}/${encodePath(filePath)}`);
+
+const diffOptions = {
+  ...editorOptions,
+  readOnly: true,
+  renderLineHighlight: "none",
+  lineDecorationsWidth: 16,
+  minimap: { enabled: false },
+} satisfies monaco.editor.IEditorOptions;
+
+/** To a diff, an empty text is one empty line, which it would show as deleted. */
+function showNewFile(container: HTMLElement, filePath: string, text: string): () => void {
+  // The line break at the end begins no line of its own.
+  const model = modelOf(filePath, text.replace(/\r?\n$/, ""));
+  const editor = monaco.editor.create(container, {
+    ...diffOptions,
+    model,
+    ariaLabel: `Changes of ${filePath}`,
+  });
+  editor.createDecorationsCollection([
+    {
+      range: model.getFullModelRange(),
+      options: {
+        isWholeLine: true,
+        className: "line-insert",
+        linesDecorationsClassName: "insert-sign codicon codicon-diff-insert",
+      },
+    },
+  ]);
+  return () => {
+    editor.dispose();
+    model.dispose();
+  };
+}
+
 export default function MonacoDiff({ filePath, oldContent, newContent }: FileDiff) {
   const container = useRef<HTMLDivElement>(null);
 
   useEffect(() => {
     if (!container.current) return undefined;
+    if (oldContent === "") return showNewFile(container.current, filePath, newContent);
     const editor = monaco.editor.createDiffEditor(container.current, {
-      ...editorOptions,
-      readOnly: true,
+      ...diffOptions,
       originalAriaLabel: `${filePath} before`,
       modifiedAriaLabel: `Changes of ${filePath}`,
       renderSideBySide: false,
       renderGutterMenu: false,
       renderOverviewRuler: false,
-      renderLineHighlight: "none",
-      lineDecorationsWidth: 16,
       ignoreTrimWhitespace: false,
-      minimap: { enabled: false },
     });
-    const modelOf = (text: string) =>
-      createTextModel(text, `inmemory://${crypto.randomUUID()}/${encodePath(filePath)}`);
-    const models = { original: modelOf(oldContent), modified: modelOf(newContent) };
+    const models = {
+      original: modelOf(filePath, oldContent),
+      modified: modelOf(filePath, newContent),
+    };
     const viewModel = editor.createViewModel(models);
     editor.setModel(viewModel);
     return () => {

@@ -28,7 +28,10 @@ function ChangesBanner({ appId, files }: { appId: number; files: readonly Uncomm
   const [isConfirming, setConfirming] = useState(false);
   if (isConfirming && !model.isOpen) setConfirming(false);
   return (
-    <div data-testid="uncommitted-files-banner" className="px-3 pt-2">
+    <div
+      data-testid="uncommitted-files-banner"
+      className="overflow-hidden px-3 pt-2 [scrollbar-gutter:stable]"
+    >
       <Banner
         action={
           <Button size="sm" data-testid="review-commit-button" onClick={model.open}>
