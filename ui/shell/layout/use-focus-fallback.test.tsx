@@ -57,12 +57,16 @@ test("the focus leaves a panel that becomes inert for what is around it", async 
 function Question() {
   useFocusFallback();
   const [isOpen, setOpen] = useState(true);
+  const [isSent, setSent] = useState(false);
   return (
     <main>
       {isOpen && (
         <section>
           <button type="button" onClick={() => setOpen(false)}>
             Allow once
+          </button>
+          <button type="button" disabled={isSent} onClick={() => setSent(true)}>
+            Fix error
           </button>
         </section>
       )}
@@ -73,6 +77,7 @@ function Question() {
 
 test.each([
   ["a click", () => button("Allow once").click()],
+  ["a click that disables the button", () => button("Fix error").click()],
   ["a key", () => userEvent.keyboard("{Tab}{Enter}")],
 ])("a question that is answered by %s leaves the focus to the composer", async (_, answer) => {
   await render(<Question />);

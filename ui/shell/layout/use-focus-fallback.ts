@@ -29,7 +29,9 @@ export function useFocusFallback(): void {
       frame = requestAnimationFrame(() => {
         // The browser takes the focus from an inert control only after this frame's callbacks.
         const { activeElement, body } = document;
-        if (activeElement !== body && !activeElement?.closest("[inert]")) return;
+        const isUseless =
+          activeElement?.closest("[inert]") || (isPointer && activeElement?.matches(":disabled"));
+        if (activeElement !== body && !isUseless) return;
         const composer = isPointer || !(isRow || isDisabled) ? findFreeComposer() : null;
         if (composer) composer.focus({ preventScroll: true });
         // Who uses the mouse would only wonder at a frame around some other control.
