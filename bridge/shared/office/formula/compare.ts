@@ -1,4 +1,3 @@
-import { escapeRegExp } from "../../escaping.ts";
 import { readTypedText } from "../typed-text.ts";
 import type { Comparison } from "./tokenize.ts";
 import { errorNamed, FormulaError, type FormulaValue, raise, toFifteenDigits } from "./values.ts";
@@ -37,13 +36,37 @@ function emptyLike(value: FormulaValue): number | string | boolean {
 export const compareValues = (op: Comparison, left: FormulaValue, right: FormulaValue): boolean =>
   comparisons[op](orderOf(left, right));
 
-/** With "*" for any characters, "?" for one, and "~" before either for itself. */
-export function wildcardPattern(text: string): RegExp {
-  const pattern = text.replaceAll(/~[*?~]|[*?]|[^*?~]+|~/g, (part) => {
-    if (part === "*") return ".*";
-    return part === "?" ? "." : escapeRegExp(part.replace(/^~(?=[*?~])/, ""));
+const anyText = Symbol("*");
+const anyCharacter = Symbol("?");
+
+/**
+ * The test for a pattern with "*" for any characters, "?" for one, and "~" before either for itself.
+ * No regular expression: a few stars in a file's formula would keep it busy for years.
+ */
+export function wildcardTest(pattern: string): (text: string) => boolean {
+  const parts = (pattern.toLowerCase().match(/~[*?~]|[^]/g) ?? []).map((part) => {
+    if (part === "*") return anyText;
+    return part === "?" ? anyCharacter : part.slice(-1);
   });
-  return new RegExp(`^${pattern}$`, "isu");
+  return (text) => {
+    const characters = text.toLowerCase();
+    // Where to go on when what follows the last star does not fit.
+    let [retryPart, retryAt] = [-1, 0];
+    let part = 0;
+    for (let at = 0; at < characters.length;) {
+      if (parts[part] === anyText) {
+        retryPart = ++part;
+        retryAt = at;
+      } else if (parts[part] === anyCharacter || parts[part] === characters[at]) {
+        part++;
+        at++;
+      } else if (retryPart >= 0) {
+        part = retryPart;
+        at = ++retryAt;
+      } else return false;
+    }
+    return parts.slice(part).every((left) => left === anyText);
+  };
 }
 
 /** The test of COUNTIF and its like, for a criterion such as ">5", "done" or "a*". */
@@ -57,9 +80,9 @@ export function criterionTest(criterion: FormulaValue): (value: FormulaValue) =>
   if (rest === "") return emptyTest(written);
   const wanted = errorNamed(rest.toUpperCase()) ?? readTypedText(rest).value;
   if (op === "=" || op === "<>") {
-    const pattern = typeof wanted === "string" ? wildcardPattern(wanted) : undefined;
+    const fits = typeof wanted === "string" ? wildcardTest(wanted) : undefined;
     const matches = (value: FormulaValue) =>
-      pattern ? typeof value === "string" && pattern.test(value) : isSame(value, wanted);
+      fits ? typeof value === "string" && fits(value) : isSame(value, wanted);
     return op === "=" ? matches : (value) => !matches(value);
   }
   return (value) =>

@@ -49,6 +49,7 @@ test.each(
     "XIRR(A1:A3,E1:E3)": "Not calculated",
     'IFERROR(Rate*2,"none")': "Not calculated",
     "SUM(Costs[[#This Row],[Paid]])": "Not calculated",
+    'SEARCH("*a*a*a*a*a*a*a*a*a*a*b",REPT("a",500))': "#VALUE!",
     "IF(A1=1,A2,FOO(1))": "0",
     "FOO(1)+(": "=FOO(1)+(",
     "1+": "=1+",

@@ -12,7 +12,7 @@ interface FormulaPlace {
 
 const column = String.raw`(?:'.|[^'[\]])*`;
 const namedOrTable = new RegExp(
-  String.raw`"(?:[^"]|"")*"|'(?:[^']|'')+'!|([\p{L}_\\][\p{L}\p{N}_.\\]*)(\[(?:${column}|(?:\[${column}\]|[,:\s])*)\])?(?![\p{L}\p{N}_.(!])`,
+  String.raw`"(?:[^"]|"")*"|'(?:[^']|'')*'?!?|([\p{L}_\\][\p{L}\p{N}_.\\]*)(\[(?:${column}|(?:\[${column}\]|[,:\s])*)\])?(?![\p{L}\p{N}_.(!])`,
   "gu",
 );
 const maxDepth = 8;

@@ -48,6 +48,8 @@ interface SheetRun {
 
 type Task = { sheet: SheetRun; row: number; col: number };
 
+/** Of a cell. Also ends chains of formulas that each double a text. */
+const maxTextLength = 32_767;
 /** How many references are followed by recursion before the call stack is unwound. */
 const maxDepth = 100;
 const unwind = new Error("The chain of references continues from an empty call stack");
@@ -172,7 +174,10 @@ class Recalculation {
     if (node instanceof FormulaError) return node;
     try {
       // To a formula, an empty cell is 0.
-      return evaluateFormulaNode(node, this.#contextOf(sheet, { row, col })) ?? 0;
+      const value = evaluateFormulaNode(node, this.#contextOf(sheet, { row, col })) ?? 0;
+      return typeof value === "string" && value.length > maxTextLength
+        ? formulaErrors.value
+        : value;
     } catch (error) {
       if (error instanceof FormulaError) return error;
       if (error === unwind) throw error;

@@ -40,7 +40,7 @@ export const errorLiteral = new RegExp(
 );
 // Texts, names of sheets before a name, and what stands in brackets hold no references.
 const referencesAnywhere = new RegExp(
-  String.raw`"(?:[^"]|"")*"?|(?<![\p{L}\p{N}_.$!\]])(${prefix})?(${range})${end}|'(?:[^']|'')+'!?|\[[^[\]]*\]`,
+  String.raw`"(?:[^"]|"")*"?|(?<![\p{L}\p{N}_.$!\]])(${prefix})?(${range})${end}|'(?:[^']|'')*'?!?|\[[^[\]]*\]`,
   "giu",
 );
 

@@ -1,4 +1,4 @@
-import { orderOf, wildcardPattern } from "../compare.ts";
+import { orderOf, wildcardTest } from "../compare.ts";
 import { FormulaError, formulaErrors, type FormulaValue, raise } from "../values.ts";
 import {
   type CallArguments,
@@ -10,10 +10,10 @@ import {
 
 /** The position of the first equal value, where texts may have wildcards; -1 without one. */
 function findExact(values: FormulaValue[], key: FormulaValue): number {
-  const pattern = typeof key === "string" && /[*?~]/.test(key) ? wildcardPattern(key) : undefined;
+  const fits = typeof key === "string" && /[*?~]/.test(key) ? wildcardTest(key) : undefined;
   return values.findIndex((value) =>
-    pattern
-      ? typeof value === "string" && pattern.test(value)
+    fits
+      ? typeof value === "string" && fits(value)
       : isComparable(value, key) && orderOf(value, key) === 0,
   );
 }

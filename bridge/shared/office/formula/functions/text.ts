@@ -1,4 +1,4 @@
-import { wildcardPattern } from "../compare.ts";
+import { wildcardTest } from "../compare.ts";
 import { formatWithCode } from "../number-formats.ts";
 import { formulaErrors, raise, valueToText } from "../values.ts";
 import { type CallArguments, define, type FormulaFunction, type FunctionTable } from "./call.ts";
@@ -22,8 +22,9 @@ const finding = (find: (text: string, wanted: string) => number): FormulaFunctio
 
 function search(text: string, wanted: string): number {
   if (!/[*?~]/.test(wanted)) return text.toLowerCase().indexOf(wanted.toLowerCase());
-  const pattern = new RegExp(wildcardPattern(wanted).source.slice(1, -1), "isu");
-  return text.search(pattern);
+  const fits = wildcardTest(`${wanted}*`);
+  for (let start = 0; start <= text.length; start++) if (fits(text.slice(start))) return start;
+  return -1;
 }
 
 function substitute(args: CallArguments): string {
