@@ -108,7 +108,7 @@ function readDate(text: string, isDayFirst: boolean): TypedText | undefined {
     );
     const offset = timeOfDay === undefined ? { value: 0 } : readTime(timeOfDay);
     if (date === undefined || typeof offset?.value !== "number") return undefined;
-    return { value: date + offset.value, format: timeOfDay ? `${format} hh:mm` : format };
+    return { value: date + offset.value, format: timeOfDay ? `${format} h:mm` : format };
   }
   return undefined;
 }

@@ -20,6 +20,9 @@ const firstDatePart = new Intl.DateTimeFormat()
 const shownDateFormat =
   { day: "dd/mm/yyyy", year: "yyyy-mm-dd" }[firstDatePart as string] ?? localDateFormat;
 
+const inLocalOrder = (code: string) =>
+  code.startsWith(localDateFormat) ? code.replace(localDateFormat, shownDateFormat) : code;
+
 /** The one reading of what a user types, for the screen, the calculation and the file. */
 export const readTypedCell = (text: string): TypedText =>
   readTypedText(text, firstDatePart === "day");
@@ -61,7 +64,7 @@ export function shownText(cell: SheetCell, value: FormulaValue): string {
   if (!code || typeof value === "boolean" || value instanceof FormulaError || value === null)
     return isFormula(cell) || value instanceof FormulaError ? valueToText(value) : cell.text;
   try {
-    return formatWithCode(code.replace(localDateFormat, shownDateFormat), value).trim();
+    return formatWithCode(inLocalOrder(code), value).trim();
   } catch {
     return valueToText(value);
   }

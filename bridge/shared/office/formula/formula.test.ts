@@ -34,6 +34,7 @@ test.each(
     "SUM(C1:D3)": "#DIV/0!",
     "D2+D3": "1200.07",
     "COUNT(A1:E3)&COUNTA(A1:E3)": "914",
+    'COUNT("5","x",1/0,)': "2",
     'COUNTIF(B1:B3,"ap*")&COUNTIF(A1:E3,">15")': "25",
     'SUMIFS(C1:C3,B1:B3,"a*",E1:E3,">2026-02-01")': "10",
     'SUMPRODUCT((B1:B3="apple")*C1:C3)': "10",

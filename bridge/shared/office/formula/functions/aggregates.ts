@@ -1,3 +1,4 @@
+import { readTypedText } from "../../typed-text.ts";
 import {
   FormulaError,
   formulaErrors,
@@ -101,6 +102,12 @@ function textOrRaise(value: FormulaValue): string {
   return value instanceof FormulaError ? raise(value) : valueToText(value);
 }
 
+/** Outside of a range, a text such as "5" counts too. */
+const countsAsNumber = (value: FormulaValue) =>
+  typeof value === "string"
+    ? typeof readTypedText(value).value === "number"
+    : !(value instanceof FormulaError);
+
 export const aggregateFunctions: FunctionTable = {
   SUM: ofNumbers(sum),
   PRODUCT: ofNumbers((numbers) =>
@@ -118,16 +125,15 @@ export const aggregateFunctions: FunctionTable = {
   RANK: rank,
   "RANK.EQ": rank,
   COUNT: defineForRanges(1, mostArguments, (args) => {
-    const isNumber = (value: FormulaValue) => typeof value === "number";
-    return Array.from({ length: args.count }, (_, index) => {
-      if (args.range(index)) return args.rows(index).flat().filter(isNumber).length;
-      try {
-        return Number.isFinite(args.number(index)) ? 1 : 0;
-      } catch (error) {
-        if (error === formulaErrors.value || error instanceof FormulaError) return 0;
-        throw error;
-      }
-    }).reduce<number>((a, b) => a + b, 0);
+    const counts = Array.from({ length: args.count }, (_, index) =>
+      args.range(index)
+        ? args
+            .rows(index)
+            .flat()
+            .filter((value) => typeof value === "number").length
+        : Number(countsAsNumber(args.result(index))),
+    );
+    return sum(counts);
   }),
   COUNTA: defineForRanges(1, mostArguments, (args) => args.values().filter(isFilled).length),
   COUNTBLANK: defineForRanges(

@@ -1,3 +1,4 @@
+import { readTypedText } from "../../typed-text.ts";
 import { wildcardTest } from "../compare.ts";
 import { formatWithCode } from "../number-formats.ts";
 import { formulaErrors, raise, valueToText } from "../values.ts";
@@ -69,16 +70,9 @@ export const textFunctions: FunctionTable = {
   EXACT: define(2, 2, (args) => args.text(0) === args.text(1)),
   VALUE: define(1, 1, (args) => args.number(0)),
   TEXT: define(2, 2, (args) => {
-    const value = args.value(0);
+    const value = args.value(0) ?? 0;
     if (typeof value === "boolean") return valueToText(value);
-    return formatWithCode(args.text(1), numberOrText(args, value));
+    const read = typeof value === "string" ? readTypedText(value).value : value;
+    return formatWithCode(args.text(1), typeof read === "number" ? read : valueToText(value));
   }),
 };
-
-function numberOrText(args: CallArguments, value: unknown): number | string {
-  try {
-    return args.number(0);
-  } catch {
-    return String(value);
-  }
-}

@@ -1,3 +1,4 @@
+import { localDateFormat } from "#bridge/shared/office/typed-text.ts";
 import type { CellFont, CellStyle } from "#bridge/shared/office/workbook-tree.ts";
 import { namespaces, officeContentType, type OfficePackage } from "../office-package.ts";
 import { hexColor } from "../values.ts";
@@ -59,6 +60,8 @@ export class StyleSheet {
     this.#baseFormats = styleEntries(this.#root, "cellXfs");
     for (const { attributes } of styleEntries(this.#root, "numFmts"))
       this.#formatIds.set(attributes.formatCode, toNumber(attributes.numFmtId) ?? 0);
+    // Programs show these two in the order of the reader's country.
+    this.#formatIds.set(localDateFormat, 14).set(`${localDateFormat} h:mm`, 22);
   }
 
   indexOf(style: CellStyle | number | undefined): number {
