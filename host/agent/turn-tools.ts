@@ -18,6 +18,8 @@ const essentialTools = new Set([
   "grep",
   "list_files",
   "planning_questionnaire",
+  // What was said is left out of such a window first.
+  "read_chat",
   "read_file",
   "read_guide",
   "read_logs",

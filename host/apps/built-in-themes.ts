@@ -12,7 +12,7 @@ What the user asks for comes first, also where it contradicts this theme. Where 
 - Text stands out from its background: dark on light or light on dark, never grey on white.
 - Few animations, each with a purpose, such as one coordinated entrance.
 - Images create mood: use those that you have or can generate. No walls of text.
-- Design for phones first, then for larger screens.
+- Phones first, then larger screens.
 </theme>
 `;
 

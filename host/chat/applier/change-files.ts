@@ -43,8 +43,8 @@ export function listReplacedPaths(response: string): string[] {
 export async function changeFiles(response: string, context: Context): Promise<FileChanges> {
   const deleted = await deleteFiles(tags.parseDeleteTags(response), context);
   const renamed = await renameFiles(tags.parseRenameTags(response), context);
-  const writes = tags.parseWriteTags(response);
-  const edited = await editFiles(tags.parseSearchReplaceTags(response), writes, context);
+  const { writes, edits } = tags.parseFileChanges(response);
+  const edited = await editFiles(followRenames(edits, renamed), writes, context);
   const copied = await copyFiles(tags.parseCopyTags(response), context);
   const written = await writeFiles(writes, context);
   return { deleted, renamed, written: new Set([...edited, ...copied, ...written]) };
@@ -103,6 +103,12 @@ async function renameFiles(renames: tags.RenameTag[], { appPath, report, functio
     functions.changed(target.relativePath, `Failed to deploy Supabase function: ${to} ${during}`);
   }
   return renamed;
+}
+
+/** A model edits a file first and renames it then as often as the other way round. */
+function followRenames(edits: tags.FileTag[], renamed: FileChanges["renamed"]): tags.FileTag[] {
+  const newPathOf = new Map(renamed.map(({ from, to }) => [from, to]));
+  return edits.map((edit) => ({ ...edit, path: newPathOf.get(edit.path) ?? edit.path }));
 }
 
 async function editFiles(

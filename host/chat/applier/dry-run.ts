@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { applySearchReplaceBlocks } from "#bridge/shared/response-tags/search-replace.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
-import { type FileTag, parseSearchReplaceTags } from "../response-tags/parsers.ts";
+import { type FileTag, parseFileChanges, parseRenameTags } from "../response-tags/parsers.ts";
 import { type AppEntry, locateFile } from "./locate.ts";
 import { logger } from "./report.ts";
 
@@ -22,8 +22,10 @@ export async function dryRunSearchReplaceTags({
   appPath: string;
 }): Promise<SearchReplaceIssue[]> {
   const issues: SearchReplaceIssue[] = [];
-  for (const tag of parseSearchReplaceTags(fullResponse)) {
-    const edit = await prepareEdit(appPath, tag).catch((error: unknown): Unfit => ({
+  const presentPathOf = new Map(parseRenameTags(fullResponse).map(({ from, to }) => [to, from]));
+  for (const tag of parseFileChanges(fullResponse).edits) {
+    const path = presentPathOf.get(tag.path) ?? tag.path;
+    const edit = await prepareEdit(appPath, { ...tag, path }).catch((error: unknown): Unfit => ({
       problem: errorMessage(error) || "Unknown error",
     }));
     if (!("problem" in edit)) continue;

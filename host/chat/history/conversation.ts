@@ -133,10 +133,12 @@ function describeBeginning(
       )
         .slice(0, maxFirstPromptLength)
         .toWellFormed()}`;
-  const note = hasTool("read_chat")
-    ? "The messages after that are left out up to here. Read them with `read_chat` if you need them."
-    : "The messages after that are left out up to here. Ask the user if you need to know what they said.";
-  return `<earlier-conversation>\n${beginning}\n\n${note}\n</earlier-conversation>`;
+  const leftOut = firstTurn ? "The messages after that are left out up to here." : "";
+  const help = hasTool("read_chat")
+    ? "`read_chat` shows the earlier messages themselves."
+    : leftOut && "Ask the user if you need to know what they said.";
+  const note = [leftOut, help].filter(Boolean).join(" ");
+  return `<earlier-conversation>\n${[beginning, note].filter(Boolean).join("\n\n")}\n</earlier-conversation>`;
 }
 
 /** Adds text around the text of a message, which may also hold images. */

@@ -39,7 +39,9 @@ export function formatTranscript(
     texts[index] = leftOut;
   }
   return messages
-    .map(({ role }, index) => `<message role="${role}">${texts[index]}</message>`)
+    .flatMap(({ role }, index) =>
+      texts[index] === "" ? [] : `<message role="${role}">${texts[index]}</message>`,
+    )
     .join("\n");
 }
 

@@ -11,8 +11,6 @@ const optionalTools = [
   "generate_image",
   "generate_video",
   "read_skill",
-  "rebuild_app",
-  "restart_app",
   "search_chats",
   "write_app_blueprint",
 ];
@@ -32,8 +30,6 @@ export function buildAgentPrompt(
     ...tools,
     ...inserted,
     usesGateway,
-    APP_LIFECYCLE:
-      (has("restart_app") || has("rebuild_app")) && promptText("agent/app-lifecycle", tools),
     DEVELOPMENT_WORKFLOW: numberSteps(promptText("agent/development-workflow", tools)),
     SERVER_LAYER: lacksServer(options) && promptText("agent/server-layer"),
     TESTING: tools.run_tests && promptText("agent/testing", tools),

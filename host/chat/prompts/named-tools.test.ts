@@ -17,11 +17,7 @@ test.each<[ChatMode, Partial<AppRecord>, string[], string?]>([
   ["build", newViteApp, []],
   ["ask", newViteApp, []],
   ["plan", newViteApp, ["write_plan", "exit_plan"]],
-  [
-    "local-agent",
-    newViteApp,
-    ["write_app_blueprint", "search_replace", "restart_app", "spawn_subagent"],
-  ],
+  ["local-agent", newViteApp, ["write_app_blueprint", "search_replace", "spawn_subagent"]],
   ["local-agent", { type: "chat" }, ["update_todos", "spawn_subagent"]],
   ["ask", { type: "chat" }, []],
   ["build", { type: "chat" }, []],

@@ -129,8 +129,6 @@ describe("buildSystemPrompt", () => {
   });
 
   const blocks = {
-    restart: "`restart_app`",
-    rebuild: "`rebuild_app`",
     withBlueprint: "2. **Understand",
     explorer: "`explore_code`",
     testing: "<testing>",
@@ -141,10 +139,10 @@ describe("buildSystemPrompt", () => {
   const without = (...names: string[]) => toolNames.filter((name) => !names.includes(name));
 
   test.each<[Partial<prompts.SystemPromptOptions>, (keyof typeof blocks)[]]>([
-    [{}, ["restart", "rebuild", "withBlueprint", "explorer", "media", "blueprint"]],
+    [{}, ["withBlueprint", "explorer", "media", "blueprint"]],
     [
-      { toolNames: without("write_app_blueprint", "rebuild_app"), testingEnabled: true },
-      ["restart", "explorer", "testing", "media"],
+      { toolNames: without("write_app_blueprint"), testingEnabled: true },
+      ["explorer", "testing", "media"],
     ],
     [{ toolNames: [], testingEnabled: true }, []],
   ])("teaches the agent with %j only %j", (options, expected) => {

@@ -2,6 +2,7 @@
 import { countOf } from "#bridge/shared/count-of.ts";
 import { MODEL_TAGS } from "#bridge/shared/response-tags/model-tags.ts";
 import { parseMessageBlocks, type TagAttributes } from "#bridge/shared/response-tags/parser.ts";
+import { applySearchReplaceBlocks } from "#bridge/shared/response-tags/search-replace.ts";
 import {
   RESPONSE_TAG_PREFIX,
   type ResponseTagKind,
@@ -56,6 +57,25 @@ const parseFileTags = (kind: ResponseTagKind) => (text: string) =>
   }));
 export const parseWriteTags = parseFileTags("write");
 export const parseSearchReplaceTags = parseFileTags("search-replace");
+
+/**
+ * The files that an answer writes, and its edits of others. Edits of a file that it has written
+ * before are in that file's text already.
+ */
+export function parseFileChanges(text: string): { writes: FileTag[]; edits: FileTag[] } {
+  const writes = new Map<string, FileTag>();
+  const edits: FileTag[] = [];
+  for (const { kind, attributes, content } of parseResponseTags(text)) {
+    const path = readPath(attributes.path);
+    const written = writes.get(path);
+    if (kind === "write") writes.set(path, { path, content });
+    if (kind !== "search-replace") continue;
+    const edited = written && applySearchReplaceBlocks(written.content, content);
+    if (edited?.success) writes.set(path, { path, content: edited.content });
+    else edits.push({ path, content });
+  }
+  return { writes: [...writes.values()], edits };
+}
 
 const parseMoveTags = (kind: ResponseTagKind) => (text: string) =>
   readTags(text, kind).map(({ attributes: { from, to } }): RenameTag => ({
@@ -117,5 +137,5 @@ export function asksOnlyForSql(text: string): boolean {
 }
 
 export function readPath(path = ""): string {
-  return path.replaceAll("\\", "/");
+  return path.replaceAll("\\", "/").replaceAll(/^[\s`]+|[\s`]+$/g, "");
 }

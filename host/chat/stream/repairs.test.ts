@@ -22,6 +22,20 @@ test("an edit that does not match is retried once, then asked for as a whole fil
   expect(app.git("show", "HEAD:a.ts")).toBe("two");
 });
 
+const rename = '<velkrin-studio-rename from="a.ts" to="b.ts"></velkrin-studio-rename>';
+
+test.each([
+  ["that was renamed", rename + searchReplaceTag("b.ts", "one", "two")],
+  ["that is renamed later", searchReplaceTag("a.ts", "one", "two") + rename],
+  ["that is new", writeTag("b.ts", "one") + searchReplaceTag("b.ts", "one", "two")],
+])("an edit finds a file %s in the same answer", async (_, answer) => {
+  const { app, chat } = await openChat({ "a.ts": "one" });
+  model.reply(answer, "Never asked for");
+  await chat.send("Edit");
+  expect(model.requests).toHaveLength(1);
+  expect(app.git("show", "HEAD:b.ts")).toBe("two");
+});
+
 test("an answer that ends inside a file is continued without reasoning", async () => {
   const { app, chat } = await openChat();
   model.reply(

@@ -7,7 +7,8 @@ export const restartAppTool = defineTool({
   effect: "acts",
   needsCode: true,
   summary: "Restart the running app preview.",
-  description: "Restart the app's development server.",
+  description:
+    "Restart the app's development server: when it is stopped or stale, or after a change of its configuration or environment variables.",
   input: z.object({}),
   failure: () => "Error restarting",
   async run(_input, { appId, abortSignal }) {
@@ -21,7 +22,8 @@ export const rebuildAppTool = defineTool({
   effect: "acts",
   needsCode: true,
   summary: "Rebuild the app from a clean install (removes node_modules and the sandbox).",
-  description: "Install the app's packages anew, and restart it.",
+  description:
+    "Install the app's packages anew, and restart it. Slow: only when `node_modules` is incomplete or broken.",
   input: z.object({}),
   failure: () => "Error rebuilding",
   async run(_input, { appId, abortSignal }) {

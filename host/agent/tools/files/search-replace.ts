@@ -12,8 +12,7 @@ export const searchReplaceTool = defineTool({
   name: "search_replace",
   effect: "edits",
   summary: "Make a targeted edit by replacing exact text in a file.",
-  description:
-    "Replace exact text in a file (line-based). Requires 100% exact match of original text.",
+  description: "Replace a part of a file.",
   input: z.object({
     file_path: z.string().describe("File path relative to the project root."),
     search: z.string(),

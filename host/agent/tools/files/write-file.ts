@@ -10,7 +10,7 @@ export const writeFileTool = defineTool({
   name: "write_file",
   effect: "edits",
   summary: "Overwrite a file's entire contents, or create a new file.",
-  description: "Overwrite or create file. Prefer search_replace for targeted edits.",
+  description: "Create a file, or replace all of it.",
   input: z.object({
     file_path: z.string().describe("File path relative to the project root."),
     content: z.string().describe("The full new contents of the file."),
