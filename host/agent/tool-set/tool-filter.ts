@@ -20,7 +20,8 @@ export function isToolOffered(
   { name, effect, offeredTo = usualAgents, topic }: AgentTool,
   { chatMode, prompt, agentTaskContext: task }: LocalAgentToolOptions,
 ): boolean {
-  if (chatMode === "ask" || chatMode === "plan") return effect === "reads";
+  if (chatMode === "ask" || chatMode === "plan")
+    return effect === "reads" && offeredTo.includes("main");
   if (!task) return offeredTo.includes("main");
   if (task.toolAllowlist?.length) return task.toolAllowlist.includes(name);
   if (!offeredTo.includes(kindOf(task.agentRole))) return false;

@@ -63,7 +63,7 @@ describe("the choice of tools", () => {
 
   test("ask mode has the tools that are allowed by default, whatever the consents, and no wrapper", async () => {
     const { names, call } = build({ chatMode: "ask", agentToolConsents: { write_file: "always" } });
-    expect(names).toHaveLength(31);
+    expect(names).toHaveLength(30);
     expect(names).not.toContain("write_file");
     const reply = "x".repeat(20_000);
     for (let round = 0; round < 5; round++) expect(await call("read_file", { reply })).toBe(reply);

@@ -14,6 +14,7 @@ import { isToolCallingMode } from "../records/chat-mode.ts";
 import { messagesOf } from "../records/load-messages.ts";
 import { readStoredPrompt } from "./input/attachments.ts";
 import { buildUserMessage } from "./input/presentation.ts";
+import { mayHaveVision } from "./model-vision.ts";
 import { type Turn, updateMessage } from "./turn.ts";
 
 /** Begins the prompt that asks for a summary of another chat, whose id follows. */
@@ -69,6 +70,7 @@ export async function buildTurnMessages(
   ].filter(Boolean);
   const history = await buildHistory(loadMessagesSinceCompaction(turn.chatId), {
     mode,
+    hasVision: mayHaveVision(turn.model),
     reader: {
       hasTool: (name) => toolNames.includes(name),
       writesTags: mode === "build",
@@ -91,16 +93,21 @@ function cleanPrompt(text: string, mode: ChatMode): string {
 
 type HistoryOptions = Omit<Parameters<typeof buildConversation>[1], "presentPrompt"> & {
   mode: ChatMode;
+  hasVision: boolean;
   inFolder: InFolder;
 };
 
-function buildHistory(rows: HistoryRow[], { mode, inFolder, ...options }: HistoryOptions) {
+function buildHistory(
+  rows: HistoryRow[],
+  { mode, hasVision, inFolder, ...options }: HistoryOptions,
+) {
   return inFolder((folder) =>
     buildConversation(rows, {
       ...options,
       async presentPrompt(stored) {
         const { text, attachments } = await readStoredPrompt(stored, folder);
-        return buildUserMessage(cleanPrompt(text, mode), { folder, attachments }, mode);
+        const files = { folder, attachments, withImages: hasVision };
+        return buildUserMessage(cleanPrompt(text, mode), files, mode);
       },
     }),
   );
@@ -119,6 +126,7 @@ export async function estimateHistoryTokens(
   const usesTools = isToolCallingMode(mode);
   const history = await buildHistory([...rows, next], {
     mode,
+    hasVision: true,
     reader: {
       hasTool: () => usesTools,
       writesTags: !usesTools,

@@ -19,6 +19,7 @@ import { isToolCallingMode } from "../records/chat-mode.ts";
 import type { ToolImage } from "./agent-tools.ts";
 import type { TurnContext } from "./context.ts";
 import { pauseWhenBusy } from "./event-loop-share.ts";
+import { noteMissingVision } from "./model-vision.ts";
 import type { ModelStreamPart, ResponseWriter } from "./response-writer.ts";
 import type { Turn } from "./turn.ts";
 
@@ -60,7 +61,10 @@ export class ModelCalls {
   readonly #writer: ResponseWriter;
   /** Written at the start of a step, where it can't land inside the model's own text. */
   readonly #notices: string[] = [];
-  readonly #imageFallback = createImageFallback(() => this.#notices.push(imagesOmittedOutput));
+  readonly #imageFallback = createImageFallback(() => {
+    noteMissingVision(this.#turn.model);
+    this.#notices.push(imagesOmittedOutput);
+  });
 
   constructor(turn: Turn, context: TurnContext, writer: ResponseWriter) {
     this.#turn = turn;

@@ -22,14 +22,18 @@ const useInstructions: Record<ChatMode, string> = {
 /** Images reach the model in every mode; texts are inlined where it has no tool to read them. */
 export async function buildUserMessage(
   prompt: string,
-  { folder, attachments }: { folder: string; attachments: TurnAttachment[] },
+  {
+    folder,
+    attachments,
+    withImages = true,
+  }: { folder: string; attachments: TurnAttachment[]; withImages?: boolean },
   mode: ChatMode,
 ): Promise<UserModelMessage> {
   if (attachments.length === 0) return { role: "user", content: prompt };
   const isInlined = mode === "build" || mode === "plan";
   const [files, images] = await Promise.all([
     Promise.all(attachments.map((file) => describe(file, isInlined ? folder : undefined))),
-    Promise.all(attachments.map((file) => toImageParts(folder, file))),
+    Promise.all(withImages ? attachments.map((file) => toImageParts(folder, file)) : []),
   ]);
   const section = ["Attachments:", ...files, useInstructions[mode]].filter(Boolean).join("\n");
   const text = [prompt, section].filter(Boolean).join("\n\n");

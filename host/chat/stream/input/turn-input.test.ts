@@ -120,4 +120,8 @@ test("a model that refuses images is asked again without them, and the user is t
   expect(sentImages).toEqual([true, false, false]);
   expect(model.requests[1]?.messages.at(-1)?.content).toMatch(/^Look.*An image was left out/s);
   expect(await chat.answer()).toMatch(/^<velkrin-studio-output type="warning".*Fixed$/s);
+
+  // The picture of the earlier prompt is not tried again.
+  await chat.send("Go on");
+  expect(JSON.stringify(model.requests.slice(3))).not.toContain(logo.data);
 });
