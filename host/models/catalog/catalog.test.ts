@@ -22,7 +22,7 @@ test("without a catalog service the built-in models are listed, and nothing is f
   expect(Object.keys(models).join(" ")).toBe(
     "openai anthropic google vertex openrouter auto azure xai bedrock minimax",
   );
-  expect(Object.values(models).flat()).toHaveLength(46);
+  expect(Object.values(models).flat()).toHaveLength(49);
   expect(server.requests).toEqual([]);
 });
 
@@ -98,6 +98,7 @@ test("Google's own list adds the chat models that the catalog lacks", async () =
     ({ url }) => Response.json(url.includes("pageToken=next") ? pages.next : pages.first),
     { times: Infinity },
   );
+  server.requests.length = 0;
   expect(await names("google")).toEqual([...curated, "gemini-9"]);
 
   const minimal = { provider: "google", effortLevel: "minimal" };
@@ -105,10 +106,10 @@ test("Google's own list adds the chat models that the catalog lacks", async () =
   expect(await resolveStoredModelSelection(discovered)).toEqual(discovered);
   expect(await getModelContextWindow(discovered)).toBe(9000);
 
-  server.requests.length = 0;
+  expect(server.requests).toHaveLength(2);
+
   const stored = await resolveStoredModelSelection({ ...minimal, name: "gemini-2.5-pro" });
-  expect(stored.effortLevel).toBe("medium");
-  expect(server.requests).toEqual([]);
+  expect(stored).toMatchObject({ name: "gemini-3.1-pro-preview", effortLevel: "medium" });
 });
 
 test.each([

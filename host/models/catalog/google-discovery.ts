@@ -2,6 +2,7 @@ import { z } from "zod";
 import type { LanguageModel } from "#bridge/contracts/language-model.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import type { EffortSettings } from "#bridge/shared/model-effort.ts";
+import { currentModel } from "#bridge/shared/models/retired-models.ts";
 import { getGoogleBaseUrl } from "../addresses.ts";
 
 const PAGE_SIZE = 1000;
@@ -32,8 +33,21 @@ const pageSchema = z.object({
   nextPageToken: z.string().optional(),
 });
 
-/** The Gemini chat models that this key can use. */
-export async function discoverGoogleModels(apiKey: string): Promise<LanguageModel[]> {
+const lifetimeMs = 10 * 60_000;
+/** By key. A turn looks its model up several times. */
+const lists = new Map<string, { models: Promise<LanguageModel[]>; expiresAt: number }>();
+
+/** The Gemini chat models that this key can use, as asked for in the last minutes. */
+export function discoverGoogleModels(apiKey: string): Promise<LanguageModel[]> {
+  const known = lists.get(apiKey);
+  if (known && known.expiresAt > Date.now()) return known.models;
+  const models = fetchModels(apiKey);
+  lists.set(apiKey, { models, expiresAt: Date.now() + lifetimeMs });
+  models.catch(() => lists.delete(apiKey));
+  return models;
+}
+
+async function fetchModels(apiKey: string): Promise<LanguageModel[]> {
   const byName = new Map<string, LanguageModel>();
   let pageToken: string | undefined;
   do {
@@ -60,10 +74,13 @@ export async function discoverGoogleModels(apiKey: string): Promise<LanguageMode
 
 async function fetchPage(key: string, pageToken: string | undefined) {
   const url = new URL(`${getGoogleBaseUrl()}/models`);
-  url.searchParams.set("key", key);
   url.searchParams.set("pageSize", String(PAGE_SIZE));
   if (pageToken) url.searchParams.set("pageToken", pageToken);
-  const response = await fetch(url, { signal: AbortSignal.timeout(PAGE_TIMEOUT_MS) });
+  const response = await fetch(url, {
+    // In the address Google refuses its newer keys.
+    headers: { "x-goog-api-key": key },
+    signal: AbortSignal.timeout(PAGE_TIMEOUT_MS),
+  });
   if (!response.ok) {
     throw new VelkrinStudioError(
       `Google model discovery failed (${response.status})`,
@@ -73,11 +90,12 @@ async function fetchPage(key: string, pageToken: string | undefined) {
   return pageSchema.parse(await response.json());
 }
 
-/** A curated model replaces the discovered one of its name. */
+/** A curated model replaces the discovered one of its name, and that of its predecessor. */
 export function mergeDiscoveredModels(
   curated: readonly LanguageModel[],
   discovered: readonly LanguageModel[],
 ): LanguageModel[] {
   const names = new Set(curated.map(({ apiName }) => apiName));
-  return [...curated, ...discovered.filter(({ apiName }) => !names.has(apiName))];
+  const current = ({ apiName: name }: LanguageModel) => currentModel({ provider: "google", name });
+  return [...curated, ...discovered.filter((model) => !names.has(current(model).name))];
 }

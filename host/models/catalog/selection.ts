@@ -1,5 +1,6 @@
 import type { LanguageModel } from "#bridge/contracts/language-model.ts";
 import { modelSelectionKey, withResolvedEffortLevel } from "#bridge/shared/model-effort.ts";
+import { currentModel } from "#bridge/shared/models/retired-models.ts";
 import type {
   ModelSelection,
   ResolvedModelSelection,
@@ -8,11 +9,10 @@ import type {
 import { findCuratedModels, listCustomModels, listLanguageModels } from "./lists.ts";
 
 /** Finds a custom model by its id, else the provider's first model of that name. */
-export async function findCatalogModel({
-  provider,
-  name,
-  customModelId,
-}: ModelSelection): Promise<LanguageModel | undefined> {
+export async function findCatalogModel(
+  selection: ModelSelection,
+): Promise<LanguageModel | undefined> {
+  const { provider, name, customModelId } = currentModel(selection);
   const hasName = ({ apiName }: LanguageModel) => apiName === name;
   // The full list comes last: for Google it costs a request, and a turn looks its model up often.
   return (
@@ -30,7 +30,11 @@ export async function resolveModelSelection({
   preferredEffortLevel?: string | undefined;
 }): Promise<ResolvedModelSelection> {
   const catalogModel = await findCatalogModel(model);
-  return withResolvedEffortLevel({ model, catalogModel, preferredEffortLevel });
+  return withResolvedEffortLevel({
+    model: currentModel(model),
+    catalogModel,
+    preferredEffortLevel,
+  });
 }
 
 /** The selected model with the effort that the user prefers for it. */

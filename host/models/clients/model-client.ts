@@ -32,7 +32,7 @@ export async function getModelClient(
   resolved?: ResolvedModelSelection,
 ): Promise<ModelClientResult> {
   const selection = resolved ?? (await resolveSelectedModel({ ...settings, selectedModel: model }));
-  const result = await chooseClient({ ...selection, ...model }, settings);
+  const result = await chooseClient(selection, settings);
   return { ...result, modelClient: await withCommonMiddleware(result.modelClient) };
 }
 

@@ -104,7 +104,10 @@ describe("a video", () => {
     finishAtOnce();
     server.script(/clip/, () => new Response("a film"));
     expect(await film()).toEqual({ base64: btoa("a film"), mediaType: "video/mp4" });
-    expect(server.requests.map(({ path }) => path)).toContain(`/files/clip?key=${key}`);
+    expect(server.requests.at(-1)).toMatchObject({
+      path: "/files/clip",
+      headers: { "x-goog-api-key": key },
+    });
   });
 
   test("whose download fails does not show the key", async () => {

@@ -65,13 +65,16 @@ export async function generateVideoWithModel(
 }
 
 /**
- * The address of a video at the provider holds the API key, which the library's download would
- * quote in its errors. It also refuses a provider on the local network, such as a proxy.
+ * The library puts the API key into the address of a video, where Google refuses its newer keys, and
+ * errors of the library's own download quote it. That also refuses a provider on the local network.
  */
 async function download(request: { url: URL; abortSignal?: AbortSignal }) {
   if (request.url.origin !== new URL(getGoogleBaseUrl()).origin)
     return (await import("ai")).createDownload()(request);
-  const response = await fetch(request.url, { signal: request.abortSignal });
+  const url = new URL(request.url);
+  const headers = { "x-goog-api-key": url.searchParams.get("key") ?? "" };
+  url.searchParams.delete("key");
+  const response = await fetch(url, { headers, signal: request.abortSignal });
   if (!response.ok) {
     await response.body?.cancel();
     throw new Error(`Failed to download the video (HTTP ${response.status}).`);

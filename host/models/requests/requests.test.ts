@@ -56,7 +56,7 @@ describe("providers and models of the user", () => {
   });
 
   test("an edited model keeps its id and spares its namesakes", async () => {
-    const model = { providerId: "xai", apiName: "grok-4", displayName: "Mine" };
+    const model = { providerId: "xai", apiName: "grok-4.7", displayName: "Mine" };
     const custom = async (providerId: string) =>
       (await window.request(contracts.getModels, { providerId })).filter(({ id }) => id);
     for (const providerId of ["xai", "xai", "openai"])
@@ -69,13 +69,13 @@ describe("providers and models of the user", () => {
       apiName: "grok-5",
       contextWindow: 9,
     });
-    expect(await custom("xai")).toMatchObject([{ apiName: "grok-4" }, { id, apiName: "grok-5" }]);
-    const selection = { provider: "xai", name: "grok-4", customModelId: id };
+    expect(await custom("xai")).toMatchObject([{ apiName: "grok-4.7" }, { id, apiName: "grok-5" }]);
+    const selection = { provider: "xai", name: "grok-4.7", customModelId: id };
     expect(await findCatalogModel(selection)).toMatchObject({ contextWindow: 9 });
 
-    for (const modelApiName of ["grok-4", "grok-5"])
+    for (const modelApiName of ["grok-4.7", "grok-5"])
       await window.request(contracts.deleteModel, { providerId: "xai", modelApiName });
-    expect(await findCatalogModel(selection)).toMatchObject({ displayName: "Grok 4" });
+    expect(await findCatalogModel(selection)).toMatchObject({ displayName: "Grok 4.7" });
     expect(await custom("openai")).toHaveLength(1);
   });
 

@@ -1,6 +1,7 @@
 // The models that the phone offers: those of providers that this machine has set up.
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import { db, languageModelProviders, languageModels } from "#host/core/database/index.ts";
+import { MODEL_OPTIONS } from "#host/models/catalog/built-in-models.ts";
 
 interface MobileModelOption {
   /** The model's API name. */
@@ -23,26 +24,26 @@ const keyVariables: Record<string, string[]> = {
 };
 
 const fixedOptions: Record<string, [id: string, name: string, tag: string, text: string][]> = {
-  google: [
-    ["gemini-2.5-flash", "Gemini 2.5 Flash", "Fast", "Sub-second speed"],
-    ["gemini-2.5-pro", "Gemini 2.5 Pro", "2M Context", "Massive context & high reasoning"],
-    ["gemini-2.0-flash", "Gemini 2.0 Flash", "Multimodal", "Next-gen multimodal"],
-  ],
+  google: optionsOf("google"),
   deepseek: [
     ["deepseek-chat", "DeepSeek V3", "Coding", "General & code generation"],
     ["deepseek-reasoner", "DeepSeek R1", "Reasoning", "Open reasoning model"],
   ],
-  anthropic: [
-    ["claude-3-7-sonnet", "Claude 3.7 Sonnet", "Recommended", "Hybrid reasoning & expert coding"],
-    ["claude-3-5-sonnet-20241022", "Claude 3.5 Sonnet", "Reliable", "High coding accuracy"],
-    ["claude-3-5-haiku", "Claude 3.5 Haiku", "Fast", "Ultra-low latency"],
-  ],
-  openai: [
-    ["gpt-4o", "GPT-4o", "Smart", "Omni multimodal model"],
-    ["o3-mini", "o3-mini", "Reasoning", "High-reasoning STEM & math"],
-  ],
+  anthropic: optionsOf("anthropic"),
+  openai: optionsOf("openai"),
   auto: [["auto", "Auto Router", "Auto", "Routes based on complexity"]],
 };
+
+/** The first of the built-in list, which leaves out what the provider no longer has. */
+function optionsOf(provider: string): [id: string, name: string, tag: string, text: string][] {
+  const models = MODEL_OPTIONS[provider]?.slice(0, 3) ?? [];
+  return models.map((model) => [
+    model.apiName,
+    model.displayName,
+    model.tag ?? "Cloud",
+    model.description ?? "",
+  ]);
+}
 
 export function hasProviderKey(settings: UserSettings, provider: string): boolean {
   return (

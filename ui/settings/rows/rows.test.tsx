@@ -51,7 +51,7 @@ test("tool search is off without the sandbox, and keeps its stored value", async
 });
 
 test("candidates differ by their custom model's id, and one uncheck removes duplicates", async () => {
-  const gpt = { provider: "openai", name: "gpt-5" };
+  const gpt = { provider: "openai", name: "gpt-5.5" };
   const otherTuned = { provider: "openai", name: "tuned", customModelId: 9 };
   const host = new TestModelHost({ autoModelCandidates: [gpt, otherTuned, gpt] });
   await render(RouterCandidateModels);

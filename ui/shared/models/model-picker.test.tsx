@@ -10,8 +10,8 @@ import "#ui/styles/base.css";
 
 const trigger = page.getByTestId("model-picker");
 const item = (name: RegExp) => page.getByRole("menuitem", { name });
-const gpt5 = { provider: "openai", name: "gpt-5" };
-const gpt5Key = '["openai","gpt-5",null]';
+const gpt5 = { provider: "openai", name: "gpt-5.5" };
+const gpt5Key = '["openai","gpt-5.5",null]';
 
 function startHost() {
   const host = new TestModelHost({ providerSettings: { openai: { apiKey: { value: "k" } } } });

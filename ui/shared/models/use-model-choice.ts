@@ -1,6 +1,7 @@
 import { useQueryClient } from "@tanstack/react-query";
 import type { LanguageModel } from "#bridge/contracts/language-model.ts";
 import { modelSelectionKey, withResolvedEffortLevel } from "#bridge/shared/model-effort.ts";
+import { currentModel } from "#bridge/shared/models/retired-models.ts";
 import type { ModelSelection, UserSettings } from "#bridge/shared/settings-record.ts";
 import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
 import {
@@ -41,7 +42,7 @@ export function useModelChoice(settingKey: ModelSettingKey, chatId: number | nul
         effortLevel ?? settings?.modelEffortPreferences?.[modelSelectionKey(option.model)],
     });
 
-  const model = chat?.modelSelection ?? settings?.[settingKey] ?? fallbackSelection;
+  const model = currentModel(chat?.modelSelection ?? settings?.[settingKey] ?? fallbackSelection);
   const catalogModel = findModelInCatalog(catalog, model);
   const current = resolve({ model, catalogModel }, chat?.modelSelection?.effortLevel);
   const isCurrent = ({ provider, name }: ModelSelection) =>

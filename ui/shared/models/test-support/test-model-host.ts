@@ -22,7 +22,7 @@ export class TestModelHost extends TestHost {
   ];
   models: Record<string, LanguageModel[]> = {
     openai: [
-      { apiName: "gpt-5", displayName: "GPT 5", description: "Capable", type: "cloud" },
+      { apiName: "gpt-5.5", displayName: "GPT 5", description: "Capable", type: "cloud" },
       { id: 4, apiName: "tuned", displayName: "Tuned", type: "custom" },
     ],
     google: [{ apiName: "gemini-3", displayName: "Gemini 3", type: "cloud" }],
