@@ -4,7 +4,11 @@ interface LocalCall {
   /** Of the loaded models, in tokens. */
   windows: Map<string, number>;
   body: Record<string, unknown>;
+  model: string;
 }
+
+/** The tag says which of a model's files is meant. */
+const nameOf = (model: string) => model.replace(/:latest$/, "");
 
 /** The models that are on the disk; each takes up to 131,072 tokens. */
 const files = ["scripted", "qwen3", "gemma3", "mistral"];
@@ -14,10 +18,13 @@ const usualWindow = 4096;
 const ollamaRoutes: Routes<LocalCall> = {
   "GET /api/tags": () => ({ models: files.map((name) => ({ name: `${name}:latest` })) }),
   "GET /api/ps": ({ windows }) => ({
-    models: Array.from(windows, ([name, context_length]) => ({ name, context_length })),
+    models: Array.from(windows, ([name, context_length]) => ({
+      name: `${name}:latest`,
+      context_length,
+    })),
   }),
-  "POST /api/show": ({ body: { model } }) =>
-    files.includes(String(model))
+  "POST /api/show": ({ model }) =>
+    files.includes(model)
       ? {
           capabilities: [
             "completion",
@@ -25,7 +32,7 @@ const ollamaRoutes: Routes<LocalCall> = {
           ],
           model_info: { "general.architecture": "qwen3", "qwen3.context_length": largestWindow },
         }
-      : Response.json({ error: `model '${String(model)}' not found` }, { status: 404 }),
+      : Response.json({ error: `model '${model}' not found` }, { status: 404 }),
 };
 
 const lmStudioRoutes: Routes<LocalCall> = {
@@ -40,10 +47,9 @@ const lmStudioRoutes: Routes<LocalCall> = {
   "POST /api/v1/models/unload": ({ windows, body }) => {
     windows.delete(String(body.instance_id));
   },
-  "POST /api/v1/models/load": ({ windows, body }) => {
+  "POST /api/v1/models/load": ({ windows, body, model }) => {
     // A second copy would get a name of its own.
-    if (!windows.has(String(body.model)))
-      windows.set(String(body.model), Number(body.context_length ?? usualWindow));
+    if (!windows.has(model)) windows.set(model, Number(body.context_length ?? usualWindow));
   },
 };
 
@@ -58,16 +64,15 @@ export class LocalModelServer {
   }
 
   respond(line: string, body: Record<string, unknown>): Promise<Response> | undefined {
-    return line in this.#routes
-      ? dispatch(this.#routes, line, { windows: this.#windows, body })
-      : undefined;
+    const call = { windows: this.#windows, body, model: nameOf(String(body.model)) };
+    return line in this.#routes ? dispatch(this.#routes, line, call) : undefined;
   }
 
   /** A call loads its model. Only Ollama's own protocol can ask for a larger window. */
   load(model: string, body: Record<string, unknown>): number {
     const { options } = body as { options?: { num_ctx?: number } };
-    const window = options?.num_ctx ?? this.#windows.get(model) ?? usualWindow;
-    this.#windows.set(model, window);
+    const window = options?.num_ctx ?? this.#windows.get(nameOf(model)) ?? usualWindow;
+    this.#windows.set(nameOf(model), window);
     return window;
   }
 }

@@ -55,7 +55,7 @@ export class ModelService implements LocalService {
     const text = await request.clone().text();
     const json = parseJson(text);
     const body = isRecord(json) ? json : {};
-    const model = String(body.model);
+    const model = String(body.model).replace(/:latest$/, "");
 
     const server =
       provider === "ollama" || provider === "lmstudio" ? this.#local[provider] : undefined;

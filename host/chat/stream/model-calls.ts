@@ -179,8 +179,9 @@ export class ModelCalls {
 
   /** Beside the answer, in which it would stay. */
   #showWait(until: Date | undefined): void {
-    const title = `The provider is busy, or its rate limit is reached. It is asked again at ${until?.toLocaleTimeString()}.`;
-    const content = until ? formatResponseTag("status", { title, state: "pending" }) : "";
+    const title = `Waiting for the provider until ${until?.toLocaleTimeString()}`;
+    const reason = "It is busy, or its rate limit is reached.";
+    const content = until ? formatResponseTag("status", { title, state: "pending" }, reason) : "";
     this.#turn.events.sendChunk({ streamingPreview: { content } });
   }
 

@@ -1,7 +1,7 @@
 import { startModelTests, streamTurn, user } from "../test-support/model-calls.ts";
 import type { ModelMessage } from "ai";
 import { expect, test, vi } from "vitest";
-import { remedyFor } from "#bridge/shared/models/turn-errors.ts";
+import { modelIsGone, remedyFor } from "#bridge/shared/models/turn-errors.ts";
 import { getModelContextWindow } from "../limits.ts";
 import { fitWindow } from "./window.ts";
 
@@ -85,6 +85,6 @@ test("what breaks off at Ollama is no success", async () => {
     "out of memory",
   );
   await expect(streamTurn({ provider: "ollama", name: "missing" }, {})).rejects.toThrow(
-    "model 'missing' not found",
+    modelIsGone("missing"),
   );
 });

@@ -1,5 +1,6 @@
 import { z } from "zod";
-import { externalError } from "#bridge/shared/errors.ts";
+import { externalError, notFoundError } from "#bridge/shared/errors.ts";
+import { modelIsGone } from "#bridge/shared/models/turn-errors.ts";
 import { getOllamaBaseUrl } from "../addresses.ts";
 import { connect } from "./connect.ts";
 import { fitWindow } from "./window.ts";
@@ -27,7 +28,10 @@ export async function findOllamaModel(model: string): Promise<OllamaModelInfo | 
   const response = await connect("Ollama", getOllamaBaseUrl(), "/api/show", { model });
   const answer: unknown = await response.json().catch(() => undefined);
   const refusal = refusalSchema.safeParse(answer);
-  if (refusal.success) throw externalError(refusal.data.error);
+  if (refusal.success)
+    throw response.status === 404
+      ? notFoundError(modelIsGone(model))
+      : externalError(refusal.data.error);
   const found = modelSchema.safeParse(answer);
   if (!response.ok || !found.success) return undefined;
   const { capabilities, model_info: info } = found.data;
