@@ -16,6 +16,7 @@ test.each([
   ["xai", "grok-4"],
   ["bedrock", "us.anthropic.claude-sonnet-4-5-20250929-v1:0"],
   ["minimax", "MiniMax-M2.7"],
+  ["ollama", "qwen3"],
   ["lmstudio", "scripted"],
   ["auto", "free"],
 ])("%s runs an agent turn with the real tools, and the turn after it", async (provider, name) => {
@@ -40,8 +41,9 @@ test.each([
   expect(await chat.answer()).toMatch(new RegExp(`${reasoning ?? ""}.*It is about tides`, "s"));
   expect(await chat.send("Thanks")).toMatchObject({ outcome: "completed" });
   expect(await chat.answer()).toBe("You are welcome.");
-  expect(calls()).toHaveLength(3);
-  expect(JSON.stringify(calls()[2]?.body)).toContain("High water at noon");
+  const answered = calls().filter(({ path }) => !path.endsWith("/api/show"));
+  expect(answered).toHaveLength(3);
+  expect(JSON.stringify(answered[2]?.body)).toContain("High water at noon");
 });
 
 test("Anthropic is told where the parts end that the next request repeats", async () => {

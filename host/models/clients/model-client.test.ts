@@ -178,15 +178,15 @@ describe("auto", () => {
     expect(keys).toEqual(["from-the-shell", "key-of-anthropic"]);
   });
 
-  test("moves on to the next free model when one is rate limited", async () => {
-    mock.on({ model: "openrouter/free" }, { error: { message: "Slow down" }, status: 429 });
+  test.each([
+    ["free", "openrouter/free", 429, "Slow down"],
+    ["auto", "nvidia/nemotron-3-super-120b-a12b:free", 404, "No endpoints found for this model."],
+  ])("%s moves on when %s answers with %i", async (name, model, status, message) => {
+    mock.on({ model }, { error: { message }, status });
     mock.on({}, { content: "Hi" });
-    const turn = await streamTurn(
-      { ...auto, name: "free" },
-      { providerSettings: keysFor("openrouter") },
-    );
-    expect(turn.text).toBe("Hi");
-    expect(calls()).toHaveLength(2);
+    const providerSettings = keysFor("openrouter");
+    const turn = await streamTurn({ ...auto, name }, { providerSettings });
+    expect([turn.text, calls().length]).toEqual(["Hi", 2]);
   });
 });
 

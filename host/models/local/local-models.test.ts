@@ -31,6 +31,14 @@ test("Ollama's window grows with a long prompt, and stays as large", async () =>
   expect(await getModelContextWindow(model)).toBe(65_536);
 });
 
+test("the window of a Modelfile is kept", async () => {
+  const model = { parameters: "temperature 1\nnum_ctx 50000", model_info: {} };
+  server.script(/show$/, () => Response.json(model));
+  expect(await getModelContextWindow({ provider: "ollama", name: "scripted-by-user" })).toBe(
+    50_000,
+  );
+});
+
 test("LM Studio loads a model anew whose window is too short", async () => {
   mock.on({}, { content: "Hi" });
   const ask = () => streamTurn({ provider: "lmstudio", name: "gemma3" }, {});

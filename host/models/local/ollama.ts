@@ -7,6 +7,8 @@ import { fitWindow } from "./window.ts";
 
 const modelSchema = z.object({
   capabilities: z.array(z.string()).optional(),
+  /** Of its Modelfile, one a line. */
+  parameters: z.string().default(""),
   model_info: z.record(z.string(), z.unknown()),
 });
 const refusalSchema = z.object({ error: z.string() });
@@ -15,8 +17,9 @@ const runningSchema = z.object({
 });
 
 export interface OllamaModelInfo {
-  /** In tokens. */
+  /** In tokens; the second is what its Modelfile asks for. */
   largestWindow: number | undefined;
+  ownWindow: number;
   takesTools: boolean;
   thinks: boolean;
   /** It is asked for an amount of thought, others only for some. */
@@ -34,11 +37,12 @@ export async function findOllamaModel(model: string): Promise<OllamaModelInfo | 
       : externalError(refusal.data.error);
   const found = modelSchema.safeParse(answer);
   if (!response.ok || !found.success) return undefined;
-  const { capabilities, model_info: info } = found.data;
+  const { capabilities, parameters, model_info: info } = found.data;
   const architecture = String(info["general.architecture"]);
   const largestWindow = info[`${architecture}.context_length`];
   return {
     largestWindow: typeof largestWindow === "number" ? largestWindow : undefined,
+    ownWindow: Number(/^num_ctx\s+(\d+)/m.exec(parameters)?.[1] ?? 0),
     // Old versions do not say it.
     takesTools: capabilities?.includes("tools") ?? true,
     thinks: capabilities?.includes("thinking") ?? false,
@@ -49,13 +53,13 @@ export async function findOllamaModel(model: string): Promise<OllamaModelInfo | 
 /** The window that the model is asked to have for a call; it keeps a larger one. */
 export async function ollamaWindow(
   model: string,
-  { largestWindow: largest }: Partial<OllamaModelInfo>,
+  { largestWindow: largest, ownWindow = 0 }: Partial<OllamaModelInfo>,
   needed = 0,
 ): Promise<number> {
   const response = await connect("Ollama", getOllamaBaseUrl(), "/api/ps");
   const running = runningSchema.safeParse(await response.json().catch(() => undefined));
-  const own = running.data?.models.find(({ name }) => withTag(name) === withTag(model));
-  return fitWindow({ loaded: own?.context_length, largest, needed });
+  const loaded = running.data?.models.find(({ name }) => withTag(name) === withTag(model));
+  return fitWindow({ loaded: Math.max(ownWindow, loaded?.context_length ?? 0), largest, needed });
 }
 
 const withTag = (name: string) => (name.includes(":") ? name : `${name}:latest`);
