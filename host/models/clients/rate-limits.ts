@@ -23,8 +23,10 @@ export function waitForBusyProvider(
         try {
           return await doStream();
         } catch (error) {
-          if (!busyStatuses.has(httpStatusOf(error) ?? 0)) throw error;
-          const wait = usefulWait(error, attempt);
+          // When several models have failed, the last one's answer is the cause.
+          const refusal = httpStatusOf(error) ? error : fieldOf(error, "cause");
+          if (!busyStatuses.has(httpStatusOf(refusal) ?? 0)) throw error;
+          const wait = usefulWait(refusal, attempt);
           rest -= wait;
           // Else the library would try again, and too soon.
           if (rest < 0 || attempt === maxAttempts)

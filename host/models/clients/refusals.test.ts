@@ -5,7 +5,7 @@ import { beforeAll, describe, expect, test } from "vitest";
 import { languageModelContracts } from "#bridge/contracts/language-model.ts";
 import { describeModelError } from "./describe-error.ts";
 
-const { mock, host, calls, modelsUrl } = startModelTests();
+const { mock, server, host, calls, modelsUrl } = startModelTests();
 
 beforeAll(() =>
   host.window.request(languageModelContracts.createCustomProvider, {
@@ -54,6 +54,15 @@ test("Gemini gets its own thoughts back through OpenRouter", async () => {
   const model = { provider: "openrouter", name: "google/gemini-3.5-flash" };
   const turn = await streamTurn(model, { providerSettings: keysFor("openrouter") });
   expect(turn).toMatchObject({ text: "Hi", reasoning: "Let me see." });
+});
+
+test("the free models are waited for once all of them are busy", async () => {
+  mock.on({}, { content: "Hi" });
+  const busy = () => new Response("{}", { status: 429, headers: { "retry-after-ms": "1" } });
+  server.script(/completions$/, busy, { times: 4 });
+  const providerSettings = keysFor("openrouter");
+  const turn = await streamTurn({ provider: "auto", name: "free" }, { providerSettings });
+  expect([turn.text, calls().length]).toEqual(["Hi", 5]);
 });
 
 test("MiniMax refuses a key with status 200", async () => {
