@@ -36,7 +36,7 @@ const sqlTag = (sql: string) =>
 
 beforeAll(() =>
   journey.studio.seedSettings({
-    selectedModel: { provider: "ollama", name: "x" },
+    selectedModel: { provider: "ollama", name: "qwen3" },
     defaultChatMode: "build",
     autoApproveChanges: true,
   }),

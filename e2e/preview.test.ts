@@ -61,7 +61,7 @@ beforeAll(async () => {
   });
   models.mock.onMessage(/./s, { content: "I will look into it." });
   await studio.seedSettings({
-    selectedModel: { provider: "ollama", name: "x" },
+    selectedModel: { provider: "ollama", name: "qwen3" },
     defaultChatMode: "build",
   });
   app = await studio.seedApp("Sauna");
