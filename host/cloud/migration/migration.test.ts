@@ -102,7 +102,7 @@ test.each([
   ],
   [
     "UPDATE notes SET body = ''; ALTER TABLE notes ALTER body SET NOT NULL",
-    'column "notes"."body" is required in development, but empty in 1 row in production.',
+    'Column "body" of "notes" is required in development, but empty in 1 row in production.',
   ],
 ])("plans nothing after %s", async (changes, message) => {
   await expect((await addApp(changes)).preview()).rejects.toThrow(message);

@@ -43,6 +43,7 @@ export class AttachedChanges {
 
   /** Without an old object for one that is created. */
   plan(old: SchemaObject | undefined, next: SchemaObject): MigrationStatement[] {
+    if (next.kind === "defaultPrivileges") return [];
     return [
       ...this.#changeOwner(old, next),
       ...this.#changeGrants(
@@ -54,14 +55,20 @@ export class AttachedChanges {
     ];
   }
 
-  /** Without a new object for default privileges that end. */
-  planDefaults(old: DefaultPrivileges | undefined, next: DefaultPrivileges | undefined) {
-    const object = next ?? old;
-    if (!object) return [];
-    const { schema, objects } = object;
-    const usual = Object.values(newObjects).find(([name]) => name === objects)?.[1] ?? [];
-    const unchanged = schema === null ? usual : [];
-    return this.#changeGrants(object, old?.grants ?? unchanged, next?.grants ?? unchanged);
+  /** Comes last, since new objects get what the old defaults say. */
+  planDefaults(old: Catalog, next: Catalog): MigrationStatement[] {
+    const defaultsOf = (catalog: Catalog, id: string) => {
+      const object = catalog.get(id);
+      return object?.kind === "defaultPrivileges" ? object : undefined;
+    };
+    return [...new Set([...old.keys(), ...next.keys()])].flatMap((id) => {
+      const [before, after] = [defaultsOf(old, id), defaultsOf(next, id)];
+      const object = after ?? before;
+      if (!object) return [];
+      const usual = Object.values(newObjects).find(([name]) => name === object.objects)?.[1] ?? [];
+      const unchanged = object.schema === null ? usual : [];
+      return this.#changeGrants(object, before?.grants ?? unchanged, after?.grants ?? unchanged);
+    });
   }
 
   #changeOwner(old: SchemaObject | undefined, next: SchemaObject): MigrationStatement[] {

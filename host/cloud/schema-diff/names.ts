@@ -52,7 +52,12 @@ export function idOf({ kind, target }: Pick<SchemaObject, "kind" | "target">): s
 export const columnId = (table: string, name: string) =>
   idOf({ kind: "column", target: `${table}.${quoteIdentifier(name)}` });
 
-/** For a message. */
-export function describeObject({ kind, target }: Pick<SchemaObject, "kind" | "target">): string {
-  return `${keywords[kind].toLowerCase()} ${target.replaceAll('"public".', "")}`;
+/** For the beginning of a message. */
+export function describeObject(object: SchemaObject): string {
+  const name =
+    object.kind === "column"
+      ? `${quoteIdentifier(object.name)} of ${object.table}`
+      : object.target.replace('" ON "', '" of "');
+  const keyword = keywords[object.kind];
+  return `${keyword[0]}${keyword.slice(1).toLowerCase()} ${name.replaceAll('"public".', "")}`;
 }

@@ -83,8 +83,8 @@ describe("the plan turns one schema into the other", { timeout: 60_000 }, () => 
     expect(unmarked.filter((sql) => /\bDROP\b|SET DATA TYPE/.test(sql))).toEqual([]);
   });
 
-  test.each(keptRows)("keeps %s", async (_, before, change, query, rows) => {
-    await setUp(before, before + change);
+  test.each(keptRows)("keeps %s", async (_, before, change, query, rows, own = "") => {
+    await setUp(before + own, before + change);
     await expectExactMigration();
     expect(JSON.stringify(await postgres.query(current, query))).toBe(rows);
   });

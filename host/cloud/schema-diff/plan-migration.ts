@@ -17,7 +17,7 @@ import {
   type RowCheck,
   safe,
 } from "./statement.ts";
-import { planSteps } from "./steps.ts";
+import { planSteps } from "./steps/plan-steps.ts";
 
 export interface SchemaMigrationRequest extends SchemaSelection {
   currentDatabaseUrl: string;

@@ -181,12 +181,8 @@ function renamedColumns(
   const [oldNames, nextNames] = [new Set(old.map(nameOf)), new Set(next.map(nameOf))];
   if (old.every(({ name }) => nextNames.has(name))) return [];
   if (next.every(({ name }) => oldNames.has(name))) return [];
-  const inOrder = (columns: ColumnRow[], { droppedColumns }: RelationRow): Place[] =>
-    [...columns, ...droppedColumns].toSorted((a, b) => a.position - b.position);
-  const [before, after] = [inOrder(old, oldTable), inOrder(next, nextTable)];
 
-  const canBe = (a: Place | undefined, b: Place | undefined): boolean => {
-    if (!a || !b) return false;
+  const canBe: CanBe = (a, b) => {
     if (a.name !== undefined && b.name !== undefined) {
       const isRenamed = !nextNames.has(a.name) && !oldNames.has(b.name);
       return a.name === b.name || (isRenamed && areRelated(a.type ?? "", b.type ?? ""));
@@ -194,37 +190,51 @@ function renamedColumns(
     const isGone = a.name === undefined || !nextNames.has(a.name);
     return b.name === undefined && isGone && a.shape === b.shape;
   };
-  const canSkip = (index: number, place: Place | undefined) =>
-    place?.name === undefined || index === before.length;
+  const inOrder = (...places: Place[]) => places.toSorted((a, b) => a.position - b.position);
+  const after = inOrder(...next, ...nextTable.droppedColumns);
+  const matches =
+    matchPlaces(inOrder(...old, ...oldTable.droppedColumns), after, canBe) ??
+    // Somebody has dropped a column that development never had.
+    matchPlaces(inOrder(...old), after, canBe) ??
+    new Map<Place, Place[]>();
+  return old.flatMap((column) => {
+    const [match, ...others] = matches.get(column) ?? [];
+    const isRenamed = match?.name !== undefined && match.name !== column.name;
+    return isRenamed && others.length === 0 ? [[column, match as ColumnRow]] : [];
+  });
+}
 
-  // Whether the places from these on can be matched, by their indexes.
+type CanBe = (before: Place, after: Place) => boolean;
+
+/** Returns for each place all that it can be in any matching of the whole, or null without one. */
+function matchPlaces(before: Place[], after: Place[], canBe: CanBe): Map<Place, Place[]> | null {
+  const fits = (i: number, j: number) => i < before.length && canBe(before[i]!, after[j]!);
+  const canSkip = (i: number, j: number) => after[j]!.name === undefined || i === before.length;
+
+  // Whether all places from these on can be matched.
   const isPossible = grid(before.length + 1, after.length + 1);
+  isPossible[before.length]![after.length] = true;
   for (let i = before.length; i >= 0; i--) {
-    for (let j = after.length; j >= 0; j--) {
+    for (let j = after.length - 1; j >= 0; j--) {
       isPossible[i]![j] =
-        j === after.length
-          ? i === before.length
-          : (canSkip(i, after[j]) && isPossible[i]![j + 1]!) ||
-            (canBe(before[i], after[j]) && isPossible[i + 1]![j + 1]!);
+        (canSkip(i, j) && isPossible[i]![j + 1]!) || (fits(i, j) && isPossible[i + 1]![j + 1]!);
     }
   }
+  if (!isPossible[0]![0]) return null;
+
+  const matches = new Map(before.map((place): [Place, Place[]] => [place, []]));
   const isReached = grid(before.length + 1, after.length + 1);
   isReached[0]![0] = true;
-  const matches = before.map((): Place[] => []);
   for (let i = 0; i <= before.length; i++) {
     for (let j = 0; j < after.length; j++) {
       if (!isReached[i]![j]) continue;
-      if (canSkip(i, after[j])) isReached[i]![j + 1] = true;
-      if (!canBe(before[i], after[j]) || !isPossible[i + 1]![j + 1]) continue;
+      if (canSkip(i, j)) isReached[i]![j + 1] = true;
+      if (!fits(i, j) || !isPossible[i + 1]![j + 1]) continue;
       isReached[i + 1]![j + 1] = true;
-      matches[i]!.push(after[j]!);
+      matches.get(before[i]!)!.push(after[j]!);
     }
   }
-  return before.flatMap((place, index) => {
-    const [match, ...others] = matches[index]!;
-    const isRenamed = match?.name !== undefined && match.name !== place.name && others.length === 0;
-    return place.name !== undefined && isRenamed ? [[place as ColumnRow, match as ColumnRow]] : [];
-  });
+  return matches;
 }
 
 const nameOf = ({ name }: ColumnRow) => name;

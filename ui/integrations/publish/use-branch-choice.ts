@@ -18,7 +18,6 @@ export function useBranchChoice(app: AppDetails) {
       ipcClient.neon.setSelectedDatabaseBranchType({ appId: app.id, branchType }),
     async onSuccess() {
       await refreshApp();
-      setOverride(undefined);
       void queryClient.invalidateQueries({
         queryKey: queryKeys.vercel.syncPreview({ appId: app.id }),
       });
@@ -31,8 +30,12 @@ export function useBranchChoice(app: AppDetails) {
       );
     },
   });
+  const stored = app.selectedDatabaseBranchType ?? null;
+  // The app can still be the old one after its refresh. Then the panel would close for a moment,
+  // and a dialog with it.
+  if (override === stored && store.isSuccess) setOverride(undefined);
   return {
-    choice: override === undefined ? (app.selectedDatabaseBranchType ?? null) : override,
+    choice: override === undefined ? stored : override,
     isStoring: store.isPending,
     choose: (branchType: DatabaseBranchType | null) => {
       setOverride(branchType);

@@ -197,6 +197,10 @@ export const schemaPairs: Record<string, SchemaPair> = {
         ALTER TABLE log ADD FOREIGN KEY (id) REFERENCES p, ADD CHECK (id > 0), ADD PRIMARY KEY (id, day);
         ALTER INDEX log_1_pkey RENAME TO "Ü"; GRANT SELECT ON log_1 TO reader;`,
   },
+  "a generated column of a partitioned table": {
+    shared: partitioned,
+    b: "ALTER TABLE log ADD name text, ADD upper text GENERATED ALWAYS AS (upper(name)) STORED;",
+  },
   "a dropped table whose rows a function returned": {
     a: "CREATE TABLE t (id serial PRIMARY KEY, t int REFERENCES t); CREATE FUNCTION f() RETURNS SETOF t LANGUAGE sql AS 'TABLE t';",
     b: "",
@@ -214,6 +218,7 @@ export const keptRows: [
   change: string,
   query: string,
   rows: string,
+  onlyInProduction?: string,
 ][] = [
   [
     "a renamed table with a serial id and a function over its rows",
@@ -237,6 +242,14 @@ export const keptRows: [
     '[{"a":1,"d":3,"e":null}]',
   ],
   [
+    "a renamed column of a table that production had changed by itself",
+    "CREATE TABLE t (a int, b int); INSERT INTO t VALUES (1, 2);",
+    "ALTER TABLE t RENAME b TO c;",
+    "SELECT * FROM t",
+    '[{"a":1,"c":2}]',
+    "ALTER TABLE t ADD x int; ALTER TABLE t DROP x;",
+  ],
+  [
     "a renamed and an added label",
     "CREATE TYPE e AS ENUM ('a', 'b'); CREATE TABLE t (c e); INSERT INTO t VALUES ('b');",
     "ALTER TYPE e RENAME VALUE 'b' TO 'c'; ALTER TYPE e ADD VALUE 'd' BEFORE 'a';",
@@ -257,7 +270,7 @@ export const refusedChanges: [current: string, desired: string, reason: string][
   [
     "CREATE TABLE t (a text); INSERT INTO t VALUES ('A long product name'), ('short')",
     "CREATE TABLE t (a varchar(8))",
-    `column "t"."a" becomes character varying(8), which would change or lose the value of 1 row in production, for example 'A long product name'.`,
+    `Column "a" of "t" becomes character varying(8), which would change or lose the value of 1 row in production, for example 'A long product name'.`,
   ],
   [
     "CREATE TABLE t (a numeric); INSERT INTO t VALUES (1.5), (2)",
@@ -272,47 +285,47 @@ export const refusedChanges: [current: string, desired: string, reason: string][
   [
     "CREATE TYPE e AS ENUM ('a', 'b'); CREATE TABLE t (a e); INSERT INTO t VALUES ('a')",
     "CREATE TYPE e AS ENUM ('b'); CREATE TABLE t (a e)",
-    `column "t"."a" becomes public.e, which would change or lose the value of 1 row in production`,
+    `Column "a" of "t" becomes public.e, which would change or lose the value of 1 row in production`,
   ],
   [
     "CREATE TABLE t (a int); INSERT INTO t VALUES (NULL), (1)",
     "CREATE TABLE t (a int NOT NULL)",
-    'column "t"."a" is required in development, but empty in 1 row in production.',
+    'Column "a" of "t" is required in development, but empty in 1 row in production.',
   ],
   [
     "CREATE TABLE t (a int); INSERT INTO t VALUES (1), (2)",
     "CREATE TABLE t (a int, b int NOT NULL)",
-    'column "t"."b" is new and required, but there is no value for 2 rows in production.',
+    'Column "b" of "t" is new and required, but there is no value for 2 rows in production.',
   ],
   [
     "CREATE TABLE t (a int, b int); INSERT INTO t VALUES (1, 1), (1, 1), (2, 1)",
     "CREATE TABLE t (a int, c int UNIQUE); CREATE UNIQUE INDEX i ON t ((a + 1))",
-    'index "i" allows each value once, but 1 value is in several rows in production, for example "2".',
+    'Index "i" allows each value once, but 1 value is in several rows in production, for example "2".',
   ],
   [
     "CREATE TABLE t (a int); INSERT INTO t VALUES (1)",
     "CREATE TABLE t (a bigint CONSTRAINT c CHECK (a > 1))",
-    'constraint "c" ON "t" does not hold for 1 row in production, for example (1).',
+    'Constraint "c" of "t" does not hold for 1 row in production, for example (1).',
   ],
   [
     "CREATE TABLE t (a int); INSERT INTO t VALUES (1)",
     "CREATE TABLE p (id int PRIMARY KEY); CREATE TABLE t (a int CONSTRAINT c REFERENCES p)",
-    'constraint "c" ON "t" refers to rows that production does not have: 1 row in production',
+    'Constraint "c" of "t" refers to rows that production does not have: 1 row in production',
   ],
   [
     "CREATE TABLE t (a int); INSERT INTO t VALUES (1)",
     "CREATE TABLE t (a int) PARTITION BY LIST (a)",
-    'table "t" has to be created anew, because it is partitioned differently in development, and that would lose 1 row in production.',
+    'Table "t" has to be created anew, because it is partitioned differently in development, and that would lose 1 row in production.',
   ],
   [
     "CREATE TABLE t (a int) PARTITION BY LIST (a)",
     "CREATE TABLE t (a bigint) PARTITION BY LIST (a)",
-    'column "t"."a" is bigint in development and integer in production, which cannot be migrated',
+    'Column "a" of "t" is bigint in development and integer in production, which cannot be migrated',
   ],
   [
     "",
     "CREATE TABLE t (a int); CREATE TABLE u () INHERITS (t)",
-    'table "u" inherits from another table, which cannot be migrated.',
+    'Table "u" inherits from another table, which cannot be migrated.',
   ],
   [
     "",
