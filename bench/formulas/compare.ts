@@ -79,7 +79,9 @@ async function calculateWithLibreOffice(tree: WorkbookTree): Promise<WorkbookTre
       "--outdir",
       "out",
     ];
-    spawnSync("soffice", [profile, ...options, "in.xlsx"], { cwd: folder, stdio: "ignore" });
+    const run = { cwd: folder, stdio: "ignore" } as const;
+    if (spawnSync("soffice", [profile, ...options, "in.xlsx"], run).error)
+      throw new Error("LibreOffice is missing: its program soffice was not found");
     return await parseOfficeWorkbook(readFileSync(join(folder, "out", "in.xlsx")));
   } finally {
     rmSync(folder, { recursive: true });
