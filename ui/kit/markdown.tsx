@@ -24,6 +24,8 @@ function useRenderer() {
 /** A text without any of it looks the same before the renderer is there. */
 const markup = /[*_`#[\]<>|~\\]|^\s*(?:[-+]|\d+\.)\s|\n/m;
 
+const hugeText = 500_000;
+
 /** With kerning, a browser measures the rest of a word anew for each of its lines. */
 const endlessWord = /(?:^|\s)\S{1000}/;
 
@@ -60,7 +62,12 @@ export function Markdown({ text, streaming, components, onOpenLink, className }:
       onAuxClick={openLink}
     >
       {markdown ? (
-        <LazyStack items={segments} pageSize={8} itemHeight={400}>
+        <LazyStack
+          items={segments}
+          // Of a huge text, a segment can be a list of a thousand links.
+          pageSize={text.length > hugeText ? 1 : 8}
+          itemHeight={400}
+        >
           {(segment) =>
             segment.fence ? (
               <CodeBlock key={segment.start} code={segment.text} {...segment.fence} />

@@ -1,5 +1,6 @@
 import { jsonSchema } from "ai";
 import { and, eq } from "drizzle-orm";
+import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { userInputService } from "#host/chat/user-input/index.ts";
 import { db, type McpServerRow, mcpToolConsents } from "#host/core/database/index.ts";
@@ -12,7 +13,7 @@ import {
   maxEqualCalls,
 } from "../tool-set/call-wrapper.ts";
 import type { LocalAgentToolOptions } from "../tool-set/options.ts";
-import { markMcpResult } from "../tool-set/outside-text.ts";
+import { markMcpResult, markOutsideText } from "../tool-set/outside-text.ts";
 import type { AgentToolSet, ToolExecutor } from "../tool-set/tool.ts";
 import { capMcpResult } from "./cap-mcp-result.ts";
 import type { McpCall, McpCallJudge } from "./mcp-call-judge.ts";
@@ -85,7 +86,15 @@ function guardSubAgentMcpToolCall(
       })) ?? (await checkConsent(served, input, run, callOptions.abortSignal));
     if (refusal) return refusal;
     const cap = subAgentTextCap(subAgentRoleBudgets[role].contextBudget);
-    return markMcpResult(capMcpResult(await tool.execute(input, callOptions), cap), server.name);
+    try {
+      return markMcpResult(capMcpResult(await tool.execute(input, callOptions), cap), server.name);
+    } catch (error) {
+      callOptions.abortSignal?.throwIfAborted();
+      // The server has written this too.
+      throw new Error(markOutsideText(errorMessage(error).slice(0, cap), server.name), {
+        cause: error,
+      });
+    }
   };
 }
 

@@ -200,7 +200,14 @@ const rightToLeft =
  */
 function keepWordsWhole(text: string, isCommand: boolean): ReactNode[] {
   return text.split(/(\s+)/).map((word, index) => {
-    if (isCommand && rightToLeft.test(word)) return <bdi key={index}>{word}</bdi>;
+    if (isCommand && rightToLeft.test(word)) {
+      // Else the ending of the name would stand before it.
+      return (
+        <bdi key={index} dir="ltr">
+          {word}
+        </bdi>
+      );
+    }
     return word.includes("-") ? (
       <span key={index} className="inline-block">
         {word}
