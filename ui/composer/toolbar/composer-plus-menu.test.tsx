@@ -94,6 +94,7 @@ test("a generated theme becomes the app's, and its reference images are removed 
   }));
   await host.openChat();
   await choose("Themes", "New Theme");
+  await page.getByRole("tab", { name: "AI-Powered Generator" }).click();
   await expect.element(button("Generate Theme Prompt")).toBeDisabled();
 
   const images = ["a", "b", "c", "d", "e"].map(
