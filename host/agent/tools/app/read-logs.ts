@@ -4,7 +4,6 @@ import { z } from "zod";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { getAppLogs } from "#host/apps/app-logs.ts";
 import { openFileWithinRoot } from "#host/apps/files/bounded-reader.ts";
-import { getUserDataPath } from "#host/core/folders.ts";
 import { isStartMessage } from "#host/runner/app-run/command-runner.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { fitLastLines } from "../../tool-set/fit.ts";
@@ -31,8 +30,12 @@ export const readLogsTool = defineTool({
   failure: () => "Error reading logs",
   async run({ lines }, { appId, inFolder, maxLength }) {
     const address = describeAddress(appId);
-    const log = formatConsole(appId, lines !== undefined) || (await inFolder(readFirstLogFile));
+    const hasPrinted = getAppLogs(appId).length > 0;
+    const log = hasPrinted
+      ? formatConsole(appId, lines !== undefined)
+      : await inFolder(readFirstLogFile);
     if (log === undefined) return `${address}No recent runtime logs found.`;
+    if (log === "") return `${address}Nothing was printed, and no error.`;
     const all = log.trimEnd().split(/\r?\n/);
     const wanted = all.slice(-clamp(lines ?? 100, 10, 500));
     const text = fitLastLines(
@@ -40,7 +43,7 @@ export const readLogsTool = defineTool({
       maxLength - outsideMarkLength,
       (count) => `[${count} earlier lines left out.]`,
     );
-    return address + (text ? markOutsideText(text, "the app's log") : "(log file is empty)");
+    return address + markOutsideText(text, "the app's log");
   },
 });
 
@@ -88,13 +91,8 @@ function formatConsole(appId: number, isWhole: boolean): string {
     .join("\n");
 }
 
-async function readFirstLogFile(appPath: string): Promise<string | undefined> {
-  const candidates = [
-    [appPath, ".velkrinStudio/logs/app.log"],
-    [appPath, "logs/main.log"],
-    [getUserDataPath(), "logs/main.log"],
-  ] as const;
-  for (const [rootPath, path] of candidates) {
+async function readFirstLogFile(rootPath: string): Promise<string | undefined> {
+  for (const path of [".velkrinStudio/logs/app.log", "logs/main.log"]) {
     const file = await openFileWithinRoot({
       rootPath,
       filePath: join(rootPath, path),
