@@ -174,16 +174,20 @@ async function dump(url: string): Promise<string[]> {
   return stdout
     .replaceAll(/^(--|\\).*$/gm, "")
     .split(/;\n/)
-    .map((entry) => entry.trim())
     .map((entry) =>
-      // No statement moves a column, so a table keeps its own order.
-      entry.startsWith("CREATE TABLE") || entry.startsWith("CREATE UNLOGGED")
-        ? entry
-            .split(/\n|, /)
-            .map((line) => line.replace(/,$|^WITH \(|\)$/g, ""))
-            .toSorted()
-            .join("\n")
-        : entry,
+      /^CREATE (UNLOGGED )?TABLE/.test(entry.trim()) ? withoutOrder(entry) : entry.trim(),
     )
     .toSorted();
+}
+
+/** No statement moves a column, so a table keeps its own order. The same goes for its options. */
+function withoutOrder(table: string): string {
+  const lines = table
+    .trim()
+    .split("\n")
+    .map((line) => {
+      const options = /^WITH \((.*)\)$/.exec(line)?.[1];
+      return options?.split(", ").toSorted().join() ?? line.replace(/,$/, "");
+    });
+  return lines.toSorted().join("\n");
 }
