@@ -126,6 +126,31 @@ test("a part of an operation passes those who wait for the whole, also during a 
   expect(started).toEqual(["part", "rename"]);
 });
 
+test("a part of an operation also passes the waiting parts of others", async () => {
+  const run = (
+    operation: string,
+    work: () => unknown,
+    ...resources: AppOperationRequest["resources"]
+  ) => coordinator.run({ appId: 1, operation, resources }, async () => work());
+  const changeFiles = (name: string, between: () => Promise<unknown> = settle) =>
+    run(
+      name,
+      async () => {
+        await between();
+        await run(`${name}'s record`, () => started.push(name), "files");
+      },
+      "files",
+    );
+  // An agent's turn, of which two calls change files, and the user beside it.
+  const turn = run(
+    "turn",
+    () => Promise.all([changeFiles("first call"), changeFiles("second call")]),
+    readPath,
+  );
+  await Promise.all([turn, run("user", () => changeFiles("user"), readPath)]);
+  expect(started).toHaveLength(3);
+});
+
 test("nobody has the files while he waits for something else", async () => {
   begin("command", "repository");
   begin("commit", "repository", "files");

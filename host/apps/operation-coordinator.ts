@@ -142,8 +142,9 @@ export class AppOperationCoordinator {
         },
       };
       const { queue } = this.#stateOf(appId);
-      // The others in the queue may wait for what this one is a part of.
-      const firstOther = isPart ? queue.findIndex((waiting) => waiting.outer.length === 0) : -1;
+      // The others in the queue may wait for what this one is a part of, and be parts themselves.
+      const isOther = (waiting: Entry) => outer.some((one) => !waiting.outer.includes(one));
+      const firstOther = isPart ? queue.findIndex(isOther) : -1;
       queue.splice(firstOther < 0 ? queue.length : firstOther, 0, entry);
       this.#admit(appId);
     });
