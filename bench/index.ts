@@ -6,7 +6,7 @@ import { killProcessTree, startProcess } from "#host/base/processes.ts";
 import { build } from "../scripts/build.ts";
 import { groups, longGroups } from "./groups.ts";
 
-const timeLimitSeconds = (name: string) => (longGroups.has(name) ? 3_600 : 240);
+const timeLimitSeconds = (name: string) => (longGroups.has(name) ? 4_500 : 240);
 
 const names = Object.keys(groups);
 const wanted = process.argv.slice(2);
