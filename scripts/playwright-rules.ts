@@ -37,6 +37,7 @@ const names = [
   "getElementAccessibleNameText",
   "getElementLabels",
   "isElementHiddenForAria",
+  "isElementVisible",
   "isGuidLike",
   "normalizeWhiteSpace",
 ];

@@ -3,8 +3,8 @@
 import { ancestorsOf } from "./elements.ts";
 import { elementInTheMiddle } from "./hit-test.ts";
 
-/** Menus wait a moment before they open. */
-const openingMs = 400;
+/** Menus wait a moment before they open, and then move. */
+const openingMs = 1000;
 
 export class HoverReveals {
   /** What the app has shown since the last press, with the element that the pointer had just reached. */

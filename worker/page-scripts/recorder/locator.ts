@@ -8,6 +8,7 @@ import {
   getElementAccessibleNameText,
   getElementLabels,
   isElementHiddenForAria,
+  isElementVisible,
   isGuidLike,
   normalizeWhiteSpace,
   type TextCache,
@@ -66,19 +67,23 @@ function* buildCandidates(element: Element, texts: TextCache): Generator<Candida
   const text = isEditable(element) ? "" : elementText(texts, element).normalized;
   const role = getAriaRole(element);
   const name = role ? accessibleName(element) : "";
-  if (role && name !== text && text.length <= maxNameLength && name.includes(text) && text) {
-    // The rest comes from the style sheet: an icon, or a hint that shows while it is pointed at.
-    const part = text.toLowerCase();
+  // What the style sheet adds differs from moment to moment: an icon, or a hint on what is pointed at.
+  const isDecorated = text !== "" && name !== text && name.includes(text);
+  const stableName = isDecorated ? text : name;
+  if (role && stableName && stableName.length <= maxNameLength) {
+    const part = stableName.toLowerCase();
     yield {
-      locator: { kind: "role", value: role, name: text },
+      locator: {
+        kind: "role",
+        value: role,
+        name: stableName,
+        ...(!isDecorated && { exact: true }),
+      },
       matches: (other) =>
-        hasRole(other, role) && accessibleName(other).toLowerCase().includes(part),
-    };
-  }
-  if (role && name && name.length <= maxNameLength) {
-    yield {
-      locator: { kind: "role", value: role, name, exact: true },
-      matches: (other) => hasRole(other, role) && accessibleName(other) === name,
+        hasRole(other, role) &&
+        (isDecorated
+          ? accessibleName(other).toLowerCase().includes(part)
+          : accessibleName(other) === name),
     };
   }
 
@@ -158,15 +163,37 @@ const accessibleName = (element: Element) =>
 const labelsOf = (element: Element, texts: TextCache) =>
   getElementLabels(texts, element).map(({ normalized }) => normalized);
 
+/** From the nearest element that has a name of its own. */
 function cssPath(element: Element): string {
   const segments: string[] = [];
-  for (let node: Element | null = element; node; node = accessibilityParent(node)) {
-    const id = node.id && `#${CSS.escape(node.id)}`;
-    const isAnchor = id && isStableId(node.id) && document.querySelectorAll(id).length === 1;
-    segments.unshift(isAnchor ? id : tagSegment(node));
-    if (isAnchor || node === document.body) break;
+  for (const node of [element, ...ancestorsOf(element)]) {
+    const anchor = idAnchor(node) ?? classAnchor(node);
+    segments.unshift(anchor ?? tagSegment(node));
+    if (anchor || node === document.body) break;
   }
   return segments.join(" > ");
+}
+
+function idAnchor({ id }: Element): string | undefined {
+  const selector = `#${CSS.escape(id)}`;
+  const isAnchor = id && isStableId(id) && document.querySelectorAll(selector).length === 1;
+  return isAnchor ? selector : undefined;
+}
+
+/** Widgets name their parts by classes. A page may hold several widgets, of which one is open. */
+function classAnchor(element: Element): string | undefined {
+  for (const name of element.classList) {
+    if (!/^[a-z]+([-_]+[a-z]+)+$/i.test(name) || /hover|focus|active/i.test(name)) continue;
+    const others = [...document.getElementsByClassName(name)].filter((other) => other !== element);
+    if (others.length === 0) return `.${name}`;
+    if (
+      others.length <= maxIndexedMatches &&
+      isElementVisible(element) &&
+      !others.some(isElementVisible)
+    )
+      return `.${name}:visible`;
+  }
+  return undefined;
 }
 
 /** React's `useId` counts the components that were mounted, and other ids are random. */

@@ -12,6 +12,7 @@ export function endAriaCaches(): void;
 export function getAriaRole(element: Element): string | null;
 export function getElementAccessibleNameText(element: Element, includeHidden: boolean): string;
 export function isElementHiddenForAria(element: Element): boolean;
+export function isElementVisible(element: Element): boolean;
 export function isGuidLike(id: string): boolean;
 export function elementText(cache: TextCache, root: Element | ShadowRoot): ElementText;
 export function getElementLabels(cache: TextCache, element: Element): ElementText[];
