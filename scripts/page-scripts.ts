@@ -28,6 +28,8 @@ export async function buildPageScripts(folder = pageScriptsFolder): Promise<void
         input: join(sources, entry),
         platform: "browser",
         plugins: [playwrightRules],
+        // On a busy machine, it would warn of the time that a plugin waits for its file.
+        checks: { bundlerTimings: false },
       });
       const { output } = await bundle.generate({ format: "iife", minify: true });
       await bundle.close();

@@ -45,7 +45,7 @@ export function interactiveAround(element: Element): Element | undefined {
 
 export const retarget = (element: Element): Element => interactiveAround(element) ?? element;
 
-export function accessibilityParent({ parentElement, parentNode }: Element): Element | null {
+function accessibilityParent({ parentElement, parentNode }: Element): Element | null {
   return parentElement ?? (parentNode instanceof ShadowRoot ? parentNode.host : null);
 }
 

@@ -1,5 +1,5 @@
 import type { RecorderLocator } from "#bridge/shared/recorder/records.ts";
-import { accessibilityParent, allElements, ancestorsOf, isEditable } from "./elements.ts";
+import { allElements, ancestorsOf, isEditable } from "./elements.ts";
 import {
   beginAriaCaches,
   elementText,
@@ -40,17 +40,25 @@ function chooseLocator(element: Element): RecorderLocator {
   const texts: TextCache = new Map();
   let elements: Element[] | undefined;
   let indexed: RecorderLocator | undefined;
-  const findMatches = ({ matches }: Candidate) =>
-    matches(element) ? (elements ??= allElements()).filter(matches) : [];
+  /** Nothing when there are more than `most`. */
+  const findMatches = ({ matches }: Candidate, most: number): Element[] => {
+    if (!matches(element)) return [];
+    const found: Element[] = [];
+    for (const other of (elements ??= allElements())) {
+      if (!matches(other)) continue;
+      if (found.length === most) return [];
+      found.push(other);
+    }
+    return found;
+  };
 
   for (const candidate of buildCandidates(element, texts)) {
-    const found = findMatches(candidate);
+    const found = findMatches(candidate, maxIndexedMatches);
     if (found.length === 1) return candidate.locator;
-    if (found.length > 0 && found.length <= maxIndexedMatches)
-      indexed ??= { ...candidate.locator, nth: found.indexOf(element) };
+    if (found.length > 0) indexed ??= { ...candidate.locator, nth: found.indexOf(element) };
   }
   for (const candidate of buildRowCandidates(element, texts))
-    if (findMatches(candidate).length === 1) return candidate.locator;
+    if (findMatches(candidate, 1).length === 1) return candidate.locator;
   return indexed ?? { kind: "css", value: cssPath(element) };
 }
 
@@ -80,10 +88,12 @@ function* buildCandidates(element: Element, texts: TextCache): Generator<Candida
         ...(!isDecorated && { exact: true }),
       },
       matches: (other) =>
-        hasRole(other, role) &&
+        (isDecorated || !isPlainlyOther(other, name, texts)) &&
+        getAriaRole(other) === role &&
         (isDecorated
           ? accessibleName(other).toLowerCase().includes(part)
-          : accessibleName(other) === name),
+          : accessibleName(other) === name) &&
+        !isElementHiddenForAria(other),
     };
   }
 
@@ -122,15 +132,19 @@ function* buildRowCandidates(element: Element, texts: TextCache): Generator<Cand
   const name = accessibleName(element);
   const isNamed = name !== "" && name.length <= maxTextLength;
   const matchesInside = (other: Element) =>
-    hasRole(other, role) && (!isNamed || accessibleName(other) === name);
+    (!isNamed || (!isPlainlyOther(other, name, texts) && accessibleName(other) === name)) &&
+    !isElementHiddenForAria(other);
 
   for (const row of ancestorsOf(element)) {
     const rowRole = getAriaRole(row);
     if (!rowRole || !rowRoles.has(rowRole)) continue;
+    const hasText = (other: Element, text: string) =>
+      elementText(texts, other).normalized.toLowerCase().includes(text.toLowerCase());
+    const others = [...(row.parentElement?.children ?? [])].filter((other) => other !== row);
     for (const text of textsIn(row, texts)) {
+      if (others.some((other) => hasText(other, text))) continue;
       const isRow = (other: Element) =>
-        hasRole(other, rowRole) &&
-        elementText(texts, other).normalized.toLowerCase().includes(text.toLowerCase());
+        getAriaRole(other) === rowRole && hasText(other, text) && !isElementHiddenForAria(other);
       yield {
         locator: {
           kind: "role",
@@ -138,7 +152,10 @@ function* buildRowCandidates(element: Element, texts: TextCache): Generator<Cand
           ...(isNamed && { name, exact: true }),
           within: { role: rowRole, text },
         },
-        matches: (other) => matchesInside(other) && [...ancestorsOf(other)].some(isRow),
+        matches: (other) =>
+          getAriaRole(other) === role &&
+          [...ancestorsOf(other)].some(isRow) &&
+          matchesInside(other),
       };
     }
   }
@@ -154,8 +171,17 @@ function textsIn(row: Element, texts: TextCache): string[] {
   return [...new Set([...leaves.filter(isPlain), ...leaves])].slice(0, 5);
 }
 
-const hasRole = (element: Element, role: string) =>
-  getAriaRole(element) === role && !isElementHiddenForAria(element);
+/** Spares most elements the search for all that may name them. */
+function isPlainlyOther(element: Element, name: string, texts: TextCache): boolean {
+  const hasOtherSources =
+    element.childElementCount > 0 ||
+    element.shadowRoot !== null ||
+    element.matches(
+      "input, select, textarea, [aria-label], [aria-labelledby], [aria-owns], [title]",
+    ) ||
+    (element instanceof HTMLButtonElement && element.labels.length > 0);
+  return !hasOtherSources && !name.includes(elementText(texts, element).normalized);
+}
 
 const accessibleName = (element: Element) =>
   normalizeWhiteSpace(getElementAccessibleNameText(element, false));
