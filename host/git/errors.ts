@@ -37,10 +37,10 @@ export function preconditionGitError(message: string, code: GitErrorCode): GitSt
   return new GitStateError(message, ErrorKind.Precondition, code);
 }
 
-/** Refuses what needs a branch while HEAD is detached. */
-export function viewingVersionError(action: string): VelkrinStudioError {
+/** Refuses what needs a branch. HEAD is detached by a version preview, but also by other programs. */
+export function noBranchError(action: string): VelkrinStudioError {
   return new VelkrinStudioError(
-    `Cannot ${action} while viewing a historical version. Close the version preview to return to your branch, then try again.`,
+    `Cannot ${action} while the app is not on a branch. Return to the latest version or switch to a branch, then try again.`,
     ErrorKind.Conflict,
   );
 }

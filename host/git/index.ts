@@ -15,7 +15,7 @@ export {
   GitErrorCode,
   gitErrorCodeOf,
   isMissingRemoteRefError,
-  viewingVersionError,
+  noBranchError,
 } from "./errors.ts";
 export { gitService } from "./git-service.ts";
 export {

@@ -8,7 +8,7 @@ import {
   GitErrorCode,
   mergeConflictError,
   preconditionGitError,
-  viewingVersionError,
+  noBranchError,
 } from "./errors.ts";
 import { despiteHiddenChanges } from "./hidden-changes.ts";
 import { assertSparesIgnored } from "./ignored-files.ts";
@@ -58,7 +58,7 @@ export async function requireCurrentBranch(
   if (branch !== null) return branch;
   // A rebase detaches HEAD too, and has other ways out than a preview.
   assertNoMergeOrRebase(repository, action);
-  throw viewingVersionError(action);
+  throw noBranchError(action);
 }
 
 /** A merge that stops in conflicts stays in progress. */

@@ -250,7 +250,7 @@ test("a sync is of the branch that is checked out, and never of a previewed vers
   remote.commit({ "theirs.txt": "theirs" });
   app.git("checkout", "--quiet", "--detach");
   for (const op of [sync, { type: "pull" }, { type: "merge", branch: "main" }] as const)
-    expect(await ops.run(op)).toMatchObject(failed("while viewing a historical version"));
+    expect(await ops.run(op)).toMatchObject(failed("not on a branch"));
 
   app.git("checkout", "--quiet", "-b", "other");
   expect(await ops.run(sync)).toMatchObject(pushed);

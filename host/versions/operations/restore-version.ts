@@ -13,7 +13,7 @@ import {
   gitRevertToCommit,
   gitService,
   listUncommittedPaths,
-  viewingVersionError,
+  noBranchError,
 } from "#host/git/index.ts";
 import { AppDatabase } from "./app-database.ts";
 import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
@@ -37,7 +37,7 @@ interface Restore {
 export async function resolveRestoreBranch(path: string, targetBranch: string | null) {
   const current = await gitCurrentBranch({ path });
   const branch = current ?? targetBranch;
-  if (branch === null) throw viewingVersionError("restore");
+  if (branch === null) throw noBranchError("restore");
   return { branch, isDetached: current === null, head: await gitResolveRef({ path, ref: branch }) };
 }
 

@@ -93,6 +93,12 @@ test("without a branch to return to there is no preview, but a way to one", asyn
   app.git("checkout", "--quiet", second);
   const { message } = await preview.run({ type: "SELECT_VERSION", versionId: first });
   expect([message, page()]).toEqual([expect.stringContaining("Unable to determine"), "two"]);
+  // There is no preview to close.
+  const restore = await preview.run({ type: "RESTORE", versionId: first });
+  expect([restore.message, page()]).toEqual([
+    "Cannot restore while the app is not on a branch. Return to the latest version or switch to a branch, then try again.",
+    "two",
+  ]);
 
   await preview.run({ type: "SWITCH_BRANCH", branch: "main" });
   expect([branch(), preview.state.type]).toEqual(["main", "closed"]);
