@@ -5,6 +5,7 @@ import { chatContracts } from "#bridge/contracts/chat.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { renderInWindow } from "#ui/base/test-support/test-window.tsx";
 import { openChatTabsAtom } from "#ui/base/state/chat-tabs.ts";
+import { homeChatInputValueAtom } from "#ui/base/state/composer.ts";
 import { isChatPanelHiddenAtom, isPreviewOpenAtom } from "#ui/base/state/panels.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { readDraft, writeDraftText } from "#ui/shared/drafts.ts";
@@ -80,6 +81,21 @@ test("in place of a chat that was deleted stands the way into a new one, which t
   await screen.getByRole("button", { name: "New chat" }).click();
   await expect.poll(address).toBe(`/chat?id=${newChatId}&appId=${appId}`);
   expect(readDraft(store, newChatId).text).toBe("Half a thought");
+});
+
+test("the way back to a chat of a deleted app ends at home, with the draft", async () => {
+  const chat = new TestChat();
+  const { store, host, chatId } = chat;
+  host.answer(chatContracts.getChat, (id) => {
+    throw new VelkrinStudioError(`Chat not found: ${id}`, ErrorKind.NotFound);
+  });
+  writeDraftText(store, chatId, "Half a thought");
+  const { screen, address } = await openAt(chat, `/chat?id=${chatId}&appId=999`);
+  await expect.element(screen.getByText("This chat was deleted")).toBeVisible();
+  await expect.poll(() => store.get(selectedAppIdAtom)).toBe(null);
+  await screen.getByRole("button", { name: "New chat" }).click();
+  await expect.poll(address).toBe("/");
+  expect(store.get(homeChatInputValueAtom)).toBe("Half a thought");
 });
 
 test("a chat project stays on the page without a chat, and shows its side area", async () => {

@@ -22,11 +22,15 @@ export function useRoutedChat(chatId: number | null, routedAppId: number | null)
   const isDeleted = isVelkrinStudioError(error) && error.kind === ErrorKind.NotFound;
   const appId = chatId === null ? null : (routedAppId ?? chat?.appId ?? null);
 
+  const { apps, loading } = useApps();
+  const app = apps.find(({ id }) => id === (chatId === null ? selectedAppId : appId));
+  // The way back may lead to a chat that was deleted with its app.
+  const isAppDeleted = isDeleted && !loading && !app;
+
   useEffect(() => {
     store.set(selectedChatIdAtom, chatId);
-
-    if (appId !== null) store.set(selectedAppIdAtom, appId);
-  }, [store, chatId, appId]);
+    if (appId !== null) store.set(selectedAppIdAtom, isAppDeleted ? null : appId);
+  }, [store, chatId, appId, isAppDeleted]);
 
   // Only a chat that exists gets a tab.
   const loadedChatId = chat?.id;
@@ -34,8 +38,6 @@ export function useRoutedChat(chatId: number | null, routedAppId: number | null)
     if (loadedChatId !== undefined) store.set(openChatTabAtom, loadedChatId);
   }, [store, loadedChatId]);
 
-  const { apps } = useApps();
-  const app = apps.find(({ id }) => id === (chatId === null ? selectedAppId : appId));
   const isChatProject =
     chat?.appType === "chat" || app?.type === "chat" || app?.isDefaultChatProject === true;
   const isKnown = app !== undefined || chat !== undefined || error !== null;
