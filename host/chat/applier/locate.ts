@@ -1,6 +1,7 @@
 import { basename, dirname, isAbsolute, join, posix, relative } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { locateEntry } from "#host/apps/files/locate-entry.ts";
+import { isInsideAppsFolder } from "#host/core/folders.ts";
 import { findEntry, isWithin, resolveExistingAppEntry, safeJoin } from "#host/base/safe-paths.ts";
 
 export interface AppEntry {
@@ -8,9 +9,17 @@ export interface AppEntry {
   fullPath: string;
 }
 
-/** Models also name a file from the root of the disk, or begin with a slash that means the app. */
+/**
+ * Models also name a file from the root of the disk, or begin with a slash that means the app. The
+ * app may have been moved since they saw its folder.
+ */
 export function fromAppRoot(appPath: string, path: string): string {
   if (isAbsolute(path) && isWithin(appPath, path)) return relative(appPath, path);
+  if (isAbsolute(path) && isInsideAppsFolder(path))
+    throw new VelkrinStudioError(
+      `${path} is not in this app's folder. Name files from that folder, such as src/App.tsx`,
+      ErrorKind.Validation,
+    );
   return path.replace(/^\/(?!\/)/, "");
 }
 

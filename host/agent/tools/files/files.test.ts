@@ -72,6 +72,7 @@ test("what a turn writes goes wherever the app is by then", async () => {
   await Promise.all([...names.slice(0, 20).map(write), renaming("moved")]);
   await Promise.all([renaming("moved-again"), ...names.slice(20).map(write)]);
   await call("copy_file", { from: "a.txt", to: "b.txt" });
+  expect(await write(join(app.folder, "c.txt"))).toMatch(/is not in this app's folder/);
 
   const folder = folderOfApp(app.id);
   expect(existsSync(app.folder)).toBe(false);
