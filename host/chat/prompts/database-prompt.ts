@@ -3,8 +3,8 @@ import {
   isSupabaseConnected,
   type UserSettings,
 } from "#bridge/shared/settings-record.ts";
+import { folderOfApp } from "#host/apps/app-records.ts";
 import { detectAppFramework, getNextMajorVersion } from "#host/apps/framework.ts";
-import { resolveAppDirectory } from "#host/apps/names.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { neonBranchOf, type SupabaseProject, supabaseProjectOf } from "#host/cloud/app-links.ts";
 import { getNeonAuthEmailPasswordConfig } from "#host/cloud/neon/auth.ts";
@@ -47,7 +47,8 @@ async function buildSupabasePrompt(
 
 /** What Neon cannot tell us is left out: the turn can do without it. */
 async function buildNeonPromptForApp({ app, chatMode }: DatabasePromptRequest): Promise<string> {
-  const folder = resolveAppDirectory(app);
+  // The app may have been moved since the turn began.
+  const folder = folderOfApp(app.id);
   const branch = neonBranchOf(app);
   const isLocalAgentMode = chatMode === "local-agent";
   const [framework, nextjsMajorVersion, authConfig, context] = await Promise.all([

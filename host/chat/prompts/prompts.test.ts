@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, describe, expect, test } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
 import { RESPONSE_TAG_KINDS, PROMPT_TAG_KINDS } from "#bridge/shared/response-tags/vocabulary.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { sqlDeletesData } from "#bridge/shared/sql/data-deletion.ts";
@@ -251,6 +252,15 @@ describe("buildDatabasePrompt", () => {
     });
     expect(outline(prompt, Object.values(marks))).toEqual(expected.map((name) => marks[name]));
     expect(prompt).not.toContain("-only>");
+  });
+
+  test("the framework is looked for where the app is by now", async () => {
+    const files = { "package.json": JSON.stringify({ dependencies: { next: "^15.2.0" } }) };
+    const app = loadApp(host.addApp(files, neon("verified")).id);
+    const renaming = { appId: app.id, appName: "moved", appPath: "moved" };
+    await host.window.request(appContracts.renameApp, renaming);
+    const prompt = await prompts.buildDatabasePrompt({ app, chatMode: "build", settings: {} });
+    expect(prompt).toContain(marks.next);
   });
 
   test("a guide must have both framework sections, on lines of their own", () => {
