@@ -127,4 +127,9 @@ test("a transcript holds all prompts, and answers without the texts of files whi
     '<message role="assistant">[write_file {"file_path":"a.ts"}]\nReady.</message>',
   );
   expect(formatTranscript(messages, 140)).toMatch(/One.*\[This answer is left out.\].*Two.*xxx/s);
+
+  const pasted = [user(`Long${"a".repeat(9000)}end`), assistant("b".repeat(99)), user("Short")];
+  const short = formatTranscript(pasted, 1000);
+  expect(short).toMatch(/Longa+\n\[\d+ characters are left out here.\]\na+end.*Short/s);
+  expect(short.length).toBeLessThan(1200);
 });

@@ -24,7 +24,8 @@ type TranscriptMessage = Pick<MessageRow, "role" | "content"> & {
 
 /**
  * A chat for a model that summarises it: all that the user wrote, and the answers without the texts
- * of files. When this is longer than `maxLength`, the oldest answers are left out.
+ * of files. When this is longer than `maxLength`, the oldest answers are left out, and then the
+ * longest prompts lose their middle.
  */
 export function formatTranscript(
   messages: readonly TranscriptMessage[],
@@ -38,11 +39,32 @@ export function formatTranscript(
     length -= text.length - leftOut.length;
     texts[index] = leftOut;
   }
+  const limit = length > maxLength ? commonLimit(texts, maxLength) : Infinity;
   return messages
-    .flatMap(({ role }, index) =>
-      texts[index] === "" ? [] : `<message role="${role}">${texts[index]}</message>`,
-    )
+    .flatMap(({ role }, index) => {
+      const text = withoutMiddle(texts[index]!, limit);
+      return text === "" ? [] : `<message role="${role}">${text}</message>`;
+    })
     .join("\n");
+}
+
+/** The length to which the longest texts must be cut so that all of them fit. */
+function commonLimit(texts: readonly string[], room: number): number {
+  const lengths = texts.map(({ length }) => length).toSorted((a, b) => a - b);
+  let left = room;
+  for (const [index, length] of lengths.entries()) {
+    const share = Math.floor(left / (lengths.length - index));
+    if (length > share) return share;
+    left -= length;
+  }
+  return Infinity;
+}
+
+function withoutMiddle(text: string, limit: number): string {
+  if (text.length <= limit) return text;
+  const half = Math.floor(limit / 2);
+  const omitted = `\n[${text.length - 2 * half} characters are left out here.]\n`;
+  return `${text.slice(0, half)}${omitted}${text.slice(text.length - half)}`.toWellFormed();
 }
 
 /** Without thoughts, and without the texts of files. */
