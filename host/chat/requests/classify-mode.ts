@@ -17,6 +17,7 @@ AGENT: open-ended work, work across several files, or a problem whose root cause
 
 Reply with exactly one of the three words and nothing else.`;
 
+const modeWord = /\b(ASK|BUILD|AGENT)\b/;
 const modesByWord = { ASK: "ask", BUILD: "build", AGENT: "local-agent" } as const;
 
 /** Suggests a mode for a prompt. It is only advice, so every failure gives no mode. */
@@ -25,7 +26,8 @@ export function registerClassifyMode(): void {
     if (!serviceAddress("helpChat")) return { mode: null };
     try {
       const reply = await askClassifier(prompt);
-      const word = /\b(ASK|BUILD|AGENT)\b/.exec(reply.toUpperCase())?.[0];
+      // A sentence may also hold "ask" as an ordinary word.
+      const word = (modeWord.exec(reply) ?? modeWord.exec(reply.toUpperCase()))?.[0];
       const mode = word ? modesByWord[word as keyof typeof modesByWord] : null;
       if (!mode) logger.warn("mode classifier returned unparseable output", reply);
       return { mode };

@@ -231,7 +231,7 @@ test("the mode classifier advises, and gives no mode on any failure", async () =
 
   vi.stubEnv("MORVINT_HELP_CHAT_URL", `${model.server.url}/models/v1`);
   onTestFinished(() => void vi.unstubAllEnvs());
-  model.reply(" agent.\n", "No idea", "BUILD. This task is clear");
+  model.reply(" agent.\n", "No idea", "You ask for one edit: BUILD. This task is clear");
   expect([await classify(), await classify(), await classify()]).toEqual([
     "local-agent",
     null,
