@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { agentTaskContracts, type AgentTaskSummary } from "#bridge/contracts/agent-task.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
+import { contextContracts } from "#bridge/contracts/context.ts";
 import { type CodeProposal, proposalContracts } from "#bridge/contracts/proposal.ts";
 import { userInputContracts, userInputEvents } from "#bridge/contracts/user-input.ts";
 import { visualEditingContracts } from "#bridge/contracts/visual-editing.ts";
@@ -13,6 +14,16 @@ import { readablePreview, revealHidden } from "./consent-preview.ts";
 
 const shows = (text: string | RegExp) => expect.element(page.getByText(text)).toBeVisible();
 const request = { deadlineAt: 0, classifier: "none" } as const;
+const tokenCount = {
+  estimatedTotalTokens: 200_000,
+  actualMaxTokens: 120_000,
+  messageHistoryTokens: 150_000,
+  codebaseTokens: 50_000,
+  mentionedAppsTokens: 0,
+  inputTokens: 0,
+  systemPromptTokens: 0,
+  contextWindow: 128_000,
+};
 
 test("consents are answered one after the other, and closing one declines it", async () => {
   const host = new ComposerHost();
@@ -246,22 +257,33 @@ test.each([
   [250_000, 1_000_000, "long"],
   [250_000, 260_000, "running-out"],
   [null, 30_000, null],
+  [3000, 24_000, null],
+  [20_000, 24_000, "running-out"],
 ])("%s tokens in a window of %s give the warning %s", (tokens, window, warning) => {
   expect(contextWarning(tokens, window)).toBe(warning);
 });
 
+test("choosing the files of a large codebase goes on when they have become few enough", async () => {
+  const host = new ComposerHost();
+  let codebaseTokens = 90_000;
+  host.answer(chatContracts.countTokens, () => ({
+    ...tokenCount,
+    codebaseTokens,
+    actualMaxTokens: codebaseTokens,
+  }));
+  const noPaths = { contextPaths: [], smartContextAutoIncludes: [], excludePaths: [] };
+  host.answer(contextContracts.getContextPaths, () => noPaths);
+  host.answer(contextContracts.setContextPaths, () => void (codebaseTokens = 1000));
+  await host.openChat("build");
+  await button("Choose files").click();
+  await page.getByLabelText("Include pattern").fill("src/**");
+  await userEvent.keyboard("{Enter}");
+  await shows(/about 1,000 tokens now/);
+});
+
 test("a full context is shown, and summarized into a new chat of the same mode", async () => {
   const host = new ComposerHost();
-  host.answer(chatContracts.countTokens, () => ({
-    estimatedTotalTokens: 200_000,
-    actualMaxTokens: 120_000,
-    messageHistoryTokens: 150_000,
-    codebaseTokens: 50_000,
-    mentionedAppsTokens: 0,
-    inputTokens: 0,
-    systemPromptTokens: 0,
-    contextWindow: 128_000,
-  }));
+  host.answer(chatContracts.countTokens, () => tokenCount);
   const { chatId } = await host.openChat("plan");
   await button("More actions").click();
   await page.getByText("Show token usage").click();

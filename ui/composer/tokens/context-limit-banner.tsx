@@ -11,43 +11,66 @@ import { CodebaseContextDialog } from "../context/codebase-context-dialog.tsx";
 import { useTokenCount } from "./use-token-count.ts";
 
 const longContextTokens = 200_000;
+/** The room below which a context is running out, but never more than this share of its window. */
 const lowRoomTokens = 40_000;
+const lowRoomShare = 0.35;
 
 /** Null while the context gives no cause for a warning. */
 export function contextWarning(totalTokens: number | null, contextWindow: number) {
   if (!totalTokens || !contextWindow) return null;
-  if (contextWindow - totalTokens <= lowRoomTokens) return "running-out";
+  const lowRoom = Math.min(lowRoomTokens, contextWindow * lowRoomShare);
+  if (contextWindow - totalTokens <= lowRoom) return "running-out";
   return totalTokens > longContextTokens ? "long" : null;
 }
 
 /** Warns of a large context, and offers what makes it smaller. */
 export function ContextLimitBanner({ chatId }: { chatId: number }) {
+  const appId = useAtomValue(selectedAppIdAtom);
   const { result } = useTokenCount(chatId);
   const { effectiveMode } = useChatModeSelection(chatId);
+  const [isChoosing, setChoosing] = useState(false);
   if (!result) return null;
   const { codebaseTokens, contextWindow, actualMaxTokens } = result;
   // Neither a summary nor a new chat would help.
-  if (effectiveMode === "build" && codebaseTokens > contextWindow / 2)
-    return <LargeCodebaseBanner chatId={chatId} tokens={codebaseTokens} />;
+  const isCodeLarge = effectiveMode === "build" && codebaseTokens > contextWindow / 2;
   const warning = contextWarning(actualMaxTokens, contextWindow);
-  return warning && <LongChatBanner warning={warning} />;
+  return (
+    <>
+      {isCodeLarge ? (
+        <LargeCodebaseBanner
+          chatId={chatId}
+          tokens={codebaseTokens}
+          onChoose={() => setChoosing(true)}
+        />
+      ) : (
+        warning && <LongChatBanner warning={warning} />
+      )}
+      {/* It stays open when the first chosen files end the warning. */}
+      {appId !== null && (
+        <CodebaseContextDialog appId={appId} open={isChoosing} onOpenChange={setChoosing} />
+      )}
+    </>
+  );
 }
 
-function LargeCodebaseBanner({ chatId, tokens }: { chatId: number; tokens: number }) {
-  const appId = useAtomValue(selectedAppIdAtom);
+function LargeCodebaseBanner({
+  chatId,
+  tokens,
+  onChoose,
+}: {
+  chatId: number;
+  tokens: number;
+  onChoose(): void;
+}) {
   const { setChatMode } = useChatModeSelection(chatId);
-  const [isChoosing, setChoosing] = useState(false);
   return (
     <Banner text={`Each message sends all code: ${Math.round(tokens / 1000)}K tokens`}>
-      <Button size="sm" variant="ghost" onClick={() => setChoosing(true)}>
+      <Button size="sm" variant="ghost" onClick={onChoose}>
         Choose files
       </Button>
       <Button size="sm" variant="ghost" onClick={() => void setChatMode("local-agent")}>
         Use Agent mode
       </Button>
-      {appId !== null && (
-        <CodebaseContextDialog appId={appId} open={isChoosing} onOpenChange={setChoosing} />
-      )}
     </Banner>
   );
 }
