@@ -13,6 +13,10 @@ export const PROVIDER_TO_ENV_VAR: Readonly<Record<string, string>> = {
 /** Stands before the id that the user gave a provider of their own. */
 export const CUSTOM_PROVIDER_ID_PREFIX = "custom::";
 
+/** How a message to the user names a model. */
+export const modelLabel = ({ provider, name }: { provider: string; name: string }): string =>
+  `${provider.replace(CUSTOM_PROVIDER_ID_PREFIX, "")}/${name}`;
+
 export function isCustomProviderId(providerId: string): boolean {
   return providerId.startsWith(CUSTOM_PROVIDER_ID_PREFIX);
 }

@@ -7,6 +7,7 @@ import {
   validationError,
   VelkrinStudioError,
 } from "#bridge/shared/errors.ts";
+import { modelLabel } from "#bridge/shared/models/providers.ts";
 import type { ModelSelection, UserSettings } from "#bridge/shared/settings-record.ts";
 import { createLogger } from "#host/base/logging.ts";
 import {
@@ -111,7 +112,7 @@ export async function generateImageWithModel(
 ): Promise<{ base64: string }> {
   const { imageModel, chatModel } = await getImageModelClient(selection, settings);
   const { generateImage, generateText } = await import("ai");
-  const label = `${selection.provider}/${selection.name}`;
+  const label = modelLabel(selection);
   const failure = (cause: unknown, note = "") =>
     new VelkrinStudioError(
       `Image generation failed for ${label}: ${errorMessage(cause)}${note}`,

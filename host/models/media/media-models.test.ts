@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test } from "vitest";
+import { languageModelContracts } from "#bridge/contracts/language-model.ts";
 import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { ModelService } from "#testing/services/models.ts";
@@ -7,7 +8,7 @@ import { generateVideoWithModel } from "./video-model.ts";
 
 const models = new ModelService();
 const server = serveForTests(models);
-startTestHost();
+const { window } = startTestHost();
 
 const key = "secret-key-123";
 const setting = { apiKey: { value: `${key}\n` } };
@@ -79,6 +80,13 @@ describe("an image", () => {
       `Image generation failed for openai/painter: ${reason}`,
     );
     expect(server.requests.map(({ path }) => path)).toEqual([expect.stringContaining("images")]);
+  });
+
+  test("that fails names a custom provider as the user did", async () => {
+    const address = { id: "studio", name: "Studio", apiBaseUrl: `${server.url}/v1` };
+    await window.request(languageModelContracts.createCustomProvider, address);
+    server.script(/images/, refuse(403, "Not you"));
+    await expect(draw("custom::studio")).rejects.toThrow("failed for studio/painter: Not you");
   });
 
   test.each([

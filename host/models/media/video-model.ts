@@ -1,4 +1,5 @@
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { modelLabel } from "#bridge/shared/models/providers.ts";
 import type { ModelSelection, UserSettings } from "#bridge/shared/settings-record.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { getGoogleBaseUrl } from "../addresses.ts";
@@ -43,7 +44,7 @@ export async function generateVideoWithModel(
 ): Promise<{ base64: string; mediaType: string }> {
   const model = await getVideoModelClient(selection, settings);
   const { experimental_generateVideo: generateVideo, NoVideoGeneratedError } = await import("ai");
-  const label = `${selection.provider}/${selection.name}`;
+  const label = modelLabel(selection);
   try {
     const { video } = await generateVideo({ model, prompt, abortSignal, maxRetries: 0, download });
     return { base64: video.base64, mediaType: video.mediaType };
