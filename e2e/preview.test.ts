@@ -196,11 +196,11 @@ test("text, styles and an image are written to the source; a failed save keeps t
   await page.getByRole("dialog").locator("input[type=file]").setInputFiles(icon);
   await see(page.getByText("components modified")).toContainText("2");
 
-  writeFiles(app.folder, { ".git/index.lock": "" });
+  writeFiles(app.folder, { "public/images": "no folder" });
   await button("Save Changes").click();
   await see(page.getByText(/Failed to save changes/)).toBeVisible();
   expect(read("src/pages/Index.tsx")).toBe(before);
-  rmSync(join(app.folder, ".git/index.lock"));
+  rmSync(join(app.folder, "public/images"));
   await button("Save Changes").click();
   await see(frame().getByRole("img")).toHaveAttribute("src", "/images/icon.png");
   await see(button("Save Changes")).toBeHidden();

@@ -76,16 +76,13 @@ test("a new app gets a questionnaire and a blueprint, and after the approval its
   const todos = (status: string) => ({
     update_todos: { todos: [{ id: "1", content: "Rename", status }] },
   });
-  model.reply(
-    { tools: { ...todos("in_progress"), ...rename } },
-    "Renamed.",
-    { tools: todos("completed") },
-    "All done.",
-  );
+  model.reply({ tools: { ...todos("in_progress"), ...rename } }, "Renamed.", {
+    tools: todos("completed"),
+  });
   expect(await chat.send("Approved")).toMatchObject({ outcome: "completed", updatedFiles: true });
   expect(toolsOfRequest(-1)).not.toContain("write_app_blueprint");
   expect(toolsOfRequest(-1)).not.toContain("create_planner_task");
-  expect(await chat.answer()).toContain("All done.");
+  expect(await chat.answer()).toContain("Renamed.");
   expect(window.received(agentEvents.todosUpdate.channel).at(-1)).toMatchObject({
     todos: [{ status: "completed" }],
   });

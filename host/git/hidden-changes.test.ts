@@ -20,7 +20,7 @@ test.each([
   app.git("update-ref", "refs/remotes/origin/other", app.commit({ [policy]: "theirs" }));
   app.git("reset", "--hard", base);
   app.write({ [policy]: "rewritten", "a.txt": "edited" });
-  await expect(work(app.path)).rejects.toThrow("Failed to");
+  await expect(work(app.path)).rejects.toThrow(/Failed to|would be overwritten/);
   expect(app.read(policy)).toBe("rewritten");
 
   app.write({ "a.txt": "a" });

@@ -39,9 +39,12 @@ beforeEach(() => {
   });
 });
 
+const keysOfChats = (...ids: number[]) =>
+  ids.flatMap((id) => [`chats/detail/${id}`, `proposal/${id}`]);
+
 test.each<[QueryInvalidationScope, ...string[]]>([
   [{ family: "chats" }, "chats"],
-  [{ family: "chat", chatId: 5 }, "chats/detail/5"],
+  [{ family: "chat", chatId: 5 }, "chats/detail/5", "proposal/5"],
   [{ family: "versions", appId: 3 }, "versions/3", "app-files/3"],
   [{ family: "versions" }, "versions", "app-files"],
   [{ family: "planner", appId: 3 }, "planner/list/3", "planner/list/all"],
@@ -59,9 +62,9 @@ test("batches count once and in order; a gap first refreshes all that may have c
     consumer.consume({ invalidations, recoveryScopes });
     return invalidated.splice(0);
   };
-  expect(consume(batch(5, [chat(3), chat(3)]))).toEqual(["chats/detail/3"]);
+  expect(consume(batch(5, [chat(3), chat(3)]))).toEqual(keysOfChats(3));
   expect(consume(batch(4), batch(5))).toEqual([]);
-  expect(consume(batch(8), batch(9))).toEqual(["apps", "chats/detail/8", "chats/detail/9"]);
+  expect(consume(batch(8), batch(9))).toEqual(["apps", ...keysOfChats(8, 9)]);
   expect(consumer.epoch()).toBe(9);
 });
 
@@ -73,7 +76,7 @@ test("a window doesn't fetch again what it has updated by itself", () => {
   expect(invalidated.splice(0)).toEqual(["chats"]);
   consumer.consumeEvent(batch(2, scopes, { originWindowSessionId: own }));
   consumer.consumeEvent(batch(3, scopes, { originWindowSessionId: other, ...handled }));
-  expect(invalidated).toEqual(["chats/detail/5", "chats", "chats/detail/5", "chats"]);
+  expect(invalidated).toEqual([...keysOfChats(5), "chats", ...keysOfChats(5), "chats"]);
 });
 
 test("nothing is lost while the host does not answer, nor asked for twice later", async () => {
@@ -104,9 +107,7 @@ test("nothing is lost while the host does not answer, nor asked for twice later"
 
   const end = subscribeQueryInvalidations(ipcClient, queryClient, { initialDelayMs: 1 });
   announce(1);
-  await vi.waitFor(() =>
-    expect(invalidated).toEqual(["chats/detail/1", "chats/detail/2", "chats/detail/3"]),
-  );
+  await vi.waitFor(() => expect(invalidated).toEqual(keysOfChats(1, 2, 3)));
   announce(4);
   end();
   announce(5);
@@ -114,6 +115,6 @@ test("nothing is lost while the host does not answer, nor asked for twice later"
   expect(host.take(bootstrap)).toEqual(
     [0, 0, 4].map((epoch) => ({ lastSeenQueryInvalidationEpoch: epoch })),
   );
-  expect(invalidated.at(-1)).toBe("chats/detail/4");
+  expect(invalidated).toEqual(keysOfChats(1, 2, 3, 4));
   errors.mockRestore();
 });
