@@ -155,7 +155,8 @@ test("documents render, and their scripts reach nothing of the window", async ()
   await row("a/probe.html").click();
   await page.frameLocator('iframe[title="a/probe.html"]').getByText("reached 0").waitFor();
   await row("a/logo.svg").click();
-  await expect.poll(() => page.getByAltText("logo.svg").boundingBox()).toMatchObject({ width: 90 });
+  const logo = page.frameLocator('iframe[title="logo.svg"]').locator("img");
+  await expect.poll(() => logo.boundingBox()).toMatchObject({ width: 90 });
   expect(await page.title()).not.toBe("taken");
   await row("a/notes.md").click();
   await page.getByRole("heading", { name: "Opening hours" }).waitFor();
@@ -187,6 +188,7 @@ test("files are created, renamed, copied, moved, dropped and deleted", async () 
   const dropped = join(journey.studio.home, "index.html");
   writeFileSync(dropped, "<p>Dropped</p>");
   await page.getByRole("dialog").waitFor({ state: "detached" });
+  await row("a").scrollIntoViewIfNeeded();
   const { x, y } = (await row("a").boundingBox())!;
   const session = await page.context().newCDPSession(page);
   const data = { items: [], files: [dropped], dragOperationsMask: 1 };
