@@ -181,7 +181,7 @@ onEmptyMachine(
 );
 
 onEmptyMachine("a local model needs no key at all", async () => {
-  models.mock.on({ model: "qwen3:8b" }, { content: "Which sauna?" });
+  models.mock.on({ model: "qwen3:latest" }, { content: "Which sauna?" });
   await pickModel(/^Local models/, /^Ollama/, /^Qwen/);
   await composer().fill("A sauna booking page");
   await page.getByTestId("model-picker").getByText("Qwen").waitFor();
