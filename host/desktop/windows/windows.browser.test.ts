@@ -161,7 +161,8 @@ test("the keys that reload the window reload only the previewed app that has the
     const frame = page.frames()[1];
     for (const keys of ["F5", "Control+R"]) {
       await frame?.evaluate("document.body.append('typed'); document.querySelector('a').focus()");
-      await page.keyboard.press(keys);
+      // Not awaited: a page that is gone at once never confirms its key.
+      void page.keyboard.press(keys).catch(() => {});
       await eventually(async () => expect(await frame?.textContent("body")).not.toMatch(/typed/));
     }
     expect(await page.evaluate("globalThis.isStillThere")).toBe(true);
