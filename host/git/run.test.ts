@@ -39,6 +39,15 @@ test.each([
   expect(existsSync(lock)).toBe(false);
 });
 
+test("a lock file of packages is never removed, whatever a server or a hook writes", async () => {
+  app.write({ "yarn.lock": "" });
+  for (const name of ["yarn.lock", ".git/../yarn.lock"]) {
+    utimesSync(join(app.path, "yarn.lock"), 0, 0);
+    await runGit(["switch", `'${join(app.path, "/")}${name}': File exists`], app.path);
+    expect(existsSync(join(app.path, "yarn.lock"))).toBe(true);
+  }
+});
+
 test("git works on the folder's own repository only", async () => {
   app.write({ "big.txt": "edited", "inner/a.txt": "a" });
   const inner = join(app.path, "inner");

@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { resolve } from "node:path";
+import { join } from "node:path";
 import { StringDecoder } from "node:string_decoder";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { gitEnvironment } from "./environment.ts";
@@ -60,7 +60,7 @@ export async function runGit(
   const run = () => execute(git.program, args, { ...options, cwd, env: safeEnv });
   const result = await run();
   const lock = result.exitCode === 0 ? undefined : findLock(result.stderr);
-  return lock === undefined || (await isLocked(resolve(cwd, lock))) ? result : run();
+  return lock === undefined || (await isLocked(join(cwd, ".git", lock))) ? result : run();
 }
 
 function execute(
