@@ -25,6 +25,7 @@ export default defineConfig({
       {
         test: {
           name: "host",
+          setupFiles: "testing/patience.ts",
           include: ["{host,bridge,worker,testing,scripts,scaffold-packages}/**/*.test.ts"],
           exclude: [...defaultExclude, ...heavyTests],
           environment: "node",
@@ -37,6 +38,7 @@ export default defineConfig({
         test: {
           name: "application",
           globalSetup: "testing/scaffold.ts",
+          setupFiles: "testing/patience.ts",
           include: ["e2e/**/*.test.ts", ...heavyTests],
           environment: "node",
           // A journey keeps about 1.3 cores busy.
@@ -57,7 +59,7 @@ export default defineConfig({
         test: {
           name: "ui",
           include: ["ui/**/*.test.{ts,tsx}"],
-          setupFiles: "testing/screen-setup.ts",
+          setupFiles: ["testing/patience.ts", "testing/screen-setup.ts"],
           testTimeout: 60_000,
           expect: { poll: { timeout: 10_000 } },
           browser: {
