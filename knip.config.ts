@@ -18,6 +18,12 @@ export default {
   ],
   ignore: ["scaffold/**", "scaffold-packages/**"],
   // Found by their path at run time.
-  ignoreDependencies: ["dictionary-en", "nspell", "pptx2json", "stacktrace-js"],
+  ignoreDependencies: [
+    "@googleapis/drive",
+    "dictionary-en",
+    "nspell",
+    "pptx2json",
+    "stacktrace-js",
+  ],
   ignoreBinaries: ["dbus-run-session", "mount", "openbox", "soffice", "umount", "Xvfb"],
 } satisfies KnipConfig;
