@@ -19,6 +19,7 @@ export default {
   ignore: ["scaffold/**", "scaffold-packages/**"],
   // Found by their path at run time.
   ignoreDependencies: [
+    "@vercel/sdk",
     "@supabase/mcp-server-supabase",
     "@googleapis/drive",
     "dictionary-en",
