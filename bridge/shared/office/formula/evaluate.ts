@@ -22,7 +22,7 @@ type Matrix = FormulaValue[][];
 export interface EvaluationContext {
   position: CellPosition;
   getCell(sheet: string | null, position: CellPosition): FormulaValue;
-  /** Cells beyond the grid are left out. */
+  /** Of a very large range without the cells beyond the grid. */
   getRange(sheet: string | null, range: CellRange): Matrix;
   /** Without subtotals. Throws when some rows are hidden, which don't count either. */
   getShownRange(sheet: string | null, range: CellRange): Matrix;

@@ -61,6 +61,18 @@ test.each(
   expect(valueToText(compute([...data, [`=${formula}`]])[3]?.[0] ?? null)).toBe(expected);
 });
 
+test("what is beyond the grid counts as empty, and as no other cell", () => {
+  const column = compute([["=AA1+1"], ["=1+1"], ["=COUNTBLANK(B1:B200)"], ["=INDEX(B1:B200,150)"]]);
+  expect(column.slice(0, 4).map(([value]) => value)).toEqual([1, 2, 200, 0]);
+  // The rows of both ranges are counted from their own first one.
+  const sums = compute([
+    ["1", "10", "=SUMPRODUCT(A3:A102*B1:B100)"],
+    ["2", "20"],
+    ["3", "30"],
+  ]);
+  expect(sums[0]?.[2]).toBe(30);
+});
+
 test("every formula in a loop says so", () => {
   const values = compute([["=B1+1", "=A1", "=IFERROR(A1,0)"], ["=SUM(A2:A3)"], ["2"]]);
   expect([...values[0]!.slice(0, 3), values[1]![0]].map((value) => valueToText(value!))).toEqual(

@@ -50,6 +50,8 @@ type Task = { sheet: SheetRun; row: number; col: number };
 
 /** Of a cell. Also ends chains of formulas that each double a text. */
 const maxTextLength = 32_767;
+/** A range of more cells, such as a whole column, means those that the grid has. */
+const maxFullRange = 20_000;
 /** How many references are followed by recursion before the call stack is unwound. */
 const maxDepth = 100;
 const unwind = new Error("The chain of references continues from an empty call stack");
@@ -114,10 +116,13 @@ class Recalculation {
     { minRow, maxRow, minCol, maxCol }: CellRange,
     counts?: (cell: SheetCell) => boolean,
   ): FormulaValue[][] {
+    const isWhole = (maxRow - minRow + 1) * (maxCol - minCol + 1) <= maxFullRange;
+    const lastRow = isWhole ? maxRow : Math.min(maxRow, source.grid.length - 1);
+    const lastCol = isWhole ? maxCol : Math.min(maxCol, source.width - 1);
     const rows = [];
-    for (let row = minRow; row <= maxRow && row < source.grid.length; row++) {
+    for (let row = minRow; row <= lastRow; row++) {
       const values = [];
-      for (let col = minCol; col <= maxCol && col < source.width; col++)
+      for (let col = minCol; col <= lastCol; col++)
         values.push(
           !counts || counts(cellAt(source.grid, { row, col }))
             ? this.#valueAt(source, row, col)
@@ -138,6 +143,7 @@ class Recalculation {
   }
 
   #valueAt(sheet: SheetRun, row: number, col: number): FormulaValue {
+    if (col >= sheet.width) return null;
     if (sheet.waiting.size > 0 && this.#begin(sheet, row, col)) {
       if (++this.#depth > maxDepth) throw unwind;
       this.#finishLast();
