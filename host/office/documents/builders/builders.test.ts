@@ -162,6 +162,16 @@ describe("workbooks", () => {
     ]);
   });
 
+  test("a share of the total is calculated with the row of totals", () => {
+    const rows = [
+      ["Rent", 30, "=B2/B$4"],
+      ["Food", 10, "=B3/B$4"],
+    ];
+    const sheets = [{ headers: ["Item", "Cost", "Share"], rows, totals: true }];
+    const [sheet] = buildXlsxFromToolInput({ sheets }).worksheets;
+    expect(sheet?.rows.slice(1).map(({ cells }) => cells[2]?.value)).toEqual([0.75, 0.25, 1]);
+  });
+
   test.each([
     [
       {

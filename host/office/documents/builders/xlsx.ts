@@ -84,21 +84,32 @@ function readSheet(spec: LooseRecord, position: number, scheme: OfficeColorSchem
   return { spec, name, top: titleRows(spec, scheme), headers, rows, values };
 }
 
-/** With the addresses that the formulas expect. */
-function plainSheet({ name, top, headers, values }: ReadSheet): Worksheet {
+const firstRowOf = ({ top }: ReadSheet) => top.length + 2;
+const hasTotals = ({ spec, values }: ReadSheet) => Boolean(spec.totals) && values.length > 0;
+
+/** With the addresses that the formulas expect. A share of the total reads the row of totals. */
+function plainSheet(sheet: ReadSheet): Worksheet {
+  const { name, top, headers, values } = sheet;
   const header = { cells: headers.map((value) => ({ value })) };
   const rows = values.map((cells) => ({
     cells: cells.map(({ value, formula }) => ({ value, formula })),
   }));
-  return { name, rows: [...top, header, ...rows] };
+  const sums = (values[0] ?? []).map((_, column) => ({
+    formula: column === 0 ? undefined : columnSum(sheet, column),
+  }));
+  return { name, rows: [...top, header, ...rows, ...(hasTotals(sheet) ? [{ cells: sums }] : [])] };
 }
 
+const columnSum = (sheet: ReadSheet, column: number) =>
+  sumFormula(column + 1, firstRowOf(sheet), firstRowOf(sheet) + sheet.values.length - 1);
+
 function buildStyledSheet(
-  { spec, name, top, headers, rows, values: typed }: ReadSheet,
+  sheet: ReadSheet,
   calculated: Worksheet,
   scheme: OfficeColorScheme,
 ): Worksheet {
-  const firstRow = top.length + 2;
+  const { spec, name, top, headers, rows, values: typed } = sheet;
+  const firstRow = firstRowOf(sheet);
   const values = withFormats(
     typed.map((cells, row) =>
       cells.map((cell, column) =>
@@ -125,7 +136,7 @@ function buildStyledSheet(
   const dataRows = values.map((row, index) => ({
     cells: row.map((value) => dataCell(value, index % 2 === 1, scheme)),
   }));
-  const totals = spec.totals && values.length > 0 ? [totalsRow(values, firstRow, scheme)] : [];
+  const totals = hasTotals(sheet) ? [totalsRow(sheet, values, scheme)] : [];
   const columns = Array.from({ length: longestRow([headers, ...rows]) }, (_, column) => column);
   return {
     name,
@@ -179,7 +190,7 @@ function dataCell(
   return { ...content, style };
 }
 
-function totalsRow(rows: TypedValue[][], firstRow: number, scheme: OfficeColorScheme): SheetRow {
+function totalsRow(sheet: ReadSheet, rows: TypedValue[][], scheme: OfficeColorScheme): SheetRow {
   const style: CellStyle = {
     font: { bold: true, color: scheme.primary, size: 10.5 },
     fill: { type: "solid", color: scheme.surface },
@@ -202,7 +213,7 @@ function totalsRow(rows: TypedValue[][], firstRow: number, scheme: OfficeColorSc
     // A sum of amounts is an amount, and one of percentages a percentage.
     const isUniform = new Set(numbers.map(({ numFmt }) => numFmt)).size === 1;
     const numFmt = (isUniform ? numbers[0] : typedNumber(sum))?.numFmt;
-    const formula = sumFormula(column + 1, firstRow, firstRow + rows.length - 1);
+    const formula = columnSum(sheet, column);
     return { value: sum, formula, style: { ...style, numFmt, alignment: middleRight } };
   });
   return { cells };
