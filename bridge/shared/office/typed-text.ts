@@ -10,7 +10,7 @@ export const currencyCode = (symbol: string): string => `${symbol}#,##0.00`;
 export const localDateFormat = "m/d/yyyy";
 
 const figure =
-  /^(\()?([-+]?)([$€£¥]?)([-+]?)(\d{1,3}(?:,\d{3})+|\d+(?=[.%)]|$)|(?=\.\d))(\.\d*)?(?: ?(%))?(\))?$/;
+  /^(\()?([-+]?)([$€£¥]?)([-+]?)(\d{1,3}(?:,\d{3})+|\d+(?=[.)]| ?%|$)|(?=\.\d))(\.\d*)?(?: ?(%))?(\))?$/;
 const exponent = /^-?\d(?:\.\d+)?e[+-]\d+$/i;
 const time = /^(\d{1,2}):([0-5]\d)(?::([0-5]\d))?(?: ?([ap])m)?$/i;
 const months = "jan feb mar apr may jun jul aug sep oct nov dec".split(" ");
