@@ -215,7 +215,9 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   typed(cell: SheetCell, text: string, row: number): SheetCell {
     if (!this.options.allowFormatting) return { ...cell, text };
     const { loadedName = "", names } = this.sheet;
-    const typed = withTypedText(cell, text, this.grid);
+    // The same text may have meant other cells before.
+    const { plain: _, ...look } = cell;
+    const typed = withTypedText(look, text, this.grid);
     // The names are those of the file, so they don't say where their cells have moved.
     const isMoved = this.workbook.some((sheet) => sheet.moves);
     return isMoved ? typed : withPlainFormula(typed, names, { sheet: loadedName, row });
