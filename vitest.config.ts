@@ -3,6 +3,7 @@ import type { Plugin } from "vite";
 import { defaultExclude, defineConfig } from "vitest/config";
 import { findBrowser } from "./host/desktop/browser-path.ts";
 import { testBrowserFlags } from "./testing/browser-flags.ts";
+import { JourneysFirst } from "./testing/journeys-first.ts";
 
 /** Debian's build of the browser without its own windows takes a sixth less time for the screens. */
 const executablePath = findBrowser("/usr/lib/chromium/chromium-headless-shell")?.path;
@@ -21,6 +22,7 @@ const heavyTests = ["{host,worker}/**/{kill,*.kill,*.browser}.test.ts"];
 
 export default defineConfig({
   test: {
+    sequence: { sequencer: JourneysFirst },
     projects: [
       {
         test: {
