@@ -1,6 +1,7 @@
-import { closeSync, mkdirSync, openSync, renameSync, statSync, writeSync } from "node:fs";
+import { closeSync, mkdirSync, openSync, statSync, writeSync } from "node:fs";
 import { dirname } from "node:path";
 import { inspect } from "node:util";
+import { renamePathSync } from "./rename.ts";
 
 export type LogLevel = "error" | "warn" | "info" | "log" | "debug";
 
@@ -67,7 +68,7 @@ function isForTheTerminal(level: LogLevel): boolean {
 
 function rotate(path: string): void {
   closeLogFile();
-  renameSync(path, path.replace(/\.log$/, ".old.log"));
+  renamePathSync(path, path.replace(/\.log$/, ".old.log"));
   openLogFile(path);
 }
 

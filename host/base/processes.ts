@@ -6,6 +6,7 @@ import {
   type SpawnOptionsWithoutStdio,
 } from "node:child_process";
 import { runProgram } from "./run-program.ts";
+import { resolveStartCommand } from "./start-command.ts";
 import { userEnvironment } from "./user-environment.ts";
 import { windowsSystemProgram } from "./windows-programs.ts";
 
@@ -36,10 +37,15 @@ export function startProcess(
   args: readonly string[] = [],
   options: SpawnOptions = {},
 ): ChildProcess {
-  const child = spawn(command, args, {
+  const env = options.env ?? userEnvironment();
+  const start = options.shell
+    ? { command, args }
+    : resolveStartCommand(command, args, { env, cwd: options.cwd?.toString() });
+  const child = spawn(start.command, start.args, {
     windowsHide: true,
     ...options,
-    env: options.env ?? userEnvironment(),
+    ...start,
+    env,
     // A group of its own also holds the descendants whose parent has already exited.
     detached: !isWindows,
   });

@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { chmodSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { chmod, rename, rm, stat, writeFile } from "node:fs/promises";
+import { chmodSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { chmod, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { renamePath, renamePathSync } from "./rename.ts";
 
 type Content = string | Uint8Array;
 
@@ -25,7 +26,7 @@ export async function writeWholeFile(
     const previous = await stat(path).catch(() => null);
     await writeFile(temporary, content, { flush: flushNew || previous !== null, mode });
     if (previous && mode === undefined) await chmod(temporary, previous.mode);
-    await rename(temporary, path);
+    await renamePath(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;
@@ -43,7 +44,7 @@ export function writeWholeFileSync(
     writeFileSync(temporary, content, { flush: true, mode });
     const previous = mode === undefined && statSync(path, { throwIfNoEntry: false });
     if (previous) chmodSync(temporary, previous.mode);
-    renameSync(temporary, path);
+    renamePathSync(temporary, path);
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
-import { copyFile, mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, rm, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
+import { renamePath } from "#host/base/rename.ts";
 import type { Dialogs } from "../desktop/types.ts";
 import { copyLiveDatabase } from "./database/copy.ts";
 import { openDatabase } from "./database/open.ts";
@@ -147,7 +148,7 @@ async function importDatabase(from: string, to: string): Promise<void> {
   try {
     await copyLiveDatabase(from, copy);
     openDatabase(copy).$client.close();
-    await rename(copy, to);
+    await renamePath(copy, to);
   } finally {
     await remove();
   }

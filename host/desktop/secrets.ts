@@ -1,9 +1,10 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
-import { mkdirSync, readFileSync, renameSync } from "node:fs";
+import { mkdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { Entry } from "@napi-rs/keyring";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { renamePathSync } from "#host/base/rename.ts";
 import { writeWholeFileSync } from "#host/base/write-whole-file.ts";
 import type { SecretStore } from "./types.ts";
 
@@ -108,7 +109,7 @@ function readKeyFile(path: string, onSetAside: (aside: string) => void): Buffer 
     if (key.length === keyBytes) return key;
     // It may be repairable, and every stored secret depends on it.
     const aside = `${path}.damaged-${Date.now()}`;
-    renameSync(path, aside);
+    renamePathSync(path, aside);
     log.error(`The key file is damaged and was moved to ${aside}`);
     onSetAside(aside);
     return null;

@@ -11,7 +11,6 @@ import { endWithKilledHost, killProcessTree, startProcess } from "#host/base/pro
 import { withTimeLimit } from "#host/base/time-limit.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { searchPathReady } from "#host/runner/node/search-path.ts";
-import { resolveSpawnCommand } from "#host/runner/processes/spawn-command.ts";
 
 const exitWaitMs = 700;
 const keptErrorOutput = 500;
@@ -50,7 +49,7 @@ export class StdioTransport implements Transport {
   async start(): Promise<void> {
     await searchPathReady();
     if (this.#closing) throw new Error("The connection was closed.");
-    const { command, args } = resolveSpawnCommand(this.#program.command, this.#program.args);
+    const { command, args } = this.#program;
     const child = startProcess(command, args, {
       env: { ...userEnvironment(), ...this.#program.env },
     });

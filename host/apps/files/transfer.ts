@@ -1,11 +1,16 @@
 import { randomUUID } from "node:crypto";
 import { lstatSync } from "node:fs";
-import { mkdir, readdir, rename, rm } from "node:fs/promises";
+import { mkdir, readdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { renamePath } from "#host/base/rename.ts";
 import { replaceFolder } from "../folders/staging.ts";
 import { copyDirectory } from "./copy-tree.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { gitUntrackPaths } from "#host/git/index.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
+
+const log = createLogger("app_files");
 
 interface TransferOptions {
   overwrite?: boolean | undefined;
@@ -52,27 +57,48 @@ async function copyWhole(source: string, target: string): Promise<void> {
   const copy = join(dirname(target), `.${randomUUID()}.tmp`);
   try {
     await copyDirectory(source, copy);
-    await rename(copy, target);
+    await renamePath(copy, target);
   } catch (error) {
     await rm(copy, { recursive: true, force: true });
     throw error;
   }
 }
 
-/** Moves a file, a folder or a link. What it replaces stays until it is in its place. */
+interface ProjectEntry {
+  relativePath: string;
+  fullPath: string;
+}
+
+/**
+ * Moves a file, a folder or a link of a project. What it replaces stays until it is in its place.
+ */
 export async function moveEntry(
-  source: string,
-  target: string,
+  project: string,
+  from: ProjectEntry,
+  to: ProjectEntry,
   options: TransferOptions,
 ): Promise<void> {
-  const existing = isOtherSpelling(source, target) ? undefined : entryAt(target);
+  const [source, target] = [from.fullPath, to.fullPath];
+  if (isOtherSpelling(source, target)) {
+    await renamePath(source, target);
+    await forgetSpelling(project, from.relativePath);
+    return;
+  }
+  const existing = entryAt(target);
   if (existing && !options.overwrite) throw alreadyExists(options);
   if (isWithin(source, target) || isWithin(target, source)) throw intoItself("move", options);
   await mkdir(dirname(target), { recursive: true });
   const isReplacingFile = !existing?.isDirectory() && !entryAt(source)?.isDirectory();
   // Only of files the system swaps the old and the new one in one step.
-  if (!existing || isReplacingFile) await rename(source, target);
+  if (!existing || isReplacingFile) await renamePath(source, target);
   else await replaceFolder(source, target);
+}
+
+/** Where case is ignored, git finds the file by its old name as well, and would keep that. */
+async function forgetSpelling(project: string, path: string): Promise<void> {
+  await gitUntrackPaths({ path: project, filepaths: [path] }).catch((error: unknown) =>
+    log.debug(`Git keeps the old name of ${path}:`, errorMessage(error)),
+  );
 }
 
 /** What stands at a path; a link that leads nowhere takes the place too. */

@@ -1,7 +1,8 @@
 import { existsSync } from "node:fs";
-import { readdir, readlink, rename } from "node:fs/promises";
+import { readdir, readlink } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { eq } from "drizzle-orm";
+import { renamePath } from "#host/base/rename.ts";
 import { apps, db } from "#host/core/database/index.ts";
 import { getAppsFolder, legacyAppsFolders, resolveAppPath } from "#host/core/folders.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -48,7 +49,7 @@ async function recover(parent: string, name: string): Promise<void> {
   if (name.startsWith(replacedPrefix)) {
     const place = join(parent, name.slice(replacedPrefix.length));
     if (existsSync(place)) await discardFolder(path);
-    else await rename(path, place);
+    else await renamePath(path, place);
   } else if (name.startsWith(scratchPrefix)) {
     const pid = Number.parseInt(name.slice(scratchPrefix.length));
     if (!isRunning(pid)) await discardFolder(path);

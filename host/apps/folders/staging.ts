@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { renameSync } from "node:fs";
-import { lstat, readdir, rename, rm } from "node:fs/promises";
+import { lstat, readdir, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { renamePath, renamePathSync } from "#host/base/rename.ts";
 import { db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 
@@ -43,12 +43,12 @@ export function placeFolder<T>(staging: string, place: string, store: () => T): 
   try {
     return db.transaction(() => {
       const stored = store();
-      renameSync(staging, place);
+      renamePathSync(staging, place);
       isPlaced = true;
       return stored;
     });
   } catch (error) {
-    if (isPlaced) renameSync(place, staging);
+    if (isPlaced) renamePathSync(place, staging);
     throw error;
   }
 }
@@ -58,11 +58,11 @@ export async function replaceFolder(staging: string, place: string): Promise<voi
   const replaced = join(dirname(place), replacedPrefix + basename(place));
   await removeTree(replaced);
   // Nothing comes between the two; after a kill, the next start finishes or undoes them.
-  renameSync(place, replaced);
+  renamePathSync(place, replaced);
   try {
-    renameSync(staging, place);
+    renamePathSync(staging, place);
   } catch (error) {
-    renameSync(replaced, place);
+    renamePathSync(replaced, place);
     throw error;
   }
   await discardFolder(replaced).catch((error: unknown) => warnOfLeftover(replaced, error));
@@ -71,7 +71,7 @@ export async function replaceFolder(staging: string, place: string): Promise<voi
 /** Sets a project's installed packages aside and removes them unawaited: that takes many seconds. */
 export async function discardPackagesInBackground(project: string): Promise<void> {
   const scratch = scratchPath(dirname(project));
-  await rename(join(project, "node_modules"), scratch).then(
+  await renamePath(join(project, "node_modules"), scratch).then(
     () => void removeTree(scratch).catch((error: unknown) => warnOfLeftover(scratch, error)),
     () => {},
   );
@@ -80,14 +80,14 @@ export async function discardPackagesInBackground(project: string): Promise<void
 /** Removes a folder in one step as far as anyone can see; what can't be removed stays in its place. */
 export async function discardFolder(folder: string): Promise<void> {
   const scratch = scratchPath(dirname(folder));
-  const isAside = await rename(folder, scratch).then(
+  const isAside = await renamePath(folder, scratch).then(
     () => true,
     () => false,
   );
   try {
     await removeTree(isAside ? scratch : folder);
   } catch (error) {
-    if (isAside) await rename(scratch, folder).catch(() => {});
+    if (isAside) await renamePath(scratch, folder).catch(() => {});
     throw error;
   }
 }

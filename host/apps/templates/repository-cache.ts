@@ -1,8 +1,9 @@
 import { existsSync } from "node:fs";
-import { mkdir, rename, rm } from "node:fs/promises";
+import { mkdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { z } from "zod";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { renamePath } from "#host/base/rename.ts";
 import { getUserDataPath } from "#host/core/folders.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -104,5 +105,5 @@ async function cloneAnew({ organisation, name }: Repository, folder: string): Pr
     throw new VelkrinStudioError(stderr.trim(), ErrorKind.Conflict);
   }
   await rm(folder, { recursive: true, force: true });
-  await rename(fresh, folder);
+  await renamePath(fresh, folder);
 }

@@ -1,5 +1,6 @@
-import { mkdir, rename, rm } from "node:fs/promises";
+import { mkdir, rm } from "node:fs/promises";
 import { dirname } from "node:path";
+import { isOtherSpelling, moveEntry } from "#host/apps/files/transfer.ts";
 import { assertStaysDotenv } from "#host/base/dotenv.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
@@ -82,14 +83,12 @@ async function renameFiles(renames: tags.RenameTag[], { appPath, report, functio
       );
       continue;
     }
-    // Where case is ignored, a new spelling of the name finds the file itself.
-    const isSameFile = source.fullPath.toLowerCase() === target.fullPath.toLowerCase();
-    if (!isSameFile && (await findEntry(target.fullPath))) {
+    const isRespelled = isOtherSpelling(source.fullPath, target.fullPath);
+    if (!isRespelled && (await findEntry(target.fullPath))) {
       report.add("warning", `Skipped renaming ${from} to ${to}`, `There is a file already: ${to}`);
       continue;
     }
-    await mkdir(dirname(target.fullPath), { recursive: true });
-    await rename(source.fullPath, target.fullPath);
+    await moveEntry(appPath, source, target, { displayPath: to });
     logger.log(`Successfully renamed file: ${from} -> ${to}`);
     renamed.push({
       from: source.relativePath,

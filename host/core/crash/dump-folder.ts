@@ -1,6 +1,7 @@
-import { copyFile, mkdir, readdir, rename, rm, stat } from "node:fs/promises";
+import { copyFile, mkdir, readdir, rm, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
+import { renamePath } from "#host/base/rename.ts";
 
 const log = createLogger("crash");
 
@@ -40,7 +41,7 @@ export async function collectDumps(
 async function moveOlderReports(from: string, to: string): Promise<void> {
   const present = new Set(await readdir(to).catch(() => []));
   for (const name of await readdir(from).catch(() => []))
-    if (!present.has(name)) await rename(join(from, name), join(to, name)).catch(() => {});
+    if (!present.has(name)) await renamePath(join(from, name), join(to, name)).catch(() => {});
 }
 
 async function listDumps(folder: string, recursive: boolean): Promise<DumpFile[]> {
@@ -74,7 +75,7 @@ async function moveWithMeta(from: string, to: string): Promise<void> {
 /** The folders may be on different disks. */
 async function move(from: string, to: string): Promise<void> {
   try {
-    await rename(from, to);
+    await renamePath(from, to);
   } catch {
     await copyFile(from, to);
     await rm(from);

@@ -1,14 +1,7 @@
-import {
-  closeSync,
-  copyFileSync,
-  existsSync,
-  fsyncSync,
-  openSync,
-  renameSync,
-  rmSync,
-} from "node:fs";
+import { closeSync, copyFileSync, existsSync, fsyncSync, openSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
+import { renamePathSync } from "#host/base/rename.ts";
 import { getUserDataPath } from "../user-data.ts";
 
 const logger = createLogger("database");
@@ -49,7 +42,7 @@ function copyDatabase(from: string, to: string): void {
     for (const suffix of companions) {
       if (existsSync(from + suffix)) copyFileSync(from + suffix, to + suffix);
     }
-    renameSync(unfinished, to);
+    renamePathSync(unfinished, to);
   } catch (error) {
     remove();
     throw error;

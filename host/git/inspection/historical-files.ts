@@ -1,8 +1,9 @@
 import { isUtf8 } from "node:buffer";
-import { chmod, lstat, mkdir, mkdtemp, rename, rm, writeFile } from "node:fs/promises";
+import { chmod, lstat, mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { ErrorKind, validationError, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { isDotenvPath, redactDotenvValues } from "#host/base/dotenv.ts";
+import { renamePath } from "#host/base/rename.ts";
 import { resolveModifiablePath } from "#host/base/safe-paths.ts";
 import { toGitPath } from "../arguments.ts";
 import { type BoundedGitOutput, boundOutput } from "./bounded-output.ts";
@@ -70,7 +71,7 @@ export async function restoreGitFile(
     const written = join(folder, "file");
     await writeFile(written, bytes);
     await chmod(written, permissions);
-    await rename(written, target);
+    await renamePath(written, target);
   } finally {
     await rm(folder, { recursive: true, force: true });
   }

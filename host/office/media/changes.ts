@@ -1,7 +1,8 @@
 import { constants } from "node:fs";
-import { copyFile, rename, rm, unlink } from "node:fs/promises";
+import { copyFile, rm, unlink } from "node:fs/promises";
 import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { renamePath } from "#host/base/rename.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
 import { ensureMediaFolder } from "#host/apps/files/save-media-file.ts";
@@ -70,7 +71,7 @@ export async function moveMediaFile(sourceAppId: number, fileName: string, targe
 
 async function relocate(source: string, target: string, change: string): Promise<void> {
   try {
-    await rename(source, target);
+    await renamePath(source, target);
   } catch (error) {
     if (isMissing(error)) throw vanished(change);
     if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;

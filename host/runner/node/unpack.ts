@@ -1,8 +1,9 @@
 import { existsSync } from "node:fs";
-import { mkdir, readdir, rename, rm } from "node:fs/promises";
+import { mkdir, readdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { renamePath } from "#host/base/rename.ts";
 import { spawnBuffered } from "#host/base/spawn-buffered.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { powerShellProgram, powerShellScript } from "#host/base/windows-programs.ts";
@@ -69,12 +70,12 @@ async function swapIn(unpacked: string): Promise<void> {
   const target = join(getManagedNodeRoot(), managedNodeVersion);
   const backup = join(getManagedNodeRoot(), `.${managedNodeVersion}-backup-${Date.now()}`);
   const hasPrevious = existsSync(target);
-  if (hasPrevious) await rename(target, backup);
+  if (hasPrevious) await renamePath(target, backup);
   try {
-    await rename(unpacked, target);
+    await renamePath(unpacked, target);
   } catch (error) {
     if (hasPrevious)
-      await rename(backup, target).catch((failure: unknown) =>
+      await renamePath(backup, target).catch((failure: unknown) =>
         log.error("Failed to restore previous managed Node.js installation:", failure),
       );
     throw error;

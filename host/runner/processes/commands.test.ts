@@ -3,7 +3,6 @@ import { expect, test } from "vitest";
 import { managedPnpmBinDir, managedPnpmEnv } from "./managed-tools.ts";
 import { runCommandForOutput } from "./run-command-for-output.ts";
 import { runLoggedCommand } from "./run-logged-command.ts";
-import { resolveSpawnCommand } from "./spawn-command.ts";
 import { AnsiEscapeStripper, cleanTerminalOutput } from "./terminal-output.ts";
 
 const progress = String.raw`test -t 1 && printf '10%%\r\033[32m99%%\033[0m\n'`;
@@ -36,17 +35,6 @@ test("a logged command fails in the tool's own words, and a cancelled one as exp
 test("package managers get a search path of folders that exist, the managed pnpm first", () => {
   const { PATH } = managedPnpmEnv({ PATH: "/missing: :$UNSET/bin:/usr/bin" });
   expect(PATH).toBe(`${managedPnpmBinDir()}:$UNSET/bin:/usr/bin`);
-});
-
-test("on Windows scripts go through the interpreter, and what it would expand is refused", () => {
-  const resolve = (command: string, ...args: string[]) =>
-    resolveSpawnCommand(command, args, "win32", "cmd.exe");
-  expect(resolve("pnpm", "add", "left pad", 'a"&b')).toEqual({
-    command: "cmd.exe",
-    args: ["/d", "/s", "/c", 'pnpm.cmd add "left pad" "a""&b"'],
-  });
-  expect(resolve("node", "100%")).toEqual({ command: "node", args: ["100%"] });
-  expect(() => resolve("npm", "%PATH%")).toThrow("Cannot pass argument through cmd.exe");
 });
 
 test.each([

@@ -1,6 +1,7 @@
 import { createRequire } from "node:module";
 import type * as NodePty from "@lydell/node-pty";
 import { taskKillCommand } from "#host/base/processes.ts";
+import { resolveStartCommand } from "#host/base/start-command.ts";
 import { type RunProgram, runProgram } from "#host/base/run-program.ts";
 
 export type Pty = Pick<
@@ -17,13 +18,15 @@ export interface PtyOptions {
   env: NodeJS.ProcessEnv;
 }
 
-/** Starts a program on a new pseudo-terminal. Arguments as one text are a Windows command line. */
-export type PtySpawner = (file: string, args: string[] | string, options: PtyOptions) => Pty;
+/** Starts a program on a new pseudo-terminal. */
+export type PtySpawner = (command: string, args: string[], options: PtyOptions) => Pty;
 
-export const spawnPty: PtySpawner = (file, args, options) => {
+export const spawnPty: PtySpawner = (command, args, options) => {
   // Native code: loaded on first use, so that it neither slows nor fails the start.
   const { spawn } = createRequire(import.meta.url)("@lydell/node-pty") as typeof NodePty;
-  return spawn(file, args, { ...options, encoding: "utf8" });
+  const start = resolveStartCommand(command, args, options);
+  const list = start.windowsVerbatimArguments ? start.args.join(" ") : [...start.args];
+  return spawn(start.command, list, options);
 };
 
 /** Ends the process with its children. Outside Windows the terminal's hang-up does that. */

@@ -1,6 +1,6 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { PtyCommandExecutionError, runPtyCommand } from "./run-pty-command.ts";
-import { formatCommandLine, resolveSpawnCommand } from "./spawn-command.ts";
+import { formatCommandLine } from "./spawn-command.ts";
 
 export class CommandExecutionError extends Error {
   override readonly name = "CommandExecutionError";
@@ -29,13 +29,7 @@ export type CommandRunner = (
 export const runCommandForOutput: CommandRunner = async (command, args, options) => {
   const displayCommand = formatCommandLine(command, args);
   try {
-    const resolved = resolveSpawnCommand(command, args);
-    // The interpreter's line is quoted already; as a list it would be quoted a second time.
-    const ptyArgs = resolved.command === command ? resolved.args : resolved.args.join(" ");
-    const { output } = await runPtyCommand(resolved.command, ptyArgs, {
-      ...options,
-      displayCommand,
-    });
+    const { output } = await runPtyCommand(command, args, { ...options, displayCommand });
     return { stdout: output, stderr: "" };
   } catch (error) {
     if (error instanceof PtyCommandExecutionError) {

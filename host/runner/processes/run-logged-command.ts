@@ -8,7 +8,7 @@ import {
   spawnBuffered,
 } from "#host/base/spawn-buffered.ts";
 import { managedPnpmEnv } from "./managed-tools.ts";
-import { formatCommandLine, resolveSpawnCommand } from "./spawn-command.ts";
+import { formatCommandLine } from "./spawn-command.ts";
 
 const log = createLogger("simpleSpawn");
 
@@ -32,7 +32,8 @@ export async function runLoggedCommand({
   log.info(`Running: ${commandLine}`);
   const result = await spawnBuffered({
     ...options,
-    ...(args ? resolveSpawnCommand(command, args) : { command }),
+    command,
+    ...(args && { args }),
     env,
     timeoutMs,
     captureOutputOnSuccess: failureOutput !== undefined,

@@ -3,6 +3,7 @@ import { defaultCommandTimeoutMs } from "#host/base/spawn-buffered.ts";
 import { TailOutputBuffer } from "#host/base/tail-output-buffer.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { killPtyProcess, type Pty, type PtyOptions, type PtySpawner, spawnPty } from "./pty.ts";
+import { formatCommandLine } from "./spawn-command.ts";
 import { AnsiEscapeStripper, cleanTerminalOutput } from "./terminal-output.ts";
 
 export interface PtyCommandOptions extends Partial<PtyOptions> {
@@ -29,12 +30,12 @@ export class PtyCommandExecutionError extends Error {
 /** Runs a program that wants a terminal, and returns what it has shown as plain text. */
 export async function runPtyCommand(
   command: string,
-  args: string[] | string,
+  args: string[],
   options: PtyCommandOptions = {},
   spawn: PtySpawner = spawnPty,
 ): Promise<{ output: string }> {
   const { name = "xterm-color", cols = 160, rows = 24, cwd, env = userEnvironment() } = options;
-  const { displayCommand = [command, args].flat().join(" ") } = options;
+  const { displayCommand = formatCommandLine(command, args) } = options;
   const { timeoutMs = defaultCommandTimeoutMs } = options;
   const buffer = new TailOutputBuffer(options.maxOutputBytes);
   const stripper = new AnsiEscapeStripper();

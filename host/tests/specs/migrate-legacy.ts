@@ -1,8 +1,9 @@
-import { copyFile, mkdir, rename, rm } from "node:fs/promises";
+import { copyFile, mkdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { LegacyTestFile, LegacyTestMoveResult } from "#bridge/contracts/tests.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { renamePath } from "#host/base/rename.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { gitRemoveFile, gitStageFile } from "#host/git/index.ts";
 import {
@@ -77,7 +78,7 @@ async function moveLegacyFile(appPath: string, file: string): Promise<LegacyTest
 
 async function moveFile(from: string, to: string): Promise<void> {
   try {
-    await rename(from, to);
+    await renamePath(from, to);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
     await copyFile(from, to);

@@ -1,6 +1,6 @@
 import { createLogger } from "#host/base/logging.ts";
 import { spawnBuffered } from "#host/base/spawn-buffered.ts";
-import { formatCommandLine, resolveSpawnCommand } from "#host/runner/processes/spawn-command.ts";
+import { formatCommandLine } from "#host/runner/processes/spawn-command.ts";
 import { stripAnsiSequences } from "#host/runner/processes/terminal-output.ts";
 
 const log = createLogger("spawn_streaming");
@@ -40,7 +40,8 @@ export async function runStreamingCommand({
   log.info(`Running (streaming): ${formatCommandLine(command, args)}`);
   const forward = (chunk: string) => onOutput(stripAnsiSequences(chunk));
   const { code, signal, stdout, stderr, aborted, timedOut } = await spawnBuffered({
-    ...resolveSpawnCommand(command, args),
+    command,
+    args,
     ...options,
     timeoutMs,
     closeStdin: true,

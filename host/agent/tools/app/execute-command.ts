@@ -6,7 +6,6 @@ import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation
 import { type BufferedProcessResult, spawnBuffered } from "#host/base/spawn-buffered.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
-import { resolveSpawnCommand } from "#host/runner/processes/spawn-command.ts";
 import { fitLastLines } from "../../tool-set/fit.ts";
 import { defineTool, type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
 import { announceFileChanges } from "../files/change-files.ts";
@@ -93,7 +92,8 @@ function runCommand(command: Command, { appId, abortSignal }: ToolCall) {
     },
     () =>
       spawnBuffered({
-        ...resolveSpawnCommand(command.command, command.args),
+        command: command.command,
+        args: command.args,
         // The app may have been moved while the user was asked.
         cwd: folderOfApp(appId),
         // The user's, with the pnpm that the app was installed with.

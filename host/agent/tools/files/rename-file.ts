@@ -1,9 +1,8 @@
-import { mkdir, rename } from "node:fs/promises";
-import { dirname } from "node:path";
 import { z } from "zod";
+import { isOtherSpelling, moveEntry } from "#host/apps/files/transfer.ts";
 import { assertStaysDotenv } from "#host/base/dotenv.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
-import { locateFile, locateRemovable } from "#host/chat/applier/locate.ts";
+import { locateRemovable } from "#host/chat/applier/locate.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
 
@@ -22,15 +21,12 @@ export const renameFileTool = defineTool({
     changeFiles(call, async (folder) => {
       assertStaysDotenv(input.from, input.to);
       const from = await locateRemovable(folder, input.from);
-      const to = await locateFile(folder, input.to);
-      // Where case is ignored, a new spelling of the name finds the file itself.
-      const isSameFile = from.fullPath.toLowerCase() === to.fullPath.toLowerCase();
-      if (!isSameFile && (await findEntry(to.fullPath)))
+      const to = await locateRemovable(folder, input.to);
+      if (!isOtherSpelling(from.fullPath, to.fullPath) && (await findEntry(to.fullPath)))
         throw new Error(
           `${to.relativePath} exists already. Delete it first, or choose another name.`,
         );
-      await mkdir(dirname(to.fullPath), { recursive: true });
-      await rename(from.fullPath, to.fullPath);
+      await moveEntry(folder, from, to, { displayPath: to.relativePath });
       const paths = [from.relativePath, to.relativePath];
       return { paths, needsFullSync: true, result: `Renamed ${paths.join(" to ")}.` };
     }),

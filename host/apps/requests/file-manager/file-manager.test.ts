@@ -41,6 +41,20 @@ test("every change of a project with a repository is staged", async () => {
   expect(git("status", "--porcelain", "--untracked-files=all")).not.toContain("??");
 });
 
+// Shows its faults on a disk that ignores case, as on macOS and Windows.
+test("a new spelling of a name reaches the disk and git", async () => {
+  const files = { "index.tsx": "i", "lib/a.ts": "a" };
+  const { id: appId, folder, git } = projects.add("shop", files, { withGit: true });
+  const entries = [
+    { from: "index.tsx", to: "Index.tsx" },
+    { from: "lib", to: "Lib" },
+  ];
+  const { results } = await window.request(movePaths, { appId, entries });
+  expect(results).toEqual(entries.map(({ to }) => ({ path: to, ok: true })));
+  expect(readdirSync(folder)).toEqual(expect.arrayContaining(["Index.tsx", "Lib"]));
+  expect(git("ls-files").split("\n")).toEqual(["Index.tsx", "Lib/a.ts"]);
+});
+
 test("one entry that fails does not stop the others", async () => {
   const { id: appId, folder } = projects.add(
     "notes",

@@ -1,7 +1,7 @@
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { resolveExistingAppEntry } from "#host/base/safe-paths.ts";
-import { moveEntry } from "../../files/transfer.ts";
+import { isOtherSpelling, moveEntry } from "../../files/transfer.ts";
 import { locateEntry } from "../../files/locate-entry.ts";
 import type { ChangeProject } from "./project.ts";
 import { runBatch } from "./run-batch.ts";
@@ -15,8 +15,9 @@ export function registerMovePaths(changeProject: ChangeProject): void {
         async ({ from, to, overwrite }) => {
           const source = await resolveExistingAppEntry(folder, from);
           const target = await locateEntry(folder, to, { followFinalSymlink: false });
-          await moveEntry(source.fullPath, target.fullPath, { overwrite, displayPath: to });
-          await stage(source.relativePath);
+          await moveEntry(folder, source, target, { overwrite, displayPath: to });
+          // Git would find the file by its old spelling, and keep that.
+          if (!isOtherSpelling(source.fullPath, target.fullPath)) await stage(source.relativePath);
           await stage(target.relativePath);
         },
       ),
