@@ -4,7 +4,7 @@ const defaultThemePrompt = `
 <theme>
 ### Default Theme
 
-What the user asks for comes first, also where it contradicts this theme. Where they leave the look to you, the app must look amazing, and work as well as it looks:
+Where the user leaves the look to you, the app must look amazing, and work as well as it looks:
 - Settle the design first: colours, fonts, mood, from the app's field and its users.
 - A clear, confident colour system, with all colours in variables. Colourful rather than black, and no gradient backgrounds.
 - Type with character. Rounded shapes.

@@ -6,7 +6,7 @@ const subtaskSchema = z
     id: z.string(),
     goal: z.string(),
     role: z.string().describe("As for spawn_subagent."),
-    depends_on: z.array(z.string()).describe("Ids of subtasks."),
+    depends_on: z.array(z.string()),
     allowed_files: z.array(z.string()),
     context: z.string(),
   })

@@ -1,10 +1,13 @@
 import { expect, test } from "vitest";
+import { createSkill } from "#host/office/skills/store.ts";
 import { startTestHost } from "#testing/host.ts";
 import { startTestTurn } from "../test-support/test-turn.ts";
 
 const host = startTestHost();
 
 test("the agent saves, finds, changes and deletes a skill", async () => {
+  // With the built-in ones alone there is nothing to delete.
+  createSkill({ name: "older", description: "", instructions: "" });
   const { call } = startTestTurn(host, host.addApp());
   const skill = { name: "my-skill", description: "When", instructions: "Steps" };
   const unknown = `No skill named "my-skill" — call list_skills to see what's available.`;

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
+import { builtInSkills } from "#host/office/skills/built-in-skills.ts";
 import {
   createSkill,
   deleteSkill,
@@ -92,6 +93,8 @@ const updateSkillTool = defineTool({
 const deleteSkillTool = defineTool({
   name: "delete_skill",
   effect: "acts",
+  // Built-in ones come back.
+  isUsable: () => listSkills().length > builtInSkills().length,
   summary: "Permanently delete a saved skill.",
   description: "Delete a skill.",
   input: z.object({ name: z.string() }),

@@ -18,7 +18,7 @@ export const webSearchTool = defineTool({
   effect: "reads",
   summary: "Search the web for information.",
   description: "Search the web for documentation, API references, or current information.",
-  input: z.object({ query: z.string().describe("Search query.") }),
+  input: z.object({ query: z.string() }),
   failure: ({ query = "" }) => `Error searching the web for "${query}"`,
   async run({ query }, call) {
     const url = `${serviceAddress("webSearch") ?? defaultSearchAddress}/html/?q=${encodeURIComponent(query)}`;
@@ -39,7 +39,7 @@ export const webSearchTool = defineTool({
 });
 
 const pageInput = z.object({
-  url: z.string().describe("The URL to read."),
+  url: z.string(),
   offset: z.number().min(0).describe("Read on from this character of a long page.").optional(),
 });
 

@@ -30,10 +30,7 @@ export const executeCommandTool = defineTool({
     "Run a program in the project's folder, after the user's approval. No shell reads the arguments.",
   input: z.object({
     command: z.string().trim().min(1),
-    args: z
-      .array(z.string(argsError), argsError)
-      .describe("Arguments passed exactly to the executable.")
-      .optional(),
+    args: z.array(z.string(argsError), argsError).optional(),
     timeout_seconds: z.number().describe("Default 300, at most 1800.").optional(),
   }),
   failure: () => "Error running command",

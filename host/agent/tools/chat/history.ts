@@ -87,7 +87,7 @@ export const searchChatsTool = defineTool({
   offeredTo: ["main", "reader", "editor"],
   summary: "Search this app's chat history by keyword.",
   description: "Search this project's chat history by keyword.",
-  input: z.object({ query: z.string().describe("Keyword or phrase to search for.") }),
+  input: z.object({ query: z.string() }),
   failure: () => "Error searching chats",
   run({ query }, { appId }) {
     const found = newestChats(appId, searchedChats);
@@ -113,12 +113,13 @@ export const searchChatsTool = defineTool({
 export const exploreChatHistoryTool = defineTool({
   name: "explore_chat_history",
   effect: "reads",
+  isUsable: ({ appId }) => newestChats(appId, 2).length === 2,
   offeredTo: ["main", "reader", "editor"],
   summary:
     "Search prior chats for this app for relevant decisions or requirements and report a summary.",
   description: "List recent chats in this project and their summaries/recent messages.",
   input: z.object({
-    limit: z.number().describe("Number of recent chats to inspect (default 10).").optional(),
+    limit: z.number().optional(),
   }),
   failure: () => "Error exploring chat history",
   run({ limit = 10 }, { appId }) {

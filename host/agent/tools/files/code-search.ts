@@ -16,7 +16,7 @@ export const codeSearchTool = defineTool({
   summary: "Search the codebase for a symbol, function, or concept.",
   description:
     "Find functions, classes and other symbols by name. Returns `path:lines signature` for each.",
-  input: z.object({ query: z.string().describe("Symbol or concept name to search for.") }),
+  input: z.object({ query: z.string() }),
   failure: () => "Error searching code index",
   async run({ query }, { inFolder, maxLength }) {
     const symbols = await inFolder((appPath) => searchCodeSymbols(appPath, query)).catch(

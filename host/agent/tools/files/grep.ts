@@ -15,8 +15,7 @@ export const grepTool = defineTool({
     query: z
       .string()
       .min(1)
-      .refine((query) => !query.includes("\n"), "query must be a single line.")
-      .describe("The exact text to search for."),
+      .refine((query) => !query.includes("\n"), "query must be a single line."),
     path: z.string().describe("Search only in this file or folder.").optional(),
   }),
   failure: () => "Error searching",

@@ -13,8 +13,8 @@ export const readFileTool = defineTool({
   summary: "Read a file's contents from the current app's project.",
   description: "Read a file, or some of its lines.",
   input: z.object({
-    file_path: z.string().describe("File path relative to the project root."),
-    start_line_one_indexed: z.number().describe("First line to read (1-indexed).").optional(),
+    file_path: z.string(),
+    start_line_one_indexed: z.number().optional(),
     end_line_one_indexed_inclusive: z.number().optional(),
   }),
   scopedPaths: ({ file_path }) => [file_path],

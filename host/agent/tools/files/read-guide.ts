@@ -19,7 +19,8 @@ export const readGuideTool = defineTool({
     "Read a guide of the project, such as README.md or AGENTS.md; without arguments those that it has.",
   input: z.object({
     path: z.string().optional(),
-    guide: z.enum(GUIDE_NAMES).describe("A built-in guide instead.").optional(),
+    // Prompts name the guide where one is needed, so the model is not sent their list.
+    guide: z.string().describe("A built-in guide instead.").pipe(z.enum(GUIDE_NAMES)).optional(),
   }),
   failure: () => "Error reading guide",
   async run({ path, guide }, call) {

@@ -14,9 +14,9 @@ export const searchReplaceTool = defineTool({
   summary: "Make a targeted edit by replacing exact text in a file.",
   description: "Replace a part of a file.",
   input: z.object({
-    file_path: z.string().describe("File path relative to the project root."),
+    file_path: z.string(),
     search: z.string(),
-    replace: z.string().describe("The replacement text."),
+    replace: z.string(),
   }),
   scopedPaths: ({ file_path }) => [file_path],
   failure: ({ file_path = "file" }) => `Error editing ${file_path}`,

@@ -12,8 +12,8 @@ export const writeFileTool = defineTool({
   summary: "Overwrite a file's entire contents, or create a new file.",
   description: "Create a file, or replace all of it.",
   input: z.object({
-    file_path: z.string().describe("File path relative to the project root."),
-    content: z.string().describe("The full new contents of the file."),
+    file_path: z.string(),
+    content: z.string(),
   }),
   scopedPaths: ({ file_path }) => [file_path],
   failure: ({ file_path = "file" }) => `Error writing ${file_path}`,
