@@ -88,7 +88,7 @@ test("narrows, widens and excludes by globs, and measures each", async () => {
 test("a missing folder and a damaged context are no failures", async () => {
   expect(await extract("/nowhere", parseChatContext({ contextPaths: 1 }))).toEqual({
     formattedOutput: "# Error: Directory /nowhere does not exist or is not accessible",
-    changedOutput: "",
+    shown: [],
     files: [],
   });
 });
@@ -101,17 +101,16 @@ test("a narrowed codebase still shows where the app begins and which files it ha
     "src/a.tsx": "a",
     "src/b.tsx": "b",
   });
-  utimesSync(join(app.folder, "src/App.tsx"), 1, 1);
-  const chatContext = { contextPaths: globs("src/a.tsx"), smartContextAutoIncludes: [] };
-  const { formattedOutput, changedOutput } = await extractCodebase({
+  const { formattedOutput } = await extractCodebase({
     appPath: app.folder,
-    chatContext,
+    chatContext: { contextPaths: globs("src/a.tsx"), smartContextAutoIncludes: [] },
     withOverview: true,
-    changedSince: new Date(10_000),
   });
-  expect(formattedOutput).toMatch(
-    /^<velkrin-studio-file path="src\/App.tsx">\napp\n.*src\/: b.tsx\n/s,
-  );
-  expect(changedOutput.match(/(?<=path=")[^"]+/g)).toEqual(["src/a.tsx", "package.json"]);
-  expect(formattedOutput + changedOutput).not.toContain("rules");
+  expect(formattedOutput.match(/(?<=path=")[^"]+/g)).toEqual([
+    "src/a.tsx",
+    "package.json",
+    "src/App.tsx",
+  ]);
+  expect(formattedOutput).toMatch(/src\/: b.tsx\n/);
+  expect(formattedOutput).not.toContain("rules");
 });

@@ -52,11 +52,14 @@ export interface CodebaseFile {
   force: boolean;
 }
 
+/** A file as a model without tools sees it. Of some it reads only the name. */
+export type ShownFile = Pick<CodebaseFile, "path" | "content">;
+
 export interface CodebaseExtract {
   /** The text for the model, without the contents of boilerplate. */
   formattedOutput: string;
-  /** The files that `changedSince` takes out of it, as another text. */
-  changedOutput: string;
+  /** What that text is made of. */
+  shown: ShownFile[];
   /** The list for the gateway, which chooses among them itself. */
   files: CodebaseFile[];
 }
@@ -64,8 +67,6 @@ export interface CodebaseExtract {
 interface CodebaseRequest {
   appPath: string;
   chatContext: AppChatContext;
-  /** Files that changed after this second are formatted apart. */
-  changedSince?: Date | undefined;
   /** Names also the files that the globs leave out, and shows those where an app begins. */
   withOverview?: boolean;
   /** Leaves files out that hold what they hold here. */
@@ -83,7 +84,6 @@ export function isCodebaseExtractionActive(): boolean {
 export async function extractCodebase({
   appPath,
   chatContext,
-  changedSince,
   withOverview = false,
   knownFolder,
 }: CodebaseRequest): Promise<CodebaseExtract> {
@@ -97,7 +97,7 @@ export async function extractCodebase({
       ))
     ) {
       const formattedOutput = `# Error: Directory ${appPath} does not exist or is not accessible`;
-      return { formattedOutput, changedOutput: "", files: [] };
+      return { formattedOutput, shown: [], files: [] };
     }
     const collected = await collectCodebaseFiles(appPath, chatContext);
     const isShown = ({ path, isIncluded }: SelectedFile) =>
@@ -106,21 +106,24 @@ export async function extractCodebase({
       path: file.path,
       content: showsContents(file.path) ? await readFileCached(file) : OMITTED_CONTENT_MARKER,
       force: file.force,
-      isChanged: changedSince !== undefined && file.mtimeMs >= changedSince.getTime() + 1000,
     }));
     // What most changes touch comes last, so that a provider's cache serves all before it.
     const rank = ({ path }: CodebaseFile) =>
       startFiles.test(path) ? 2 : Number(oftenChanged.test(path));
     const sorted = read.toSorted((a, b) => rank(a) - rank(b));
-    const shown = knownFolder ? await withoutKnown(sorted, appPath, knownFolder) : sorted;
+    const news = knownFolder ? await withoutKnown(sorted, appPath, knownFolder) : sorted;
     const unread = withOverview ? collected.filter((file) => !isShown(file)) : [];
+    const shown = [
+      ...news.map(({ path, content }) => ({
+        path,
+        content: isBoilerplate(path) ? OMITTED_CONTENT_MARKER : content,
+      })),
+      ...unread.map(({ path }) => ({ path, content: OMITTED_CONTENT_MARKER })),
+    ];
     logger.debug("extractCodebase: time taken", Math.round(performance.now() - started));
     return {
-      formattedOutput: formatFiles(
-        shown.filter(({ isChanged }) => !isChanged),
-        unread,
-      ),
-      changedOutput: formatFiles(shown.filter(({ isChanged }) => isChanged)),
+      formattedOutput: formatFiles(shown),
+      shown,
       files: read.map(({ path, content, force }) => ({ path, content, force })),
     };
   } finally {
@@ -135,18 +138,18 @@ function showsContents(path: string): boolean {
   );
 }
 
+const isBoilerplate = (path: string) => boilerplateMarkers.some((marker) => path.includes(marker));
+
 /** The contents of the source files, and then the names of all others. */
-function formatFiles(files: CodebaseFile[], unread: { path: string }[] = []): string {
-  const isOmitted = ({ path, content }: CodebaseFile) =>
-    content === OMITTED_CONTENT_MARKER ||
-    boilerplateMarkers.some((marker) => path.includes(marker));
+export function formatFiles(files: readonly ShownFile[]): string {
+  const isOmitted = ({ content }: ShownFile) => content === OMITTED_CONTENT_MARKER;
   const shown = files
     .filter((file) => !isOmitted(file))
     .map(
       ({ path, content }) =>
         `<velkrin-studio-file path="${quoteVelkrinTags(path)}">\n${quoteVelkrinTags(content)}\n</velkrin-studio-file>\n\n`,
     );
-  const omitted = [...files.filter(isOmitted), ...unread].map(({ path }) => path);
+  const omitted = files.filter(isOmitted).map(({ path }) => path);
   return shown.join("") + (omitted.length > 0 ? formatOmitted(omitted) : "");
 }
 

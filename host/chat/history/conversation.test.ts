@@ -98,21 +98,24 @@ test("the user's next message tells what became of the tags in an answer", async
   ]);
 });
 
-test("a long conversation keeps its first prompt, and loses others only after every third turn", async () => {
+test.each([
+  ["a little too long", 1801, [6, 9]],
+  ["very long", 9000, [3, 6, 9]],
+])("results that are %s are shortened where it pays", async (_name, length, cuts) => {
   const texts = Array.from({ length: 19 }, (_, index) =>
-    index % 2 === 0 ? `Prompt ${index / 2}` : toolCall("a", "read_file", {}, "x".repeat(1801)),
+    index % 2 === 0 ? `Prompt ${index / 2}` : toolCall("a", "read_file", {}, "x".repeat(length)),
   );
   const requests = await Promise.all(
     Array.from({ length: 10 }, async (_, turn) =>
       JSON.stringify(await conversation(texts.slice(0, turn * 2 + 1))).slice(0, -1),
     ),
   );
-  const isContinued = requests.slice(1).map((next, index) => next.startsWith(requests[index]!));
-  expect(isContinued).toEqual([true, true, false, true, true, false, true, true, false]);
+  const isCut = (turn: number) => turn > 0 && !requests[turn]!.startsWith(requests[turn - 1]!);
+  expect([...requests.keys()].filter(isCut)).toEqual(cuts);
   const last = requests[9]!;
   expect(last).toMatch(/began with the request:\\n\\nPrompt 0\\n.*`read_chat`.*Prompt 6/);
   expect(last).not.toContain("Prompt 5");
-  expect(last.match(/501 chars from earlier turn omitted/g)).toHaveLength(2);
+  expect(last.match(/chars from earlier turn omitted/g)).toHaveLength(2);
 });
 
 test("a transcript holds all prompts, and answers without the texts of files while there is room", () => {

@@ -24,7 +24,7 @@ interface ConversationOptions {
   reader: HistoryReader;
   maxEarlierTurns: number;
   /** Turns a stored prompt into what was sent in its own turn. */
-  presentPrompt(text: string): Promise<UserModelMessage>;
+  presentPrompt(text: string, id: number): Promise<UserModelMessage>;
   /** The turn's own message, in place of its stored text. */
   own: { id: number; message: UserModelMessage };
 }
@@ -41,7 +41,7 @@ interface StoredTurn {
 const turnsBetweenCuts = 3;
 const maxFirstPromptLength = 4000;
 
-/** Which of a chat's turns are sent, and which of these keep their long tool results. */
+/** Which of a chat's turns are sent, and which of these may lose their long tool results. */
 function selectTurns(rows: readonly HistoryRow[], maxEarlierTurns: number) {
   const turns = splitTurns(rows.filter(({ isCompactionSummary }) => !isCompactionSummary));
   const earlier = turns.length - 1;
@@ -55,12 +55,9 @@ function selectTurns(rows: readonly HistoryRow[], maxEarlierTurns: number) {
   };
 }
 
-/** When the oldest turn began that is still sent. */
-export function historyStart(
-  rows: readonly HistoryRow[],
-  maxEarlierTurns: number,
-): Date | undefined {
-  return selectTurns(rows, maxEarlierTurns).turns[0]?.prompt.createdAt;
+/** The prompts that are still sent. */
+export function sentPromptIds(rows: readonly HistoryRow[], maxEarlierTurns: number): number[] {
+  return selectTurns(rows, maxEarlierTurns).turns.map(({ prompt }) => prompt.id);
 }
 
 /** The messages of a chat as the model reads them. `rows` begin with the summary, if there is one. */
@@ -76,9 +73,19 @@ export async function buildConversation(
 
   const prompts = await Promise.all(
     turns.map(async ({ prompt: { id, content } }) =>
-      id === own.id ? own.message : presentPrompt(nameThePlan(content)),
+      id === own.id ? own.message : presentPrompt(nameThePlan(content), id),
     ),
   );
+  const readAnswers = (answers: HistoryRow[], isShortened: boolean) =>
+    answers.map((answer) => viewEarlierAnswer(answer, reader, { isShortened }));
+  const read = turns.map(({ answers }) => readAnswers(answers, false));
+  const shortened = turns
+    .slice(0, Math.max(0, firstWhole))
+    .map(({ answers }) => readAnswers(answers, true));
+  const saved = lengthOf(read.slice(0, shortened.length)) - lengthOf(shortened);
+  // Whatever follows a change is sent anew, and costs ten times as much as what is repeated.
+  if (firstLeftOut || saved > lengthOf(shortened)) read.splice(0, shortened.length, ...shortened);
+
   let before = describeBeginning(summary, firstLeftOut, reader);
   let outcomes: string[] = [];
   const messages = turns.flatMap(({ prompt, answers }, index): ModelMessage[] => {
@@ -90,8 +97,7 @@ export async function buildConversation(
       `<system-reminder>\n${reminder}\n</system-reminder>`,
     );
     before = "";
-    const isShortened = index < firstWhole;
-    const views = answers.map((answer) => viewEarlierAnswer(answer, reader, { isShortened }));
+    const views = read[index]!;
     outcomes = views.flatMap((view) => view.outcomes);
     return [
       withCommits(prompted, prompt),
@@ -100,6 +106,8 @@ export async function buildConversation(
   });
   return joinPrompts(repairToolCallPairs(messages));
 }
+
+const lengthOf = (views: ReturnType<typeof viewEarlierAnswer>[][]) => JSON.stringify(views).length;
 
 function splitTurns(rows: readonly HistoryRow[]): StoredTurn[] {
   const turns: StoredTurn[] = [];

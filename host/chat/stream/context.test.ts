@@ -1,4 +1,4 @@
-import { readFileSync, utimesSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
@@ -44,14 +44,11 @@ test.each([
 test.each(["local-agent", "build"] as const)(
   "a request of %s mode begins with all that the last one held before its prompt",
   async (requestedChatMode) => {
-    const { app, chat } = await openChat({ "src/a.ts": "a" });
+    const { chat } = await openChat({ "src/a.ts": "a" });
     const file = { file_path: "src/b.ts", content: "b" };
     if (requestedChatMode === "build") model.reply(writeTag("src/b.ts", "b"));
     else model.reply({ tools: { write_file: file } }, "Written.");
     await chat.send("Write it", { requestedChatMode });
-    // A real answer takes longer than the second in which files still count as older.
-    const later = Date.now() / 1000 + 60;
-    utimesSync(join(app.folder, "src/b.ts"), later, later);
     await chat.send("And now?", { requestedChatMode });
     const [first, last] = [model.requests[0]!, model.requests.at(-1)!];
     expect(last.tools).toEqual(first.tools);

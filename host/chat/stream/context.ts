@@ -6,14 +6,11 @@ import {
   type ModelClientResult,
 } from "#host/models/clients/model-client.ts";
 import { parseChatContext } from "../codebase/chat-context.ts";
-import {
-  type CodebaseExtract,
-  type CodebaseFile,
-  extractCodebase,
-} from "../codebase/extract-codebase.ts";
+import { type CodebaseFile, extractCodebase } from "../codebase/extract-codebase.ts";
+import { continueCodebase, type SentCodebase } from "../codebase/sent-codebase.ts";
 import { compactChatIfDue } from "../compaction/compact-chat.ts";
 import { loadMessagesSinceCompaction } from "../compaction/messages.ts";
-import { historyStart } from "../history/conversation.ts";
+import { sentPromptIds } from "../history/conversation.ts";
 import {
   getMentionedAppCodebases,
   type MentionedAppCodebase,
@@ -83,7 +80,7 @@ export async function assembleContext(
       toolNames,
       needsThoughts: modelClient.needsThoughts === true,
       isDeepContext,
-      codebase: isEngineEnabled ? undefined : codebase,
+      codebase: codebase?.sent,
       mentionedApps,
     }),
   };
@@ -91,26 +88,27 @@ export async function assembleContext(
 
 /** Selected components narrow the codebase to their files, unless the gateway does the choosing. */
 async function readCodebase(
-  { app, inFolder, chatId, request, settings }: Turn,
+  { app, inFolder, chatId, userMessageId, request, settings }: Turn,
   { isEngineEnabled, isSmartContextEnabled = false }: ModelClientResult,
-): Promise<CodebaseExtract> {
+): Promise<{ files: CodebaseFile[]; sent?: SentCodebase }> {
   const selected = request.selectedComponents?.map(({ relativePath }) => relativePath) ?? [];
   const chatContext = parseChatContext(
     selected.length > 0 && !isSmartContextEnabled
       ? { contextPaths: selected.map((globPath) => ({ globPath })), smartContextAutoIncludes: [] }
       : app.chatContext,
   );
+  const { files, shown } = await inFolder((appPath) =>
+    extractCodebase({ appPath, chatContext, withOverview: !isEngineEnabled }),
+  );
   if (!isEngineEnabled) {
     const rows = loadMessagesSinceCompaction(chatId);
-    const changedSince = historyStart(rows, maxEarlierTurns(settings, false));
-    return inFolder((appPath) =>
-      extractCodebase({ appPath, chatContext, changedSince, withOverview: true }),
-    );
+    const ids = sentPromptIds(rows, maxEarlierTurns(settings, false));
+    const key = JSON.stringify([chatId, chatContext]);
+    return { files, sent: continueCodebase(key, shown, { ids, own: userMessageId }) };
   }
-  const codebase = await inFolder((appPath) => extractCodebase({ appPath, chatContext }));
   const focus = (file: CodebaseFile) =>
     isSmartContextEnabled && selected.includes(file.path) ? { ...file, focused: true } : file;
-  return { ...codebase, files: codebase.files.map(focus) };
+  return { files: files.map(focus) };
 }
 
 async function buildTools(

@@ -3,7 +3,7 @@ import { CACHE_MARK } from "#host/models/clients/provider-options.ts";
 import { estimateTokens, getModelContextWindow } from "#host/models/limits.ts";
 import type { ChatMode, UserSettings } from "#bridge/shared/settings-record.ts";
 import type { InFolder } from "#host/apps/work-in-folder.ts";
-import type { CodebaseExtract } from "../codebase/extract-codebase.ts";
+import type { SentCodebase } from "../codebase/sent-codebase.ts";
 import { loadMessagesSinceCompaction } from "../compaction/messages.ts";
 import { buildConversation, type HistoryRow, surround } from "../history/conversation.ts";
 import { buildAiMessagesJson } from "../history/stored-messages.ts";
@@ -27,15 +27,12 @@ const deepContextEarlierTurns = 200;
 /** About what providers count for a picture. */
 const imageTokens = 1500;
 
-const changedFilesNote =
-  "These files of my codebase have changed since then. This is what they hold now:";
-
 interface MessageSources {
   toolNames: string[];
   needsThoughts: boolean;
   isDeepContext: boolean;
   /** Absent when the model receives the files in another way. */
-  codebase: Pick<CodebaseExtract, "formattedOutput" | "changedOutput"> | undefined;
+  codebase: SentCodebase | undefined;
   mentionedApps: MentionedAppCodebase[];
 }
 
@@ -64,9 +61,10 @@ export async function buildTurnMessages(
     updateMessage(turn.userMessageId, { aiMessagesJson: buildAiMessagesJson([own]) ?? null });
 
   // What differs from turn to turn is part of the newest message, and all before it stays the same.
+  const changedFiles = (id: number) => codebase?.changes.get(id) ?? "";
   const news = [
     mentionedApps.length > 0 && referencedAppsPrompt(mentionedApps, codebase !== undefined),
-    codebase?.changedOutput && `${changedFilesNote}\n\n${codebase.changedOutput.trim()}`,
+    changedFiles(turn.userMessageId),
   ].filter(Boolean);
   const history = await buildHistory(loadMessagesSinceCompaction(turn.chatId), {
     mode,
@@ -79,11 +77,10 @@ export async function buildTurnMessages(
     },
     maxEarlierTurns: maxEarlierTurns(turn.settings, isDeepContext),
     own: { id: turn.userMessageId, message: surround(own, news.join("\n\n"), "") },
+    changedFiles,
     inFolder: turn.inFolder,
   });
-  return codebase === undefined
-    ? history
-    : [...codebaseExchange(codebase.formattedOutput), ...history];
+  return codebase === undefined ? history : [...codebaseExchange(codebase.codebase), ...history];
 }
 
 function cleanPrompt(text: string, mode: ChatMode): string {
@@ -94,20 +91,23 @@ function cleanPrompt(text: string, mode: ChatMode): string {
 type HistoryOptions = Omit<Parameters<typeof buildConversation>[1], "presentPrompt"> & {
   mode: ChatMode;
   hasVision: boolean;
+  /** What the prompt of this id has told of files that had changed. */
+  changedFiles?(id: number): string;
   inFolder: InFolder;
 };
 
 function buildHistory(
   rows: HistoryRow[],
-  { mode, hasVision, inFolder, ...options }: HistoryOptions,
+  { mode, hasVision, changedFiles = () => "", inFolder, ...options }: HistoryOptions,
 ) {
   return inFolder((folder) =>
     buildConversation(rows, {
       ...options,
-      async presentPrompt(stored) {
+      async presentPrompt(stored, id) {
         const { text, attachments } = await readStoredPrompt(stored, folder);
         const files = { folder, attachments, withImages: hasVision };
-        return buildUserMessage(cleanPrompt(text, mode), files, mode);
+        const message = await buildUserMessage(cleanPrompt(text, mode), files, mode);
+        return surround(message, changedFiles(id), "");
       },
     }),
   );
