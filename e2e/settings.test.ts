@@ -78,8 +78,8 @@ test("settings are found, changed and kept over a restart, beside a key that was
     experiments: { enableCloudSandbox: true },
     zoomLevel: "90",
     language: "es",
-    vercelAccessToken: { value: "vercel-token" },
-    providerSettings: { openai: { apiKey: { value: "sk-elsewhere" } } },
+    vercelAccessToken: { isMasked: true },
+    providerSettings: { openai: { apiKey: { value: "sk-e••••••••here" } } },
   });
   expect(readFileSync(settingsFile(), "utf8")).not.toMatch(/github(User|AccessToken)|maxChatTurns/);
   expect(await studio.request(agentContracts.getTools, undefined)).toContainEqual(

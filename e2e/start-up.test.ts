@@ -51,8 +51,9 @@ test("a quit leaves no lock and no write-ahead log, and an upgrade is backed up"
   writeFileSync(inUserData(".last_version"), "0.0.1");
   await studio.launch();
   expect(readdirSync(inUserData("backups"))).toHaveLength(1);
-  const settings = await studio.request(settingsContracts.getUserSettings, undefined);
-  expect(settings.providerSettings.openai?.apiKey?.value).toBe("sk-very-secret");
+  expect(
+    await studio.request(settingsContracts.revealProviderSetting, { providerId: "openai" }),
+  ).toMatchObject({ apiKey: { value: "sk-very-secret" } });
 });
 
 test("a damaged key file is reported in the window", async () => {

@@ -13,7 +13,10 @@ export type McpTransport = z.infer<typeof mcpTransportSchema>;
 const mcpToolConsentSchema = z.enum(["ask", "always", "denied"]);
 export type McpToolConsent = z.infer<typeof mcpToolConsentSchema>;
 
-/** A configured server; its sign-in stays in the host. */
+/** Stands for a value that is set. Sent back under the same name, it leaves the value as it is. */
+export const maskedMcpValue = "••••••••";
+
+/** A configured server. Its sign-in stays in the host, and the values of its maps are masked. */
 const mcpServerSchema = z.object({
   id: serverId,
   name: z.string(),
@@ -208,6 +211,12 @@ export const mcpContracts = {
     input: mcpServerUpdateInputSchema,
     output: mcpServerSchema,
     ...refreshes("mcp-servers", "mcp-tools"),
+  }),
+  /** The values in clear, for the field that edits one. */
+  revealValues: defineContract({
+    channel: "mcp:reveal-values",
+    input: z.object({ serverId, field: z.enum(["envJson", "headersJson"]) }),
+    output: textMap,
   }),
   deleteServer: defineContract({
     channel: "mcp:delete-server",

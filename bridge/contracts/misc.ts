@@ -85,7 +85,7 @@ export const miscContracts = {
     input: appRefSchema,
     output: z.object({ output: z.string() }),
   }),
-  /** The variables that may hold a model provider's key; one that is not set has no value. */
+  /** The variables that may hold a model provider's key, masked; one that is not set has no value. */
   getEnvVars: defineContract({
     channel: "get-env-vars",
     input: z.void(),

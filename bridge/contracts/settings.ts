@@ -1,6 +1,10 @@
 import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
-import { userSettingsSchema, webAutomationBrowserSchema } from "#bridge/shared/settings-record.ts";
+import {
+  providerSettingSchema,
+  userSettingsSchema,
+  webAutomationBrowserSchema,
+} from "#bridge/shared/settings-record.ts";
 
 const tessorinBridgeStatusSchema = z.object({
   /** Its local servers are up. */
@@ -24,6 +28,7 @@ const installedBrowserSchema = z.object({
 export type InstalledBrowser = z.infer<typeof installedBrowserSchema>;
 
 export const settingsContracts = {
+  /** Keys and tokens are masked. */
   getUserSettings: defineContract({
     channel: "get-user-settings",
     input: z.void(),
@@ -35,10 +40,19 @@ export const settingsContracts = {
     input: userSettingsSchema.partial(),
     output: userSettingsSchema,
   }),
-  /** A key that does not pass is an error, whose kind says why. */
+  /** One provider's entry with its keys in clear, for the fields that show or edit them. */
+  revealProviderSetting: defineContract({
+    channel: "reveal-provider-setting",
+    input: z.object({ providerId: z.string() }),
+    output: providerSettingSchema,
+  }),
+  /** Without `apiKey` the saved one is checked. A key that does not pass is an error, whose kind says why. */
   validateProviderApiKey: defineContract({
     channel: "validate-provider-api-key",
-    input: z.object({ provider: z.enum(["google", "openrouter", "auto"]), apiKey: z.string() }),
+    input: z.object({
+      provider: z.enum(["google", "openrouter", "auto"]),
+      apiKey: z.string().optional(),
+    }),
     output: z.object({ ok: z.literal(true) }),
   }),
   getTessorinBridgeStatus: defineContract({

@@ -16,6 +16,8 @@ export const queryKeys = {
     all: ["settings"],
     user: ["settings", "user"],
     envVars: ["settings", "envVars"],
+    revealed: ({ providerId }: { providerId: string }) =>
+      ["settings", "revealed", providerId] as const,
     appsFolder: ["settings", "appsFolder"],
   },
   apps: {

@@ -1,13 +1,21 @@
 import { eq } from "drizzle-orm";
 import { z } from "zod";
-import type { McpServerCreateInput, McpServerUpdateInput } from "#bridge/contracts/mcp.ts";
+import {
+  maskedMcpValue,
+  type McpServerCreateInput,
+  type McpServerUpdateInput,
+} from "#bridge/contracts/mcp.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { db, type McpServerRow, mcpServers } from "#host/core/database/index.ts";
-import { encryptSecretRecord, secretMapSchema } from "#host/core/secret-records.ts";
+import {
+  encryptSecretRecord,
+  secretMapSchema,
+  type SecretRecordRead,
+} from "#host/core/secret-records.ts";
 import { encryptSecret } from "#host/core/settings/index.ts";
 import { mcpClientManager } from "./client-manager.ts";
 import { cancelMcpOAuthForServer } from "./oauth/flows.ts";
-import { type McpServerColumns, requireMcpServer } from "./server-rows.ts";
+import { type McpServerColumns, readServerSecrets, requireMcpServer } from "./server-rows.ts";
 
 const signInFields = [
   "transport",
@@ -46,7 +54,7 @@ export function createMcpServer({
 }
 
 export function updateMcpServer({ id, ...input }: McpServerUpdateInput): McpServerRow {
-  const changes = { ...changedColumns(input), updatedAt: new Date() };
+  const changes = { ...changedColumns(input, requireMcpServer(id)), updatedAt: new Date() };
   if (input.enabled === false || signInFields.some((field) => input[field] !== undefined))
     cancelMcpOAuthForServer(id, "OAuth flow cancelled because its server configuration changed.");
   db.update(mcpServers).set(changes).where(eq(mcpServers.id, id)).run();
@@ -60,18 +68,22 @@ export function deleteMcpServer(id: number): void {
   void mcpClientManager.dispose(id);
 }
 
-function changedColumns(input: Omit<McpServerUpdateInput, "id">): Partial<McpServerColumns> {
+function changedColumns(
+  input: Omit<McpServerUpdateInput, "id">,
+  row: McpServerRow,
+): Partial<McpServerColumns> {
   const { args, envJson, headersJson, oauthClientSecret, ...plain } = input;
+  const stored = readServerSecrets(row);
   return {
     ...plain,
     ...(args !== undefined && { args: parseArgs(args) }),
     ...(envJson !== undefined && {
       envJson: null,
-      envEncrypted: encryptMapField("envJson", envJson),
+      envEncrypted: encryptMapField("envJson", envJson, stored.envJson),
     }),
     ...(headersJson !== undefined && {
       headersJson: null,
-      headersEncrypted: encryptMapField("headersJson", headersJson),
+      headersEncrypted: encryptMapField("headersJson", headersJson, stored.headersJson),
     }),
     ...(oauthClientSecret !== undefined && {
       oauthClientSecret: encryptClientSecret(oauthClientSecret),
@@ -89,8 +101,14 @@ const encryptClientSecret = (secret?: string | null) => (secret ? encryptSecret(
 const parseArgs = (args: unknown) =>
   parseJsonField("args", args, z.array(z.string()), "an array of strings");
 
-const encryptMapField = (field: string, value: unknown) =>
-  encryptSecretRecord(parseJsonField(field, value, secretMapSchema, "an object of string values"));
+/** What a window sends back masked keeps its stored value. */
+function encryptMapField(field: string, value: unknown, stored?: SecretRecordRead): string | null {
+  const map = parseJsonField(field, value, secretMapSchema, "an object of string values");
+  const before = stored?.status === "ok" ? stored.value : null;
+  const unmask = ([name, text]: [string, string]) =>
+    [name, text === maskedMcpValue ? (before?.[name] ?? text) : text] as const;
+  return encryptSecretRecord(map && Object.fromEntries(Object.entries(map).map(unmask)));
+}
 
 /** Takes the value itself or its JSON text. */
 function parseJsonField<T>(

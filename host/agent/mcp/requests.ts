@@ -8,7 +8,7 @@ import { createMcpServer, deleteMcpServer, updateMcpServer } from "./edit-server
 import { classifyMcpOAuthError } from "./oauth/classify-error.ts";
 import { disconnectMcpOAuth, startMcpOAuth } from "./oauth/flows.ts";
 import { probeCallbackPort } from "./oauth/loopback.ts";
-import { toMcpServerRecord } from "./server-rows.ts";
+import { readServerSecrets, requireMcpServer, toMcpServerRecord } from "./server-rows.ts";
 import { listToolConsents, setToolConsent } from "./tool-consents.ts";
 
 export function registerMcpHandlers(openInBrowser: (url: string) => Promise<void>): void {
@@ -22,6 +22,10 @@ export function registerMcpHandlers(openInBrowser: (url: string) => Promise<void
   );
   handle(mcpContracts.createServer, (_event, input) => toMcpServerRecord(createMcpServer(input)));
   handle(mcpContracts.updateServer, (_event, input) => toMcpServerRecord(updateMcpServer(input)));
+  handle(mcpContracts.revealValues, (_event, { serverId, field }) => {
+    const read = readServerSecrets(requireMcpServer(serverId))[field];
+    return (read.status === "ok" && read.value) || {};
+  });
   handle(mcpContracts.deleteServer, (_event, serverId) => {
     deleteMcpServer(serverId);
     return { success: true };

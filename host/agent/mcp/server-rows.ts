@@ -1,8 +1,12 @@
 import { eq } from "drizzle-orm";
-import type { McpServer } from "#bridge/contracts/mcp.ts";
+import { maskedMcpValue, type McpServer } from "#bridge/contracts/mcp.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { db, type McpServerRow, mcpServers } from "#host/core/database/index.ts";
-import { readSecretRecord } from "#host/core/secret-records.ts";
+import {
+  readSecretRecord,
+  type SecretMap,
+  type SecretRecordRead,
+} from "#host/core/secret-records.ts";
 import { isMcpOAuthConnected } from "./oauth/store.ts";
 
 export type McpServerColumns = typeof mcpServers.$inferInsert;
@@ -13,18 +17,30 @@ export function requireMcpServer(id: number): McpServerRow {
   return row;
 }
 
+export function readServerSecrets(row: McpServerRow) {
+  return {
+    envJson: readSecretRecord(row.envEncrypted, row.envJson),
+    headersJson: readSecretRecord(row.headersEncrypted, row.headersJson),
+  };
+}
+
+function maskValues(read: SecretRecordRead): SecretMap | null {
+  if (read.status !== "ok" || !read.value) return null;
+  const names = Object.entries(read.value);
+  return Object.fromEntries(names.map(([name, value]) => [name, value && maskedMcpValue]));
+}
+
 /** What a window receives. The tokens, the client secret and the scope stay in the host. */
 export function toMcpServerRecord(row: McpServerRow): McpServer {
-  const env = readSecretRecord(row.envEncrypted, row.envJson);
-  const headers = readSecretRecord(row.headersEncrypted, row.headersJson);
+  const { envJson: env, headersJson: headers } = readServerSecrets(row);
   return {
     id: row.id,
     name: row.name,
     transport: row.transport,
     command: row.command,
     args: row.args,
-    envJson: env.status === "ok" ? env.value : null,
-    headersJson: headers.status === "ok" ? headers.value : null,
+    envJson: maskValues(env),
+    headersJson: maskValues(headers),
     url: row.url,
     enabled: row.enabled,
     oauthEnabled: row.oauthEnabled,

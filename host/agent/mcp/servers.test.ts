@@ -2,7 +2,11 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { eq } from "drizzle-orm";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { mcpContracts as mcp, type McpServerCreateInput } from "#bridge/contracts/mcp.ts";
+import {
+  maskedMcpValue,
+  mcpContracts as mcp,
+  type McpServerCreateInput,
+} from "#bridge/contracts/mcp.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { db, mcpServers } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
@@ -174,9 +178,13 @@ test("a start encrypts what an older version stored in plain text", async () => 
     .run();
   await host.subsystems.start(readSettings());
   expect(requireMcpServer(id).envJson).toBeNull();
-  expect((await window.request(mcp.listServers, undefined)).at(-1)?.envJson).toEqual({
-    KEY: "old",
-  });
+  const reveal = () => window.request(mcp.revealValues, { serverId: id, field: "envJson" });
+  expect(await reveal()).toEqual({ KEY: "old" });
+
+  const seen = (await window.request(mcp.listServers, undefined)).at(-1)?.envJson;
+  expect(seen).toEqual({ KEY: maskedMcpValue });
+  await window.request(mcp.updateServer, { id, envJson: { ...seen, OTHER: "new" } });
+  expect(await reveal()).toEqual({ KEY: "old", OTHER: "new" });
 });
 
 // Last, since it takes the database.

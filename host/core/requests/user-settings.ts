@@ -1,14 +1,20 @@
 import { settingsContracts, type TessorinBridgeStatus } from "#bridge/contracts/settings.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import type { CheckedInput } from "#bridge/shared/contract.ts";
-import { readSettingsWithRemoteDefaults, writeSettings } from "../settings/index.ts";
+import {
+  maskSecrets,
+  readSettings,
+  readSettingsWithRemoteDefaults,
+  unmaskSecrets,
+  writeSettings,
+} from "../settings/index.ts";
 import { detectInstalledBrowsers } from "./installed-browsers.ts";
 
 /** What other subsystems do for these requests. */
 export interface UserSettingsServices {
   /** Throws when the key does not pass. */
   validateProviderApiKey(
-    input: CheckedInput<typeof settingsContracts.validateProviderApiKey>,
+    input: Required<CheckedInput<typeof settingsContracts.validateProviderApiKey>>,
   ): Promise<unknown>;
   tessorinBridge: {
     status(): TessorinBridgeStatus;
@@ -20,21 +26,29 @@ export interface UserSettingsServices {
 export function registerUserSettingsHandlers(services: UserSettingsServices): void {
   const { validateProviderApiKey, tessorinBridge } = services;
 
-  registerContractHandler(settingsContracts.getUserSettings, readSettingsWithRemoteDefaults);
+  const providerSetting = (id: string) => readSettings().providerSettings[id] ?? {};
+
+  registerContractHandler(settingsContracts.getUserSettings, async () =>
+    maskSecrets(await readSettingsWithRemoteDefaults()),
+  );
+  registerContractHandler(settingsContracts.revealProviderSetting, (_event, { providerId }) =>
+    providerSetting(providerId),
+  );
 
   registerContractHandler(settingsContracts.setUserSettings, async (_event, update) => {
-    writeSettings(update);
+    writeSettings(unmaskSecrets(update));
     const settings = await readSettingsWithRemoteDefaults();
     if ("enableBrowserTessorinBridge" in update) {
       await tessorinBridge.sync(settings.enableBrowserTessorinBridge !== false);
     }
-    return settings;
+    return maskSecrets(settings);
   });
 
   registerContractHandler(settingsContracts.getInstalledBrowsers, () => detectInstalledBrowsers());
 
   registerContractHandler(settingsContracts.validateProviderApiKey, async (_event, input) => {
-    await validateProviderApiKey(input);
+    const { provider, apiKey = providerSetting(provider).apiKey?.value ?? "" } = input;
+    await validateProviderApiKey({ provider, apiKey });
     return { ok: true as const };
   });
   registerContractHandler(settingsContracts.getTessorinBridgeStatus, () => tessorinBridge.status());

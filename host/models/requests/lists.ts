@@ -2,6 +2,7 @@ import { languageModelContracts } from "#bridge/contracts/language-model.ts";
 import { miscContracts } from "#bridge/contracts/misc.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { getShellEnvVar } from "#host/base/login-shell.ts";
+import { maskKey } from "#host/core/settings/index.ts";
 import { AUTO_ALIAS_IDS } from "../catalog/aliases.ts";
 import { getLanguageModelCatalog } from "../catalog/catalog.ts";
 import {
@@ -37,7 +38,9 @@ export function registerModelListHandlers(): void {
 async function readProviderVariables(): Promise<Record<string, string | undefined>> {
   const providers = await listLanguageModelProviders();
   const names = [...providers.flatMap(({ envVarName }) => envVarName ?? []), "AZURE_RESOURCE_NAME"];
-  return Object.fromEntries(
-    await Promise.all(names.map(async (name) => [name, await getShellEnvVar(name)] as const)),
-  );
+  const readMasked = async (name: string) => {
+    const value = await getShellEnvVar(name);
+    return [name, value && maskKey(value)] as const;
+  };
+  return Object.fromEntries(await Promise.all(names.map(readMasked)));
 }

@@ -37,7 +37,7 @@ describe("providers and models of the user", () => {
 
     Object.assign(loginShell, { MY_KEY: "mine", UNRELATED: "secret" });
     expect(JSON.stringify(await window.request(miscContracts.getEnvVars, undefined))).toBe(
-      '{"MY_KEY":"mine"}',
+      '{"MY_KEY":"••••••••"}',
     );
 
     await window.request(contracts.createCustomModel, {

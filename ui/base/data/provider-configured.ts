@@ -1,4 +1,5 @@
 import type { LanguageModelProvider } from "#bridge/contracts/language-model.ts";
+import { isPlaceholderKey } from "#bridge/shared/models/api-key.ts";
 import { PROVIDER_TO_ENV_VAR } from "#bridge/shared/models/providers.ts";
 import type { ProviderSetting } from "#bridge/shared/settings/accounts.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
@@ -11,12 +12,10 @@ interface ProviderFacts {
   isLoading: boolean;
 }
 
-/** Older versions stored these texts in place of a key. */
-const placeholderKey = /^(Not Set$|Invalid Key)/;
-
+/** Masked, as windows get it. */
 export function savedApiKey(setting: ProviderSetting | undefined): string | undefined {
   const key = setting?.apiKey?.value;
-  return key && !placeholderKey.test(key) ? key : undefined;
+  return key && !isPlaceholderKey(key) ? key : undefined;
 }
 
 /** True when a model provider has all that a request to it needs. */

@@ -9,8 +9,8 @@ import { Status } from "#ui/kit/status.tsx";
 import { savedApiKey } from "#ui/base/data/provider-configured.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { ApiKeyForm, type PasteHighlight } from "./api-key-form.tsx";
-import { maskEnvApiKey, maskSettingsApiKey } from "./mask-key.ts";
 import { type ApiKeyFlows, useApiKeyFlows } from "./use-api-key-flows.ts";
+import { useRevealedSetting } from "./use-revealed-setting.ts";
 import { ValidationDialog } from "./validation-dialog.tsx";
 
 interface ApiKeyConfigurationProps {
@@ -33,10 +33,10 @@ export function ApiKeyConfiguration({ provider, pasteHighlight }: ApiKeyConfigur
         className="border-t border-line-2 pt-1"
       >
         {/* Keyed, so that a new key starts out masked. */}
-        {savedKey && <SavedKey key={savedKey} apiKey={savedKey} flows={flows} />}
+        {savedKey && <SavedKey key={savedKey} providerId={id} maskedKey={savedKey} flows={flows} />}
         <ApiKeyForm
           providerName={name}
-          savedKey={savedKey}
+          hasSavedKey={Boolean(savedKey)}
           flows={flows}
           pasteHighlight={pasteHighlight}
         />
@@ -50,7 +50,11 @@ export function ApiKeyConfiguration({ provider, pasteHighlight }: ApiKeyConfigur
           defaultOpen={Boolean(envKey)}
           className="border-t border-line-2 pt-1"
         >
-          <EnvironmentKey variable={envVarName} apiKey={envKey} isOverridden={Boolean(savedKey)} />
+          <EnvironmentKey
+            variable={envVarName}
+            maskedKey={envKey}
+            isOverridden={Boolean(savedKey)}
+          />
           <p className="mt-2 text-small text-2">
             This key is set outside the application. If present, it will be used only if no key is
             configured in the Settings section above. Requires app restart to detect changes.
@@ -65,8 +69,15 @@ export function ApiKeyConfiguration({ provider, pasteHighlight }: ApiKeyConfigur
 const keyBox = "grid gap-1 py-2 pr-2 pl-3";
 const keyLine = "flex min-h-slim flex-wrap items-center gap-1";
 
-function SavedKey({ apiKey, flows }: { apiKey: string; flows: ApiKeyFlows }) {
+interface SavedKeyProps {
+  providerId: string;
+  maskedKey: string;
+  flows: ApiKeyFlows;
+}
+
+function SavedKey({ providerId, maskedKey, flows }: SavedKeyProps) {
   const [isShown, setShown] = useState(false);
+  const { data: revealed } = useRevealedSetting(providerId, { enabled: isShown });
   return (
     <Card variant="sunken" className={`mb-4 ${keyBox}`}>
       <div className="flex items-center justify-between font-medium">
@@ -82,7 +93,7 @@ function SavedKey({ apiKey, flows }: { apiKey: string; flows: ApiKeyFlows }) {
         </Button>
       </div>
       <div className={keyLine}>
-        <code className="wrap-anywhere">{isShown ? apiKey : maskSettingsApiKey(apiKey)}</code>
+        <code className="wrap-anywhere">{(isShown && revealed?.apiKey?.value) || maskedKey}</code>
         <IconButton
           size="sm"
           label={isShown ? "Hide API key" : "Show API key"}
@@ -100,12 +111,12 @@ function SavedKey({ apiKey, flows }: { apiKey: string; flows: ApiKeyFlows }) {
 
 interface EnvironmentKeyProps {
   variable: string;
-  apiKey: string | undefined;
+  maskedKey: string | undefined;
   isOverridden: boolean;
 }
 
-function EnvironmentKey({ variable, apiKey, isOverridden }: EnvironmentKeyProps) {
-  if (!apiKey) {
+function EnvironmentKey({ variable, maskedKey, isOverridden }: EnvironmentKeyProps) {
+  if (!maskedKey) {
     return (
       <Card variant="sunken" className={keyBox}>
         <div className="font-medium">Environment Variable Not Set</div>
@@ -121,7 +132,7 @@ function EnvironmentKey({ variable, apiKey, isOverridden }: EnvironmentKeyProps)
         Environment Variable Key (<code>{variable}</code>)
       </div>
       <div className={keyLine}>
-        <code>{maskEnvApiKey(apiKey)}</code>
+        <code>{maskedKey}</code>
         <Status variant={isOverridden ? "warn" : "ok"} className="ml-auto">
           {isOverridden
             ? "This key is currently being overridden by the key set in Settings."

@@ -17,16 +17,15 @@ export interface PasteHighlight {
 
 interface ApiKeyFormProps {
   providerName: string;
-  savedKey: string | undefined;
+  hasSavedKey: boolean;
   flows: ApiKeyFlows;
   pasteHighlight: PasteHighlight;
 }
 
-export function ApiKeyForm({ providerName, savedKey, flows, pasteHighlight }: ApiKeyFormProps) {
+export function ApiKeyForm({ providerName, hasSavedKey, flows, pasteHighlight }: ApiKeyFormProps) {
   const pasteButton = useRef<HTMLButtonElement>(null);
   const { input, running } = flows;
   const isBusy = running !== null;
-  const keyToTest = input || savedKey || "";
 
   const save = (key: string) => {
     pasteHighlight.dismiss();
@@ -46,7 +45,7 @@ export function ApiKeyForm({ providerName, savedKey, flows, pasteHighlight }: Ap
       }}
     >
       <Field
-        label={`${savedKey ? "Update" : "Set"} ${providerName} API Key`}
+        label={`${hasSavedKey ? "Update" : "Set"} ${providerName} API Key`}
         error={flows.saveError}
       >
         <div className="flex flex-wrap gap-2">
@@ -90,9 +89,9 @@ export function ApiKeyForm({ providerName, savedKey, flows, pasteHighlight }: Ap
           {flows.canTest && (
             <Button
               size="lg"
-              disabled={isBusy || !keyToTest}
+              disabled={isBusy || !(input || hasSavedKey)}
               busy={running === "test"}
-              onClick={() => flows.run({ type: "test", key: keyToTest })}
+              onClick={() => flows.run({ type: "test" })}
             >
               {running === "test" ? "Testing..." : "Test Key"}
             </Button>

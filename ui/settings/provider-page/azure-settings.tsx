@@ -4,9 +4,11 @@ import { Banner } from "#ui/kit/banner.tsx";
 import { Collapsible } from "#ui/kit/collapsible.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
+import { Skeleton } from "#ui/kit/skeleton.tsx";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { CredentialsForm } from "./credentials-form.tsx";
 import { secretOrNone, useCredentials } from "./use-credentials.ts";
+import { useRevealedSetting } from "./use-revealed-setting.ts";
 
 const variables = [
   { name: "AZURE_API_KEY", testId: "azure-api-key-status" },
@@ -34,13 +36,14 @@ const statuses = {
 } as const;
 
 export function AzureOpenAiSettings() {
-  const { settings, envVars } = useSettings();
-  const entry = settings?.providerSettings.azure;
+  const { envVars } = useSettings();
+  const { data: entry } = useRevealedSetting("azure");
   const saved = { resourceName: entry?.resourceName ?? "", apiKey: entry?.apiKey?.value ?? "" };
   const { values, isChanged, edit, save } = useCredentials("azure", saved, (fields) => ({
     resourceName: fields.resourceName.trim() || undefined,
     apiKey: secretOrNone(normalizeApiKey(fields.apiKey, "Azure OpenAI")),
   }));
+  if (!entry) return <Skeleton className="h-xs" />;
   const unsavedStatus = variables.every(({ name }) => envVars[name]) ? "environment" : "missing";
   const status = saved.apiKey && saved.resourceName ? "saved" : unsavedStatus;
 

@@ -18,9 +18,9 @@ test("a saved key overrides the environment's and spares one that another window
   const host = new TestModelHost({
     providerSettings: { openai: { apiKey: { value: "Not Set" } } },
   });
-  host.envVars.OPENAI_API_KEY = "env-0123456";
+  host.envVars.OPENAI_API_KEY = "env-••••3456";
   await open("openai");
-  await shows("env-...3456");
+  await shows("env-••••3456");
   await button("API Key from Settings").click();
   await keyField.fill("two words");
   await button("Save Key").click();
@@ -30,8 +30,10 @@ test("a saved key overrides the environment's and spares one that another window
   host.settings = { ...host.settings, providerSettings: { google } };
   await keyField.fill(" sk-1234567890 ");
   await button("Save Key").click();
-  await shows("sk-1••••••••7890");
   await shows(/being overridden/);
+  host.answer(settingsContracts.revealProviderSetting, () => ({ apiKey: { value: "in-clear" } }));
+  await button("Show API key").click();
+  await shows("in-clear");
   expect(host.settings.providerSettings).toEqual({
     google,
     openai: { apiKey: { value: "sk-1234567890" } },

@@ -18,7 +18,8 @@ export interface ApiKeyValidationFailure {
 
 type KeyAction =
   | { type: "save"; key: string; skipValidation?: boolean }
-  | { type: "test"; key: string }
+  /** Tests what is typed, or else the saved key. */
+  | { type: "test" }
   | { type: "delete" };
 
 export type ApiKeyFlows = ReturnType<typeof useApiKeyFlows>;
@@ -30,7 +31,7 @@ export function useApiKeyFlows(providerId: string, providerName: string) {
   const [failure, setFailure] = useState<ApiKeyValidationFailure | null>(null);
   const checkable = keyValidationProviders.find((id) => id === providerId);
 
-  async function passesCheck(apiKey: string, mayKeep: boolean): Promise<boolean> {
+  async function passesCheck(apiKey: string | undefined, mayKeep: boolean): Promise<boolean> {
     try {
       if (checkable)
         await ipcClient.settings.validateProviderApiKey({ provider: checkable, apiKey });
@@ -52,10 +53,12 @@ export function useApiKeyFlows(providerId: string, providerName: string) {
       await saveSetting({ apiKey: undefined });
       return null;
     }
+    if (action.type === "test") {
+      const typedKey = normalizeApiKey(input, providerName);
+      return (await passesCheck(typedKey, false)) ? `${providerName} API key looks good.` : null;
+    }
     const key = normalizeApiKey(action.key, providerName);
     if (!key) throw new Error("API Key cannot be empty.");
-    if (action.type === "test")
-      return (await passesCheck(key, false)) ? `${providerName} API key looks good.` : null;
     if (action.skipValidation || (await passesCheck(key, true))) {
       await saveSetting({ apiKey: { value: key } });
       setInput("");

@@ -3,12 +3,13 @@ import { Banner } from "#ui/kit/banner.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { useSettings } from "#ui/base/data/use-settings.ts";
+import { Skeleton } from "#ui/kit/skeleton.tsx";
 import { CredentialsForm } from "./credentials-form.tsx";
 import { secretOrNone, useCredentials } from "./use-credentials.ts";
+import { useRevealedSetting } from "./use-revealed-setting.ts";
 
 export function VertexSettings() {
-  const entry = useSettings().settings?.providerSettings.vertex;
+  const { data: entry } = useRevealedSetting("vertex");
   const saved = {
     projectId: entry?.projectId ?? "",
     location: entry?.location ?? "",
@@ -20,6 +21,7 @@ export function VertexSettings() {
     location: fields.location.trim() || undefined,
     serviceAccountKey: secretOrNone(checkedJson(fields.key)),
   }));
+  if (!entry) return <Skeleton className="h-xs" />;
   const isComplete = [saved, values].some((fields) =>
     Object.values(fields).every((value) => value.trim()),
   );

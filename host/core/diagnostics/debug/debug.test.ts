@@ -72,8 +72,27 @@ test("a chat's bundle holds what happened and none of the secrets", async () => 
     providerSettings: { openai: { apiKey: { value: "secret-2" } }, google: {} },
   });
   const secretServer = { envJson: { KEY: "secret-3" }, headersJson: { A: "secret-4" } };
+  const secretArguments = [
+    "--access-token=secret-6",
+    "--api-key",
+    "secret-7",
+    "--header",
+    "Authorization: Bearer secret-8",
+    "postgres://ann:secret-9@db.test:5432/shop",
+    "https://mcp.test/sse?apiKey=secret-10&project=shop",
+    "--port",
+    "3000",
+  ];
   db.insert(mcpServers)
-    .values({ name: "Docs", transport: "http", ...secretServer })
+    .values([
+      { name: "Docs", transport: "http", ...secretServer, url: "https://secret-11@mcp.test/" },
+      {
+        name: "Local",
+        transport: "stdio",
+        command: "env TOKEN='secret-12 b' npx",
+        args: secretArguments,
+      },
+    ])
     .run();
   db.insert(languageModelProviders).values({ id: "own", name: "Own", api_base_url: "x" }).run();
   const app = db
@@ -91,6 +110,17 @@ test("a chat's bundle holds what happened and none of the secrets", async () => 
     system: { telemetryId: null, shellVersion: "Browser/140" },
     settings: { effortLevel: "low", providerSetupStatus: { openai: true, google: false } },
     chat: { messages: [{ role: "user", content: "Build it" }] },
+    mcpServers: [
+      { url: "https://[redacted]@mcp.test/" },
+      {
+        command: "env TOKEN=[redacted] npx",
+        args: expect.arrayContaining([
+          "postgres://[redacted]@db.test:5432/shop",
+          "https://mcp.test/sse?apiKey=[redacted]&project=shop",
+          "3000",
+        ]),
+      },
+    ],
     codebase: "/apps/shop 0",
     logs: "[2026-01-01 09:00:00.000] [debug] (main) Everything",
   });

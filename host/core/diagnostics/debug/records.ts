@@ -10,6 +10,7 @@ import {
   messages,
 } from "../../database/index.ts";
 import { stripInlineMedia } from "./inline-media.ts";
+import { maskArguments, maskCommand, maskUrl } from "./mask-arguments.ts";
 
 // Each field is named, so that the secrets that are also in these rows stay behind.
 
@@ -29,9 +30,9 @@ export function describeApp(app: AppRecord): SessionDebugBundle["app"] {
     vercelProjectId: app.vercelProjectId,
     vercelProjectName: app.vercelProjectName,
     vercelDeploymentUrl: app.vercelDeploymentUrl,
-    installCommand: app.installCommand,
-    startCommand: app.startCommand,
-    previewUrl: app.previewUrl,
+    installCommand: app.installCommand && maskCommand(app.installCommand),
+    startCommand: app.startCommand && maskCommand(app.startCommand),
+    previewUrl: app.previewUrl && maskUrl(app.previewUrl),
     chatContext: app.chatContext,
     themeId: app.themeId,
   };
@@ -91,5 +92,11 @@ export function describeProviders(): SessionDebugBundle["providers"] {
 
 export function describeMcpServers(): SessionDebugBundle["mcpServers"] {
   const { id, name, transport, command, args, url, enabled } = mcpServers;
-  return db.select({ id, name, transport, command, args, url, enabled }).from(mcpServers).all();
+  const rows = db.select({ id, name, transport, command, args, url, enabled }).from(mcpServers);
+  return rows.all().map((row) => ({
+    ...row,
+    command: row.command && maskCommand(row.command),
+    args: row.args && maskArguments(row.args),
+    url: row.url && maskUrl(row.url),
+  }));
 }

@@ -1,3 +1,4 @@
+import { useMutation } from "@tanstack/react-query";
 import { Check, Pencil, Plus, Trash2, X } from "lucide-react";
 import { useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
@@ -11,7 +12,9 @@ type Row = [key: string, value: string];
 const rowLook = "flex min-h-tall items-center gap-2 border-b";
 
 interface KeyValueListEditorProps {
+  /** Its values are masked. */
   record: Record<string, string> | null;
+  readValue: (key: string) => Promise<string>;
   itemLabel: "Environment Variable" | "Header";
   disabled: boolean;
   isSaving: boolean;
@@ -19,34 +22,41 @@ interface KeyValueListEditorProps {
   onSave: (record: Record<string, string>, onSaved: () => void) => void;
 }
 
-/** Values are often keys or tokens, so a row shows its value only while it is edited. */
+/** Values are often keys or tokens, so a row reads and shows its value only while it is edited. */
 export function KeyValueListEditor({
   record,
+  readValue,
   itemLabel,
   disabled,
   isSaving,
   onSave,
 }: KeyValueListEditorProps) {
   const { t } = useTranslator("settings");
-  // The key of the row that is being edited, null for a new row.
-  const [editedKey, setEditedKey] = useState<string | null>();
+  // Null for a new row.
+  const [edited, setEdited] = useState<Row | null>();
+  const editedKey = edited?.[0];
+  const edit = useMutation({
+    mutationFn: async (key: string): Promise<Row> => [key, await readValue(key)],
+    onSuccess: setEdited,
+    meta: { showErrorToast: true },
+  });
   const rows: Row[] = Object.entries(record ?? {});
   const isHeader = itemLabel === "Header";
 
   function save(newRows: Row[]): void {
     onSave(Object.fromEntries(newRows), () => {
-      setEditedKey(undefined);
+      setEdited(undefined);
       showSuccess(`${itemLabel}s saved`);
     });
   }
 
-  function saveEditedRow(edited: Row): void {
-    const [key, value] = edited;
+  function saveEditedRow(row: Row): void {
+    const [key, value] = row;
     if (!key || !value) showError(t("toolsMcp.keyValueRequired"));
     else if (key !== editedKey && rows.some(([other]) => other === key))
       showError(t("toolsMcp.duplicateKey"));
-    else if (editedKey === null) save([...rows, edited]);
-    else save(rows.map((row) => (row[0] === editedKey ? edited : row)));
+    else if (edited === null) save([...rows, row]);
+    else save(rows.map((other) => (other[0] === editedKey ? row : other)));
   }
 
   const formFor = (row: Row) => (
@@ -56,19 +66,19 @@ export function KeyValueListEditor({
       isHeader={isHeader}
       disabled={disabled || isSaving}
       onSave={saveEditedRow}
-      onCancel={() => setEditedKey(undefined)}
+      onCancel={() => setEdited(undefined)}
     />
   );
   return (
     <div>
-      {rows.map(([key, value]) =>
-        key === editedKey ? (
-          formFor([key, value])
+      {rows.map(([key]) =>
+        edited && key === editedKey ? (
+          formFor(edited)
         ) : (
           <div key={key} className={rowLook}>
             <span className="min-w-0 flex-1 truncate font-mono font-medium">{key}</span>
             <span className="flex-1 text-3">••••••••</span>
-            <IconButton label={`Edit ${key}`} disabled={disabled} onClick={() => setEditedKey(key)}>
+            <IconButton label={`Edit ${key}`} disabled={disabled} onClick={() => edit.mutate(key)}>
               <Pencil />
             </IconButton>
             <IconButton
@@ -81,14 +91,14 @@ export function KeyValueListEditor({
           </div>
         ),
       )}
-      {editedKey === null ? (
+      {edited === null ? (
         formFor(["", ""])
       ) : (
         <div className="flex min-h-tall items-center justify-between gap-2">
           <span className="text-2">
             {rows.length === 0 && `No ${itemLabel.toLowerCase()}s configured`}
           </span>
-          <Button disabled={disabled} onClick={() => setEditedKey(null)}>
+          <Button disabled={disabled} onClick={() => setEdited(null)}>
             <Plus />
             {isHeader ? "Add Header" : t("toolsMcp.addEnvVar")}
           </Button>

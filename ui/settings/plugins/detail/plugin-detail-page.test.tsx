@@ -84,7 +84,8 @@ test.each([null, "keyed"])(
 );
 
 test("a header is renamed, but not to the name of another", async () => {
-  const { server } = await open({ headersJson: { A: "1", B: "2" } });
+  const { host, server } = await open({ headersJson: { A: "masked", B: "masked" } });
+  host.answer(mcp.revealValues, () => ({ A: "1", B: "2" }));
   await button("Edit A").click();
   const key = page.getByLabelText("Key", { exact: true });
   await key.fill(" B ");
@@ -93,5 +94,5 @@ test("a header is renamed, but not to the name of another", async () => {
   await key.fill("C");
   await button("Save").click();
   await shows("Headers saved");
-  expect(server.headersJson).toEqual({ C: "1", B: "2" });
+  expect(server.headersJson).toEqual({ C: "1", B: "masked" });
 });

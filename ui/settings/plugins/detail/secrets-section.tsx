@@ -1,4 +1,5 @@
 import type { McpServer } from "#bridge/contracts/mcp.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Banner } from "#ui/kit/banner.tsx";
 import { PageSection } from "#ui/kit/page.tsx";
 import { usePluginMutations } from "../data/use-plugin-mutations.ts";
@@ -28,6 +29,9 @@ export function SecretsSection({ server }: { server: McpServer }) {
       </div>
       <KeyValueListEditor
         record={server[field]}
+        readValue={async (key) =>
+          (await ipcClient.mcp.revealValues({ serverId: server.id, field }))[key] ?? ""
+        }
         itemLabel={itemLabel}
         disabled={!server.enabled || server[unreadable]}
         isSaving={updateServer.isPending}

@@ -37,6 +37,10 @@ export class TestModelHost extends TestHost {
       this.settings = { ...this.settings, ...changes };
       return this.settings;
     });
+    this.answer(
+      settingsContracts.revealProviderSetting,
+      ({ providerId }) => this.settings.providerSettings[providerId] ?? {},
+    );
     this.answer(miscContracts.getEnvVars, () => this.envVars);
     this.answer(languageModelContracts.getProviders, () => this.providers);
     this.answer(languageModelContracts.getModelsByProviders, () => this.models);
