@@ -4,7 +4,7 @@ import type { Subsystem } from "#host/machines/subsystem.ts";
 import {
   disposeConnectionFlows,
   finishConnectionFlowReturn,
-  wasConnectionFlowStarted,
+  isReturnExpected,
 } from "./connection-flows/flows.ts";
 import { registerConnectionFlowHandlers } from "./connection-flows/requests.ts";
 import { type DriveServices, registerGoogleDriveHandlers } from "./drive/requests.ts";
@@ -59,7 +59,7 @@ export function createCloudSubsystem(services: DriveServices) {
     lookUpNames: lookUpLinkedNames,
   };
   const accountLinks = {
-    wasConnectionFlowStarted,
+    isReturnExpected,
     finishConnectionFlowReturn,
     saveNeonTokens,
     listSupabaseOrganizationsForToken,

@@ -14,14 +14,14 @@ const completeDeepLinkLogin = vi.fn<DeepLinkServices["completeDeepLinkLogin"]>()
 const listSupabaseOrganizations = vi.fn<DeepLinkServices["listSupabaseOrganizationsForToken"]>();
 const showQuestion = vi.fn<DeepLinkServices["showQuestion"]>();
 let isClaimed = false;
-let wasStarted = true;
+let isExpected = true;
 
 const handleDeepLink = createDeepLinkHandler({
   mainWindow: () =>
     ({ page, isMinimized: () => false, show: () => {}, focus }) as unknown as ShellWindow,
   showErrorBox,
   showQuestion,
-  wasConnectionFlowStarted: () => wasStarted,
+  isReturnExpected: () => isExpected,
   finishConnectionFlowReturn: async (_provider, saveTokens) => {
     try {
       await saveTokens();
@@ -40,7 +40,7 @@ const handleDeepLink = createDeepLinkHandler({
 beforeEach(() => {
   page = new TestWindow();
   isClaimed = false;
-  wasStarted = true;
+  isExpected = true;
   vi.resetAllMocks();
   completeDeepLinkLogin.mockResolvedValue();
 });
@@ -108,7 +108,7 @@ describe("a provider's tokens", () => {
   });
 
   test("that nobody asked for are kept only after the user agrees", async () => {
-    wasStarted = false;
+    isExpected = false;
     listSupabaseOrganizations.mockResolvedValue([]);
     showQuestion.mockResolvedValueOnce(1).mockResolvedValueOnce(0);
     await handleDeepLink(`morvint://supabase-oauth-return?${tokens}`);

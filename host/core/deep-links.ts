@@ -37,7 +37,8 @@ export interface DeepLinkServices extends AccountLinks {
 
 /** What the links of a sign-in need of the subsystems that own the accounts. */
 export interface AccountLinks {
-  wasConnectionFlowStarted(provider: "neon" | "supabase"): boolean;
+  /** Whether a sign-in waits for this return; a relay may give its state back. */
+  isReturnExpected(provider: "neon" | "supabase", state: string | null): boolean;
   /** Saves the tokens for the sign-in that waits for them, if one does. */
   finishConnectionFlowReturn(
     provider: "neon" | "supabase",
@@ -79,7 +80,8 @@ export function createDeepLinkHandler(services: DeepLinkServices): (text: string
       return;
     }
     const name = provider === "neon" ? "Neon" : "Supabase";
-    if (!services.wasConnectionFlowStarted(provider) && !(await confirmSignIn(name))) return;
+    const isExpected = services.isReturnExpected(provider, query.get("state"));
+    if (!isExpected && !(await confirmSignIn(name))) return;
     const result = await services.finishConnectionFlowReturn(provider, async () =>
       save({ token, refreshToken, expiresIn }),
     );
@@ -93,7 +95,7 @@ export function createDeepLinkHandler(services: DeepLinkServices): (text: string
     const choice = await services.showQuestion(mainWindow(), {
       title: `Connect ${name}`,
       message: `Connect this ${name} account?`,
-      detail: `A link asks to connect a ${name} account, but no sign-in was started in Morvint Studio. Connect only if you have just signed in to ${name} yourself.`,
+      detail: `A link asks to connect a ${name} account, but Morvint Studio waits for no sign-in. Connect only if you have just signed in to ${name} yourself.`,
       buttons: ["Connect", "Cancel"],
       defaultId: 1,
     });

@@ -17,8 +17,9 @@ export class OAuthRelayService implements LocalService {
       expiresIn: "3600",
     };
     if (path.endsWith("/login")) {
-      const query = new URLSearchParams(tokens).toString();
-      return Response.redirect(`morvint://${provider}-oauth-return?${query}`);
+      const query = new URL(request.url).searchParams;
+      for (const [name, value] of Object.entries(tokens)) query.set(name, value);
+      return Response.redirect(`morvint://${provider}-oauth-return?${query.toString()}`);
     }
     const { refreshToken } = (await request.json()) as { refreshToken: string };
     if (this.#usedTokens.has(refreshToken)) return new Response(null, { status: 400 });

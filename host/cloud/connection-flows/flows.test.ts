@@ -8,6 +8,7 @@ import { windowRegistry } from "#bridge/host/window-registry.ts";
 import {
   connectionFlowController as controller,
   finishConnectionFlowReturn,
+  isReturnExpected,
   registerConnectionFlowStarter,
   startConnectionFlow,
 } from "./flows.ts";
@@ -37,6 +38,15 @@ test("a sign-in is joined by a second window, completed by its link, and acknowl
   expect(window.received(connectionFlowEvents.stateChanged.channel)).toMatchObject(
     statuses.map((status, index) => ({ provider, state: { status, revision: index + 1 } })),
   );
+});
+
+test("a link counts by itself only while a sign-in waits for it, and with its state", () => {
+  expect(isReturnExpected("neon", null)).toBe(false);
+  const { invocationRef } = startConnectionFlow("neon", null);
+  const states = [null, invocationRef.operationId, "forged"];
+  expect(states.map((state) => isReturnExpected("neon", state))).toEqual([true, true, false]);
+  controller.cancel("neon", invocationRef);
+  expect(isReturnExpected("neon", null)).toBe(false);
 });
 
 test("tokens that arrive after the five minutes are still saved, and announced", async () => {

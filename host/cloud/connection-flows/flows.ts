@@ -51,9 +51,14 @@ export function startConnectionFlow(provider: ConnectionFlowProvider, appId: num
   return { invocationRef, started, state: connectionFlowController.getState(provider) };
 }
 
-/** Whether the user has begun a sign-in with the provider since the host started. */
-export function wasConnectionFlowStarted(provider: ConnectionFlowProvider): boolean {
-  return connectionFlowController.getState(provider).revision > 0;
+/** Any web page can send a return: only the one that a sign-in waits for counts by itself. */
+export function isReturnExpected(
+  provider: ConnectionFlowProvider,
+  returnedState: string | null,
+): boolean {
+  const flow = connectionFlowController.getState(provider);
+  if (flow.status !== "awaiting-return") return false;
+  return returnedState === null || returnedState === flow.invocationRef.operationId;
 }
 
 /**

@@ -49,7 +49,7 @@ test("a start with a stale revision is repeated, and a timeout is shown and ackn
   await connect.click();
   await expect
     .poll(() => host.take(systemContracts.openExternalUrl))
-    .toEqual(["https://relay.test/login"]);
+    .toEqual([expect.stringMatching(/^https:\/\/relay\.test\/login\?state=\w+/)]);
 
   const failed = { ...flow, status: "failed", reason: "timeout", revision: 8 } as const;
   host.send(connectionFlowEvents.stateChanged, { provider, state: failed });

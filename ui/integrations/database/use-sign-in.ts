@@ -34,8 +34,10 @@ export function useSignIn(
     async mutationFn() {
       const { invocationRef, started } = await flows.start(provider);
       if (!started) return;
+      // A relay that gives the state back proves that the tokens belong to this sign-in.
+      const url = `${page}?${new URLSearchParams({ state: invocationRef.operationId }).toString()}`;
       try {
-        await (isTestMode ? steps.fakeConnect() : ipcClient.system.openExternalUrl(page ?? ""));
+        await (isTestMode ? steps.fakeConnect() : ipcClient.system.openExternalUrl(url));
       } catch (error) {
         await flows.cancel(provider, invocationRef);
         throw error;
