@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import type { drive_v3 as api } from "@googleapis/drive";
 import { createEmulator, type Emulator } from "emulate";
 import { dispatch, found, Refusal, type Routes } from "./routes.ts";
 import { forward, type LocalService } from "./server.ts";
@@ -15,11 +16,7 @@ interface DriveFile {
   content: Buffer;
 }
 
-interface Metadata {
-  name: string;
-  mimeType?: string;
-  parents?: string[];
-}
+type Metadata = Pick<api.Schema$File, "name" | "mimeType" | "parents">;
 
 /**
  * Google. The sign-in, with PKCE and refresh, is an emulator that others wrote. Its Drive can
@@ -45,6 +42,7 @@ export class GoogleService implements LocalService {
   env(url: string) {
     return {
       GOOGLE_DRIVE_CLIENT_ID: "test-client",
+      GOOGLE_DRIVE_CLIENT_SECRET: "test-client-secret",
       MORVINT_GOOGLE_ACCOUNTS_URL: url,
       MORVINT_GOOGLE_OAUTH_URL: url,
       MORVINT_GOOGLE_API_URL: url,
@@ -63,6 +61,13 @@ export class GoogleService implements LocalService {
       });
     }
     if (path === "/token") {
+      if (!new URLSearchParams(await request.clone().text()).has("client_secret")) {
+        const refusal = {
+          error: "invalid_request",
+          error_description: "client_secret is missing.",
+        };
+        return Response.json(refusal, { status: 400 });
+      }
       const response = await forward(request, `${this.#emulator.url}/oauth2/token`);
       const { access_token } = (await response.clone().json()) as { access_token?: string };
       if (access_token) this.accessTokens.add(access_token);
@@ -100,28 +105,38 @@ export class GoogleService implements LocalService {
       );
       const start = Number(query.get("pageToken"));
       const end = start + this.largestPage;
-      const files = matches.slice(start, end).map(describe);
-      return { files, nextPageToken: end < matches.length ? String(end) : undefined };
+      const fields = query.get("fields") ?? "nextPageToken,files(id,name,mimeType)";
+      const [, ofFile = ""] = /\bfiles\((.*?)\)/.exec(fields) ?? [];
+      return {
+        files: matches.slice(start, end).map((file) => describe(file, ofFile)),
+        ...(fields.includes("nextPageToken") &&
+          end < matches.length && { nextPageToken: String(end) }),
+      } satisfies api.Schema$FileList;
     },
     "GET /drive/v3/files/*": ({ query }, id) => {
       const file = found(this.files.get(id));
       return query.get("alt") === "media"
         ? new Response(Uint8Array.from(file.content))
-        : describe(file);
+        : describe(file, query.get("fields"));
     },
-    "POST /drive/v3/files": async ({ request }) =>
-      describe(this.#add((await request.json()) as Metadata)),
+    "POST /drive/v3/files": async ({ request, query }) =>
+      describe(this.#add((await request.json()) as Metadata), query.get("fields")),
     "DELETE /drive/v3/files/*": (_, id) => {
       this.files.delete(found(this.files.get(id)).id);
       return new Response(null, { status: 204 });
     },
-    "POST /upload/drive/v3/files": async ({ request }) => {
+    "POST /upload/drive/v3/files": async ({ request, query }) => {
+      assertUploadType(query, "multipart");
       const [metadata, content] = await readMultipart(request);
       if (!metadata || !content) throw new Refusal(400, "Malformed multipart body");
-      return this.#write(this.#add(JSON.parse(metadata.toString()) as Metadata), content);
+      const file = this.#add(JSON.parse(metadata.toString()) as Metadata);
+      return describe(this.#write(file, content), query.get("fields"));
     },
-    "PATCH /upload/drive/v3/files/*": async ({ request }, id) =>
-      this.#write(found(this.files.get(id)), Buffer.from(await request.arrayBuffer())),
+    "PATCH /upload/drive/v3/files/*": async ({ request, query }, id) => {
+      assertUploadType(query, "media");
+      const content = Buffer.from(await request.arrayBuffer());
+      return describe(this.#write(found(this.files.get(id)), content), query.get("fields"));
+    },
   };
 
   #childrenOf(folderId: string): DriveFile[] {
@@ -131,13 +146,13 @@ export class GoogleService implements LocalService {
     );
   }
 
-  #add({ name, mimeType = "text/plain", parents: [parent = "root"] = [] }: Metadata): DriveFile {
+  #add({ name, mimeType, parents }: Metadata): DriveFile {
     const modifiedTime = new Date(++this.#clock).toISOString();
     const file = {
       id: randomUUID(),
-      name,
-      mimeType,
-      parent,
+      name: name ?? "Untitled",
+      mimeType: mimeType ?? "text/plain",
+      parent: parents?.[0] ?? "root",
       modifiedTime,
       trashed: false,
       content: Buffer.alloc(0),
@@ -146,15 +161,23 @@ export class GoogleService implements LocalService {
     return file;
   }
 
-  #write(file: DriveFile, content: Buffer) {
-    return describe(
-      Object.assign(file, { content, modifiedTime: new Date(++this.#clock).toISOString() }),
-    );
+  #write(file: DriveFile, content: Buffer): DriveFile {
+    return Object.assign(file, { content, modifiedTime: new Date(++this.#clock).toISOString() });
   }
 }
 
-function describe({ id, name, mimeType, modifiedTime, trashed }: DriveFile) {
-  return { id, name, mimeType, modifiedTime, trashed };
+/** Drive sends the fields that were asked for, and of itself only three. */
+function describe(
+  { id, name, mimeType, modifiedTime, trashed }: DriveFile,
+  fields: string | null,
+): api.Schema$File {
+  const all = { id, name, mimeType, modifiedTime, trashed } satisfies api.Schema$File;
+  const wanted = (fields ?? "id,name,mimeType").split(",");
+  return Object.fromEntries(Object.entries(all).filter(([field]) => wanted.includes(field)));
+}
+
+function assertUploadType(query: URLSearchParams, expected: string): void {
+  if (query.get("uploadType") !== expected) throw new Refusal(400, "Invalid upload type");
 }
 
 async function readMultipart(request: Request): Promise<Buffer[]> {

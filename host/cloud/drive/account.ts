@@ -1,5 +1,5 @@
 import { desc, eq } from "drizzle-orm";
-import { externalError, preconditionError } from "#bridge/shared/errors.ts";
+import { preconditionError } from "#bridge/shared/errors.ts";
 import { db, driveAccount } from "#host/core/database/index.ts";
 import { decryptSecret, encryptSecret } from "#host/core/settings/index.ts";
 import { requestGoogleTokens } from "./oauth.ts";
@@ -45,15 +45,10 @@ export async function getGoogleDriveAccessToken(): Promise<string> {
   if (accessTokenEncrypted && Number(accessTokenExpiresAt) - Date.now() > refreshAheadMs)
     return decryptSecret(accessTokenEncrypted);
 
-  const tokens = await requestGoogleTokens("refresh", {
-    grant_type: "refresh_token",
-    refresh_token: decryptSecret(refreshTokenEncrypted),
-  });
-  if (!tokens) {
-    throw externalError(
-      "Failed to refresh Google Drive access token. Reconnect Google Drive in Settings.",
-    );
-  }
+  const tokens = await requestGoogleTokens(
+    "Failed to refresh Google Drive access token. Reconnect Google Drive in Settings.",
+    { grant_type: "refresh_token", refresh_token: decryptSecret(refreshTokenEncrypted) },
+  );
   // Matches no row if the user has disconnected or signed in anew meanwhile.
   db.update(driveAccount)
     .set(accessColumns({ accessToken: tokens.access_token, expiresInSeconds: tokens.expires_in }))

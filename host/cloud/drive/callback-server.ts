@@ -1,26 +1,32 @@
 import { once } from "node:events";
 import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import { externalError } from "#bridge/shared/errors.ts";
+import { errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { escapeHtml } from "#host/base/escape-html.ts";
 
 const callbackPath = "/oauth2callback";
 const timeoutMs = 5 * 60_000;
 
-interface CallbackOptions {
+interface CallbackOptions<T> {
   state: string;
   signal: AbortSignal;
   /** Sends the user to Google, which sends them back to this address. */
   onListening: (redirectUri: string) => void;
+  /** Completes the sign-in. Its outcome is what the browser shows. */
+  exchange: (code: string, redirectUri: string) => Promise<T>;
 }
 
 /** Listens on the loopback address until the browser returns with the code of this sign-in. */
-export async function receiveAuthorizationCode({
+export async function receiveAuthorizationCode<T>({
   state,
   signal,
   onListening,
-}: CallbackOptions): Promise<{ code: string; redirectUri: string }> {
-  const { promise: received, resolve, reject } = Promise.withResolvers<string>();
+  exchange,
+}: CallbackOptions<T>): Promise<T> {
+  const { promise: completed, resolve, reject } = Promise.withResolvers<T>();
+  let redirectUri = "";
+  // A code works once, and a browser may send it twice.
+  let exchanged: Promise<T> | undefined;
   const server = createServer((request, response) => {
     const url = URL.parse(request.url ?? "", "http://127.0.0.1");
     const code = url?.searchParams.get("code");
@@ -34,8 +40,17 @@ export async function receiveAuthorizationCode({
       showResult(response, "error", error || "No authorization code returned.");
       reject(externalError(`Google sign-in failed: ${error || "no code returned"}`));
     } else {
-      showResult(response, "success", "Google Drive is now connected.");
-      resolve(code);
+      exchanged ??= exchange(code, redirectUri);
+      exchanged.then(
+        (result) => {
+          showResult(response, "success", "Google Drive is now connected.");
+          resolve(result);
+        },
+        (failure: unknown) => {
+          showResult(response, "error", errorMessage(failure));
+          reject(failure);
+        },
+      );
     }
   });
 
@@ -47,9 +62,9 @@ export async function receiveAuthorizationCode({
   );
   signal.addEventListener("abort", () => reject(signal.reason));
   try {
-    const redirectUri = `http://127.0.0.1:${(server.address() as AddressInfo).port}${callbackPath}`;
+    redirectUri = `http://127.0.0.1:${(server.address() as AddressInfo).port}${callbackPath}`;
     onListening(redirectUri);
-    return { code: await received, redirectUri };
+    return await completed;
   } finally {
     clearTimeout(timer);
     server.close();

@@ -1,7 +1,7 @@
 import * as fs from "node:fs";
 import { lstat } from "node:fs/promises";
 import { join } from "node:path";
-import { beforeEach, describe, expect, test, vi } from "vitest";
+import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { googleDriveContracts as drive } from "#bridge/contracts/google-drive.ts";
 import { db, driveAccount } from "#host/core/database/index.ts";
@@ -65,6 +65,16 @@ describe("the Google account", () => {
     ]);
     expect(outcome).toContain("Google sign-in failed: <denied>");
     expect(await page.text()).toContain("&#60;denied&#62;");
+  });
+
+  test("reports Google's refusal of a client without its secret, also in the browser", async () => {
+    vi.stubEnv("GOOGLE_DRIVE_CLIENT_SECRET", "");
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const { result, page } = await startSignIn();
+    const advice = "client_secret is missing. Set GOOGLE_DRIVE_CLIENT_SECRET";
+    const [outcome, shown] = await Promise.all([result.catch(String), fetch(page)]);
+    expect(outcome).toContain(advice);
+    expect(await shown.text()).toContain(advice);
   });
 
   test("refreshes a token in its last minute, and keeps the account when that fails", async () => {

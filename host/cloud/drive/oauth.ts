@@ -1,5 +1,6 @@
 import { z } from "zod";
-import { preconditionError } from "#bridge/shared/errors.ts";
+import { externalError, preconditionError } from "#bridge/shared/errors.ts";
+import { parseJson } from "#bridge/shared/json.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { googleAddresses } from "#host/core/service-addresses.ts";
 import { fetchWithTimeout } from "../rate-limit.ts";
@@ -7,6 +8,7 @@ import { fetchWithTimeout } from "../rate-limit.ts";
 const logger = createLogger("google_drive_auth");
 
 const clientIdVariable = "GOOGLE_DRIVE_CLIENT_ID";
+const clientSecretVariable = "GOOGLE_DRIVE_CLIENT_SECRET";
 
 /** Drive sync needs only the first; the others are for the Google Workspace MCP servers. */
 export const googleDriveOAuthScopes = [
@@ -41,10 +43,11 @@ export function missingGoogleSetting(): string | undefined {
   return process.env[clientIdVariable] ? undefined : clientIdVariable;
 }
 
-export function getGoogleDriveOAuthConfig(): { clientId: string } {
+/** Google wants the secret also from desktop clients, where it is no secret. */
+export function getGoogleDriveOAuthConfig(): { clientId: string; clientSecret?: string } {
   const clientId = process.env[clientIdVariable];
   if (!clientId) throw preconditionError(`Google sign-in needs the setting ${clientIdVariable}.`);
-  return { clientId };
+  return { clientId, clientSecret: process.env[clientSecretVariable] || undefined };
 }
 
 const tokensSchema = z.object({
@@ -57,16 +60,26 @@ const tokensSchema = z.object({
 });
 export type GoogleTokens = z.infer<typeof tokensSchema>;
 
-/** Returns null when Google refuses the grant. */
+const refusalSchema = z.object({ error: z.string(), error_description: z.string().optional() });
+
+/** `failure` is what the user reads before Google's own reason. */
 export async function requestGoogleTokens(
-  purpose: "exchange" | "refresh",
+  failure: string,
   grant: Record<string, string>,
-): Promise<GoogleTokens | null> {
+): Promise<GoogleTokens> {
+  const { clientId, clientSecret } = getGoogleDriveOAuthConfig();
+  const client = { client_id: clientId, ...(clientSecret && { client_secret: clientSecret }) };
   const response = await fetchWithTimeout(googleAddresses().token, {
     method: "POST",
-    body: new URLSearchParams({ client_id: getGoogleDriveOAuthConfig().clientId, ...grant }),
+    body: new URLSearchParams({ ...client, ...grant }),
   });
   if (response.ok) return tokensSchema.parse(await response.json());
-  logger.error(`Token ${purpose} failed: ${response.status} ${await response.text()}`);
-  return null;
+  const text = await response.text();
+  logger.error(`${failure} ${response.status} ${text}`);
+  const refusal = refusalSchema.safeParse(parseJson(text)).data;
+  const reason = refusal?.error_description ?? refusal?.error ?? response.statusText;
+  const advice = /client.secret/i.test(reason)
+    ? ` Set ${clientSecretVariable} to the secret that Google shows for the OAuth client.`
+    : "";
+  throw externalError(`${failure} Google's reason: ${reason}${advice}`);
 }

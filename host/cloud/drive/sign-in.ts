@@ -43,9 +43,10 @@ async function signIn(openInBrowser: OpenInBrowser, signal: AbortSignal): Promis
   const { clientId } = getGoogleDriveOAuthConfig();
   const state = randomBytes(16).toString("base64url");
   const verifier = randomBytes(32).toString("base64url");
-  const { code, redirectUri } = await receiveAuthorizationCode({
+  return receiveAuthorizationCode({
     state,
     signal,
+    exchange: (code, redirectUri) => saveAccount({ code, redirectUri, verifier }),
     onListening(address) {
       const query = new URLSearchParams({
         client_id: clientId,
@@ -63,14 +64,19 @@ async function signIn(openInBrowser: OpenInBrowser, signal: AbortSignal): Promis
       );
     },
   });
+}
 
-  const granted = await requestGoogleTokens("exchange", {
+async function saveAccount(grant: {
+  code: string;
+  redirectUri: string;
+  verifier: string;
+}): Promise<GoogleSignIn> {
+  const granted = await requestGoogleTokens("Failed to complete Google sign-in.", {
     grant_type: "authorization_code",
-    code,
-    code_verifier: verifier,
-    redirect_uri: redirectUri,
+    code: grant.code,
+    code_verifier: grant.verifier,
+    redirect_uri: grant.redirectUri,
   });
-  if (!granted) throw externalError("Failed to complete Google sign-in.");
   const { id_token: idToken, ...tokens } = granted;
   if (!tokens.refresh_token) {
     throw externalError(
