@@ -78,6 +78,18 @@ export const supabaseContracts = {
     input: z.object({ app: z.number() }),
     output: z.void(),
   }),
+  /** The edge functions that the app has deployed and has no code for any more. */
+  listLeftoverFunctions: defineContract({
+    channel: "supabase:list-leftover-functions",
+    input: appRefSchema,
+    output: z.array(z.string()),
+  }),
+  /** Deletes them, or keeps them and does not list them again. */
+  settleLeftoverFunctions: defineContract({
+    channel: "supabase:settle-leftover-functions",
+    input: appRefSchema.extend({ names: z.array(z.string()), keep: z.boolean() }),
+    output: z.void(),
+  }),
   detectLegacyAppKey: defineContract({
     channel: "supabase:detect-legacy-app-key",
     input: appRefSchema,

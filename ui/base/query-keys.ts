@@ -193,6 +193,7 @@ export const queryKeys = {
     legacyAppKey: ({ appId, projectId }: App & { projectId: string }) =>
       ["supabase", "legacyAppKey", appId, projectId] as const,
     legacyAppKeyForApp: ({ appId }: App) => ["supabase", "legacyAppKey", appId] as const,
+    leftoverFunctions: ({ appId }: App) => ["supabase", "leftoverFunctions", appId] as const,
     branches: ({ projectId, organizationSlug }: SupabaseProject) =>
       ["supabase", "branches", projectId, organizationSlug] as const,
     edgeLogs: ({ projectId, appId, organizationSlug }: SupabaseProject & App) =>

@@ -5,6 +5,7 @@ import { terminalOpenByChatAtom } from "#ui/base/state/panels.ts";
 import { type CardViews, CardViewsContext } from "./cards/card-views.ts";
 import { HasCodeContext } from "./has-code.ts";
 import { MessagesList } from "./list/messages-list.tsx";
+import { LeftoverFunctionsBanner } from "./leftover-functions-banner.tsx";
 import { SupabaseLegacyKeyBanner } from "./supabase-legacy-key-banner.tsx";
 import { type RenderTerminal, TerminalDrawer } from "./terminal-drawer.tsx";
 import { useLoadMessages } from "./use-load-messages.ts";
@@ -57,6 +58,7 @@ export function ChatPanel({
             <div className="flex min-h-0 flex-col overflow-hidden [scrollbar-gutter:stable]">
               <div className="mx-auto flex w-full max-w-2xl min-h-0 flex-col gap-2 px-3 pb-3">
                 <SupabaseLegacyKeyBanner />
+                <LeftoverFunctionsBanner />
                 {composer}
               </div>
             </div>

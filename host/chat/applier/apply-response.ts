@@ -190,7 +190,8 @@ function applyToFiles(
     async () => {
       // The app may have been moved while the operation waited.
       const appPath = folderOfApp(appId);
-      const project = supabaseProjectOf(app);
+      const linked = supabaseProjectOf(app);
+      const project = linked && { ...linked, appId };
       const functions = new EdgeFunctionSync({ project, appPath, report });
       const changes = await writeInFolder(appId, "apply-response", async () => {
         await keepIgnoredFiles({ appId, chatId }, listReplacedPaths(response));

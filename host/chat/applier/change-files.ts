@@ -62,8 +62,7 @@ async function deleteFiles(paths: string[], { appPath, functions }: Context): Pr
     } else {
       logger.warn(`File to delete does not exist: ${fullPath}`);
     }
-    const message = `Failed to delete Supabase function: ${path}`;
-    functions.removed(relativePath, { type: "error", message });
+    functions.removed(relativePath);
   }
   return deleted;
 }
@@ -97,8 +96,7 @@ async function renameFiles(renames: tags.RenameTag[], { appPath, report, functio
     });
 
     const during = `as part of renaming ${from} to ${to}`;
-    const message = `Failed to delete Supabase function: ${from} ${during}`;
-    functions.removed(source.relativePath, { type: "warning", message });
+    functions.removed(source.relativePath);
     functions.changed(target.relativePath, `Failed to deploy Supabase function: ${to} ${during}`);
   }
   return renamed;

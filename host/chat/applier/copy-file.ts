@@ -58,6 +58,7 @@ export function executeCopyTag({
     try {
       await deploySupabaseFunction({
         ...project,
+        appId,
         functionName,
         appPath: resolveAppDirectory(app),
       });

@@ -3,16 +3,12 @@ import {
   isSupabaseFunctionPath,
   isSupabaseSharedModulePath,
 } from "#host/cloud/supabase/function-paths.ts";
-import type { SupabaseProject } from "#host/cloud/app-links.ts";
 import { redeploySupabaseFunctionsForChanges } from "#host/cloud/supabase/deploy-all.ts";
+import type { DeployingApp } from "#host/cloud/supabase/deployed-functions.ts";
 import { hasEntryPoint } from "#host/cloud/supabase/function-files.ts";
-import { deleteSupabaseFunction, deploySupabaseFunction } from "#host/cloud/supabase/functions.ts";
+import { deploySupabaseFunction } from "#host/cloud/supabase/functions.ts";
+import { announceLeftoverFunctions } from "#host/cloud/supabase/leftover-functions.ts";
 import type { ApplyReport } from "./report.ts";
-
-interface Failure {
-  type: "warning" | "error";
-  message: string;
-}
 
 /**
  * Keeps a Supabase project's edge functions in step with the files that one answer changes. All of it
@@ -23,12 +19,11 @@ interface Failure {
 export class EdgeFunctionSync {
   readonly #sharedModules = new Set<string>();
   readonly #pending = new Set<string>();
-  readonly #deleted = new Set<string>();
   readonly #target;
   readonly #steps: (() => Promise<void>)[] = [];
 
   /** Without a project nothing happens. */
-  constructor(target: { project?: SupabaseProject; appPath: string; report: ApplyReport }) {
+  constructor(target: { project?: DeployingApp; appPath: string; report: ApplyReport }) {
     this.#target = target;
   }
 
@@ -36,9 +31,9 @@ export class EdgeFunctionSync {
     this.#steps.push(() => this.#deploy(path, failureMessage));
   }
 
-  /** The remote function is deleted only with its entry point. */
-  removed(path: string, failure: Failure): void {
-    this.#steps.push(() => this.#remove(path, failure));
+  /** Without its entry point the remote function is left over, and the user is asked about it. */
+  removed(path: string): void {
+    this.#steps.push(() => this.#remove(path));
   }
 
   async #deploy(path: string, failureMessage: string): Promise<void> {
@@ -64,19 +59,14 @@ export class EdgeFunctionSync {
     }
   }
 
-  async #remove(path: string, failure: Failure): Promise<void> {
+  async #remove(path: string): Promise<void> {
     const { project, appPath, report } = this.#target;
     if (isSupabaseSharedModulePath(path)) this.#sharedModules.add(path);
     if (!project || !isSupabaseFunctionPath(path)) return;
-    await report.attempt(failure.type, failure.message, async () => {
+    await report.attempt("warning", `Failed to update Supabase function: ${path}`, async () => {
       const functionName = getSupabaseFunctionName(path);
-      if (hasEntryPoint(appPath, functionName)) {
-        this.#pending.add(functionName);
-      } else if (!this.#deleted.has(functionName)) {
-        this.#pending.delete(functionName);
-        this.#deleted.add(functionName);
-        await deleteSupabaseFunction({ ...project, functionName });
-      }
+      if (hasEntryPoint(appPath, functionName)) this.#pending.add(functionName);
+      else this.#pending.delete(functionName);
     });
   }
 
@@ -93,9 +83,10 @@ export class EdgeFunctionSync {
         deploySupabaseFunction({ ...project, functionName, appPath }),
       );
     }
+    if (this.#steps.length > 0) announceLeftoverFunctions();
   }
 
-  async #redeployAffected(project: SupabaseProject): Promise<void> {
+  async #redeployAffected(project: DeployingApp): Promise<void> {
     const { appPath, report } = this.#target;
     await report.attempt(
       "error",

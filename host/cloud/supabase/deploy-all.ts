@@ -4,25 +4,21 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
-import { readSettings } from "#host/core/settings/index.ts";
-import { type SupabaseProject, supabaseProjectOf } from "../app-links.ts";
+import { supabaseProjectOf } from "../app-links.ts";
 import { analyzeSupabaseDeployScope } from "./dependency-analysis/analyze.ts";
+import type { DeployingApp } from "./deployed-functions.ts";
 import { functionsFolderOf, hasEntryPoint, listFunctionFolders } from "./function-files.ts";
 import {
   getSupabaseFunctionName,
   isSupabaseFunctionPath,
   isSupabaseSharedModulePath,
 } from "./function-paths.ts";
-import {
-  activateSupabaseFunctions,
-  deleteSupabaseFunction,
-  deploySupabaseFunction,
-  listSupabaseFunctions,
-} from "./functions.ts";
+import { activateSupabaseFunctions, deploySupabaseFunction } from "./functions.ts";
+import { announceLeftoverFunctions } from "./leftover-functions.ts";
 
 const logger = createLogger("supabase_utils");
 
-type DeployTarget = SupabaseProject & { appPath: string };
+type DeployTarget = DeployingApp & { appPath: string };
 
 /** Deploys the pending functions and those that import one of the changed shared modules. */
 export async function redeploySupabaseFunctionsForChanges(
@@ -42,7 +38,7 @@ export async function redeploySupabaseFunctionsForChanges(
 export async function deploySavedFile(app: AppRecord, path: string): Promise<string | undefined> {
   const project = supabaseProjectOf(app);
   if (!project) return undefined;
-  const target = { ...project, appPath: resolveAppDirectory(app) };
+  const target = { ...project, appId: app.id, appPath: resolveAppDirectory(app) };
   if (isSupabaseSharedModulePath(path)) {
     const failures = await deploySupabaseFunctions(target);
     if (failures.length > 0)
@@ -58,14 +54,17 @@ export async function deploySavedFile(app: AppRecord, path: string): Promise<str
   return undefined;
 }
 
-/**
- * Bundles the named functions, or all, activates them together, and prunes those that have no folder
- * any more.
- */
+/** Bundles the named functions, or all, and activates them together. */
 export async function deploySupabaseFunctions(
   target: DeployTarget,
   names?: string[],
 ): Promise<string[]> {
+  const failures = await bundleAndActivate(target, names);
+  announceLeftoverFunctions();
+  return failures;
+}
+
+async function bundleAndActivate(target: DeployTarget, names?: string[]): Promise<string[]> {
   const { appPath } = target;
   if (!existsSync(functionsFolderOf(appPath))) return [];
   const failures: string[] = [];
@@ -87,7 +86,7 @@ export async function deploySupabaseFunctions(
     );
   }
   const present = wanted.filter((name) => local.includes(name));
-  if (present.length === 0 && (!names || failures.length > 0)) return failures;
+  if (present.length === 0) return failures;
 
   const bundling = present.map((functionName) =>
     deploySupabaseFunction({ ...target, functionName, bundleOnly: true }).catch(
@@ -100,14 +99,5 @@ export async function deploySupabaseFunctions(
       report("Failed to bulk update functions"),
     );
 
-  if (readSettings().skipPruneEdgeFunctions) return failures;
-  const remote = await listSupabaseFunctions(target).catch(
-    report("Failed to check for dangling edge functions"),
-  );
-  for (const { slug } of remote.filter((one) => !folders.includes(one.slug))) {
-    await deleteSupabaseFunction({ ...target, functionName: slug }).catch(
-      report(`Failed to prune edge function ${slug}`),
-    );
-  }
   return failures;
 }

@@ -3,6 +3,7 @@ import { createLogger } from "#host/base/logging.ts";
 import type { SupabaseProject } from "../app-links.ts";
 import { urlPath } from "../url-path.ts";
 import { requestSupabase } from "./client.ts";
+import { type DeployingApp, noteDeployedFunctions } from "./deployed-functions.ts";
 import { SupabaseFunctionDeployQueue } from "./deploy-queue.ts";
 import { collectUploadFiles } from "./function-files.ts";
 
@@ -30,7 +31,7 @@ export function deploySupabaseFunction({
   appPath,
   bundleOnly = false,
   ...project
-}: SupabaseProject & {
+}: DeployingApp & {
   functionName: string;
   appPath: string;
   bundleOnly?: boolean;
@@ -48,33 +49,30 @@ export function deploySupabaseFunction({
     form.append("metadata", JSON.stringify(metadata));
     for (const file of await collectUploadFiles(appPath, functionName)) form.append("file", file);
     const query = urlPath`slug=${functionName}` + (bundleOnly ? "&bundleOnly=true" : "");
-    return requestSupabase(project.organizationSlug, {
+    const record = await requestSupabase<SupabaseFunctionRecord>(project.organizationSlug, {
       action: "create function",
       method: "POST",
       path: `${functionsPath(project)}/deploy?${query}`,
       body: form,
     });
+    if (!bundleOnly) noteDeployedFunctions(project, [functionName]);
+    return record;
   });
 }
 
 export function activateSupabaseFunctions(
-  project: SupabaseProject,
+  project: DeployingApp,
   functions: SupabaseFunctionRecord[],
-): Promise<unknown> {
-  return queueOf(project).run("activation", () =>
-    requestSupabase(project.organizationSlug, {
+): Promise<void> {
+  return queueOf(project).run("activation", async () => {
+    await requestSupabase(project.organizationSlug, {
       action: "bulk update functions",
       method: "PUT",
       path: functionsPath(project),
       body: functions,
-    }),
-  );
-}
-
-export function listSupabaseFunctions(project: SupabaseProject): Promise<SupabaseFunctionRecord[]> {
-  return requestSupabase(project.organizationSlug, {
-    action: "list functions",
-    path: functionsPath(project),
+    });
+    const names = functions.map(({ slug }) => slug);
+    noteDeployedFunctions(project, names);
   });
 }
 

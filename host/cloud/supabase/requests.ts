@@ -18,6 +18,7 @@ import { forgetSupabaseOrganization, storeSupabaseTokens } from "./account.ts";
 import { toSupabaseAuthorizationError } from "./client.ts";
 import { fetchSupabaseEdgeLogs } from "./edge-logs.ts";
 import { detectLegacySupabaseKey, switchSupabaseClientToPublishableKey } from "./legacy-key.ts";
+import { listLeftoverFunctions, settleLeftoverFunctions } from "./leftover-functions.ts";
 import {
   listAllSupabaseProjects,
   listSupabaseBranches,
@@ -48,6 +49,16 @@ export function registerSupabaseHandlers(): void {
   );
   handle(supabaseContracts.unsetAppProject, (_event, { app: appId }) =>
     changeLink(appId, "disconnect this app's Supabase project", () => storeLink(appId, {})),
+  );
+
+  handle(supabaseContracts.listLeftoverFunctions, (_event, { appId }) =>
+    listLeftoverFunctions(appId),
+  );
+  handle(supabaseContracts.settleLeftoverFunctions, (_event, request) =>
+    appOperationCoordinator.run(
+      { appId: request.appId, operation: "delete-supabase-functions", resources: ["provider"] },
+      () => settleLeftoverFunctions(request),
+    ),
   );
 
   handle(supabaseContracts.detectLegacyAppKey, async (_event, { appId }) => {
@@ -89,6 +100,7 @@ function storeLink(
     supabaseProjectId: link.projectId ?? null,
     supabaseParentProjectId: link.parentProjectId ?? null,
     supabaseOrganizationSlug: link.organizationSlug ?? null,
+    supabaseDeployedFunctions: null,
   });
 }
 

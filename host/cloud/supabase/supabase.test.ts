@@ -37,7 +37,7 @@ async function addLinkedApp(files?: Record<string, string>) {
   const app = host.addApp(files);
   const link = { appId: app.id, projectId: project.id, organizationSlug };
   await window.request(supabaseContracts.setAppProject, link);
-  return { app, project, link: { supabaseProjectId: project.id, organizationSlug } };
+  return { app, project, link: { appId: app.id, supabaseProjectId: project.id, organizationSlug } };
 }
 
 test("one refresh serves all requests, and a rate limit is waited out", async () => {
@@ -119,7 +119,7 @@ describe("edge functions", () => {
     server.requests.flatMap(({ path }) => /deploy\?slug=(.*)/.exec(path)?.[1] ?? []);
 
   test("are deployed at once until a shared module changes, then with those that import it", async () => {
-    const { app, project } = await addLinkedApp(
+    const { app, project, link } = await addLinkedApp(
       inFunctions({
         "old/index.ts": "",
         "gone/index.ts": "",
@@ -127,7 +127,10 @@ describe("edge functions", () => {
         "unfinished/draft.ts": "",
       }),
     );
-    for (const slug of ["old", "gone", "unfinished", "dangling"]) project.functions.set(slug, {});
+    for (const slug of ["old", "gone"])
+      await deploySupabaseFunction({ ...link, appPath: app.folder, functionName: slug });
+    server.reset();
+    for (const slug of ["unfinished", "billing"]) project.functions.set(slug, {});
     const problems = await applyAnswer(host, app, [
       write("bad/index.ts", "broken"),
       write("_shared/util.ts", "export {};"),
@@ -142,12 +145,8 @@ describe("edge functions", () => {
       "moved",
       "user&bundleOnly=true",
     ]);
-    expect([...project.functions.keys()].toSorted()).toEqual([
-      "later",
-      "moved",
-      "unfinished",
-      "user",
-    ]);
+    const served = () => [...project.functions.keys()].toSorted().join(" ");
+    expect(served()).toBe("billing gone later moved old unfinished user");
     expect(Object.keys(project.functions.get("user") ?? {})).toEqual([
       "user/index.ts",
       "_shared/util.ts",
@@ -155,7 +154,31 @@ describe("edge functions", () => {
     ]);
   });
 
-  test("are deleted only with their entry point, and deployed once for all their files", async () => {
+  test("that the app has deployed and lost are deleted when the user agrees", async () => {
+    const files = inFunctions({ "a/index.ts": "", "b/index.ts": "", "c/index.ts": "" });
+    const { app, project, link } = await addLinkedApp(files);
+    const appId = app.id;
+    const leftover = () => window.request(supabaseContracts.listLeftoverFunctions, { appId });
+    const settle = (names: string[], keep = false) =>
+      window.request(supabaseContracts.settleLeftoverFunctions, { appId, names, keep });
+    for (const functionName of ["a", "b", "c"])
+      await deploySupabaseFunction({ ...link, appPath: app.folder, functionName });
+    for (const slug of ["billing", "webhook"]) project.functions.set(slug, {});
+    expect(await leftover()).toEqual([]);
+
+    await applyAnswer(host, app, [
+      tag("delete", { path: `${folder}/a` }),
+      tag("delete", { path: `${folder}/b/index.ts` }),
+      write("_shared/util.ts"),
+    ]);
+    expect([await leftover(), project.functions.size]).toEqual([["a", "b"], 5]);
+    await settle(["a", "c", "billing"]);
+    await settle(["b"], true);
+    expect(await leftover()).toEqual([]);
+    expect([...project.functions.keys()]).toEqual(["b", "c", "billing", "webhook"]);
+  });
+
+  test("are deployed once for all their files, and not without their entry point", async () => {
     const files = ["kept/index.ts", "kept/old.ts", "gone/index.ts", "gone/util.ts"];
     const { app, project } = await addLinkedApp(
       inFunctions(Object.fromEntries(files.map((path) => [path, ""]))),
@@ -167,7 +190,7 @@ describe("edge functions", () => {
       write("new/index.ts"),
     ]);
     expect([problems, deploys()]).toEqual([[], ["new", "kept"]]);
-    expect([...project.functions.keys()]).toEqual(["kept", "new"]);
+    expect([...project.functions.keys()]).toEqual(["kept", "gone", "new"]);
     expect(project.functions.get("kept")).not.toHaveProperty(["kept/old.ts"]);
   });
 

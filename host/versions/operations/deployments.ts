@@ -17,6 +17,7 @@ export async function redeploySupabaseFunctions(app: AppRecord): Promise<string 
   try {
     const failures = await deploySupabaseFunctions({
       ...project,
+      appId: app.id,
       appPath: resolveAppDirectory(app),
     });
     if (failures.length === 0) return null;

@@ -122,7 +122,7 @@ export function SupabaseIntegrationSetting() {
         <SwitchRow
           id="skip-prune-edge-functions"
           label="Keep extra Supabase edge functions"
-          description="When disabled, edge functions deployed to Supabase but not present in your codebase will be automatically deleted during sync operations (e.g., after reverting or modifying shared modules)."
+          description="When off, Morvint Studio offers to delete the edge functions that an app has deployed and has no code for any more. It never touches others."
           checked={settings.skipPruneEdgeFunctions === true}
           onChange={(skipPruneEdgeFunctions) => write({ skipPruneEdgeFunctions })}
         />

@@ -214,6 +214,10 @@ export const integrations = {
     apiKeyNotUpdated:
       "Morvint Studio could not update the API key. Make sure that the app's Supabase client file still declares it.",
     failedUpdateApiKey: "Failed to update the API key: {{error}}",
+    leftoverFunctions:
+      "Supabase still runs edge functions that this app no longer has: {{names}}. Delete them there too?",
+    deleteFunctions: "Delete",
+    functionsDeleted: "Deleted from Supabase: {{names}}",
     updateApiKeyShort: "Update key",
     updatingApiKey: "Updating key...",
     apiKeyUpdatedShort: "Key updated",

@@ -1,0 +1,50 @@
+// The edge functions that an app has deployed and has no code for any more. The user decides on them.
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
+import { findApp, updateApp } from "#host/apps/app-records.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
+import { readSettings } from "#host/core/settings/index.ts";
+import { supabaseProjectOf } from "../app-links.ts";
+import { statusOf } from "../rate-limit.ts";
+import { hasEntryPoint } from "./function-files.ts";
+import { deleteSupabaseFunction } from "./functions.ts";
+
+/** Nothing if the settings say to keep them all. */
+export function listLeftoverFunctions(appId: number): string[] {
+  const app = findApp(appId);
+  if (!app?.supabaseDeployedFunctions || readSettings().skipPruneEdgeFunctions) return [];
+  const appPath = resolveAppDirectory(app);
+  return app.supabaseDeployedFunctions.filter((name) => !hasEntryPoint(appPath, name));
+}
+
+/** Tells the windows to ask about what is left over now. */
+export function announceLeftoverFunctions(): void {
+  publishInvalidations([{ family: "provider-status", provider: "supabase" }]);
+}
+
+/** Deletes what the user has agreed to, or keeps it without asking again. */
+export async function settleLeftoverFunctions({
+  appId,
+  names,
+  keep,
+}: {
+  appId: number;
+  names: string[];
+  keep: boolean;
+}): Promise<void> {
+  const app = findApp(appId);
+  const project = app && supabaseProjectOf(app);
+  if (!project) return;
+  // An undo may have brought one back since the user was asked.
+  const leftover = listLeftoverFunctions(appId);
+  for (const functionName of names.filter((name) => leftover.includes(name))) {
+    if (!keep) {
+      await deleteSupabaseFunction({ ...project, functionName }).catch((error: unknown) => {
+        if (statusOf(error) !== 404) throw error;
+      });
+    }
+    const deployed = findApp(appId)?.supabaseDeployedFunctions ?? [];
+    updateApp(appId, {
+      supabaseDeployedFunctions: deployed.filter((name) => name !== functionName),
+    });
+  }
+}
