@@ -8,6 +8,7 @@ import { Button } from "./button.tsx";
 import { ConfirmDialog } from "./confirm-dialog.tsx";
 import { DeleteItemDialog } from "./delete-item-dialog.tsx";
 import { Dialog } from "./dialog.tsx";
+import { FormDialog } from "./form-dialog.tsx";
 import { TextField } from "./text-field.tsx";
 import { Toast, Toaster } from "./toast.tsx";
 
@@ -46,6 +47,41 @@ test("a dialog takes the focus, keeps it, and gives it back when Escape closes i
   await userEvent.keyboard("{Escape}");
   await expect.element(opener).toHaveFocus();
   expect(screen.getByRole("dialog").query()).toBeNull();
+});
+
+test("a form is sent once, however fast it is submitted again, also while its dialog closes", async () => {
+  const save = vi.fn();
+  function Adding() {
+    const [isOpen, setOpen] = useState(true);
+    const add = () => {
+      save();
+      // As a request that is answered at once.
+      setTimeout(() => setOpen(false));
+    };
+    return (
+      <FormDialog
+        open={isOpen}
+        onOpenChange={setOpen}
+        title="Add work item"
+        description=""
+        submitLabel="Create task"
+        isSaving={false}
+        onSubmit={add}
+      >
+        <TextField aria-label="Title" />
+      </FormDialog>
+    );
+  }
+  const screen = await render(<Adding />);
+  const title = screen.getByRole("textbox", { name: "Title" }).element() as HTMLInputElement;
+  title.form?.requestSubmit();
+  title.form?.requestSubmit();
+  await expect
+    .poll(() => screen.getByRole("dialog").query()?.hasAttribute("data-closed"))
+    .toBe(true);
+  title.form?.requestSubmit();
+  await expect.element(screen.getByRole("dialog")).not.toBeInTheDocument();
+  expect(save).toHaveBeenCalledOnce();
 });
 
 test("a dialog whose field takes the focus itself gives it back to the opener", async () => {

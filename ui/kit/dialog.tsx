@@ -1,7 +1,15 @@
 import { AlertDialog as BaseAlertDialog } from "@base-ui/react/alert-dialog";
 import { Dialog as BaseDialog } from "@base-ui/react/dialog";
 import { X } from "lucide-react";
-import { type ReactElement, type ReactNode, type RefObject, useId, useState } from "react";
+import {
+  type ReactElement,
+  type ReactNode,
+  type RefObject,
+  type SyntheticEvent,
+  useId,
+  useRef,
+  useState,
+} from "react";
 import { cn } from "./cn.ts";
 import { IconButton } from "./icon-button.tsx";
 import { useKitTexts } from "./texts.ts";
@@ -51,6 +59,7 @@ export function Dialog({
   const Root = alert ? BaseAlertDialog.Root : BaseDialog.Root;
   const Trigger = alert ? BaseAlertDialog.Trigger : BaseDialog.Trigger;
   const returnFocus = useReturnFocus(open);
+  const singlePress = useSinglePress(open);
   return (
     <Root
       open={open}
@@ -66,6 +75,7 @@ export function Dialog({
           <BaseDialog.Popup
             initialFocus={initialFocus}
             {...returnFocus}
+            {...singlePress}
             className={cn(dialogPopup, "relative max-h-full", widths[size], className)}
             {...props}
           >
@@ -118,6 +128,29 @@ function useReturnFocus(isOpen = false) {
     return opener instanceof HTMLElement && opener !== body && opener.isConnected ? opener : true;
   };
   return { id, finalFocus };
+}
+
+/**
+ * A second press must not answer again while the first is taken up, or the dialog fades out: it would
+ * make a second card, or launch a second mission.
+ */
+function useSinglePress(isOpen = true) {
+  const isTakenUp = useRef(false);
+  const ignore = (event: SyntheticEvent) => {
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  return {
+    onClickCapture: (event: SyntheticEvent) => void (isOpen || ignore(event)),
+    onSubmitCapture: (event: SyntheticEvent) => {
+      if (!isOpen || isTakenUp.current) ignore(event);
+    },
+    // After the form's own handler: what that has started shows by the time that the timer ends.
+    onSubmit: () => {
+      isTakenUp.current = true;
+      setTimeout(() => (isTakenUp.current = false));
+    },
+  };
 }
 
 function CloseButton() {
