@@ -94,7 +94,7 @@ class PlanHandoff {
     const failure = this.#failure.getSnapshot()?.message;
     if (failure === undefined) return base;
     if (this.#shown?.base !== base || this.#shown.snapshot.failure !== failure)
-      this.#shown = { base, snapshot: { ...base, phase: "failed", failure } };
+      this.#shown = { base, snapshot: { ...base, planHash: null, phase: "failed", failure } };
     return this.#shown.snapshot;
   }
 

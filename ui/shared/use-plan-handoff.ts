@@ -1,11 +1,11 @@
 import { useStore } from "jotai";
-import { useCallback, useSyncExternalStore } from "react";
+import { useCallback, useEffect, useState, useSyncExternalStore } from "react";
 import { hashPlan, type PlanHandoffSnapshot } from "#bridge/shared/machines/plan-handoff.ts";
 import { usePlanHandoffManager } from "#ui/machines/plan-handoff.ts";
-import { planAcceptInNewChatAtom, planStateAtom } from "#ui/base/state/plans.ts";
+import { type ChatPlan, planAcceptInNewChatAtom, planStateAtom } from "#ui/base/state/plans.ts";
 
-type HandoffProgress = Pick<PlanHandoffSnapshot, "phase" | "failure">;
-const idle: HandoffProgress = { phase: "idle", failure: null };
+type HandoffProgress = Pick<PlanHandoffSnapshot, "phase" | "failure" | "planHash">;
+const idle: HandoffProgress = { phase: "idle", failure: null, planHash: null };
 
 /** How far a chat's accepted plan has come. */
 export function usePlanHandoffSnapshot(chatId: number | null): HandoffProgress {
@@ -19,7 +19,20 @@ export function usePlanHandoffSnapshot(chatId: number | null): HandoffProgress {
   );
 }
 
-export const isPlanHandoffBusy = ({ phase }: HandoffProgress): boolean =>
+/** Undefined for the moment that it takes to calculate it. */
+export function usePlanHash(plan: ChatPlan): string | undefined {
+  const [known, setKnown] = useState<{ plan: ChatPlan; hash: string }>();
+  useEffect(() => {
+    let isCurrent = true;
+    void hashPlan(plan).then((hash) => isCurrent && setKnown({ plan, hash }));
+    return () => {
+      isCurrent = false;
+    };
+  }, [plan]);
+  return known?.plan === plan ? known.hash : undefined;
+}
+
+export const isPlanHandoffBusy = ({ phase }: Pick<HandoffProgress, "phase">): boolean =>
   !["idle", "started", "failed", "cancelled"].includes(phase);
 
 /** `acceptPlan` hands the chat's plan to the host, which starts the turn that carries it out. */

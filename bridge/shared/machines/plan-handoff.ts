@@ -51,6 +51,8 @@ const planHandoffSnapshotSchema = z.strictObject({
   handoffId: z.string().nullable(),
   targetChatId: id.nullable(),
   planId: z.string().nullable(),
+  /** Which of the chat's plans the phase is about. */
+  planHash: z.string().nullable(),
   phase: z.enum([
     "idle",
     "accepted",
@@ -87,6 +89,7 @@ export const planHandoffWindowMachine: WindowMachineDefinition<PlanHandoffWindow
       handoffId: null,
       targetChatId: null,
       planId: null,
+      planHash: null,
       phase: "idle",
       failure: null,
     }),

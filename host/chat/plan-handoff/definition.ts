@@ -26,6 +26,7 @@ export const planHandoffMachine: MachineDefinition<PlanHandoffTypes> = {
       revision: snapshotRevision,
       handoffId: intent?.handoffId ?? null,
       planId: intent?.planId ?? null,
+      planHash: intent?.planHash ?? null,
     }),
     authorizeSubscribe: ({ key }) => assertPlanHandoffChat(key.sourceChatId),
     authorizeDispatch: ({ sender, key, event: { intent } }) => {

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { planContracts, type PlanRecord } from "#bridge/contracts/plan.ts";
-import { planHandoffWindowMachine } from "#bridge/shared/machines/plan-handoff.ts";
+import { hashPlan, planHandoffWindowMachine } from "#bridge/shared/machines/plan-handoff.ts";
 import { remoteProtocolVersion } from "#bridge/shared/remote-protocol/records.ts";
 import { previewModeAtom } from "#ui/base/state/panels.ts";
 import { planAnnotationsAtom, planStateAtom } from "#ui/base/state/plans.ts";
@@ -128,6 +128,22 @@ test("a mark survives the highlighting of its code, and a rewritten plan keeps t
       },
     ]),
   );
+});
+
+test("a plan that follows an accepted one is not accepted yet", async () => {
+  const { chat, screen, button, rewrite } = await openPanel({ content: "Step one" });
+  const plan = { title: "", content: "Step one" };
+  const address = {
+    protocolVersion: remoteProtocolVersion,
+    machineId: planHandoffWindowMachine.id,
+    encodedKey: { sourceChatId: chat.chatId },
+  };
+  const planHash = await hashPlan(plan);
+  await expect.element(button("Accept plan and continue here")).toBeVisible();
+  chat.machines.change(address, () => ({ phase: "started", planHash }));
+  await expect.element(screen.getByText("Plan accepted")).toBeVisible();
+  rewrite("Step two");
+  await expect.element(button("Accept plan and continue here")).toBeEnabled();
 });
 
 test("a hand-off that failed is retried without a new turn", async () => {

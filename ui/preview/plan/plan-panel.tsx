@@ -37,7 +37,7 @@ export function PlanPanel() {
   return (
     <div key={chatId} className="relative isolate flex h-full flex-col">
       <CommentablePlan chatId={chatId} plan={plan} />
-      <PlanFooter appId={appId} chatId={chatId} isSavedAsAccepted={isSavedAsAccepted} />
+      <PlanFooter appId={appId} chatId={chatId} plan={plan} isSavedAsAccepted={isSavedAsAccepted} />
     </div>
   );
 }
