@@ -1,32 +1,28 @@
-import { and, desc, eq, like } from "drizzle-orm";
+import { and, desc, eq, like, or, sql } from "drizzle-orm";
 import { securityContracts } from "#bridge/contracts/security.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { endsWithCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
+import { endsWithInterruptionMarker } from "#bridge/shared/chat-turns/interruption.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
-import { parseSecurityFindings, securityFindingsFingerprint } from "../security/findings.ts";
+import {
+  parseSecurityFindings,
+  securityFindingsFingerprint,
+  securityReviewCommand,
+} from "../security/findings.ts";
 import { fixChatsOf } from "../security/fix-chats.ts";
+import { streamsOfChat } from "../turns/running-streams.ts";
+
+const findingTag = "<velkrin-studio-security-finding";
 
 export function registerGetLatestSecurityReview(): void {
   registerContractHandler(securityContracts.getLatestSecurityReview, (_event, appId) => {
     if (!appId) throw new VelkrinStudioError("App ID is required", ErrorKind.Validation);
-    const review = db
-      .select({ chatId: messages.chatId, content: messages.content, createdAt: messages.createdAt })
-      .from(messages)
-      .innerJoin(chats, eq(chats.id, messages.chatId))
-      .where(
-        and(
-          eq(chats.appId, appId),
-          eq(messages.role, "assistant"),
-          like(messages.content, "%<velkrin-studio-security-finding%"),
-        ),
-      )
-      .orderBy(desc(messages.createdAt), desc(messages.id))
-      .limit(1)
-      .get();
+    const review = findLatestReview(appId);
     const findings = parseSecurityFindings(review?.content ?? "");
-    if (!review || findings.length === 0) {
+    // What stands in the answer as a finding but cannot be read does not make the app safe.
+    if (!review || (findings.length === 0 && review.content.includes(findingTag)))
       throw new VelkrinStudioError("No security review found for this app", ErrorKind.NotFound);
-    }
 
     const fixChats = fixChatsOf(appId, review.chatId);
     return {
@@ -38,4 +34,36 @@ export function registerGetLatestSecurityReview(): void {
       chatId: review.chatId,
     };
   });
+}
+
+/** The newest answer in the app that holds findings, or that has ended a review without any. */
+function findLatestReview(appId: number) {
+  const prompt = sql`(select prompt.content from ${messages} prompt where prompt.chat_id = ${messages.chatId} and prompt.role = 'user' and prompt.id < ${messages.id} order by prompt.id desc limit 1)`;
+  return db
+    .select({ chatId: messages.chatId, content: messages.content, createdAt: messages.createdAt })
+    .from(messages)
+    .innerJoin(chats, eq(chats.id, messages.chatId))
+    .where(
+      and(
+        eq(chats.appId, appId),
+        eq(messages.role, "assistant"),
+        or(
+          like(messages.content, `%${findingTag}%`),
+          sql`${prompt} like ${`${securityReviewCommand}%`}`,
+        ),
+      ),
+    )
+    .orderBy(desc(messages.createdAt), desc(messages.id))
+    .all()
+    .find(({ chatId, content }) => content.includes(findingTag) || isWholeAnswer(chatId, content));
+}
+
+/** One that is still written, failed or was stopped has found nothing out. */
+function isWholeAnswer(chatId: number, content: string): boolean {
+  return (
+    content.trim() !== "" &&
+    !endsWithCancellationMarker(content) &&
+    !endsWithInterruptionMarker(content) &&
+    streamsOfChat(chatId).length === 0
+  );
 }

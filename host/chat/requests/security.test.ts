@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { type SecurityFinding, securityContracts } from "#bridge/contracts/security.ts";
+import { db, messages } from "#host/core/database/index.ts";
 import { startTestHost } from "#testing/host.ts";
 import { addAnswer, tag } from "../test-support/answers.ts";
 
@@ -40,6 +41,24 @@ test("the same findings of the latest review always lead to the same chat", asyn
 
   await window.request(chatContracts.deleteChat, chatId);
   expect(await fix(leak)).toMatchObject({ created: true });
+});
+
+test("a clean review counts once it has ended, and its chat may go on", async () => {
+  const appId = host.addApp().id;
+  addAnswer(host.addChat(appId), findingTag(leak));
+  const ask = (content: string, answer: string) => {
+    const chatId = host.addChat(appId);
+    db.insert(messages).values({ chatId, role: "user", content }).run();
+    addAnswer(chatId, answer);
+    return chatId;
+  };
+  const latest = async () => (await window.request(getLatestSecurityReview, appId)).findings;
+  ask("/security-review", "Reading\n\n[Response interrupted]");
+  expect(await latest()).toHaveLength(1);
+  const chatId = ask("/security-review", "I found nothing.");
+  db.insert(messages).values({ chatId, role: "user", content: "Thanks" }).run();
+  addAnswer(chatId, "You are welcome.");
+  expect(await latest()).toEqual([]);
 });
 
 test("refuses malformed findings and the review of another app", async () => {

@@ -2,6 +2,9 @@ import { createHash } from "node:crypto";
 import { type SecurityFinding, securityFindingSchema } from "#bridge/contracts/security.ts";
 import { parseResponseTags } from "../response-tags/parsers.ts";
 
+/** Begins the prompt of a review. */
+export const securityReviewCommand = "/security-review";
+
 export function parseSecurityFindings(text: string): SecurityFinding[] {
   return parseResponseTags(text).flatMap(({ kind, attributes: { title, level }, content }) => {
     if (kind !== "security-finding") return [];

@@ -8,6 +8,7 @@ import {
   readAiRules,
   type SystemPromptOptions,
 } from "../prompts/index.ts";
+import { securityReviewCommand } from "../security/findings.ts";
 import { CHAT_SUMMARY_COMMAND } from "./messages.ts";
 import type { Turn } from "./turn.ts";
 
@@ -32,7 +33,7 @@ export async function buildTurnSystemPrompt(
   return [modePrompt, database].filter(Boolean).join("\n\n");
 }
 
-export const isSecurityReviewPrompt = (prompt: string) => prompt.startsWith("/security-review");
+export const isSecurityReviewPrompt = (prompt: string) => prompt.startsWith(securityReviewCommand);
 
 /** What the prompt takes from the app, whatever the mode and the tools. */
 export async function readAppPromptOptions({
