@@ -1,10 +1,12 @@
 import { z } from "zod";
+import { errorMessage } from "#bridge/shared/errors.ts";
 import { isRecord } from "#bridge/shared/json.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
 import { stringifyToolOutput } from "../tool-set/output.ts";
 import { markOutsideText } from "../tool-set/outside-text.ts";
-import { executeEmbeddedBrowserOperation, failurePrefix } from "./embedded/execute.ts";
+import { ToolFailure } from "../tool-set/tool.ts";
+import { executeEmbeddedBrowserOperation } from "./embedded/execute.ts";
 import type { BrowserSessions } from "./embedded/sessions.ts";
 import { fillRecipeVariables, type RecipeStep } from "./recipes/steps.ts";
 import {
@@ -32,7 +34,7 @@ interface Caller {
   abortSignal: AbortSignal | undefined;
 }
 
-const noWindow = "Embedded browser is unavailable for this window.";
+const noWindow = () => new ToolFailure("Embedded browser is unavailable for this window.");
 
 /** Runs the agent's operations in one of the two browsers, and turns finished tasks into recipes. */
 export class BrowserAutomation {
@@ -48,20 +50,23 @@ export class BrowserAutomation {
 
   async run(tool: string, args: OperationArgs, caller: Caller): Promise<unknown> {
     const { window } = caller;
-    if (tool === "find_recipe")
-      return window ? listRecipesForDomain(this.#domain(args, window)) : noWindow;
+    if (tool === "find_recipe") {
+      if (!window) throw noWindow();
+      return listRecipesForDomain(this.#domain(args, window));
+    }
     if (tool === "run_recipe") return this.#runRecipe(args, caller);
 
     const operation = findBrowserOperation(tool);
     if (!operation)
-      return `Unknown browser operation ${tool}. Call action=discover for the supported operations.`;
+      throw new ToolFailure(
+        `Unknown browser operation ${tool}. Call action=discover for the supported operations.`,
+      );
     const isDone = operation.name === "done";
-    if (window && !isDone) this.#recording(window).push({ tool: operation.name, args });
     const output = await this.#routeBrowserOperation(operation, args, caller);
-    if (window && isDone) this.#finishTask(window, args, output);
-    return readsPage.has(operation.name) && !output.startsWith(failurePrefix)
-      ? markOutsideText(output, "a web page")
-      : output;
+    // Afterwards: a step that failed would fail in each replay.
+    if (window && isDone) this.#finishTask(window, args);
+    else if (window) this.#recording(window).push({ tool: operation.name, args });
+    return output;
   }
 
   #recording(window: WindowEndpoint): RecipeStep[] {
@@ -74,37 +79,36 @@ export class BrowserAutomation {
     return asText(domain) || urlHostname(this.#sessions.windowWorkSessionUrl(window));
   }
 
-  #finishTask(window: WindowEndpoint, args: OperationArgs, output: string): void {
+  #finishTask(window: WindowEndpoint, args: OperationArgs): void {
     const steps = this.#recording(window);
     this.#windowRecipeRecordings.delete(window);
     const instruction = asText(args.text).trim();
-    const hasSucceeded = args.success !== false && !output.startsWith(failurePrefix);
-    if (hasSucceeded && instruction && steps.length > 0)
+    if (args.success !== false && instruction && steps.length > 0)
       saveTaskRecipe({ instruction, domain: this.#domain(args, window), steps });
   }
 
   async #runRecipe(args: OperationArgs, caller: Caller): Promise<unknown> {
     const fingerprint = asText(args.fingerprint);
     const recipe = getRecipeByFingerprint(fingerprint);
-    if (!recipe) return `No saved browser recipe was found for fingerprint ${fingerprint}.`;
+    if (!recipe)
+      throw new ToolFailure(`No saved browser recipe was found for fingerprint ${fingerprint}.`);
     const { window, abortSignal } = caller;
-    if (!window) return noWindow;
+    if (!window) throw noWindow();
 
     const variables = isRecord(args.variables) ? args.variables : {};
     const outputs: string[] = [];
     for (const step of fillRecipeVariables(recipe.steps, variables)) {
-      const result = await this.#replayStep(step, { window, abortSignal }).then(
-        (output) => (output.startsWith(failurePrefix) ? { error: output } : { output }),
-        (error: unknown) => ({ error: String(error) }),
-      );
-      // A turn that the user stops says nothing about the recipe.
-      abortSignal?.throwIfAborted();
-      if ("error" in result) {
+      try {
+        outputs.push(await this.#replayStep(step, { window, abortSignal }));
+      } catch (error) {
+        // A turn that the user stops says nothing about the recipe.
+        abortSignal?.throwIfAborted();
         recordRecipeOutcome(fingerprint, false);
-        return { fingerprint, completed: false, outputs, error: result.error };
+        const report = { fingerprint, completed: false, outputs, error: errorMessage(error) };
+        throw new ToolFailure(stringifyToolOutput(report));
       }
-      outputs.push(result.output);
     }
+    abortSignal?.throwIfAborted();
     recordRecipeOutcome(fingerprint, true);
     return { fingerprint, completed: true, outputs };
   }
@@ -123,12 +127,16 @@ export class BrowserAutomation {
     args: OperationArgs,
     { window, abortSignal }: Caller,
   ): Promise<string> {
-    if (isExternalMode() && !isEmbeddedOnly)
-      return stringifyToolOutput(await this.#extension.callTessorinTool(name, args, abortSignal));
-    if (!window) return noWindow;
+    const mark = (output: string) =>
+      readsPage.has(name) ? markOutsideText(output, "a web page") : output;
+    if (isExternalMode() && !isEmbeddedOnly) {
+      const result = await this.#extension.callTessorinTool(name, args, abortSignal);
+      return mark(stringifyToolOutput(result));
+    }
+    if (!window) throw noWindow();
     const session = await this.#sessions.ensureWindowWorkSession(window);
     const result = await executeEmbeddedBrowserOperation(session, embedded, args, abortSignal);
-    return formatReading(result) ?? stringifyToolOutput(result);
+    return mark(formatReading(result) ?? stringifyToolOutput(result));
   }
 }
 

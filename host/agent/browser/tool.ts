@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
-import { defineTool } from "../tool-set/tool.ts";
+import { defineTool, ToolFailure } from "../tool-set/tool.ts";
 import type { BrowserAutomation, BrowserAutomationServices } from "./automation.ts";
 
 /** One tool with a dispatcher, so that turns without a website do not carry two dozen schemas. */
@@ -34,7 +34,9 @@ export function createBrowserAutomationTool(services: BrowserAutomationServices)
       if (action === "discover")
         return JSON.stringify((await import("./vocabulary.ts")).discoveryDocument);
       if (action !== "run")
-        return "Use action=discover to load browser capabilities, or action=run with tool and args.";
+        throw new ToolFailure(
+          "Use action=discover to load browser capabilities, or action=run with tool and args.",
+        );
       automation ??= import("./automation.ts").then(
         ({ BrowserAutomation }) => new BrowserAutomation(services),
       );

@@ -204,7 +204,7 @@ describe("the agent's tool", () => {
     expect(await result("run_recipe", { fingerprint })).toMatchObject({
       completed: false,
       outputs: { length: 2 },
-      error: failed("No mapped element at index 0; call browser_read_page again."),
+      error: "No mapped element at index 0; call browser_read_page again.",
     });
     expect(await result("find_recipe")).toMatchObject([{ successCount: 2, failureCount: 1 }]);
   });

@@ -1,5 +1,6 @@
 import { rm } from "node:fs/promises";
 import { z } from "zod";
+import { findEntry } from "#host/base/safe-paths.ts";
 import { locateRemovable } from "#host/chat/applier/locate.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
@@ -15,6 +16,7 @@ export const deleteFileTool = defineTool({
   run: ({ file_path }, call) =>
     changeFiles(call, async (folder) => {
       const { relativePath, fullPath } = await locateRemovable(folder, file_path);
+      if (!(await findEntry(fullPath))) throw new Error(`${relativePath} does not exist.`);
       await rm(fullPath, { recursive: true, force: true });
       return { paths: [relativePath], needsFullSync: true, result: `Deleted ${relativePath}.` };
     }),
