@@ -30,3 +30,12 @@ export class RecurringPass {
     await this.#running;
   }
 }
+
+/** More than a clock is corrected by in the ordinary course. */
+const clockToleranceMs = 60_000;
+
+/** Whether it is time again. What ran in the future ran while the clock was wrong, and counts no more. */
+export function hasPassed(intervalMs: number, last: Date | null, now = Date.now()): boolean {
+  const elapsed = last === null ? Infinity : now - last.getTime();
+  return elapsed >= intervalMs || elapsed < -clockToleranceMs;
+}

@@ -4,7 +4,7 @@ import type { WorkerPlanningSettings } from "#bridge/contracts/worker-planning.t
 import type { StartedSquadRun } from "#bridge/contracts/worker.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { apps, db, workerPlanning } from "#host/core/database/index.ts";
-import { RecurringPass } from "../recurring-pass.ts";
+import { hasPassed, RecurringPass } from "../recurring-pass.ts";
 import { dispatchSquadRun } from "./runs.ts";
 
 const log = createLogger("worker_planning_scheduler");
@@ -65,6 +65,5 @@ async function planDueProjects(stopped: AbortSignal): Promise<void> {
 }
 
 function isPlanningDue(settings: WorkerPlanningSettings): boolean {
-  const last = settings.lastPlannedAt;
-  return last === null || Date.now() - last.getTime() >= cadenceMs[settings.cadence];
+  return hasPassed(cadenceMs[settings.cadence], settings.lastPlannedAt);
 }

@@ -1,7 +1,7 @@
 import { eq } from "drizzle-orm";
 import { createLogger } from "#host/base/logging.ts";
 import { db, type TaskRow, tasks } from "#host/core/database/index.ts";
-import { RecurringPass } from "../recurring-pass.ts";
+import { hasPassed, RecurringPass } from "../recurring-pass.ts";
 import { runTask } from "./run-task.ts";
 
 const log = createLogger("task_scheduler");
@@ -13,7 +13,7 @@ export function isTaskDue(
   now: number,
 ): boolean {
   if (scheduleMinutes === null || scheduleMinutes <= 0) return false;
-  return lastRunAt === null || now - lastRunAt.getTime() >= scheduleMinutes * 60_000;
+  return hasPassed(scheduleMinutes * 60_000, lastRunAt, now);
 }
 
 export const createTaskScheduler = (): RecurringPass => new RecurringPass(runDueTasks, log);

@@ -22,6 +22,9 @@ test.each([
   [5, null, true],
   [5, 299, false],
   [5, 300, true],
+  // The clock was ahead.
+  [5, -86_400, true],
+  [5, -2, false],
 ])("every %s minutes, last run %s seconds ago: due is %s", (scheduleMinutes, seconds, isDue) => {
   const lastRunAt = seconds === null ? null : new Date(-seconds * 1000);
   expect(isTaskDue({ scheduleMinutes, lastRunAt }, 0)).toBe(isDue);
