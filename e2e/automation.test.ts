@@ -47,7 +47,8 @@ test("a mission waits for an approval, is paused and resumed, and goes on after 
   await resumed.requested;
 
   await studio.quit("SIGKILL");
-  model.reply("Planned.", "Found three.", "Verified.");
+  const passed = "VERDICT: passed";
+  model.reply(passed, passed, `Verified.\n\n${passed}`);
   await studio.launch();
   await button((await studio.window()).getByRole("dialog"), "OK").click();
   page = await studio.open("/tasks");
@@ -86,7 +87,7 @@ test("the board moves cards by mouse and keyboard, and follows changes from else
   await todo.and(page.locator(":focus")).waitFor();
   const mission = await studio.request(missionContracts.getMission, { slug: "supplier-research" });
   expect(mission).toMatchObject({
-    status: "IN PROGRESS",
+    status: "PAUSED",
     milestones: [{ status: "todo" }, {}, {}],
   });
   await studio.request(missionContracts.updateStatus, { slug: mission.slug, status: "ABORTED" });

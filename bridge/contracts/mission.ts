@@ -120,6 +120,9 @@ const missionChatRunSchema = z.object({
 });
 export type MissionChatRun = z.infer<typeof missionChatRunSchema>;
 
+/** Where the mission works right now: its consents wait there. */
+const activeChatId = z.number().nullable();
+
 const location = { projectName: z.string(), projectPath: z.string(), missionDirPath: z.string() };
 
 /** A mission as windows see it; only the request for a single one tells of its runs and files. */
@@ -134,6 +137,7 @@ const missionViewSchema = z.object({
       lastRunAt: time.nullish(),
     }),
   ),
+  activeChatId: activeChatId.optional(),
   chatRuns: z.array(missionChatRunSchema).optional(),
   artifacts: z.array(missionArtifactSchema).optional(),
 });
@@ -150,6 +154,8 @@ const missionSummarySchema = z.object({
   totalMilestones: z.number(),
   completedMilestones: z.number(),
   pendingApprovalsCount: z.number(),
+  /** Why the last run stopped. */
+  lastError: textOrNull,
 });
 
 /** A summary with where the mission lives and what it has brought. */
@@ -158,6 +164,7 @@ const missionSummaryViewSchema = z.object({
   ...location,
   projectId: z.number().nullable(),
   artifactsCount: z.number(),
+  activeChatId,
   latestChatId: z.number().nullable(),
 });
 export type MissionSummaryView = z.infer<typeof missionSummaryViewSchema>;

@@ -53,9 +53,11 @@ function holdPush() {
     milestones: [],
     teamRoster: [],
   });
-  const call = { toolName: "git_push", category: "git_push", args: {}, summary: "Push" } as const;
+  const names = { toolName: "git_push", category: "git_push" } as const;
   return requestMissionApproval({
-    ...call,
+    ...names,
+    command: "git_push({})",
+    summary: "Push",
     projectFolder: () => folder,
     missionSlug: slug,
     requestingBot: "Scout",

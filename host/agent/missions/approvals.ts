@@ -15,7 +15,6 @@ import { isMissionHalted, readMissionLedger, writeMissionLedger } from "./ledger
 const log = createLogger("mission-approvals");
 
 const approvalTimeoutMs = 600_000;
-const shownArgumentsLength = 200;
 
 export type MissionApprovalAnswer = { approved: true } | { approved: false; reason: string };
 
@@ -34,7 +33,8 @@ export interface HeldAction {
   missionSlug: string;
   requestingBot: string;
   toolName: string;
-  args: unknown;
+  /** The call as the user sees it. */
+  command: string;
   category: HitlActionCategory;
   summary: string;
 }
@@ -45,6 +45,14 @@ export const missionApprovalEvents = new EventEmitter<{
 
 /** Each function answers its call, and then throws if the ledger can't be written. */
 const pendingMissionApprovals = new Map<string, (answer: MissionApprovalAnswer) => void>();
+
+/**
+ * What the user has approved when its call was gone, as after a crash. The milestone runs again, and
+ * he is not asked about the same call a second time.
+ */
+const approvedAhead = new Set<string>();
+
+const keyOf = (...parts: string[]) => JSON.stringify(parts);
 
 /** A ledger that can't be read lets nothing through. */
 export function missionHitlPolicy(projectPath: string, slug: string): HitlPolicy {
@@ -61,11 +69,10 @@ export async function requestMissionApproval(
   signal?: AbortSignal,
 ): Promise<MissionApprovalAnswer> {
   signal?.throwIfAborted();
-  const { projectFolder, missionSlug, requestingBot, toolName, summary } = action;
+  const { projectFolder, missionSlug, requestingBot, toolName, command, summary } = action;
+  if (approvedAhead.delete(keyOf(projectFolder(), missionSlug, command))) return { approved: true };
   const suffix = randomInt(36 ** 4).toString(36);
   const id = `apprv_${Date.now()}_${suffix.padStart(4, "0")}`;
-  const shownArguments = JSON.stringify(action.args ?? {}).slice(0, shownArgumentsLength);
-  const command = `${toolName}(${shownArguments})`;
   addPendingApproval(projectFolder(), missionSlug, {
     id,
     requestingBot,
@@ -109,7 +116,29 @@ export function settleMissionApproval(id: string, decision: string, feedback?: s
   return settle !== undefined;
 }
 
-export function resolveMissionApproval(
+/** Decides on a call that no longer waits. */
+export function settleLostApproval(
+  projectPath: string,
+  slug: string,
+  id: string,
+  decision: "approved" | "rejected",
+): Mission {
+  const mission = resolveMissionApproval(projectPath, slug, id, decision);
+  const command = mission.approvalsPending.find((approval) => approval.id === id)?.command;
+  if (command && decision === "approved") approvedAhead.add(keyOf(projectPath, slug, command));
+  return mission;
+}
+
+/** Those of calls that are gone become rejected: their worker begins again, and asks again. */
+export function withoutLostApprovals(approvals: MissionPendingApproval[]) {
+  return approvals.map((approval) =>
+    approval.status === "pending" && !pendingMissionApprovals.has(approval.id)
+      ? { ...approval, status: "rejected" as const }
+      : approval,
+  );
+}
+
+function resolveMissionApproval(
   projectPath: string,
   slug: string,
   id: string,

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { commandLine } from "#bridge/shared/command-line.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { restoreInput } from "../tool-set/input.ts";
 import type { LocalAgentToolOptions } from "../tool-set/options.ts";
@@ -7,7 +8,16 @@ import { evaluateHitlPolicy } from "./hitl-policy.ts";
 
 const commandSchema = z.looseObject({ command: z.string(), args: z.array(z.string()) });
 
-/** Holds a risky call of a mission's sub-agent until the user has decided. Returns a refusal, or null. */
+/** The ledger keeps what it shows, and the workers read it. */
+const longestShownCall = 2000;
+
+interface GateAnswer {
+  refusal?: string;
+  /** The user has seen the whole call, and let it run. */
+  isApproved?: boolean;
+}
+
+/** Holds a risky call of a mission's sub-agent until the user has decided. */
 export async function passMissionGate(
   { appId, agentTaskContext: task }: LocalAgentToolOptions,
   call: {
@@ -18,29 +28,31 @@ export async function passMissionGate(
     defaultBot: string;
     abortSignal: AbortSignal | undefined;
   },
-): Promise<string | null> {
-  if (!task?.missionSlug) return null;
+): Promise<GateAnswer> {
+  if (!task?.missionSlug) return {};
   const projectFolder = () => folderOfApp(appId);
   const policy = missionHitlPolicy(projectFolder(), task.missionSlug);
   const args = joinCommandLine(call.input);
   for (const toolName of call.names) {
     const category = evaluateHitlPolicy(toolName, args, policy);
     if (!category) continue;
+    const command = `${toolName}(${JSON.stringify(args ?? {})})`;
     const answer = await requestMissionApproval(
       {
         projectFolder,
         missionSlug: task.missionSlug,
         requestingBot: task.botName ?? task.agentRole,
         toolName,
-        args,
+        command: command.slice(0, longestShownCall),
         category,
         summary: `${task.botName ?? call.defaultBot} requested ${category}.`,
       },
       call.abortSignal,
     );
-    return answer.approved ? null : `BLOCKED: ${answer.reason}`;
+    if (!answer.approved) return { refusal: `BLOCKED: ${answer.reason}` };
+    return { isApproved: command.length <= longestShownCall };
   }
-  return null;
+  return {};
 }
 
 /** The user is asked about one command line, not about a program and a list. */
@@ -48,5 +60,5 @@ function joinCommandLine(input: unknown): unknown {
   const parsed = commandSchema.safeParse(restoreInput(input)).data;
   if (!parsed) return input;
   const { command, args, ...rest } = parsed;
-  return { command: [command, ...args].join(" "), ...rest };
+  return { command: [command, ...(args.length > 0 ? [commandLine(args)] : [])].join(" "), ...rest };
 }

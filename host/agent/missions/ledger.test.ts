@@ -2,12 +2,12 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
-import { defaultHitlPolicy } from "#bridge/contracts/mission.ts";
+import { defaultHitlPolicy, missionSlugSchema } from "#bridge/contracts/mission.ts";
 import { requestMissionApproval, settleMissionApproval } from "./approvals.ts";
 import { evaluateHitlPolicy } from "./hitl-policy.ts";
 import { createMissionLedger, readMissionLedger, writeMissionLedger } from "./ledger.ts";
 import { parseMissionLedger } from "./parse-ledger.ts";
-import { missionLedgerPath } from "./paths.ts";
+import { missionLedgerPath, slugifyMissionTitle } from "./paths.ts";
 
 const slug = "launch-q3";
 const launch = {
@@ -41,10 +41,16 @@ beforeEach(() => {
   };
 });
 
-function hold(args: unknown = {}, signal?: AbortSignal) {
-  const action = { projectFolder: () => folder, missionSlug: slug, requestingBot: "Scout", args };
+function hold(signal?: AbortSignal) {
+  const action = { projectFolder: () => folder, missionSlug: slug, requestingBot: "Scout" };
   return requestMissionApproval(
-    { ...action, toolName: "git_push", category: "git_push", summary: "Push" },
+    {
+      ...action,
+      toolName: "git_push",
+      command: "git_push({})",
+      category: "git_push",
+      summary: "Push",
+    },
     signal,
   );
 }
@@ -95,10 +101,16 @@ test("a ledger that somebody wrote by hand is read as far as it goes", () => {
 
 test.each([
   [{}, "Mission 'launch-q3' already exists"],
-  [{ title: "!!!" }, "Invalid mission slug ''"],
   [{ slug: "../up" }, "Invalid mission slug '../up'"],
 ])("a new mission with %o is refused", (fields, message) => {
   expect(() => createMissionLedger(folder, { ...launch, ...fields })).toThrow(message);
+});
+
+test("a mission can have any title, and two of them share no folder", () => {
+  const slugs = ["Café 7", "!!!", "日本の計画", "2026 計画", "2026 予算"].map(slugifyMissionTitle);
+  expect(slugs[0]).toBe("cafe-7");
+  expect(new Set(slugs).size).toBe(5);
+  for (const each of slugs) expect(missionSlugSchema.safeParse(each).success).toBe(true);
 });
 
 test.each([
@@ -157,7 +169,7 @@ test("a mission is blocked until its last approval is decided, and silence is a 
 
 test("the calls that a pause rejects leave the mission paused", async () => {
   const turn = new AbortController();
-  const answers = Promise.all([hold({}, turn.signal), hold({}, turn.signal)]);
+  const answers = Promise.all([hold(turn.signal), hold(turn.signal)]);
   writeMissionLedger(folder, slug, { status: "PAUSED" });
   turn.abort();
   expect(await answers).toMatchObject([{ approved: false }, { approved: false }]);

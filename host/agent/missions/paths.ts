@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { join } from "node:path";
 import { missionSlugSchema } from "#bridge/contracts/mission.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
@@ -7,12 +8,17 @@ function assertMissionSlug(slug: string): void {
     throw new VelkrinStudioError(`Invalid mission slug '${slug}'`, ErrorKind.Validation);
 }
 
-/** Empty for a title without letters or digits. */
+/** A title in another script gets a digest of itself: two of them must not share a folder. */
 export function slugifyMissionTitle(title: string): string {
-  return title
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, "-")
-    .replace(/^-|-$/g, "");
+  // Accents come after their letters, and fall away.
+  const letters = title
+    .normalize("NFKD")
+    .replace(/\p{M}+/gu, "")
+    .toLowerCase();
+  const words = letters.match(/[a-z0-9]+/g) ?? [];
+  if (words.length > 0 && !/(?![a-z0-9])[\p{L}\p{N}]/u.test(letters)) return words.join("-");
+  const digest = createHash("sha256").update(title.trim()).digest("hex").slice(0, 8);
+  return [...(words.length > 0 ? words : ["mission"]), digest].join("-");
 }
 
 export function missionsRootPath(projectPath: string): string {

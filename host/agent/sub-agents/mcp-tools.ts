@@ -7,13 +7,9 @@ import { db, type McpServerRow, mcpToolConsents } from "#host/core/database/inde
 import { listEnabledMcpServers, mcpToolName } from "../mcp-servers.ts";
 import { passMissionGate } from "../missions/gate.ts";
 import type { McpClients, McpTool } from "../services.ts";
-import {
-  type AgentToolCallRecord,
-  countEqualCalls,
-  maxEqualCalls,
-} from "../tool-set/call-wrapper.ts";
 import type { LocalAgentToolOptions } from "../tool-set/options.ts";
 import { markMcpResult, markOutsideText } from "../tool-set/outside-text.ts";
+import { RepeatedCalls } from "../tool-set/repeated-calls.ts";
 import type { AgentToolSet, ToolExecutor } from "../tool-set/tool.ts";
 import { capMcpResult } from "./cap-mcp-result.ts";
 import type { McpCall, McpCallJudge } from "./mcp-call-judge.ts";
@@ -36,7 +32,7 @@ export async function loadSubAgentMcpTools(
   run: McpRun,
 ): Promise<AgentToolSet> {
   const wanted = new Set(serverNames.map((name) => name.toLowerCase()));
-  const history: AgentToolCallRecord[] = [];
+  const calls = new RepeatedCalls();
   const tools: AgentToolSet = {};
   for (const server of listEnabledMcpServers()) {
     if (!wanted.has(server.name.toLowerCase())) continue;
@@ -45,7 +41,7 @@ export async function loadSubAgentMcpTools(
         tools[mcpToolName(server.name, name)] = {
           description: tool.description ?? "",
           inputSchema: jsonSchema(tool.inputSchema),
-          execute: guardSubAgentMcpToolCall({ server, name, tool }, run, history),
+          execute: guardSubAgentMcpToolCall({ server, name, tool }, run, calls),
         };
       }
     } catch (error) {
@@ -65,30 +61,36 @@ interface ServedTool {
 function guardSubAgentMcpToolCall(
   served: ServedTool,
   run: McpRun,
-  history: AgentToolCallRecord[],
+  calls: RepeatedCalls,
 ): ToolExecutor {
   const { server, name, tool } = served;
   const { role, options } = run;
   const joinedName = mcpToolName(server.name, name);
   return async (input, callOptions) => {
-    const call = { name: joinedName, args: JSON.stringify(input) };
-    const count = countEqualCalls(history, call);
-    if (count >= maxEqualCalls)
-      return `WARNING: you have already called ${name} with these exact arguments ${count} times. Stop repeating and either try a different action or report your current state.`;
-    history.push(call);
+    const end = calls.begin(joinedName, input, "acts");
+    if (!end)
+      return `WARNING: you have already called ${name} with these exact arguments several times, with the same result. Stop repeating and either try a different action or report your current state.`;
 
+    const { abortSignal } = callOptions;
+    const gate = await passMissionGate(options, {
+      names: [name, joinedName],
+      input,
+      defaultBot: role,
+      abortSignal,
+    });
     const refusal =
-      (await passMissionGate(options, {
-        names: [name, joinedName],
-        input,
-        defaultBot: role,
-        abortSignal: callOptions.abortSignal,
-      })) ?? (await checkConsent(served, input, run, callOptions.abortSignal));
-    if (refusal) return refusal;
+      gate.refusal ?? (await checkConsent(served, input, run, gate.isApproved, abortSignal));
+    if (refusal) {
+      end(refusal);
+      return refusal;
+    }
     const cap = subAgentTextCap(subAgentRoleBudgets[role].contextBudget);
     try {
-      return markMcpResult(capMcpResult(await tool.execute(input, callOptions), cap), server.name);
+      const result = capMcpResult(await tool.execute(input, callOptions), cap);
+      end(result);
+      return markMcpResult(result, server.name);
     } catch (error) {
+      end(errorMessage(error));
       callOptions.abortSignal?.throwIfAborted();
       // The server has written this too.
       throw new Error(markOutsideText(errorMessage(error).slice(0, cap), server.name), {
@@ -103,6 +105,7 @@ async function checkConsent(
   { server, name, tool }: ServedTool,
   input: unknown,
   { options, judge }: McpRun,
+  isApproved: boolean | undefined,
   signal: AbortSignal | undefined,
 ): Promise<string | null> {
   const stored = db
@@ -113,6 +116,7 @@ async function checkConsent(
   if (stored?.consent === "always") return null;
   if (stored?.consent === "denied")
     return `${name} is not allowed by the user's MCP consent settings.`;
+  if (isApproved) return null;
 
   const call: McpCall = {
     serverName: server.name,

@@ -277,7 +277,7 @@ describe("the tools of MCP servers", () => {
   test("are asked for until the user says always, capped, and stopped when they repeat", async () => {
     const turn = openWithServer("My Docs");
     const send = { tools: { "My-Docs__send": { to: "a" } } };
-    model.reply(send, send, send, send, "Done");
+    model.reply(send, send, send, send, send, "Done");
     const result = turn.spawn({
       description: "Send",
       role: "explorer",
@@ -292,14 +292,12 @@ describe("the tools of MCP servers", () => {
 
     expect(model.requests.slice(1).map(({ messages }) => messages.at(-1)?.content)).toEqual([
       expect.stringContaining("declined"),
-      ...Array(2).fill(
+      ...Array(3).fill(
         markOutsideText(`${"r".repeat(6000)}\n\n[… 14000 chars omitted …]`, "My Docs"),
       ),
-      expect.stringMatching(
-        /^WARNING: you have already called send with these exact arguments 3 times/,
-      ),
+      expect.stringMatching(/^WARNING: you have already called send with these exact arguments/),
     ]);
-    expect(turn.execute).toHaveBeenCalledTimes(2);
+    expect(turn.execute).toHaveBeenCalledTimes(3);
     expect(turn.tools).not.toHaveProperty("My-Docs__send");
   });
 

@@ -24,7 +24,7 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
   const startedAt = Date.now();
   return async (
     sent: unknown,
-    { abortSignal, toolCallId }: Parameters<ToolExecutor>[1],
+    { abortSignal, toolCallId, isApproved = false }: Parameters<ToolExecutor>[1],
   ): Promise<string> => {
     const unchecked = restoreInput(sent) ?? {};
     try {
@@ -40,7 +40,7 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
       // The call may have waited for an approval while the turn was cancelled.
       abortSignal?.throwIfAborted();
       return stringifyToolOutput(
-        await tool.run(input, { ...options, abortSignal, startedAt, maxLength }),
+        await tool.run(input, { ...options, abortSignal, startedAt, maxLength, isApproved }),
       );
     } catch (error) {
       if (toolCallId) options.onToolCallFailed?.(toolCallId);

@@ -167,6 +167,24 @@ describe("a call", () => {
     expect(await call("write_file")).toMatch(/^ERROR/);
   });
 
+  test("may be repeated after another edit, and while it brings something new", async () => {
+    const { call } = build();
+    for (let edit = 0; edit < 5; edit++) {
+      await call("search_replace", { edit });
+      expect(await call("execute_command", { path: "npm test" })).toBe("ran");
+    }
+    let state = 0;
+    const poll = { ...echoTools[0]!, name: "read_logs", run: () => `State ${state++}` };
+    const logs = build({}, [poll]);
+    for (let round = 0; round < 5; round++)
+      expect(await logs.call("read_logs")).toBe(`State ${round}`);
+    // To do and undo the same thing is no progress.
+    const results = [];
+    for (let round = 0; round < 6; round++)
+      for (const edit of ["do", "undo"]) results.push(await call("write_file", { edit }));
+    expect(results.at(-1)).toMatch(/^ERROR/);
+  });
+
   test("returns the head and the tail of a long result, by the cap of its role", async () => {
     const reply = "a".repeat(10_000) + "z".repeat(10_000);
     expect(await build().call("grep", { reply })).toBe(

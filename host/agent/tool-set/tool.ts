@@ -10,6 +10,8 @@ export interface ToolCall extends LocalAgentToolOptions {
   startedAt: number;
   /** In characters. What a result has beyond it is cut out of its middle, so fit it before. */
   maxLength: number;
+  /** The user has seen this very call and let it run, so it does not ask him again. */
+  isApproved: boolean;
 }
 
 /** The main agent of a turn, or sub-agents by what their role may do. */
@@ -67,7 +69,7 @@ export const defineTool = <Input>(tool: AgentTool<Input>): AgentTool => tool;
 
 export type ToolExecutor = (
   input: unknown,
-  callOptions: { abortSignal?: AbortSignal; toolCallId?: string },
+  callOptions: { abortSignal?: AbortSignal; toolCallId?: string; isApproved?: boolean },
 ) => Promise<unknown>;
 
 /** A tool as the model client takes it. */

@@ -93,7 +93,7 @@ function managerOf(name: string): Worker {
       ...briefing(mission),
       `CONTEXT: ${mission.context.join("; ") || "Project workspace"}`,
       `DELIVERABLES: ${mission.deliverables.join("; ") || "Verified mission outcome"}`,
-      "Inspect the project and supporting context. Refine the strategy, methodology, dependencies, risks, acceptance criteria, and worker instructions in consensus.md. Keep the existing milestone IDs because the runtime uses them as durable links. Do not perform specialist execution yourself.",
+      "Inspect the project and supporting context. Refine the strategy, methodology, dependencies, risks, acceptance criteria, and worker instructions in the ledger. Keep the existing milestone IDs because the runtime uses them as durable links. Do not perform specialist execution yourself.",
     ],
   };
 }
@@ -119,7 +119,7 @@ function specialistOf(persona: MissionPersona): Worker {
     promptParagraphs: (mission) => [
       persona.systemPrompt,
       ...briefing(mission),
-      `Read .morvint/missions/${mission.slug}/consensus.md before each turn and record artifacts under its artifacts directory.`,
+      `YOUR PART: ${persona.deliverable} Leave the others' parts to them.`,
     ],
   };
 }

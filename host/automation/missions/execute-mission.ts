@@ -1,4 +1,6 @@
 import type { Mission, MissionMilestone } from "#bridge/contracts/mission.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { withoutLostApprovals } from "#host/agent/missions/approvals.ts";
 import { historyEntry } from "#host/agent/missions/ledger-format.ts";
 import {
   isMissionHalted,
@@ -8,8 +10,10 @@ import {
 import type { TaskRow } from "#host/core/database/index.ts";
 import { setMilestoneCardStatus } from "../planner/cards.ts";
 import { resolveMissionProject } from "../projects.ts";
-import { runTask } from "../tasks/run-task.ts";
+import { updateTaskIfExists } from "../tasks/records.ts";
+import { runTask, type TaskRun } from "../tasks/run-task.ts";
 import { loadMissionTasks } from "./mission-tasks.ts";
+import { askForVerdict, findVerdict } from "./verdict.ts";
 
 export interface MissionRef {
   projectId: number | null;
@@ -62,8 +66,9 @@ async function runMilestone(
   const withStatus = (mission: Mission, status: MissionMilestone["status"]) =>
     mission.milestones.map((other) => (other.id === id ? { ...other, status } : other));
 
-  writeMission(ref, (mission) => ({
+  const dispatched = writeMission(ref, (mission) => ({
     status: "IN PROGRESS",
+    approvalsPending: withoutLostApprovals(mission.approvalsPending),
     activeBot: bot,
     nextMilestoneId: id,
     lastError: null,
@@ -72,7 +77,16 @@ async function runMilestone(
   }));
   setMilestoneCardStatus(card, "in_progress");
 
-  const { summary } = await runTask(task.id, { waitForCompletion: true, signal });
+  const run = await runTask(task.id, {
+    waitForCompletion: true,
+    signal,
+    followUp: askForVerdict,
+  });
+  const failure = describeFailure(run, newRefusals(dispatched, readMission(ref)));
+  if (failure) {
+    updateTaskIfExists(task.id, { lastStatus: "failed" });
+    throw new VelkrinStudioError(`${bot}: ${failure}`, ErrorKind.Precondition);
+  }
 
   writeMission(ref, (mission) => {
     const milestones = withStatus(mission, "done");
@@ -83,10 +97,28 @@ async function runMilestone(
       activeBot: mission.manager,
       nextMilestoneId: next?.id ?? null,
       history: [
-        historyEntry(bot, `Completed '${title}'. Evidence: ${summary}`),
+        historyEntry(bot, `Completed '${title}'. Evidence: ${run.summary}`),
         historyEntry(mission.manager, verdict),
       ],
     };
   });
   setMilestoneCardStatus(card, "done");
+}
+
+/** The tools whose calls the user has rejected in the mission since it was read first. */
+function newRefusals(before: Mission, after: Mission): string[] {
+  const known = new Set(before.approvalsPending.map(({ id }) => id));
+  return after.approvalsPending
+    .filter(({ id, status }) => status === "rejected" && !known.has(id))
+    .map(({ tool }) => tool);
+}
+
+/** Why a milestone is not done although its turn has ended. */
+function describeFailure({ answer = "", refusedTools }: TaskRun, rejected: string[]) {
+  const refused = [...new Set([...refusedTools, ...rejected])];
+  if (refused.length > 0)
+    return `${refused.join(", ")} was declined, or not allowed in time, so this milestone is not done.`;
+  const verdict = findVerdict(answer);
+  if (!verdict) return "The answer does not say whether the work passed.";
+  return verdict.passed ? undefined : verdict.reason;
 }

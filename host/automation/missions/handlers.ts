@@ -6,7 +6,7 @@ import {
 } from "#bridge/contracts/mission.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { resolveMissionApproval, settleMissionApproval } from "#host/agent/missions/approvals.ts";
+import { settleLostApproval, settleMissionApproval } from "#host/agent/missions/approvals.ts";
 import { historyEntry } from "#host/agent/missions/ledger-format.ts";
 import { resolveMissionProject } from "../projects.ts";
 import { readMissionArtifact } from "./artifacts.ts";
@@ -41,7 +41,7 @@ export function registerMissionHandlers(): void {
       try {
         return settleMissionApproval(approvalId, decision, feedback)
           ? readMission(place)
-          : resolveMissionApproval(place.projectPath, place.slug, approvalId, decision);
+          : decideLostApproval(place, approvalId, decision);
       } catch (cause) {
         const message = `Failed to resolve approval for mission '${place.slug}'`;
         throw new VelkrinStudioError(message, ErrorKind.NotFound, { cause });
@@ -61,6 +61,27 @@ function changeMission(
 ): MissionView {
   const place = locateMission(resolveMissionProject(projectId), slug);
   return { ...change(place), ...place };
+}
+
+/** After a crash nobody waits for the decision, so the milestone has to begin again. */
+function decideLostApproval(
+  place: ReturnType<typeof locateMission>,
+  approvalId: string,
+  decision: "approved" | "rejected",
+): Mission {
+  const before = readMission(place);
+  const isOpen = before.approvalsPending.some(
+    ({ id, status }) => id === approvalId && status === "pending",
+  );
+  if (!isOpen) return before;
+  const mission = settleLostApproval(place.projectPath, place.slug, approvalId, decision);
+  if (mission.status !== "IN PROGRESS") return mission;
+  if (decision === "approved") {
+    startMissionRun(place);
+    return mission;
+  }
+  const lastError = "An action of this milestone was declined, so it is not done.";
+  return writeMission(place, { status: "BLOCKED", activeBot: null, lastError });
 }
 
 function requireMission(ref: MissionRef): Mission {

@@ -8,14 +8,21 @@ import {
   type MissionView,
 } from "#bridge/contracts/mission.ts";
 import { plannerContracts } from "#bridge/contracts/planner.ts";
+import {
+  userInputContracts,
+  userInputEvents,
+  type UserInputRequest,
+} from "#bridge/contracts/user-input.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
-import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost, writeFiles } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
+import { writeMission } from "./execute-mission.ts";
 import { recoverInProgressMissions, stopMissionRunners } from "./runners.ts";
 
 const model = scriptModel();
 const host = startTestHost();
+
+const passed = "VERDICT: passed";
 
 /** A manager, a code steward and a sentinel. */
 async function launch(projectId: number | null) {
@@ -47,20 +54,23 @@ const statuses = (items: { status: string }[]) => items.map(({ status }) => stat
 
 test("a mission without project goes through its milestones where its workers reach the ledger", async () => {
   const report = { file_path: ".morvint/missions/launch/artifacts/qa/report.md", content: "Fine" };
-  model.reply("Planned", "Built\nit", { tools: { write_file: report } }, "Verified");
+  const built = `Built\nit\n\n**${passed}**`;
+  model.reply(`Planned. ${passed}`, passed, built, { tools: { write_file: report } }, passed);
   const mission = await launch(null);
   expect(mission.created.status).toBe("PLANNING");
 
   const done = await mission.becomes("DONE");
   expect(done.milestones.map(({ botName, summary }) => `${botName}: ${summary}`)).toEqual([
-    "Lead-Strategist: Planned",
-    "Code Steward: Built\nit",
-    "QA Sentinel: Verified",
+    // Its verdict was no line of its own, so it was asked for it.
+    `Lead-Strategist: Planned. ${passed}`,
+    `Code Steward: ${built}`,
+    `QA Sentinel: ${passed}`,
   ]);
   expect(done.history[0]).toContain("QA passed and all mission milestones are complete.");
-  expect(JSON.stringify(model.requests[1])).toContain(
-    "mission_slug='launch' and bot_name='Code Steward'",
-  );
+  const brief = JSON.stringify(model.requests[2]);
+  expect(brief).toContain("mission_slug='launch' and bot_name='Code Steward'");
+  expect(brief).toContain(".morvint/missions/launch/consensus.md");
+  expect(brief.match(/You are the Code Steward/g)).toHaveLength(1);
   expect(await mission.cards()).toMatchObject(
     ["high", "high", "medium"].map((priority) => ({ priority, status: "done" })),
   );
@@ -81,7 +91,7 @@ test("a mission without project goes through its milestones where its workers re
   for (const path of ["../consensus.md", "../artifacts-old/secret", "/etc/hosts", "link", "qa"])
     await expect(read(path)).rejects.toThrow("Artifact not found");
 
-  // A reopened card takes the mission's end back.
+  // A reopened card takes the mission's end back, and the user can start it.
   const [card] = await mission.cards();
   await host.window.request(plannerContracts.moveTask, {
     taskId: card!.id,
@@ -89,7 +99,7 @@ test("a mission without project goes through its milestones where its workers re
     position: 0,
   });
   expect(await mission.get()).toMatchObject({
-    status: "IN PROGRESS",
+    status: "PAUSED",
     milestones: [{ status: "todo" }, { status: "done" }, { status: "done" }],
   });
   await mission.set("ABORTED");
@@ -102,10 +112,38 @@ test("a failed turn blocks the mission at its milestone, and a start takes it up
   expect(blocked.lastError).toContain("The key is wrong");
   expect(statuses(blocked.milestones)).toEqual(["in_progress", "todo", "todo"]);
 
+  model.reply(passed, passed, passed);
   await host.window.request(missionContracts.startMission, mission.ref);
   await host.window.request(missionContracts.startMission, mission.ref);
   expect((await mission.becomes("DONE")).lastError).toBeNull();
   expect(model.requests).toHaveLength(4);
+});
+
+test.each([
+  [["All links work.\n## VERDICT: failed, the pack has *no* map"], "the pack has *no* map"],
+  [["I cannot tell.", "Sorry."], "The answer does not say whether the work passed."],
+])("a milestone that ends with %j stops the mission", async (answers, reason) => {
+  model.reply(...answers);
+  const mission = await launch(host.addApp().id);
+  const blocked = await mission.becomes("BLOCKED");
+  expect(blocked.lastError).toBe(`Lead-Strategist: ${reason}`);
+  expect(statuses(blocked.milestones)).toEqual(["in_progress", "todo", "todo"]);
+  expect(blocked.chatRuns).toMatchObject([{ status: "failed" }]);
+});
+
+test("a mission names the chat where a consent waits, and is not done when that is declined", async () => {
+  model.reply({ tools: { execute_command: { command: "touch", args: ["ran"] } } }, passed);
+  const mission = await launch(host.addApp().id);
+  const asked = await vi.waitUntil(
+    () => (host.window.received(userInputEvents.requested.channel) as UserInputRequest[]).at(-1),
+    20_000,
+  );
+  expect(await mission.get()).toMatchObject({ activeChatId: asked.chatId });
+  const response = { kind: "agent-consent", decision: "decline" } as const;
+  await host.window.request(userInputContracts.respond, { requestId: asked.requestId, response });
+  const blocked = await mission.becomes("BLOCKED");
+  expect(blocked.lastError).toContain("execute_command was declined");
+  expect(statuses(blocked.milestones)).toEqual(["in_progress", "todo", "todo"]);
 });
 
 test("resuming right after a pause runs the milestone again, and so does a start after a quit", async () => {
@@ -120,14 +158,41 @@ test("resuming right after a pause runs the milestone again, and so does a start
 
   await stopMissionRunners("all");
   expect((await mission.get()).status).toBe("IN PROGRESS");
+  model.reply(passed, passed, passed);
   recoverInProgressMissions();
   await mission.becomes("DONE");
   expect(model.requests).toHaveLength(5);
 });
 
+test("a decision whose call is gone, as after a crash, stops the mission or takes it up", async () => {
+  model.fail(401, "Gone");
+  const mission = await launch(host.addApp().id);
+  await mission.becomes("BLOCKED");
+  const decide = (approvalId: string, decision: "approved" | "rejected") => {
+    const command = 'execute_command({"command":"git push nowhere"})';
+    const asked = { requestingBot: "Ada", tool: "execute_command", actionCategory: "git_push" };
+    writeMission(mission.ref, {
+      approvalsPending: [{ ...asked, id: approvalId, summary: "Push", status: "pending", command }],
+    });
+    const input = { ...mission.ref, approvalId, decision };
+    return host.window.request(missionContracts.approveAction, input);
+  };
+  expect(await decide("first", "rejected")).toMatchObject({
+    status: "BLOCKED",
+    lastError: expect.stringContaining("declined"),
+  });
+
+  const worker = { description: "Ship", role: "executor", mission_slug: "launch" };
+  const push = { execute_command: { command: "git", args: ["push", "nowhere"] } };
+  model.reply({ tools: { spawn_subagent: worker } }, { tools: push }, "Tried", passed);
+  model.reply(passed, passed);
+  expect((await decide("second", "approved")).status).toBe("IN PROGRESS");
+  // The very call that was approved runs without another question.
+  expect((await mission.becomes("DONE")).approvalsPending).toHaveLength(1);
+});
+
 describe("the push of a mission's sub-agent", () => {
   async function holdPush() {
-    writeSettings({ agentToolConsents: { execute_command: "always" } });
     const app = host.addApp();
     const remote = join(host.home, `remote-${app.id}.git`);
     execFileSync("git", ["init", "--quiet", "--bare", remote]);
@@ -156,12 +221,22 @@ describe("the push of a mission's sub-agent", () => {
     return { mission, decide, isPushed };
   }
 
-  test.each(["approved", "rejected"] as const)("waits until it is %s", async (decision) => {
+  test("runs once it is approved, without a second question", async () => {
     const { mission, decide, isPushed } = await holdPush();
-    await decide(decision);
+    model.reply("Shipped", passed, passed, passed);
+    await decide("approved");
     await mission.becomes("DONE");
-    expect(isPushed()).toBe(decision === "approved");
-    expect(JSON.stringify(model.requests[2]).includes("BLOCKED: Not yet")).toBe(!isPushed());
+    expect(isPushed()).toBe(true);
+  });
+
+  test("does not run when it is rejected, and its milestone is not done", async () => {
+    const { mission, decide, isPushed } = await holdPush();
+    model.reply("Not shipped", passed);
+    await decide("rejected");
+    const { milestones } = await mission.until(({ lastError }) => lastError !== null);
+    expect(statuses(milestones)).toEqual(["in_progress", "todo", "todo"]);
+    expect(isPushed()).toBe(false);
+    expect(JSON.stringify(model.requests[2])).toContain("BLOCKED: Not yet");
   });
 
   test("never runs after an abort", async () => {

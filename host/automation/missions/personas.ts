@@ -11,6 +11,8 @@ export interface MissionPersona {
   /** It gets the MCP servers whose names contain one of these words. */
   targetMcpCategories: string[];
   systemPrompt: string;
+  /** Its part of the mission, and where that goes. */
+  deliverable: string;
 }
 
 export const missionPersonas = {
@@ -37,8 +39,9 @@ TRADECRAFT & RULES OF THUMB:
    - Discard generic role inboxes (info, support, sales, hello, contact). Keep only verified personal business addresses.
    - Normalise company names by stripping "Inc.", "LLC" and "Ltd.".
 4. Output:
-   - Save leads as JSON in '.morvint/missions/<slug>/artifacts/leads.json'.
+   - Save leads as JSON in 'leads.json'.
    - Each record is {name, title, company, email, linkedinUrl, reasonForFit, customHook}.`,
+    deliverable: "Qualified leads with verified contacts, in 'leads.json'.",
   },
   commercialCommunicator: {
     key: "commercial_communicator",
@@ -64,6 +67,7 @@ TRADECRAFT & RULES OF THUMB:
 4. Human-in-the-loop protocol:
    - You NEVER send a live email without drafting it first and submitting an approval proposal.
    - The draft logs the recipient, the subject line and the full body.`,
+    deliverable: "The drafts of all messages, in 'outreach.md'.",
   },
   codeSteward: {
     key: "code_steward",
@@ -86,7 +90,9 @@ TRADECRAFT & RULES OF THUMB:
    - Every component that you change compiles without warnings.
 3. Architecture and modularity:
    - Put business logic in utility services and presentation in components.
-   - Document your decisions in the mission consensus log.`,
+   - Document your decisions.`,
+    deliverable:
+      "The working code in the project, and a short report of what changed in 'changes.md'.",
   },
   qaSentinel: {
     key: "qa_sentinel",
@@ -106,18 +112,21 @@ TRADECRAFT & RULES OF THUMB:
 2. Edge-case hunting:
    - Try empty states, missing inputs, network timeouts, invalid email formats and rate limits.
 3. Deliverable certification:
-   - Before any milestone in 'consensus.md' is marked as completed, run automated verification and append the evidence to the execution ledger.`,
+   - Certify nothing without automated verification, and keep the evidence.`,
+    deliverable:
+      "A check of everything that the mission promises and the others delivered, with the evidence, in 'qa-report.md'.",
   },
 } satisfies Record<string, MissionPersona>;
 
-/** Words of an objective, also inside longer words, and whom they call for. */
+/** Whole words of an objective, and whom they call for. A market is a place as often as a business. */
 const hiringRules: { words: RegExp; personas: MissionPersona[] }[] = [
   {
-    words: /lead|prospect|sales|outreach|market|customer|email/i,
+    words: /\b(?:leads?|prospects?|prospecting|sales|outreach|marketing|customers?|e-?mails?)\b/i,
     personas: [missionPersonas.leadProspector, missionPersonas.commercialCommunicator],
   },
   {
-    words: /code|software|app|feature|refactor|bug|typescript|repository|deploy/i,
+    words:
+      /\b(?:code|coding|software|apps?|features?|refactor(?:ing)?|bugs?|debug(?:ging)?|typescript|repositor(?:y|ies)|deploy(?:ing|ment)?)\b/i,
     personas: [missionPersonas.codeSteward],
   },
 ];
@@ -146,7 +155,8 @@ Your objective: ${objective}
 
 TRADECRAFT & METHODOLOGY:
 1. Domain rigour: Follow industry best practice, rely on verifiable sources and execute with discipline.
-2. Output contracts: Save structured outputs to artifacts under the mission directory.
-3. Consensus collaboration: Check '.morvint/missions/<slug>/consensus.md' before executing turns, and report findings to the Lead Strategist.`,
+2. Output contracts: Save what you make as structured files.
+3. Consensus collaboration: Report your findings to the manager.`,
+    deliverable: "Everything that the objective asks for, as finished files.",
   };
 }

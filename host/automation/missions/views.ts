@@ -8,8 +8,9 @@ import type {
 } from "#bridge/contracts/mission.ts";
 import { readMissionLedger } from "#host/agent/missions/ledger.ts";
 import { missionDirPath, missionsRootPath } from "#host/agent/missions/paths.ts";
-import { apps, db } from "#host/core/database/index.ts";
+import { apps, db, type TaskRow } from "#host/core/database/index.ts";
 import { type MissionProject, resolveMissionProject } from "../projects.ts";
+import { findRunningChat } from "../tasks/run-task.ts";
 import { listMissionArtifacts } from "./artifacts.ts";
 import { loadMissionTasks } from "./mission-tasks.ts";
 
@@ -45,12 +46,13 @@ export async function describeMission(
   const tasks = loadMissionTasks(project.projectId, slug);
   const chatRuns: MissionChatRun[] = [];
   for (const [milestoneId, task] of tasks) {
-    if (task.lastChatId === null) continue;
+    const chatId = latestChatOf(task);
+    if (chatId === null) continue;
     chatRuns.push({
       milestoneId,
       milestoneTitle: mission.milestones.find(({ id }) => id === milestoneId)?.title ?? task.title,
       botName: task.botName ?? task.title,
-      chatId: task.lastChatId,
+      chatId,
       lastRunAt: task.lastRunAt?.toISOString() ?? null,
       summary: task.lastResultSummary,
       status: task.lastStatus,
@@ -63,11 +65,12 @@ export async function describeMission(
       const task = tasks.get(milestone.id);
       return {
         ...milestone,
-        chatId: task?.lastChatId ?? null,
+        chatId: task ? latestChatOf(task) : null,
         summary: task?.lastResultSummary ?? null,
         lastRunAt: task?.lastRunAt?.toISOString() ?? null,
       };
     }),
+    activeChatId: findActiveChat(tasks),
     chatRuns,
     artifacts: await listMissionArtifacts(project.projectPath, slug),
   };
@@ -83,9 +86,12 @@ async function listMissionSummaries(project: MissionProject): Promise<MissionSum
 }
 
 async function summarize(project: MissionProject, slug: string): Promise<MissionSummaryView> {
-  const { title, status, manager, createdAt, updatedAt, objective, milestones, approvalsPending } =
-    readMissionLedger(project.projectPath, slug);
-  const lastRun = [...loadMissionTasks(project.projectId, slug).values()]
+  const mission = readMissionLedger(project.projectPath, slug);
+  const { title, status, manager, createdAt, updatedAt, objective, milestones, lastError } =
+    mission;
+  const tasks = loadMissionTasks(project.projectId, slug);
+  const activeChatId = findActiveChat(tasks);
+  const lastRun = [...tasks.values()]
     .filter(({ lastChatId }) => lastChatId !== null)
     .toSorted((a, b) => Number(a.lastRunAt) - Number(b.lastRunAt) || a.id - b.id)
     .at(-1);
@@ -97,10 +103,19 @@ async function summarize(project: MissionProject, slug: string): Promise<Mission
     createdAt,
     updatedAt,
     objective,
+    lastError,
     totalMilestones: milestones.length,
     completedMilestones: milestones.filter((one) => one.status === "done").length,
-    pendingApprovalsCount: approvalsPending.filter((one) => one.status === "pending").length,
+    pendingApprovalsCount: mission.approvalsPending.filter((one) => one.status === "pending")
+      .length,
     artifactsCount: (await listMissionArtifacts(project.projectPath, slug)).length,
-    latestChatId: lastRun?.lastChatId ?? null,
+    activeChatId,
+    latestChatId: activeChatId ?? lastRun?.lastChatId ?? null,
   };
+}
+
+const latestChatOf = ({ id, lastChatId }: TaskRow) => findRunningChat(id) ?? lastChatId;
+
+function findActiveChat(tasks: Map<string, TaskRow>): number | null {
+  return [...tasks.values()].flatMap(({ id }) => findRunningChat(id) ?? []).at(0) ?? null;
 }

@@ -1,4 +1,4 @@
-import type { MissionMilestone, MissionStatus } from "#bridge/contracts/mission.ts";
+import type { Mission, MissionMilestone, MissionStatus } from "#bridge/contracts/mission.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { historyEntry } from "#host/agent/missions/ledger-format.ts";
 import { isMissionHalted, writeMissionLedger } from "#host/agent/missions/ledger.ts";
@@ -18,14 +18,19 @@ export function syncMilestoneFromPlannerTask(card: PlannerTaskRow): void {
     );
     return {
       milestones,
-      status: statusAfterChange(mission.status, milestones),
+      status: statusAfterChange(mission, milestones),
       history: [historyEntry("Planner", `${title} moved to ${status}.`)],
     };
   });
 }
 
-function statusAfterChange(status: MissionStatus, milestones: MissionMilestone[]): MissionStatus {
+function statusAfterChange(
+  { status, activeBot }: Mission,
+  milestones: MissionMilestone[],
+): MissionStatus {
   if (milestones.every((milestone) => milestone.status === "done")) return "DONE";
   if (status === "BLOCKED" || isMissionHalted({ status })) return status;
+  // Nobody works on a mission that was done: the user starts it again.
+  if (activeBot === null) return "PAUSED";
   return milestones.some((milestone) => milestone.status !== "todo") ? "IN PROGRESS" : "PLANNING";
 }

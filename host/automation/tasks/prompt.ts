@@ -1,11 +1,15 @@
 import type { TaskRow } from "#host/core/database/index.ts";
 import { missionPersonas } from "../missions/personas.ts";
+import { verdictContract } from "../missions/verdict.ts";
 
 /** `serverNames` are the MCP servers that the task may use. */
 export function composeTaskPrompt(task: TaskRow, serverNames: string[]): string {
-  const persona = Object.values(missionPersonas).find((one) => one.archetype === task.botType);
+  // The prompt of a mission's worker has its persona already.
+  const persona =
+    !task.missionSlug &&
+    Object.values(missionPersonas).find((one) => one.archetype === task.botType);
   return [
-    persona?.systemPrompt,
+    persona && persona.systemPrompt,
     mcpBoundary(serverNames),
     task.missionSlug && missionContract(task),
     "TASK OBJECTIVE:",
@@ -24,5 +28,6 @@ function mcpBoundary(names: string[]): string {
 function missionContract({ missionSlug: slug, missionMilestoneId, botName, title }: TaskRow) {
   const milestone = missionMilestoneId ?? "unassigned";
   const bot = botName ?? title;
-  return `MISSION EXECUTION CONTRACT: This is mission '${slug}', milestone '${milestone}', and your bot name is '${bot}'. Every spawn_subagent call MUST pass mission_slug='${slug}' and bot_name='${bot}'. Read the consensus ledger before acting, save durable artifacts, and finish with evidence plus a recommendation for the manager.`;
+  const folder = `.morvint/missions/${slug}`;
+  return `MISSION EXECUTION CONTRACT: This is mission '${slug}', milestone '${milestone}', and your bot name is '${bot}'. Every spawn_subagent call MUST pass mission_slug='${slug}' and bot_name='${bot}'. Read the consensus ledger ${folder}/consensus.md before acting; it exists, although list_files leaves it out. Save durable artifacts in ${folder}/artifacts, and finish with evidence plus a recommendation for the manager. ${verdictContract}`;
 }

@@ -4,6 +4,7 @@ import { findApp } from "#host/apps/app-records.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { dispatchScheduledTaskTurn } from "#host/chat/turns/dispatch.ts";
+import { userInputService } from "#host/chat/user-input/index.ts";
 import { chats, db, mcpServers, type TaskRow } from "#host/core/database/index.ts";
 import { createRunChat, waitForAnswer } from "../run-chat.ts";
 import { composeTaskPrompt } from "./prompt.ts";
@@ -17,16 +18,30 @@ export interface TaskRun {
   chatId: number;
   appId: number;
   summary: string;
+  /** Only of a run that was waited for. */
+  answer?: string;
+  /** The tools that the user did not let run, or not in time. */
+  refusedTools: string[];
 }
+
+interface RunOptions {
+  waitForCompletion?: boolean;
+  signal?: AbortSignal;
+  /** What to ask after a waited turn, if its answer lacks something. */
+  followUp?(answer: string): string | undefined;
+}
+
+/** By task id: where the runs that somebody waits for are at work. */
+const runningChats = new Map<number, number>();
+
+export const findRunningChat = (taskId: number): number | undefined => runningChats.get(taskId);
 
 /**
  * One agent turn in a new chat. A run that nobody waits for is completed when its turn is accepted,
  * and becomes failed if the turn then fails.
  */
-export async function runTask(
-  taskId: number,
-  { waitForCompletion = false, signal }: { waitForCompletion?: boolean; signal?: AbortSignal } = {},
-): Promise<TaskRun> {
+export async function runTask(taskId: number, options: RunOptions = {}): Promise<TaskRun> {
+  const { waitForCompletion = false, signal } = options;
   signal?.throwIfAborted();
   const task = loadTask(taskId);
   const appId = task.projectId ?? ensureDefaultChatProject().id;
@@ -34,12 +49,12 @@ export async function runTask(
   updateTask(taskId, { lastStatus: "running" });
   try {
     const chatId = await startTurn(task, appId, signal);
-    const summary = waitForCompletion
-      ? summarize((await waitForAnswer(chatId, signal)).text)
-      : "Bot mission accepted by the agent runtime.";
+    const end = waitForCompletion
+      ? await waitForRun(task, { chatId, appId }, options)
+      : { summary: "Bot mission accepted by the agent runtime.", refusedTools: [] };
     updateTaskIfExists(taskId, {
       lastStatus: "completed",
-      lastResultSummary: summary,
+      lastResultSummary: end.summary,
       lastRunAt: new Date(),
       lastChatId: chatId,
     });
@@ -48,10 +63,35 @@ export async function runTask(
         log.error(`Could not record the failure of task ${taskId}:`, error),
       );
     }
-    return { chatId, appId, summary };
+    return { chatId, appId, ...end };
   } catch (error) {
     recordFailure(taskId, error);
     throw error;
+  }
+}
+
+async function waitForRun(
+  task: TaskRow,
+  { chatId, appId }: { chatId: number; appId: number },
+  { signal, followUp }: RunOptions,
+): Promise<Pick<TaskRun, "summary" | "answer" | "refusedTools">> {
+  const refusedTools: string[] = [];
+  const stopListening = userInputService.onConsentRefused((consent) => {
+    if (consent.chatId === chatId) refusedTools.push(consent.toolName);
+  });
+  runningChats.set(task.id, chatId);
+  try {
+    let { text: answer } = await waitForAnswer(chatId, signal);
+    const summary = summarize(answer);
+    const question = followUp?.(answer);
+    if (question) {
+      await submitPrompt(task, { chatId, appId, prompt: question });
+      answer = (await waitForAnswer(chatId, signal)).text;
+    }
+    return { summary, answer, refusedTools };
+  } finally {
+    runningChats.delete(task.id);
+    stopListening();
   }
 }
 
@@ -77,17 +117,23 @@ async function startTurn(task: TaskRow, appId: number, signal?: AbortSignal): Pr
   });
   if (modelSelection) db.update(chats).set({ modelSelection }).where(eq(chats.id, chatId)).run();
   signal?.throwIfAborted();
+  const prompt = composeTaskPrompt(task, listServerNames(task.mcpServerIds ?? []));
+  await submitPrompt(task, { chatId, appId, prompt });
+  return chatId;
+}
+
+async function submitPrompt(
+  task: TaskRow,
+  turn: { chatId: number; appId: number; prompt: string },
+): Promise<void> {
   const admission = await dispatchScheduledTaskTurn({
-    chatId,
-    appId,
-    prompt: composeTaskPrompt(task, listServerNames(task.mcpServerIds ?? [])),
+    ...turn,
     requestedChatMode: "local-agent",
     // Nobody is there to switch it on, and the user's own task may be about the cards.
     includePlannerTasks: !task.missionSlug,
   });
   if (admission === "rejected")
     throw new VelkrinStudioError("Scheduled task turn was rejected", ErrorKind.Conflict);
-  return chatId;
 }
 
 function listServerNames(ids: number[]): string[] {

@@ -20,6 +20,8 @@ import {
 type WithoutIdentity<T> = T extends unknown ? Omit<T, "requestId" | "deadlineAt"> : never;
 export type NewUserInputRequest = WithoutIdentity<UserInputRequest>;
 
+type ConsentRequest = Extract<UserInputRequest, { kind: "agent-consent" | "mcp-consent" }>;
+
 export interface DueFollowUp {
   requestId: string;
   chatId: number;
@@ -55,6 +57,7 @@ export class UserInputService {
   readonly #deadlines = new Map<string, unknown>();
   readonly #settledIds: string[] = [];
   readonly #followUpListeners = new Set<(followUp: DueFollowUp) => void>();
+  readonly #refusalListeners = new Set<(consent: ConsentRequest) => void>();
   readonly #trace = createTransitionTraceObserver<
     UserInputRequestState,
     UserInputEvent,
@@ -145,6 +148,12 @@ export class UserInputService {
     return () => void this.#followUpListeners.delete(listener);
   }
 
+  /** Tells of each consent that the user declines, or does not give in time. */
+  onConsentRefused(listener: (consent: ConsentRequest) => void): () => void {
+    this.#refusalListeners.add(listener);
+    return () => void this.#refusalListeners.delete(listener);
+  }
+
   getPending(): PendingUserInputRequest[] {
     return [...this.#states.values()]
       .filter(isOpenUserInput)
@@ -178,6 +187,8 @@ export class UserInputService {
     this.#trace.onTransitionApplied?.({ previous, event, state, commands });
     this.#states.set(requestId, state);
     if (state.status === "settled") this.#rememberSettled(requestId);
+    if (isOpenUserInput(previous) && "toolName" in previous.descriptor && isRefusal(event))
+      for (const listener of this.#refusalListeners) listener(previous.descriptor);
 
     const failures: unknown[] = [];
     for (const command of commands) {
@@ -241,4 +252,9 @@ export class UserInputService {
     this.#states.delete(oldest);
     this.#parks.delete(oldest);
   }
+}
+
+function isRefusal(event: UserInputEvent): boolean {
+  if (event.type !== "human-decided") return event.type === "timed-out";
+  return "decision" in event.response && event.response.decision === "decline";
 }

@@ -6,6 +6,9 @@ import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { Spinner } from "#ui/kit/spinner.tsx";
+import { revealHidden } from "#ui/shared/user-input/consent-preview.ts";
+import { ChatConsentBanner } from "#ui/shared/user-input/tool-consent-banner.tsx";
+import { useChatConsents } from "#ui/shared/user-input/use-user-input.ts";
 import { BotBadge } from "../bot-name.tsx";
 import { useAction } from "../use-action.ts";
 import { useOpenChat } from "../use-open-chat.ts";
@@ -19,7 +22,9 @@ const marks = {
 };
 
 export function MilestonesPanel({ mission }: { mission: MissionView }) {
+  const { activeChatId = null } = mission;
   const pending = mission.approvalsPending.filter(({ status }) => status === "pending");
+  const isAsking = useChatConsents(activeChatId).length > 0;
   return (
     <div className="flex flex-col gap-6">
       {mission.lastError && <Banner variant="danger">{mission.lastError}</Banner>}
@@ -29,8 +34,13 @@ export function MilestonesPanel({ mission }: { mission: MissionView }) {
         <Fact name="Human gates" value={mission.hitlPolicy.enabled ? "Enabled" : "Disabled"} />
         <Fact name="Objective" value={mission.objective} className="col-span-3" />
       </dl>
-      {pending.length > 0 && (
+      {(pending.length > 0 || isAsking) && (
         <DetailsSection title="Pending Human-in-the-Loop Approvals">
+          {isAsking && activeChatId !== null && (
+            <Card className="mt-2">
+              <ChatConsentBanner chatId={activeChatId} />
+            </Card>
+          )}
           {pending.map((approval) => (
             <Approval key={approval.id} mission={mission} approval={approval} />
           ))}
@@ -85,7 +95,7 @@ function Approval({
       <p className="font-medium">{approval.summary}</p>
       {approval.command && (
         <code className="rounded-2 border bg-paper px-2 py-1 font-mono text-code wrap-anywhere select-text">
-          {approval.command}
+          {revealHidden(approval.command)}
         </code>
       )}
       <div className="flex flex-wrap items-center gap-2 text-small text-2">

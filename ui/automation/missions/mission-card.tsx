@@ -18,6 +18,7 @@ import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Progress } from "#ui/kit/progress.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
+import { useChatConsents } from "#ui/shared/user-input/use-user-input.ts";
 import { useAction } from "../use-action.ts";
 import { useOpenChat } from "../use-open-chat.ts";
 import type { DetailsTab } from "./mission-details-dialog.tsx";
@@ -46,6 +47,7 @@ export function MissionCard({ mission, onOpenDetails }: MissionCardProps) {
     totalMilestones: total,
   } = mission;
   const { icon, tone } = status === "BLOCKED" || status === "DONE" ? looks[status] : ordinaryLook;
+  const isAsking = useChatConsents(mission.activeChatId).length > 0;
   const percent = total === 0 ? 0 : Math.round((done * 100) / total);
   return (
     <Card
@@ -79,7 +81,10 @@ export function MissionCard({ mission, onOpenDetails }: MissionCardProps) {
         <span>Manager: {mission.manager}</span>
         <span>Updated {formatTime(mission.updatedAt)}</span>
       </div>
-      {mission.pendingApprovalsCount > 0 && (
+      {status === "BLOCKED" && mission.lastError && (
+        <Banner variant="danger">{mission.lastError}</Banner>
+      )}
+      {(mission.pendingApprovalsCount > 0 || isAsking) && (
         <Banner
           variant="warn"
           action={

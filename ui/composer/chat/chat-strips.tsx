@@ -1,10 +1,10 @@
 import { useAtomValue } from "jotai";
 import { Pencil } from "lucide-react";
-import type { ConsentDecision } from "#bridge/contracts/user-input.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { Button } from "#ui/kit/button.tsx";
 import type { ChatStreamControls } from "#ui/machines/chat-stream/use-chat-stream.ts";
-import { useChatConsents, useUserInputRequestStore } from "#ui/shared/user-input/use-user-input.ts";
+import { ChatConsentBanner } from "#ui/shared/user-input/tool-consent-banner.tsx";
+import { useChatConsents } from "#ui/shared/user-input/use-user-input.ts";
 import { chatTodosAtom } from "#ui/base/state/chats.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { ActionProposalButtons } from "#ui/shared/chat-actions/chat-action-button.tsx";
@@ -16,7 +16,6 @@ import { QueuedMessagesPanel } from "../strips/queued-messages-panel.tsx";
 import { ReferencedAppChips } from "../strips/referenced-app-chips.tsx";
 import { SelectedComponentsStrip } from "../strips/selected-components-strip.tsx";
 import { TodoListPanel } from "../strips/todo-list-panel.tsx";
-import { ToolConsentBanner } from "../strips/tool-consent-banner.tsx";
 import { VisualEditingSaveBar } from "../strips/visual-editing-save-bar.tsx";
 import type { QueueEditing } from "./use-queue-editing.ts";
 
@@ -29,32 +28,17 @@ interface ChatStripsProps {
 
 /** What has to be answered or seen before the next prompt goes out, from top to bottom. */
 export function ChatStrips({ chatId, mode, stream, editing }: ChatStripsProps) {
-  const requests = useUserInputRequestStore();
   const todos = useAtomValue(chatTodosAtom).get(chatId);
-  const consents = useChatConsents(chatId);
-  const [consent] = consents;
-
-  const decide = (decision: ConsentDecision) => {
-    if (consent)
-      void requests.respond(consent.requestId, { kind: `${consent.kind}-consent`, decision });
-  };
+  const isAsking = useChatConsents(chatId).length > 0;
 
   return (
     <>
       <AgentSubtasks chatId={chatId} isStreaming={stream.isStreaming} />
       <QuestionnairePanel chatId={chatId} />
       {todos && <TodoListPanel todos={todos} isStreaming={stream.isStreaming} />}
-      {consent && (
-        <ToolConsentBanner
-          key={consent.requestId}
-          consent={consent}
-          queueTotal={consents.length}
-          onDecision={decide}
-          onClose={() => decide("decline")}
-        />
-      )}
+      <ChatConsentBanner chatId={chatId} />
       <Queue stream={stream} editing={editing} />
-      {!consent && mode !== "ask" && <Proposal chatId={chatId} mode={mode} />}
+      {!isAsking && mode !== "ask" && <Proposal chatId={chatId} mode={mode} />}
       <VisualEditingSaveBar />
       <SelectedComponentsStrip />
       {mode !== "build" && <ReferencedAppChips chatId={chatId} isStreaming={stream.isStreaming} />}

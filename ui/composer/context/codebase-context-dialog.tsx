@@ -9,7 +9,7 @@ import { TextField } from "#ui/kit/text-field.tsx";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { useTokenCount } from "../tokens/use-token-count.ts";
-import { InfoMark } from "../info-mark.tsx";
+import { InfoMark } from "#ui/shared/info-mark.tsx";
 import { type ContextList, useContextPaths } from "./use-context-paths.ts";
 
 interface CodebaseContextDialogProps {

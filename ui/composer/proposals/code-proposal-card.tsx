@@ -8,8 +8,8 @@ import { cn } from "#ui/kit/cn.ts";
 import { Collapse } from "#ui/kit/collapse.tsx";
 import { AutoApproveSwitch } from "#ui/shared/proposals/auto-approve-switch.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { askingStrip } from "../strips/strip.tsx";
-import { useIsNoticed } from "../strips/use-is-noticed.ts";
+import { askingStrip } from "#ui/shared/user-input/asking-strip.ts";
+import { useIsNoticed } from "#ui/shared/user-input/use-is-noticed.ts";
 import { ProposalDetails } from "./proposal-details.tsx";
 import { useProposalDecision } from "./use-proposal.ts";
 

@@ -17,7 +17,7 @@ import { CodeText } from "#ui/kit/code-text.tsx";
 import { npmPackagePageUrl } from "#ui/shared/npm-packages.ts";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { revealHidden } from "../strips/consent-preview.ts";
+import { revealHidden } from "#ui/shared/user-input/consent-preview.ts";
 
 export function ProposalDetails({ proposal }: { proposal: CodeProposal }) {
   const { t } = useTranslator("chat");

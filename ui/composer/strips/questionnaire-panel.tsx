@@ -20,7 +20,8 @@ import {
   initialAnswer,
   offeredOptions,
 } from "./questionnaire-answers.ts";
-import { askingStrip, StripToggle } from "./strip.tsx";
+import { askingStrip } from "#ui/shared/user-input/asking-strip.ts";
+import { StripToggle } from "./strip.tsx";
 
 /** Puts the agent's questions to the user one at a time, and sends all answers at once. */
 export function QuestionnairePanel({ chatId }: { chatId: number }) {

@@ -2,10 +2,6 @@ import { type ComponentProps, type ReactNode } from "react";
 import { Chevron } from "#ui/kit/chevron.tsx";
 import { cn } from "#ui/kit/cn.ts";
 
-/** The look of a strip that waits for the user's decision. */
-export const askingStrip =
-  "border-b-accent-line bg-accent-wash relative before:absolute before:inset-y-0 before:left-0 before:w-[3px] before:bg-accent";
-
 interface StripToggleProps extends Omit<ComponentProps<"button">, "onToggle"> {
   open: boolean;
   onToggle: (open: boolean) => void;

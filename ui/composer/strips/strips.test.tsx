@@ -10,7 +10,7 @@ import { previewIframeElementAtom, recordVisualEditAtom } from "#ui/shared/previ
 import { chatTodosAtom } from "#ui/base/state/chats.ts";
 import { button, ComposerHost, message, type } from "../test-support/test-composer.tsx";
 import { contextWarning } from "../tokens/context-limit-banner.tsx";
-import { readablePreview, revealHidden } from "./consent-preview.ts";
+import { readablePreview, revealHidden } from "#ui/shared/user-input/consent-preview.ts";
 
 const shows = (text: string | RegExp) => expect.element(page.getByText(text)).toBeVisible();
 const request = { deadlineAt: 0, classifier: "none" } as const;

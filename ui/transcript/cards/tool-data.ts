@@ -1,6 +1,6 @@
 import { diffLines } from "diff";
 import { parseJson } from "#bridge/shared/json.ts";
-import { commandLine } from "#ui/shared/command-line.ts";
+import { commandLine } from "#bridge/shared/command-line.ts";
 import { fileNameOf, languageFromPath } from "#ui/shared/file-names.ts";
 import { asList, asRecord, asText, type JsonRecord, prettyJsonWithLanguage } from "./json.ts";
 

@@ -60,7 +60,7 @@ export const executeCommandTool = defineTool({
 });
 
 async function askForApproval(command: Command, call: ToolCall): Promise<string | null> {
-  if (call.agentToolConsents?.[name] === "always") return null;
+  if (call.isApproved || call.agentToolConsents?.[name] === "always") return null;
   if (!call.requestToolConsent) return "Command was not run because user approval is unavailable.";
   const isApproved = await call.requestToolConsent({
     toolName: name,

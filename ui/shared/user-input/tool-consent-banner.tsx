@@ -5,12 +5,35 @@ import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
-import type { ChatConsentRequest } from "#ui/shared/user-input/use-user-input.ts";
+import {
+  type ChatConsentRequest,
+  useChatConsents,
+  useUserInputRequestStore,
+} from "./use-user-input.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { InfoMark } from "../info-mark.tsx";
 import { readablePreview, revealHidden } from "./consent-preview.ts";
-import { askingStrip } from "./strip.tsx";
+import { askingStrip } from "./asking-strip.ts";
 import { useIsNoticed } from "./use-is-noticed.ts";
+
+/** Asks for the consents that wait in a chat, one after the other. */
+export function ChatConsentBanner({ chatId }: { chatId: number }) {
+  const requests = useUserInputRequestStore();
+  const consents = useChatConsents(chatId);
+  const [consent] = consents;
+  if (!consent) return null;
+  const decide = (decision: ConsentDecision) =>
+    void requests.respond(consent.requestId, { kind: `${consent.kind}-consent`, decision });
+  return (
+    <ToolConsentBanner
+      key={consent.requestId}
+      consent={consent}
+      queueTotal={consents.length}
+      onDecision={decide}
+      onClose={() => decide("decline")}
+    />
+  );
+}
 
 interface ToolConsentBannerProps {
   consent: ChatConsentRequest;
@@ -19,8 +42,8 @@ interface ToolConsentBannerProps {
   queueTotal?: number;
 }
 
-/** Asks whether a tool of the agent may run. Render it with a key for each request. */
-export function ToolConsentBanner({
+/** Render it with a key for each request. */
+function ToolConsentBanner({
   consent,
   onDecision,
   onClose,

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { parseJson } from "#bridge/shared/json.ts";
-import { commandLine } from "#ui/shared/command-line.ts";
+import { commandLine } from "#bridge/shared/command-line.ts";
 
 // Strict: the user approves what is shown, so a field that is not shown keeps the text as it is.
 const commandPreview = z.strictObject({

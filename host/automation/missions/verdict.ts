@@ -1,0 +1,23 @@
+/** Whether a worker has reached what it was sent for. */
+export type Verdict = { passed: true } | { passed: false; reason: string };
+
+/** For the worker's prompt. */
+export const verdictContract =
+  "End your answer with a line of its own: 'VERDICT: passed', or 'VERDICT: failed, <reason>' when a check did not pass or your part is not done. A failure stops the mission and shows the reason to the user.";
+
+const verdictRequest =
+  "Your answer has no verdict. Reply with one line: 'VERDICT: passed', or 'VERDICT: failed, <reason>' when a check did not pass or your part is not done.";
+
+/** Models like to set such a line in bold, or as a heading. */
+const verdictLine = /^[\s>*_#`'-]*VERDICT[\s*_]*:[\s*_`]*(passed|failed)\b[\s*_`',.:;–—-]*(.*)/gim;
+
+/** Undefined when the worker has not said. */
+export function findVerdict(answer: string): Verdict | undefined {
+  const [, word, reason = ""] = [...answer.matchAll(verdictLine)].at(-1) ?? [];
+  if (!word) return undefined;
+  if (word.toLowerCase() === "passed") return { passed: true };
+  return { passed: false, reason: reason.replace(/[\s*_`']+$/, "") || "no reason given" };
+}
+
+export const askForVerdict = (answer: string): string | undefined =>
+  findVerdict(answer) ? undefined : verdictRequest;
