@@ -141,7 +141,9 @@ function useSinglePress(isOpen = true) {
     event.stopPropagation();
   };
   return {
-    onClickCapture: (event: SyntheticEvent) => void (isOpen || ignore(event)),
+    onClickCapture: (event: SyntheticEvent) => {
+      if (!isOpen) ignore(event);
+    },
     onSubmitCapture: (event: SyntheticEvent) => {
       if (!isOpen || isTakenUp.current) ignore(event);
     },
