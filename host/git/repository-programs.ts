@@ -2,6 +2,7 @@ import type { Stats } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 import { devNull } from "node:os";
 import { join } from "node:path";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 
 type Setting = readonly [key: string, value: string];
@@ -62,8 +63,7 @@ export async function withoutRepositoryPrograms(cwd: string, env: Env, git: Read
   ]);
   const settings = [...inEveryRun, ...override.settings, ...ofInner];
   // The hooks of an app that runs in a container would run outside it.
-  if ((readSettings().runtimeMode2 ?? "host") !== "host")
-    settings.push(["core.hooksPath", override.userHooks ?? devNull]);
+  if (appsAreIsolated()) settings.push(["core.hooksPath", override.userHooks ?? devNull]);
 
   const first = Number(env.GIT_CONFIG_COUNT ?? 0);
   const variables = settings.flatMap(([key, value], index) => [
@@ -84,12 +84,28 @@ async function readOverride(cwd: string, git: ReadGit, env?: Env): Promise<Overr
   if (stamp && former?.stamp === stamp) return former;
   const entries = parseConfig(await git(["config", "--list", "--show-scope", "-z"], cwd, env));
   const override = findOverride(entries);
-  // A file that the configuration includes may change without it.
-  if (entries.some(({ isOfRepository, key }) => isOfRepository && /^include(if)?\./.test(key)))
+  const include = entries.find(
+    ({ isOfRepository, key }) => isOfRepository && /^include(if)?\./.test(key),
+  );
+  if (include) {
+    if (appsAreIsolated()) throw includeError(join(cwd, ".git/config"), include.value);
+    // The file may change without the configuration.
     known.delete(cwd);
-  else known.set(cwd, { ...override, stamp });
+  } else known.set(cwd, { ...override, stamp });
   return override;
 }
+
+const appsAreIsolated = () => (readSettings().runtimeMode2 ?? "host") !== "host";
+
+/**
+ * A merge may replace the included file and then start git again, which would run what the new one
+ * names. An app that runs on this machine may do that anyway, by its hooks.
+ */
+const includeError = (config: string, included: string) =>
+  new VelkrinStudioError(
+    `${config} includes another file, ${included}. That could name programs to run on this machine, where the app itself may not run. Please remove the include.`,
+    ErrorKind.Precondition,
+  );
 
 /**
  * Settings against the programs of the repositories inside of this one: git starts itself there to

@@ -159,3 +159,18 @@ test("hooks run where the app runs: not on this machine when it has a container"
   writeSettings({ runtimeMode2: "docker" });
   expect((await commit()).exitCode).toBe(0);
 });
+
+test("an app in a container can't include git settings, which a merge would replace", async () => {
+  app.commit({ settings: "", ".gitattributes": "*.txt filter=f" });
+  app.git("switch", "--quiet", "--create", "other");
+  app.commit({ settings: '[filter "f"]\nclean = touch ran; cat' });
+  app.git("switch", "--quiet", "main");
+  app.git("config", "include.path", "../settings");
+  app.git("config", "merge.autostash", "true");
+  app.write({ "big.txt": "edited" });
+  writeSettings({ runtimeMode2: "docker" });
+  await expect(runGit(["merge", "other"], app.path)).rejects.toThrow("remove the include");
+  expect(existsSync(join(app.path, "ran"))).toBe(false);
+  app.git("config", "--unset", "include.path");
+  await runGitChecked(["merge", "other"], app.path);
+});
