@@ -29,6 +29,12 @@ export function cancelOrphanedStreamBranch(result: object): void {
   });
 }
 
+/** What a tool has returned, or why it failed; undefined for other parts. */
+export function toolOutputOf(part: { type: string; output?: unknown; error?: unknown }): unknown {
+  if (part.type === "tool-error") return errorMessage(part.error);
+  return part.type === "tool-result" ? part.output : undefined;
+}
+
 /**
  * Why an answer is incomplete although its stream reported no error; undefined for a whole one.
  * Most libraries end normally when the connection closes early, or when a proxy sends a web page.

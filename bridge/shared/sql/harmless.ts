@@ -11,6 +11,13 @@ export function isHarmlessSql(text: string): boolean {
   );
 }
 
+/** Of SQL that is harmless. */
+export function insertsRows(text: string): boolean {
+  return splitSqlStatements(text).some(({ sql }) =>
+    keywordsOf(tokenizeSql(sql)).includes("INSERT"),
+  );
+}
+
 function isHarmless(tokens: SqlToken[]): boolean {
   const keywords = keywordsOf(tokens);
   switch (keywords[0]) {

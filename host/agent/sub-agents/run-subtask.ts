@@ -10,6 +10,7 @@ import { getModelClient, type ModelClient } from "#host/models/clients/model-cli
 import { getModelTemperature, resolveMaxOutputTokens, THINKING_ROOM } from "#host/models/limits.ts";
 import type { McpClients } from "../services.ts";
 import { buildLocalAgentTools } from "../tool-set/build-tools.ts";
+import { markOutsideText } from "../tool-set/outside-text.ts";
 import type { LocalAgentToolOptions } from "../tool-set/options.ts";
 import type { AgentTool } from "../tool-set/tool.ts";
 import { runBuiltInLoop } from "./built-in-loop.ts";
@@ -55,7 +56,11 @@ export async function runSubtask(
   const subtask = await prepareSubtask(turn, task, "create_document" in offer.tools);
   const external =
     shouldUseOpenCodeRuntime(subtask.model, task) && (await tryOpenCode(turn, task, subtask));
-  return withOwnVerdict(external || (await runBuiltInLoop(subtask, offer)));
+  const result = withOwnVerdict(external || (await runBuiltInLoop(subtask, offer)));
+  // What a stranger has written may go on in the sub-agent's words.
+  return result.hasReadOutsideText
+    ? { ...result, text: markOutsideText(result.text, "a sub-agent's report on outside text") }
+    : result;
 }
 
 /** A run that ends well may still have failed at its task, and says so. */

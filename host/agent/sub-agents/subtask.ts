@@ -36,6 +36,7 @@ export interface SubtaskResult {
   status: "complete" | "partial" | "blocked";
   text: string;
   notes: string;
+  hasReadOutsideText?: boolean;
   inputTokens: number;
   outputTokens: number;
   actionsTaken: SubAgentAction[];

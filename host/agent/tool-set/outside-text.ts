@@ -17,6 +17,9 @@ export function markOutsideText(text: string, source: string): string {
   return `<outside-text source="${escapeXmlAttribute(source.slice(0, maxSourceLength))}">\n${quoted}\n</outside-text>`;
 }
 
+export const holdsOutsideText = (value: unknown): boolean =>
+  stringifyToolOutput(value).includes("<outside-text ");
+
 /** The result of an MCP tool is a text, or a record with a list of parts. */
 export function markMcpResult(result: unknown, source: string): unknown {
   if (!isRecord(result) || !Array.isArray(result.content))

@@ -1,4 +1,4 @@
-import { isHarmlessSql } from "#bridge/shared/sql/harmless.ts";
+import { insertsRows, isHarmlessSql } from "#bridge/shared/sql/harmless.ts";
 import { sqlMutatesSchema } from "#bridge/shared/sql/schema-changes.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { processFullResponseActions } from "../applier/apply-response.ts";
@@ -52,6 +52,7 @@ function isAppliedAutomatically({ mode, readTexts }: Turn, text: string): boolea
     mode === "local-agent" &&
     autoApproveNonSchemaSql === true &&
     asksOnlyForSql(text) &&
-    !queries.some(sqlMutatesSchema)
+    !queries.some(sqlMutatesSchema) &&
+    !(readTexts.hasOutsideText && queries.some(insertsRows))
   );
 }

@@ -12,6 +12,7 @@ import {
   describeEarlyEnd,
   explainBrokenToolCall,
   lengthOnlyTextOutput,
+  toolOutputOf,
 } from "#host/models/text-stream.ts";
 import { checkCompactionThreshold } from "../compaction/threshold.ts";
 import { buildVersionedFiles } from "../history/versioned-files.ts";
@@ -86,7 +87,8 @@ export class ModelCalls {
       const parts = await this.#start(followUp, { isDone, onStepLimit });
       for await (const part of parts) {
         this.#turn.usage.count(part);
-        if (part.type === "tool-result") this.#turn.readTexts.addToolResult(part.output);
+        const toolOutput = toolOutputOf(part);
+        if (toolOutput !== undefined) this.#turn.readTexts.addToolResult(toolOutput);
         if (part.type === "start-step") answer.append(this.#notices.splice(0).join(""));
         if (part.type === "error") end = this.#fail(part.error);
         else if (part.type === "finish") end = this.#finish(part, end);

@@ -13,6 +13,8 @@ const changingTag =
 export class ReadTexts {
   readonly #tags = new Set<string>();
   #letters = "";
+  /** A web page, a log or an MCP server may have asked for what the model writes. */
+  hasOutsideText = false;
 
   /** Our own prompts name tags too, so only quoted ones count. */
   addPrompt(prompt: unknown): void {
@@ -23,6 +25,7 @@ export class ReadTexts {
     const text = textOf(result);
     this.#addTags(text, namedTag);
     this.#letters += `${lettersOf(text)}\n`;
+    this.hasOutsideText ||= text.includes("<outside-text ");
   }
 
   /** Whether the answer changes something by a tag, or by SQL, that stands in these texts. */

@@ -1,8 +1,8 @@
 import type { TextStreamPart, ToolSet } from "ai";
-import { errorMessage } from "#bridge/shared/errors.ts";
 import { escapeXmlAttribute } from "#bridge/shared/escaping.ts";
 import { escapeVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
+import { toolOutputOf } from "#host/models/text-stream.ts";
 import { ModelMarkup } from "../response-tags/model-markup.ts";
 import { sanitizeMcpResult } from "../tool-results/sanitize-mcp-result.ts";
 import type { StreamedAnswer } from "./streamed-answer.ts";
@@ -110,8 +110,7 @@ function formatToolCall(call: PartOf<"tool-call">): string {
 }
 
 function formatToolResult(part: PartOf<"tool-result" | "tool-error">, isError: boolean): string {
-  const output = part.type === "tool-error" ? errorMessage(part.error) : part.output;
-  const { serialized } = sanitizeMcpResult(output);
+  const { serialized } = sanitizeMcpResult(toolOutputOf(part));
   const attributes = { ...toolAttributes(part), "is-error": isError ? "true" : undefined };
   return `${formatResponseTag("mcp-tool-result", attributes, `\n${serialized}\n`)}\n`;
 }
