@@ -56,6 +56,21 @@ test("in development the page and its reloads come from the development server",
   expect(requests[0]?.headers.cookie).toBeUndefined();
 });
 
+test("no page draws an app's SVG itself, which may have no end", async () => {
+  server.serveScheme("files", async () => {
+    return new Response("<svg/>", { headers: { "Content-Type": "image/svg+xml" } });
+  });
+  const load = async (destination: string) => {
+    const options = { host: "127.0.0.1", port, path: "/files/a.svg" };
+    const extra = { "sec-fetch-dest": destination };
+    const request = get({ ...options, headers: { ...headers(), ...extra } });
+    const [response] = (await once(request, "response")) as [IncomingMessage];
+    response.resume();
+    return response.statusCode;
+  };
+  expect([await load("image"), await load("empty")]).toEqual([403, 200]);
+});
+
 test("another site cannot open the page's sockets", async () => {
   const socket = new WebSocket(`ws://127.0.0.1:${port}/`, {
     headers: { ...headers(), origin: "http://localhost:3000" },

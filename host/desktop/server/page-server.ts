@@ -113,7 +113,9 @@ export class PageServer {
       if (request.method === "POST") layerPage.onPost?.(await text(request));
       response.writeHead(200, { "Content-Type": "text/html; charset=utf-8" }).end(layerPage.html);
     } else if (handler) {
-      await write(await handler(schemeRequest(scheme, request)), response, isolation);
+      const answer = await handler(schemeRequest(scheme, request));
+      if (isDrawnByPage(request, answer)) response.writeHead(403).end("Forbidden");
+      else await write(answer, response, isolation);
     } else if (this.#options.pageServer) {
       forwardRequest(this.#options.pageServer, request, response);
     } else {
@@ -140,6 +142,11 @@ export class PageServer {
 // with it the bridge; the browser's PDF reader does not run in a sandbox and runs no such scripts.
 const isolation = (contentType: string): Record<string, string> =>
   contentType.startsWith("application/pdf") ? {} : { "Content-Security-Policy": "sandbox" };
+
+// A small SVG can draw without end, so our pages take its text and show it in a frame.
+const isDrawnByPage = ({ headers }: IncomingMessage, answer: Response): boolean =>
+  headers["sec-fetch-dest"] === "image" &&
+  answer.headers.get("content-type")?.startsWith("image/svg") === true;
 
 function schemeRequest(scheme: string, request: IncomingMessage): Request {
   const rest = (request.url ?? "").slice(scheme.length + 2);

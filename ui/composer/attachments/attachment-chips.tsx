@@ -1,6 +1,6 @@
 import { FileText, X } from "lucide-react";
-import { useCallback } from "react";
 import { IconButton } from "#ui/kit/icon-button.tsx";
+import { Picture } from "#ui/kit/picture.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import type { ChatAttachment } from "#ui/base/state/composer.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
@@ -36,20 +36,12 @@ export function AttachmentChips({ attachments, onRemove }: AttachmentChipsProps)
 }
 
 function AttachmentThumbnail({ file }: { file: File }) {
-  const showFile = useCallback(
-    (image: HTMLImageElement) => {
-      const url = URL.createObjectURL(file);
-      image.src = url;
-      return () => URL.revokeObjectURL(url);
-    },
-    [file],
-  );
-  const preview = (
-    <img ref={showFile} alt="" className="my-1 max-h-[200px] max-w-menu object-contain" />
-  );
+  const preview = <Picture src={file} className="my-1 max-h-[200px] max-w-menu object-contain" />;
   return (
     <Tooltip side="top" text={preview}>
-      <img ref={showFile} alt={file.name} className="size-12 rounded-1 object-cover" />
+      <span className="size-12">
+        <Picture src={file} alt={file.name} className="size-full rounded-1 object-cover" />
+      </span>
     </Tooltip>
   );
 }

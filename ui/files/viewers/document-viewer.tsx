@@ -1,6 +1,7 @@
 import { Code, Eye } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { Choice } from "#ui/kit/choice.tsx";
+import { Drawing } from "#ui/kit/picture.tsx";
 import { fileNameOf } from "#ui/shared/file-names.ts";
 import { useAppFileContent } from "#ui/base/data/use-app-file-content.ts";
 import { AppFileEditor } from "../editor/app-file-editor.tsx";
@@ -70,22 +71,7 @@ function HtmlPreview({ file, text }: PreviewProps) {
   );
 }
 
-/**
- * An image runs no scripts, and in a frame like this one it has a process of its own: a small file
- * can draw without end. Made from the text, it follows each change of the file.
- */
+/** Made from the text, it follows each change of the file. */
 function SvgPreview({ file, text }: PreviewProps) {
-  return (
-    <iframe
-      title={fileNameOf(file.filePath)}
-      sandbox=""
-      srcDoc={`<meta name="color-scheme" content="light dark"><style>${centred}</style><img alt="" src="data:image/svg+xml,${encodeURIComponent(text)}">`}
-      className="block size-full bg-sunken"
-    />
-  );
+  return <Drawing text={text} title={fileNameOf(file.filePath)} className="block p-4" />;
 }
-
-const centred = `
-  body { display: flex; box-sizing: border-box; height: 100vh; margin: 0; padding: 16px }
-  img { max-width: 100%; max-height: 100%; margin: auto }
-`;

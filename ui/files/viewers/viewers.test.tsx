@@ -50,6 +50,15 @@ test("an archive that cannot be listed is asked for again", async () => {
   await expect.element(page.getByText(/Showing the first 5,000 entries./)).toBeVisible();
 });
 
+test("a drawing, which may have no end, is drawn in a frame with a process of its own", async () => {
+  new TestHost().answer(appContracts.readAppFile, () => "<svg/>");
+  await show("gauge.svg");
+  const frame = page.getByTitle("gauge.svg");
+  await expect.element(frame).toHaveAttribute("sandbox", "");
+  await expect.element(frame).toHaveAttribute("srcdoc", expect.stringContaining("%3Csvg%2F%3E"));
+  expect(document.images).toHaveLength(0);
+});
+
 test("a file without a viewer opens outside, and shows why that failed", async () => {
   new TestHost().answer(appContracts.openFileExternally, () => {
     throw new Error("No program for it");

@@ -3,6 +3,7 @@ import { ExternalLink, FileX, X } from "lucide-react";
 import { useRef, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
+import { Picture } from "#ui/kit/picture.tsx";
 import { openAppMediaFile, openLocalFile } from "./media-addresses.ts";
 import { mediaKindOf } from "./media-kind.ts";
 
@@ -82,7 +83,7 @@ function MediaContent({
     case "audio":
       return <audio {...props} title={alt} controls autoPlay />;
     case "image":
-      return <img {...props} alt={alt} />;
+      return <Picture {...props} alt={alt} />;
     default:
       // The host serves these files in a sandbox of its own; the attribute would turn off PDFs.
       // oxlint-disable-next-line react/iframe-missing-sandbox

@@ -2,6 +2,7 @@ import { ExternalLink, File, ImageOff } from "lucide-react";
 import { useState } from "react";
 import { toPagePath } from "#bridge/shared/transport/scheme-path.ts";
 import { cn } from "#ui/kit/cn.ts";
+import { Picture } from "#ui/kit/picture.tsx";
 import { mediaKindOf } from "#ui/shared/media/media-kind.ts";
 import { MediaLightbox } from "#ui/shared/media/media-lightbox.tsx";
 import { openLocalFile } from "#ui/shared/media/media-addresses.ts";
@@ -47,7 +48,13 @@ export function MessageAttachmentChip({ attachment, size }: MessageAttachmentChi
             thumbnailSizes[size],
           )}
         >
-          <img src={url} alt={name} onError={onError} className="size-full object-cover" />
+          <Picture
+            src={url}
+            alt={name}
+            type={type}
+            onError={onError}
+            className="size-full object-cover"
+          />
         </button>
       ) : (
         <ToolCard accentColor={isUpload ? "blue" : "green"} onClick={open} className="max-w-md">
