@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
@@ -18,6 +18,7 @@ import {
   setShellUserData,
 } from "./folders.ts";
 import { writeSettings } from "./settings/index.ts";
+import { createUserData } from "./user-data.ts";
 
 let home: string;
 let userData: string;
@@ -134,4 +135,10 @@ test("tells where a folder can be written", () => {
   expect(isParentWritable(join(home, "new"))).toBe(true);
   expect(isParentWritable(join(home, "missing", "new"))).toBe(false);
   expect(isWritableDirectory("/dev/null")).toBe(false);
+});
+
+test("other users can't read the data, not even that of an older version", () => {
+  mkdirSync(userData, { mode: 0o755 });
+  createUserData();
+  expect(statSync(userData).mode & 0o777).toBe(0o700);
 });

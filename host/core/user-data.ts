@@ -1,3 +1,4 @@
+import { chmodSync, mkdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 
@@ -20,6 +21,14 @@ export function platformAppDataFolder(
   if (platform === "darwin") return join(home, "Library", "Application Support");
   if (platform === "win32") return env.APPDATA || join(home, "AppData", "Roaming");
   return env.XDG_CONFIG_HOME || join(home, ".config");
+}
+
+/** Closes the folder to other users of the machine: older versions left it open to them. */
+export function createUserData(): string {
+  const path = getUserDataPath();
+  mkdirSync(path, { recursive: true });
+  chmodSync(path, 0o700);
+  return path;
 }
 
 /** The host's own data of this user: settings, database, logs. Whoever writes first creates it. */

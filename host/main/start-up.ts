@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { parseEnv } from "node:util";
@@ -13,7 +13,7 @@ import { closeLogFile, createLogger, openLogFile } from "#host/base/logging.ts";
 import { addHostVariable } from "#host/base/user-environment.ts";
 import { applicationFolder } from "#host/core/project-files.ts";
 import { finishReset, isResetUnfinished } from "#host/core/reset-user-data.ts";
-import { getUserDataPath, platformAppDataFolder, setShellUserData } from "#host/core/user-data.ts";
+import { createUserData, platformAppDataFolder, setShellUserData } from "#host/core/user-data.ts";
 
 // The browser takes longest to start. So this file imports what that needs and nothing else; the
 // rest of the application is loaded, and the data opened, meanwhile.
@@ -62,10 +62,7 @@ function openUserData(): string {
   // A test build keeps secrets readable, so it never opens the real data.
   const name = buildMode() === "test" ? "morvint-studio-test" : "morvint-studio";
   setShellUserData(join(platformAppDataFolder(), name));
-  const userData = getUserDataPath();
-  mkdirSync(userData, { recursive: true, mode: 0o700 });
-  // Older versions left it open to all users of the machine.
-  chmodSync(userData, 0o700);
+  const userData = createUserData();
   openLogFile(logFileIn(userData));
   return userData;
 }

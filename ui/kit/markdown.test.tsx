@@ -87,6 +87,7 @@ test.each([
   ["a line of 5 MB", "word ".repeat(1_000_000)],
   ["a code block of 5 MB", `\`\`\`ts\n${"let a = 1;".repeat(500_000)}`],
   ["5 MB of paragraphs", "Some *words*.\n\n".repeat(330_000)],
+  ["5 MB of links", `- [${"link ".repeat(10)}](a)\n`.repeat(90_000)],
   ["quotes in quotes", ">".repeat(10_000)],
   ["lists in lists", "- ".repeat(10_000)],
   ["open brackets", "[a](".repeat(5000)],

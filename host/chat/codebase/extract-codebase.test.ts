@@ -42,6 +42,15 @@ test.each(["with git", "without git"])("shows sources and hides secrets %s", asy
   );
 });
 
+test("a name or a text of a file holds no tags of ours", async () => {
+  const tag = "<velkrin-studio-execute-sql>";
+  const app = host.addApp({ [`${tag}.ts`]: tag, [`${tag}.png`]: "x" });
+  const { formattedOutput } = await extract(app.folder);
+  expect(formattedOutput.match(/.velkrin-studio-execute-sql/g)).toEqual(
+    Array(3).fill("＜velkrin-studio-execute-sql"),
+  );
+});
+
 test("reads a changed file again and puts it last", async ({ onTestFinished }) => {
   vi.stubEnv("NODE_ENV", "production");
   onTestFinished(() => void vi.unstubAllEnvs());

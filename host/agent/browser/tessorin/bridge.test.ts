@@ -64,6 +64,8 @@ test("the setting stops and starts the bridge, its record and its client", async
 
 test("a port that is taken leaves everything stopped, and says why", async () => {
   await setBridge(false);
+  // As the last run has left it. Its port may be that of another program by now.
+  db.update(mcpServers).set({ enabled: true }).run();
   const other = createServer().listen(ports.extension, "127.0.0.1");
   onTestFinished(() => void other.close());
   await once(other, "listening");

@@ -1,8 +1,14 @@
 import ExcelJS from "exceljs";
 import { strToU8, unzipSync, zipSync } from "fflate";
 import { expect, test } from "vitest";
+import { coverSlide } from "../model/slide-forms.ts";
 import { readWordSample } from "../test-support/office-files.ts";
-import { parseOfficeDocument, parseOfficeWorkbook } from "./index.ts";
+import {
+  generateOfficePresentation,
+  parseOfficeDocument,
+  parseOfficePresentation,
+  parseOfficeWorkbook,
+} from "./index.ts";
 
 const sample = await readWordSample("single-paragraph");
 
@@ -61,4 +67,16 @@ test("a small workbook that repeats a long text in many cells is refused", async
 
 test("a file of another office format is refused", async () => {
   await expect(parseOfficeWorkbook(sample)).rejects.toThrow("It holds no workbook");
+});
+
+test("a cell or a slide with a text without end is refused", async () => {
+  const text = "a".repeat(100_001);
+  const reason = "more than 100,000 characters in one place";
+  const workbook = new ExcelJS.Workbook();
+  workbook.addWorksheet("A").addRow([text]);
+  const bytes = new Uint8Array(await workbook.xlsx.writeBuffer());
+  await expect(parseOfficeWorkbook(bytes)).rejects.toThrow(reason);
+  const slides = [coverSlide("A", "B", text, "D")];
+  const presentation = await generateOfficePresentation({ slides });
+  await expect(parseOfficePresentation(presentation)).rejects.toThrow(reason);
 });
