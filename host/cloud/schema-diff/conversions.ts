@@ -15,8 +15,10 @@ const texts = ["character", "character varying", "text", "citext"];
 const times = ["date", "timestamp without time zone", "timestamp with time zone"];
 
 const bareType = (type: string) => type.replace(/\([\d,]+\)/, "").replace(/\[\]$/, "");
+const isList = (type: string) => type.endsWith("[]");
+/** Lists only with lists: no cast leads from one to a single value. */
 const isIn = (family: string[], ...types: string[]) =>
-  types.every((type) => family.includes(bareType(type)));
+  types.every((type) => family.includes(bareType(type)) && isList(type) === isList(types[0]!));
 
 /** `labels` are those of a new type that is an enum. */
 export function convert(
@@ -25,9 +27,9 @@ export function convert(
   to: string,
   labels: string[] | undefined,
 ): Conversion {
-  if (from === "bigint" && to.startsWith("timestamp"))
+  if (from === "bigint" && to.startsWith("timestamp") && !isList(to))
     return { value: `to_timestamp(${column} / 1000.0)`, isChanged: null };
-  if (labels && !from.endsWith("[]")) {
+  if (labels && !isList(from)) {
     const list = labels.map(quoteLiteral).join(", ");
     return {
       value: `${column}::text::${to}`,

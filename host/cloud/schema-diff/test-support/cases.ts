@@ -186,6 +186,10 @@ export const schemaPairs: Record<string, SchemaPair> = {
         ALTER DEFAULT PRIVILEGES IN SCHEMA public GRANT USAGE ON SEQUENCES TO reader;
         CREATE TABLE t (id int GENERATED ALWAYS AS IDENTITY); CREATE TABLE u (id serial);`,
   },
+  "columns that become lists, and the other way round": {
+    a: "CREATE TABLE t (a int, b text, c date[], d numeric)",
+    b: "CREATE TABLE t (a int[], b text[], c date, d timestamp[])",
+  },
   "domains and composite types": {
     a: "CREATE DOMAIN d AS text; CREATE TYPE c AS (a int, b text); CREATE TABLE t (d d, c c);",
     b: `CREATE DOMAIN d AS text DEFAULT 'a' CHECK (VALUE <> ''); CREATE TYPE c AS (a int, b text, "C" int);
