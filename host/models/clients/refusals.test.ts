@@ -31,6 +31,16 @@ describe("a refused option is left out, and stays out", () => {
   });
 });
 
+test("an option is sent again when leaving it out did not help", async () => {
+  mock.on({}, { content: "Hi" });
+  const error = { message: "The reasoning_content of message 3 is missing." };
+  server.script(/completions$/, () => Response.json({ error }, { status: 400 }), { times: 2 });
+  const ask = () => streamTurn({ provider: "custom::own", name: "thinker" }, {});
+  await expect(ask()).rejects.toThrow(error.message);
+  await ask();
+  expect(calls().map(({ body }) => body.reasoning_effort)).toEqual(["low", undefined, "low"]);
+});
+
 test.each([
   ["gemini-2.5-pro", "high", { thinkingBudget: -1 }],
   ["gemini-3.1-pro-preview", "minimal", { thinkingLevel: "low" }],

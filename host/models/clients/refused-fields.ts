@@ -26,15 +26,18 @@ export function withoutRefusedFields(send: typeof fetch, apiKey: string | undefi
     const isChanged = refused.filter((path) => removeField(body, path)).length > 0;
     let response = await send(input, isChanged ? { ...init, body: JSON.stringify(body) } : init);
 
+    const removed: string[] = [];
     while (response.status === 400 || response.status === 422) {
       const refusal = await response.clone().text();
       const field = Object.entries(optionalFields).find(
         ([path, words]) => words.test(refusal) && removeField(body, path),
       );
       if (!field) break;
-      refusedFields.set(key, [...(refusedFields.get(key) ?? []), field[0]]);
+      removed.push(field[0]);
       response = await send(input, { ...init, body: JSON.stringify(body) });
     }
+    // The refusal may have been about something else that has such a word in its name.
+    if (response.ok && removed.length > 0) refusedFields.set(key, [...refused, ...removed]);
     return response;
   };
 }
