@@ -132,8 +132,12 @@ export async function readStoredPrompt(
   const tags = parseMessageAttachments(stored);
   if (tags.length === 0) return { text: stored, attachments: [] };
   const found = tags.map(async ({ name, url, attachmentType }) => {
-    const fileName = decodeURIComponent(posix.basename(url));
-    const file = await findAttachment(appPath, (entry) => entry.storedFileName === fileName);
+    // Not decoded: a user may have pasted anything that looks like such a tag.
+    const fileName = posix.basename(url);
+    const file = await findAttachment(
+      appPath,
+      ({ storedFileName }) => encodeURIComponent(storedFileName) === fileName,
+    );
     return file ? [{ ...file, name, path: relative(appPath, file.filePath), attachmentType }] : [];
   });
   return { text: stripAttachmentTags(stored), attachments: (await Promise.all(found)).flat() };

@@ -66,6 +66,13 @@ test("mentioned media become attachments, unless they are missing or outside the
   ]);
 });
 
+test("a chat goes on after a prompt that looks like a broken attachment", async () => {
+  const { chat } = await openChat();
+  const tag = '<velkrin-studio-attachment url="50%"></velkrin-studio-attachment>';
+  await chat.send(`What is ${tag}?`);
+  expect(await chat.send("And now?")).toMatchObject({ outcome: "completed" });
+});
+
 test("references to the prompt library are expanded", async () => {
   const { id } = db
     .insert(prompts)
