@@ -1,4 +1,5 @@
 import { once } from "node:events";
+import { existsSync } from "node:fs";
 import { readFile, realpath } from "node:fs/promises";
 import { join, posix } from "node:path";
 import type { Readable } from "node:stream";
@@ -70,9 +71,14 @@ export async function searchLines(search: Search): Promise<{ path: string; lines
   }));
   const hits = await mapConcurrently([...found], 32, async ([path, lines]) => {
     const filePath = join(search.appPath, path);
-    const names = [path, await realpath(filePath)];
-    if (!names.some(isDotenvPath)) return { path, lines };
-    return { path, lines: await findShownLines(filePath, search.query) };
+    try {
+      const names = [path, await realpath(filePath)];
+      if (!names.some(isDotenvPath)) return { path, lines };
+      return { path, lines: await findShownLines(filePath, search.query) };
+    } catch {
+      // Running apps delete some files at once.
+      return { path, lines: [] };
+    }
   });
   return hits.filter(({ lines }) => lines.length > 0);
 }
@@ -86,6 +92,9 @@ async function findShownLines(filePath: string, query: string): Promise<FoundLin
   });
 }
 
+/** Found, not found, and that something could not be read or was deleted meanwhile. */
+const endsOfSearch = new Set<number | null>([0, 1, 2]);
+
 async function searchFiles<Found>(
   { appPath, query, within = "." }: Search,
   convert: (match: Match) => Found,
@@ -98,9 +107,11 @@ async function searchFiles<Found>(
     collect(program.stdout, convert),
     once(program, "close") as Promise<[number | null]>,
   ]);
-  // 1: nothing found. Whatever the program says when nobody reads on is no failure either.
-  if (program.stdout.readableEnded && exitCode !== 0 && exitCode !== 1)
+  // Whatever the program says when nobody reads on is no failure.
+  if (program.stdout.readableEnded && !endsOfSearch.has(exitCode))
     throw new Error(`ripgrep exited with code ${exitCode}`);
+  if (exitCode === 2 && !existsSync(join(appPath, within)))
+    throw new Error(`${within} does not exist`);
   return found;
 }
 
