@@ -27,7 +27,7 @@ const dateForms: [RegExp, DatePart[], format: string][] = [
   [new RegExp(`^${monthName} (\\d\\d?), (\\d{4})$`, "i"), ["month", "day", "year"], "mmm d, yyyy"],
 ];
 
-const msPerDay = 86_400_000;
+export const msPerDay = 86_400_000;
 export const serialEpoch = Date.UTC(1899, 11, 30);
 
 /** Undefined for a day that does not exist, and before March 1900, where the count has a gap. */

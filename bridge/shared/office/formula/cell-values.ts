@@ -1,6 +1,12 @@
 // What a cell holds, and what it shows.
 import type { SheetCell as XlsxCell } from "../workbook-tree.ts";
-import { localDateFormat, readTypedText, serialEpoch, type TypedText } from "../typed-text.ts";
+import {
+  localDateFormat,
+  msPerDay,
+  readTypedText,
+  serialEpoch,
+  type TypedText,
+} from "../typed-text.ts";
 import { formatKind, formatWithCode } from "./number-formats.ts";
 import { shiftFormulaReferences } from "./references.ts";
 import { formulaIn, isFormulaText, type SheetCell, uneditedOrigin } from "./sheet.ts";
@@ -12,7 +18,6 @@ import {
   valueToText,
 } from "./values.ts";
 
-const msPerDay = 86_400_000;
 const firstDatePart = new Intl.DateTimeFormat()
   .formatToParts()
   .find(({ type }) => type === "day" || type === "month" || type === "year")?.type;

@@ -62,8 +62,13 @@ test.each(
 });
 
 test("what is beyond the grid counts as empty, and as no other cell", () => {
-  const column = compute([["=AA1+1"], ["=1+1"], ["=COUNTBLANK(B1:B200)"], ["=INDEX(B1:B200,150)"]]);
-  expect(column.slice(0, 4).map(([value]) => value)).toEqual([1, 2, 200, 0]);
+  const column = compute([
+    ["=AA1+1"],
+    ["=1+1"],
+    ["=COUNTBLANK(B1:B9000)"],
+    ["=INDEX(B1:B200,150)"],
+  ]);
+  expect(column.slice(0, 4).map(([value]) => value)).toEqual([1, 2, 9000, 0]);
   // The rows of both ranges are counted from their own first one.
   const sums = compute([
     ["1", "10", "=SUMPRODUCT(A3:A102*B1:B100)"],

@@ -50,8 +50,9 @@ type Task = { sheet: SheetRun; row: number; col: number };
 
 /** Of a cell. Also ends chains of formulas that each double a text. */
 const maxTextLength = 32_767;
-/** A range of more cells, such as a whole column, means those that the grid has. */
-const maxFullRange = 20_000;
+/** Of a larger range no more counts than what the largest sheet has. */
+const usualRows = 1000;
+const usualColumns = 100;
 /** How many references are followed by recursion before the call stack is unwound. */
 const maxDepth = 100;
 const unwind = new Error("The chain of references continues from an empty call stack");
@@ -59,6 +60,11 @@ const unwind = new Error("The chain of references continues from an empty call s
 class Recalculation {
   readonly #sheets: SheetRun[];
   readonly #indexes: Map<string, number>;
+  /**
+   * The most rows and columns of a range. The same for all, wherever they begin: ranges of equal size
+   * are calculated cell by cell.
+   */
+  readonly #most: { rows: number; cols: number };
   /** The formulas under evaluation; each waits for the next. */
   readonly #pending: Task[] = [];
   #depth = 0;
@@ -72,6 +78,10 @@ class Recalculation {
       waiting: new Set(),
     }));
     this.#indexes = sheetIndexes(workbook);
+    this.#most = {
+      rows: this.#sheets.reduce((most, { grid }) => Math.max(most, grid.length), usualRows),
+      cols: this.#sheets.reduce((most, { width }) => Math.max(most, width), usualColumns),
+    };
   }
 
   /** Leaves the rows of the earlier values as they are. */
@@ -116,9 +126,8 @@ class Recalculation {
     { minRow, maxRow, minCol, maxCol }: CellRange,
     counts?: (cell: SheetCell) => boolean,
   ): FormulaValue[][] {
-    const isWhole = (maxRow - minRow + 1) * (maxCol - minCol + 1) <= maxFullRange;
-    const lastRow = isWhole ? maxRow : Math.min(maxRow, source.grid.length - 1);
-    const lastCol = isWhole ? maxCol : Math.min(maxCol, source.width - 1);
+    const lastRow = Math.min(maxRow, minRow + this.#most.rows - 1);
+    const lastCol = Math.min(maxCol, minCol + this.#most.cols - 1);
     const rows = [];
     for (let row = minRow; row <= lastRow; row++) {
       const values = [];

@@ -1,13 +1,11 @@
 import { columnFromOne } from "../cell-references.ts";
-import { serialEpoch } from "../typed-text.ts";
+import { msPerDay, serialEpoch } from "../typed-text.ts";
 import type { SheetCell as XlsxCell, WorkbookTree, Worksheet } from "../workbook-tree.ts";
 import { editTextOf, storedValue } from "./cell-values.ts";
 import { formatKind } from "./number-formats.ts";
 import { openWorkbook, type ValueGrid } from "./recalculate.ts";
 import { type CellStyle, createGrid, placeCells, type SheetCell } from "./sheet.ts";
 import { FormulaError, type FormulaValue, isCalculated } from "./values.ts";
-
-const msPerDay = 86_400_000;
 
 export const formulaOf = ({ formula, style }: XlsxCell): string | undefined =>
   (typeof formula === "object" ? formula.formula : formula) ||

@@ -10,7 +10,8 @@ import {
 import { defineForRanges, type FormulaFunction, type FunctionTable } from "./call.ts";
 
 const mostArguments = 255;
-const sum = (numbers: number[]) => numbers.reduce((total, number) => total + number, 0);
+export const sum = (numbers: number[]): number =>
+  numbers.reduce((total, number) => total + number, 0);
 
 const ofNumbers = (combine: (numbers: number[]) => number): FormulaFunction =>
   defineForRanges(1, mostArguments, (args) => combine(args.numbers()));
@@ -136,11 +137,16 @@ export const aggregateFunctions: FunctionTable = {
     return sum(counts);
   }),
   COUNTA: defineForRanges(1, mostArguments, (args) => args.values().filter(isFilled).length),
-  COUNTBLANK: defineForRanges(
-    1,
-    1,
-    (args) => args.values().filter((value) => value === null || value === "").length,
-  ),
+  COUNTBLANK: defineForRanges(1, 1, (args) => {
+    const values = args.values();
+    const filled = values.filter((value) => value !== null && value !== "").length;
+    const range = args.range(0)?.range;
+    // Of a very large range, `values` lacks the end.
+    const count = range
+      ? (range.maxRow - range.minRow + 1) * (range.maxCol - range.minCol + 1)
+      : values.length;
+    return count - filled;
+  }),
   SUBTOTAL: subtotal,
   SUMPRODUCT: sumProduct,
   CONCATENATE: joinTexts,

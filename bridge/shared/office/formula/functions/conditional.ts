@@ -1,7 +1,7 @@
 // The functions that count and add the cells that meet criteria.
 import { criterionTest } from "../compare.ts";
 import { FormulaError, formulaErrors, type FormulaValue, raise } from "../values.ts";
-import { average } from "./aggregates.ts";
+import { average, sum } from "./aggregates.ts";
 import {
   type CallArguments,
   defineForRanges,
@@ -9,7 +9,6 @@ import {
   type FunctionTable,
 } from "./call.ts";
 
-const sum = (numbers: number[]) => numbers.reduce((total, number) => total + number, 0);
 const most = 255;
 
 /** The argument must be written as a range. */

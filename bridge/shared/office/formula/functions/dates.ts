@@ -1,4 +1,4 @@
-import { dateSerial, readTypedText, serialEpoch } from "../../typed-text.ts";
+import { dateSerial, msPerDay, readTypedText, serialEpoch } from "../../typed-text.ts";
 import { formulaErrors, raise, uncalculated, valueToNumber } from "../values.ts";
 import {
   type CallArguments,
@@ -7,8 +7,6 @@ import {
   type FormulaFunction,
   type FunctionTable,
 } from "./call.ts";
-
-const msPerDay = 86_400_000;
 
 /** The end of 9999. */
 const lastSerial = 2_958_465;

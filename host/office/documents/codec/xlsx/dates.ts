@@ -1,8 +1,8 @@
-const msPerDay = 86_400_000;
+import { msPerDay, serialEpoch } from "#bridge/shared/office/typed-text.ts";
 
 /** Workbooks store a date as the days since one of two epochs. */
 export function epochOf(uses1904: boolean): number {
-  return uses1904 ? Date.UTC(1904, 0, 1) : Date.UTC(1899, 11, 30);
+  return uses1904 ? Date.UTC(1904, 0, 1) : serialEpoch;
 }
 
 export const dateToSerial = (date: Date, epoch: number): number =>
