@@ -1,15 +1,8 @@
 // npm start: installs what is missing, builds what has changed and opens the application.
 import { join } from "node:path";
-import {
-  installDesktopExtras,
-  installPackages,
-  installPrograms,
-  root,
-  runScript,
-} from "./prepare.mjs";
+import { installDesktopExtras, prepare, root, runScript } from "./prepare.mjs";
 
-installPackages();
-installPrograms(["git", "browser"]);
+prepare(["git", "browser"]);
 installDesktopExtras();
 const env = { NODE_COMPILE_CACHE: join(root, "node_modules", ".cache", "host") };
 process.exit(await runScript("scripts/launch.ts", process.argv.slice(2), env));

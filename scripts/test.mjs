@@ -1,8 +1,7 @@
 // npm test: installs what is missing and runs every check of the project.
-import { installPackages, installPrograms, runScript } from "./prepare.mjs";
+import { prepare, runScript } from "./prepare.mjs";
 
-installPackages();
-installPrograms([
+prepare([
   "git",
   "browser",
   "headlessBrowser",

@@ -1,4 +1,12 @@
-import { chmodSync, existsSync, mkdirSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { writeSettings } from "#host/core/settings/index.ts";
@@ -88,7 +96,7 @@ test("a token goes to git for GitHub only, and no configured helper sees it", as
   expect(helpers).toMatchObject({ stdout: "\n", exitCode: 0 });
 });
 
-test("the git that ships with the application runs with its own files", async () => {
+test("the git that ships with the application runs with its own files, and a lack of git is told", async () => {
   const shipped = join(app.home, "git");
   mkdirSync(join(shipped, "bin"), { recursive: true });
   mkdirSync(join(shipped, "etc"));
@@ -98,7 +106,18 @@ test("the git that ships with the application runs with its own files", async ()
   const { stdout } = await runGit(["config", "--system", "shipped.answer"], app.path);
   expect(stdout).toBe("yes\n");
   vi.stubEnv("LOCAL_GIT_DIRECTORY", join(app.home, "missing"));
-  await expect(runGit(["version"], app.path)).rejects.toMatchObject({ code: "ENOENT" });
+  await expect(runGit(["version"], app.path)).rejects.toThrow("Git is not installed");
+  await expect(runGit(["version"], join(app.path, "missing"))).rejects.toThrow("folder is missing");
+
+  writeFileSync(
+    join(shipped, "mac"),
+    "#!/bin/sh\necho 'xcode-select: note: No developer tools were found, requesting install.' >&2\nexit 1",
+    { mode: 0o755 },
+  );
+  rmSync(join(shipped, "bin/git"));
+  symlinkSync("../mac", join(shipped, "bin/git"));
+  vi.stubEnv("LOCAL_GIT_DIRECTORY", shipped);
+  await expect(runGit(["version"], app.path)).rejects.toThrow("Git is not installed");
 });
 
 test("programs that a repository names are not run, those of the user are", async () => {

@@ -1,4 +1,5 @@
-import { execFile } from "node:child_process";
+import { execFile, type ExecFileException } from "node:child_process";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { StringDecoder } from "node:string_decoder";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
@@ -78,7 +79,10 @@ function execute(
     const child = execFile(program, args, options, (error, stdout, stderr) => {
       try {
         const output = { stdout: decode(stdout, encoding), stderr: decode(stderr, encoding) };
+        const lack = error && describeLack(error, place.cwd, output.stderr);
         if (!error) end({ ...output, exitCode: 0 });
+        else if (lack)
+          reject(new VelkrinStudioError(lack, ErrorKind.Precondition, { cause: error }));
         else if (typeof error.code === "number") end({ ...output, exitCode: error.code });
         else reject(new GitExecutionError(error, error.code ?? error.signal ?? "UNKNOWN", output));
       } catch (tooLong) {
@@ -89,6 +93,19 @@ function execute(
     child.stdin?.on("error", () => {});
     child.stdin?.end(stdin);
   });
+}
+
+/** What has to be there before git can do anything. */
+function describeLack(
+  { code }: ExecFileException,
+  folder: string,
+  stderr: string,
+): string | undefined {
+  if (code === "ENOENT" && !existsSync(folder)) return `This folder is missing: ${folder}`;
+  // A new Mac has a program of this name, which only offers to install git.
+  const isOffer = /^(xcode-select: note: no developer tools|xcrun: error: invalid active)/im;
+  if (code !== "ENOENT" && !isOffer.test(stderr)) return undefined;
+  return "Git is not installed on this computer. Install it from https://git-scm.com/downloads, then start Morvint Studio again.";
 }
 
 /** Leaves out a character that the limit of the output has cut. */
