@@ -43,6 +43,7 @@ test.each(
     'VLOOKUP("none",B1:C3,2,FALSE)': "#N/A",
     'XLOOKUP("banana",B1:B3,C1:C3)&XLOOKUP("x",B1:B3,C1:C3,"-")': "20-",
     'IFERROR(D1,"none")': "none",
+    'COUNTIF(#REF!,">5")': "#REF!",
     'TEXT(250/7,"0.0")&TEXT(-1234.5," $#,##0.00")': "35.7- $1,234.50",
     'ROUND(-2.5,0)&" "&ROUND(1.005,2)&" "&ROUNDDOWN(19.99,2)&" "&INT(4.35*100)':
       "-3 1.01 19.99 435",

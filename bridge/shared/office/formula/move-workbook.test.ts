@@ -44,3 +44,17 @@ test.each([
   expect(workbook[1]!.grid[0]![0]!.text).toBe(text);
   expect(values.get("Other")![0]!.slice(0, 2).map(valueToText)).toEqual(shown);
 });
+
+test.each([
+  ["column", "col", [["a", "=COUNTIF(A1:A3,A1)"], ["b"], ["a"]]],
+  ["whole column", "col", [["a", "=COUNTIF(A:A,A1)"]]],
+  ["row", "row", [["1", "2"], ["=SUM(A1:B1)"]]],
+] as const)(
+  "a formula beside its %s reads no line that is inserted between them",
+  (_, axis, rows) => {
+    const sheet = sheetOf(rows.map((row) => [...row]));
+    const { workbook } = moveWorkbook(openWorkbook([sheet]), 0, { axis, at: 1, count: 1 }, 0);
+    const formula = rows.flat().find((text) => text.startsWith("="));
+    expect(textsOf(workbook[0]!.grid, 3, 3).flat()).toContain(formula);
+  },
+);

@@ -29,6 +29,13 @@ export const moveSpan = (
     span,
   );
 
+/** Whether it lies in one row, where rows move, or in one column where columns do. */
+function runsAcross({ from, to = from }: Reference, axis: SheetMove["axis"]): boolean {
+  const [start, end] = axis === "row" ? [from.col, to.col] : [from.row, to.row];
+  const isOneCell = start !== undefined && start.at === end?.at;
+  return from[axis]?.at === to[axis]?.at && !isOneCell;
+}
+
 /**
  * `ownLine` is the row or column of the formula itself. A total right after its range takes in what is
  * inserted between the two, as whoever adds a last row to a table expects.
@@ -44,7 +51,8 @@ function moveReference(
   if (!first || !last) return reference;
   const isReversed = first.at > last.at;
   const span: Span = isReversed ? [last.at, first.at] : [first.at, last.at];
-  const isBeforeTotal = to && count > 0 && ownLine === at && span[1] === at - 1;
+  const isBeforeTotal =
+    to && count > 0 && ownLine === at && span[1] === at - 1 && !runsAcross(reference, axis);
   const moved = isBeforeTotal ? ([span[0], span[1] + count] as const) : moveSpanOnce(span, move);
   if (!moved) return undefined;
   if (moved[0] === span[0] && moved[1] === span[1]) return reference;

@@ -11,9 +11,12 @@ import {
 
 const most = 255;
 
-/** The argument must be written as a range. */
-const cellsOf = (args: CallArguments, index: number) =>
-  args.range(index) ? args.rows(index) : raise(formulaErrors.value);
+/** The argument must be written as a range, or be the "#REF!" that a deleted one has left. */
+function cellsOf(args: CallArguments, index: number): FormulaValue[][] {
+  if (args.range(index)) return args.rows(index);
+  args.value(index);
+  return raise(formulaErrors.value);
+}
 
 /** Which cells meet all pairs of range and criterion that begin at an argument. */
 function matches(args: CallArguments, from: number): boolean[][] {
