@@ -5,6 +5,7 @@ import { validationError } from "#bridge/shared/errors.ts";
 import { readFileWithinLimit } from "#host/apps/files/bounded-reader.ts";
 import { listStoredAttachments, toAttachmentRef } from "#host/apps/files/media-manifest.ts";
 import { redactDotenvValues } from "#host/base/dotenv.ts";
+import { Semaphore } from "#host/base/semaphore.ts";
 import { isSandboxProtectedPath, resolveGuestFile, resolveGuestFolder } from "./guest-paths.ts";
 import type { SandboxHostCallNotice } from "./protocol.ts";
 
@@ -33,11 +34,13 @@ export function createSandboxHostCalls(
   appPath: string,
   onHostCall: (notice: SandboxHostCallNotice) => void,
 ): HostCalls {
+  // Each may hold a long file twice, outside of the interpreter's limit.
+  const reads = new Semaphore(2);
   return {
     async read_file(path, options) {
       if (typeof path !== "string") throw validationError("read_file path must be a string.");
       onHostCall({ name: "read_file", path });
-      return readGuestFile(appPath, path, options);
+      return reads.run(() => readGuestFile(appPath, path, options));
     },
     async list_files(path) {
       if (path !== undefined && typeof path !== "string")

@@ -17,6 +17,9 @@ const heapLimitBytes = 128 * 1024 * 1024;
 /** Room for more than 512 nested calls, and far less than the stack of the thread. */
 const stackLimitBytes = 256 * 1024;
 const maxOutstandingHostCalls = 32;
+const mostArguments = 2;
+/** In characters; longer than any path. */
+const maxArgumentLength = 8192;
 
 const wasmPageBytes = 64 * 1024;
 const initialWasmPages = 256;
@@ -110,11 +113,30 @@ function exposeHostCalls(
       : vm
           .newString(JSON.stringify(value))
           .consume((json) => vm.unwrapResult(vm.callFunction(parseJson, vm.undefined, json)));
+  // Measured before it is copied: the heap's limit ends at the host.
+  const toJson = vm.unwrapResult(
+    vm.evalCode(
+      `((stringify, RangeError) => (value) => {
+        const check = (text) => {
+          if (text?.length > ${maxArgumentLength}) throw new RangeError("An argument is too long.");
+          return text;
+        };
+        return check(stringify(typeof value === "string" ? check(value) : value));
+      })(JSON.stringify, RangeError)`,
+    ),
+  );
+  const toHost = (handle: QuickJSHandle): unknown => {
+    const json = vm.callFunction(toJson, vm.undefined, handle);
+    if (json.error) throw toHostError(vm, json.error);
+    return json.value.consume((text) =>
+      vm.typeof(text) === "string" ? JSON.parse(vm.getString(text)) : undefined,
+    );
+  };
   const slots = new Semaphore(maxOutstandingHostCalls);
 
   for (const [name, call] of Object.entries(hostCalls)) {
     const guestFunction = vm.newFunction(name, (...handles) => {
-      const args = handles.map((handle): unknown => vm.dump(handle));
+      const args = handles.slice(0, mostArguments).map(toHost);
       const result = vm.newPromise();
       slots
         .run(() => call(...args))

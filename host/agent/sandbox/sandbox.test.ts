@@ -151,6 +151,15 @@ test("refuses paths outside the app and protected ones, also behind links", asyn
   });
 });
 
+test("copies no argument that is longer than any path", async () => {
+  const script = (argument: string) => `try { await ${argument} } catch (error) { error.message }`;
+  for (const call of [
+    "read_file('x'.repeat(1e7))",
+    "read_file('a', { encoding: 'x'.repeat(1e7) })",
+  ])
+    expect(await valueOf(script(call))).toBe("An argument is too long.");
+});
+
 test("cuts a long output between characters, and saves all of it", async () => {
   const { value, truncated, fullOutputPath = "" } = await run("'x'.repeat(262142) + '€'");
   expect([value.length, truncated]).toEqual([262_142, true]);
