@@ -80,15 +80,21 @@ test("'always' is stored, and counts from the next turn", async () => {
   expect(startTestTurn(host, app).tools).not.toHaveProperty("execute_command");
 });
 
-test.each([
+test.each<[object, unknown]>([
   [{ command: "  " }, "Error running command: command must not be empty."],
   [{ command: "ls", args: [1, 2] }, "Error running command: args must be an array of strings."],
   [{ command: "no-such-program" }, "Error running command: spawn no-such-program ENOENT"],
   [{ command: "echo", args: ["$HOME; *"] }, "Command exited with code 0.\n$HOME; *"],
   [{ command: "cat" }, "Command exited with code 0."],
+  [
+    { command: String.raw`printf '%s|' "a b" c\ d 'e"f'g HEAD~1`, args: ["$HOME"] },
+    `Command exited with code 0.\na b|c d|e"fg|HEAD~1|$HOME|`,
+  ],
+  [{ command: "CI=1 npm test" }, expect.stringContaining('["-c", "..."]')],
+  [{ command: "npm test && npm run build" }, expect.stringContaining("No shell reads")],
   [shell('echo "[$VITEST$NODE_ENV]"'), "Command exited with code 0.\n[]"],
 ])("%j returns %j", async (input, result) => {
-  expect(await startTestTurn(host, host.addApp(), trusting).call("execute_command", input)).toBe(
+  expect(await startTestTurn(host, host.addApp(), trusting).call("execute_command", input)).toEqual(
     result,
   );
 });

@@ -1,3 +1,5 @@
+import { existsSync } from "node:fs";
+import { resolve } from "node:path";
 import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
 import { clamp } from "#bridge/shared/clamp.ts";
@@ -9,6 +11,7 @@ import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
 import { fitLastLines } from "../../tool-set/fit.ts";
 import { defineTool, type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
 import { announceFileChanges } from "../files/change-files.ts";
+import { splitCommandLine } from "./split-command.ts";
 
 const name = "execute_command";
 const argsError = { error: "args must be an array of strings." };
@@ -37,7 +40,9 @@ export const executeCommandTool = defineTool({
   lengthFactor: 1.5,
   async run({ command, args = [], timeout_seconds = 300 }, call) {
     const timeoutSeconds = clamp(timeout_seconds, 1, 1800);
-    const wanted = { command, args, workingDirectory: folderOfApp(call.appId), timeoutSeconds };
+    const workingDirectory = folderOfApp(call.appId);
+    const program = separateProgram(command, args, workingDirectory);
+    const wanted = { ...program, workingDirectory, timeoutSeconds };
     // Asked before anything is claimed: the user may take minutes.
     const refusal = await askForApproval(wanted, call);
     if (refusal) throw new ToolFailure(refusal);
@@ -58,6 +63,17 @@ export const executeCommandTool = defineTool({
     return report;
   },
 });
+
+/** Models like to write a whole command line. Before the user is asked: he approves what runs. */
+function separateProgram(command: string, args: string[], folder: string) {
+  if (!/\s/.test(command) || existsSync(resolve(folder, command))) return { command, args };
+  const [program, ...ownArgs] = splitCommandLine(command) ?? [];
+  if (!program)
+    throw new Error(
+      'No shell reads the command. For a pipe, a variable or several commands call one: command "sh" with the args ["-c", "..."].',
+    );
+  return { command: program, args: [...ownArgs, ...args] };
+}
 
 async function askForApproval(command: Command, call: ToolCall): Promise<string | null> {
   if (call.isApproved || call.agentToolConsents?.[name] === "always") return null;
