@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { withTimeLimit } from "#host/base/time-limit.ts";
 import { listEnabledMcpServers } from "../mcp-servers.ts";
 import type { McpClients } from "../services.ts";
 import { defineTool } from "../tool-set/tool.ts";
@@ -24,9 +25,14 @@ export const createListMcpServersTool = (clients: McpClients) =>
     },
   });
 
+/** A server may take a minute to start, and the others are of use meanwhile. */
+const longestWaitMs = 10_000;
+
 async function statusOf(clients: McpClients, serverId: number): Promise<string> {
   try {
-    const names = Object.keys(await clients.listTools(serverId));
+    const listing = clients.listTools(serverId);
+    const silence = "no answer yet; it may still be starting";
+    const names = Object.keys(await withTimeLimit(listing, longestWaitMs, silence));
     return names.length > 0 ? `Tools: ${names.join(", ")}` : "No tools";
   } catch (error) {
     return `Status: Offline (${errorMessage(error)})`;

@@ -1,4 +1,4 @@
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { agentContracts } from "#bridge/contracts/agent.ts";
 import { db, mcpServers, messages } from "#host/core/database/index.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -145,21 +145,35 @@ test("the questionnaire reaches the user only when the window can show it", asyn
   expect(skipped).toBe("No response received from the user.");
 });
 
-test("list_mcp_servers lists the enabled servers, also one that can't start", async () => {
-  const rows = ["Docs", "Broken", "Off"].map((name) => ({
+test("list_mcp_servers lists the enabled servers, also one that fails or is silent", async ({
+  onTestFinished,
+}) => {
+  const rows = ["Docs", "Broken", "Silent", "Off"].map((name) => ({
     name,
     transport: "http" as const,
     enabled: name !== "Off",
   }));
-  const [docs] = db.insert(mcpServers).values(rows).returning().all();
+  const [docs, broken] = db.insert(mcpServers).values(rows).returning().all();
   const tool = { inputSchema: {}, execute: async () => "" };
   const mcp: AgentServices["mcp"] = {
-    listTools: async (id) =>
-      id === docs?.id ? { search: tool, read: tool } : Promise.reject(new Error("refused")),
+    async listTools(id) {
+      if (id === docs?.id) return { search: tool, read: tool };
+      if (id === broken?.id) throw new Error("refused");
+      return new Promise(() => {});
+    },
   };
-  expect(
-    await startTestTurn(host, host.addApp(), { services: { mcp } }).call("list_mcp_servers"),
-  ).toBe(
-    'Available MCP Servers:\n- "Docs": Tools: search, read\n- "Broken": Status: Offline (refused)',
+  const turn = startTestTurn(host, host.addApp(), { services: { mcp } });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const listing = turn.call("list_mcp_servers");
+  await expect.poll(() => vi.getTimerCount()).toBe(1);
+  vi.runAllTimers();
+  expect(await listing).toBe(
+    [
+      "Available MCP Servers:",
+      '- "Docs": Tools: search, read',
+      '- "Broken": Status: Offline (refused)',
+      '- "Silent": Status: Offline (no answer yet; it may still be starting)',
+    ].join("\n"),
   );
 });

@@ -257,8 +257,9 @@ test("what is too long is shortened by meaning, and says how to get the rest", a
   });
   const hits = await call("grep", { query: "total" });
   expect(hits.length).toBeLessThanOrEqual(8000);
-  expect(hits).toMatch(/^1312 matches in 14 files:\nsrc\/long.ts: 1000\nsrc\/part-0.ts: 1\n/);
-  expect(hits).toMatch(/package-lock.json: 300\n\nsrc\/long.ts:1: const total[^]*with path in one/);
+  expect(hits).toMatch(/^1012 matches in 13 files:\nsrc\/long.ts: 1000\nsrc\/part-0.ts: 1\n/);
+  expect(hits).toMatch(/\n\nsrc\/long.ts:1: const total[^]*\[Also in package-lock.json\. [^\n]*$/);
+  expect(await call("grep", { query: "total", path: "package-lock.json" })).toContain(':1: "total');
   expect((await call("grep", { query: "total", path: "src/part-3.ts" })).split("\n")).toHaveLength(
     1,
   );

@@ -8,13 +8,21 @@ type Hits = Awaited<ReturnType<typeof searchLines>>;
 
 const maxLineLength = 240;
 
-/** One line for each match; over `maxLength` still every file, with the number of its matches. */
+/**
+ * One line for each match; over `maxLength` still every file, with the number of its matches. Lock
+ * files and the like are left out beside others: one may hold more matches than the whole code.
+ */
 export function formatSearchHits(hits: Hits, maxLength: number): string {
-  const files = hits.toSorted(
-    (a, b) =>
-      Number(isGeneratedFile(a.path)) - Number(isGeneratedFile(b.path)) ||
-      a.path.localeCompare(b.path),
-  );
+  const written = hits.filter(({ path }) => !isGeneratedFile(path));
+  if (written.length === 0 || written.length === hits.length) return formatFiles(hits, maxLength);
+  const generated = hits.filter((hit) => !written.includes(hit)).map(({ path }) => path);
+  const shown = generated.length > 3 ? `${generated.length} generated files` : generated.join(", ");
+  const note = `[Also in ${shown}. Search there with path.]`;
+  return `${formatFiles(written, maxLength - note.length - 1)}\n${note}`;
+}
+
+function formatFiles(hits: Hits, maxLength: number): string {
+  const files = hits.toSorted((a, b) => a.path.localeCompare(b.path));
   const matches = files.flatMap(({ path, lines }) =>
     lines.map(({ line, text, at }) => `${path}:${line}: ${partAround(text, at)}`),
   );
