@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { applySearchReplaceBlocks } from "./search-replace.ts";
+import { applySearchReplaceBlock, applySearchReplaceBlocks } from "./search-replace.ts";
 
 const block = (search: string, replace: string) =>
   `<<<<<<< SEARCH\n${search}\n=======\n${replace}\n>>>>>>> REPLACE\n`;
@@ -42,6 +42,18 @@ test("keeps the line ends of the file, whatever the model writes", () => {
   expect(applySearchReplaceBlocks("one\ntwo\n", edit.replaceAll("\n", "\r\n")).content).toBe(
     "1\n2\n",
   );
+});
+
+test.each([
+  ["one\r\ntwo\nthree\r\n", "two\nthree", "2\n3", "one\r\n2\n3\r\n"],
+  ["one\r\ntwo\nthree\r\n", "one\ntwo", "1\n2", "1\r\n2\nthree\r\n"],
+  ["one\ntwo", "one\r\ntwo", "1\r\n2", "1\n2"],
+  ["one\r\ntwo\r\n", "\ntwo\n", "\n", "one\r\n"],
+])("%j, with %j replaced by %j, becomes %j", (content, search, replace, result) => {
+  expect(applySearchReplaceBlock(content, search, replace)).toEqual({
+    success: true,
+    content: result,
+  });
 });
 
 test("finds code that the model has escaped, unless the file holds it so", () => {

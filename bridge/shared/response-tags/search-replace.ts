@@ -29,9 +29,6 @@ const openingMarker = /<{5}\s*(?:SEARCH|ORIGINAL):?[^\S\n]*(?=\n)/i;
 const divider = /\n={5,}[^\S\n]*(?=\n|$)/;
 const closingMarker = /\n>{5,}\s*(?:REPLACE|UPDATED)/i;
 
-const loneLineFeed = /(?<!\r)\n/;
-const loneLineFeeds = /(?<!\r)\n/g;
-
 /**
  * Cuts at the closing markers first, so that no block can swallow the next one and the scan stays
  * linear. Null stands for a malformed block.
@@ -62,33 +59,51 @@ export function parseSearchReplaceBlocks(body: string): SearchReplaceBlock[] {
   return scanBlocks(body).filter((block) => block !== null);
 }
 
-/** Replaces the one exact occurrence of `search`; the replacement is taken literally. */
+const withPlainLineEnds = (text: string) => text.replaceAll("\r\n", "\n");
+
+/**
+ * Replaces the one exact occurrence of `search`; the replacement is taken literally. Line ends match
+ * whatever they are, and stay as the file has them.
+ */
 export function applySearchReplaceBlock(
   content: string,
   search: string,
   replace: string,
 ): BlockResult {
   if (search === "") return { success: false, error: "Search text is empty" };
-  // Models write plain line ends, also for files of Windows.
-  if (content.includes("\r\n") && loneLineFeed.test(search + replace)) {
-    const [from = "", to = ""] = [search, replace].map((text) =>
-      text.replaceAll(loneLineFeeds, "\r\n"),
-    );
-    const result = applySearchReplaceBlock(content, from, to);
-    if (result.success) return result;
-  }
-  const around = content.split(search);
+  const plainSearch = withPlainLineEnds(search);
+  const plainContent = withPlainLineEnds(content);
+  const around = plainContent.split(plainSearch);
   const matches = around.length - 1;
-  if (matches === 1) return { success: true, content: around.join(replace) };
+  if (matches === 1) {
+    const start = around[0]?.length ?? 0;
+    const [from, to] = [start, start + plainSearch.length].map((at) => atLineEndsOf(content, at));
+    const replaced = content.slice(from, to);
+    const lineEnd = /\r?\n/.exec(replaced)?.[0] ?? /\r?\n/.exec(content)?.[0] ?? "\n";
+    const replacement = withPlainLineEnds(replace).replaceAll("\n", lineEnd);
+    return { success: true, content: content.slice(0, from) + replacement + content.slice(to) };
+  }
   // Models escape the brackets of code now and then, in both texts.
   const decoded = decodeXmlText(search);
-  if (matches === 0 && decoded !== search && content.split(decoded).length === 2)
+  if (
+    matches === 0 &&
+    decoded !== search &&
+    plainContent.split(withPlainLineEnds(decoded)).length === 2
+  )
     return applySearchReplaceBlock(content, decoded, decodeXmlText(replace));
   const problem =
     matches === 0
       ? "Search text was not found in the file."
-      : `Search text matches ${matches} locations in the file; it must match exactly once. It begins in the lines ${linesOf(search, around).join(", ")}.`;
+      : `Search text matches ${matches} locations in the file; it must match exactly once. It begins in the lines ${linesOf(plainSearch, around).join(", ")}.`;
   return { success: false, error: `${problem} Search text:\n${search}` };
+}
+
+/** The place in a text whose place with plain line ends is given. */
+function atLineEndsOf(text: string, plainPlace: number): number {
+  let place = plainPlace;
+  for (let end = text.indexOf("\r\n"); end >= 0 && end < place; end = text.indexOf("\r\n", end + 2))
+    place++;
+  return place;
 }
 
 /** The line of each occurrence, from the texts around them. */
