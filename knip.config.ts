@@ -27,5 +27,5 @@ export default {
     "pptx2json",
     "stacktrace-js",
   ],
-  ignoreBinaries: ["dbus-run-session", "mount", "openbox", "soffice", "umount", "Xvfb"],
+  ignoreBinaries: ["dbus-run-session", "mount", "openbox", "openssl", "soffice", "umount", "Xvfb"],
 } satisfies KnipConfig;

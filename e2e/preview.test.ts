@@ -152,6 +152,13 @@ test("a syntax error and a thrown error show their place, and go to the model", 
   await button("Fix error with AI").click();
   await expect.poll(prompts).toMatch(/Fix error: Error No tide table.*Index\.tsx:4:\d+/);
 
+  // A reload must not lead back into the process that hangs.
+  writeIndex("Hot room", "if (location) for (;;);");
+  await see(banner).toContainText("The page has stopped responding.");
+  writeIndex("Cool room");
+  await button("Refresh preview").click();
+  await see(frame().getByRole("heading")).toHaveText("Cool room");
+
   // Vite bundles a package when it is first imported, and fails the page's requests meanwhile.
   writeIndex(
     "Hot room",

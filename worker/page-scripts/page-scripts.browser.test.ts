@@ -75,7 +75,7 @@ beforeAll(async () => {
         fixedHeaders: {},
       }),
       serviceWorker: resources.get("velkrin-studio-sw.js"),
-      injectHTML: createInjector(resources, "", () => {}),
+      injector: createInjector(resources, "", () => {}),
     }),
   );
   panelUrl = await listen(

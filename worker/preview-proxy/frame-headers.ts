@@ -4,16 +4,54 @@ import type { IncomingHttpHeaders } from "node:http";
 const PROXY_FRAME_ANCESTORS_CSP =
   "frame-ancestors 'self' file: http://localhost:* http://127.0.0.1:* http://morvint-studio.localhost";
 
+/**
+ * Without this, all apps would share one process of the browser, since they differ only by their
+ * ports: an endless loop in one of them would leave every preview blank, also after a reload.
+ */
+export const ownProcess = { "origin-agent-cluster": "?1" };
+
 /** A response's headers, changed so that the app works in a frame of another site. */
-export function headersForFrame(headers: IncomingHttpHeaders): NodeJS.Dict<string | string[]> {
+export function headersForFrame(
+  headers: IncomingHttpHeaders,
+  scriptNonce?: string,
+): NodeJS.Dict<string | string[]> {
   const cookies = headers["set-cookie"];
+  const own = [headers["content-security-policy"] ?? []].flat().join();
   // A browser enforces every policy, so the app's own keep applying beside ours.
-  const policies = [headers["content-security-policy"] ?? [], PROXY_FRAME_ANCESTORS_CSP].flat();
+  const policies = own.split(",").map((policy) => policyForFrame(policy, scriptNonce));
   return {
     ...headers,
     ...(cookies && { "set-cookie": cookies.map(rewriteCookieForIframe) }),
-    "content-security-policy": policies,
+    "content-security-policy": [...policies.filter(Boolean), PROXY_FRAME_ANCESTORS_CSP],
+    ...ownProcess,
   };
+}
+
+/** The app's policy without its choice of frames, and with our own scripts where they have a nonce. */
+function policyForFrame(policy: string, scriptNonce: string | undefined): string {
+  const directives = new Map(
+    policy.split(";").flatMap((text) => {
+      const [name, ...sources] = text.trim().split(/\s+/);
+      return name ? [[name.toLowerCase(), sources] as const] : [];
+    }),
+  );
+  directives.delete("frame-ancestors");
+  const scripts = ["script-src-elem", "script-src", "default-src"]
+    .map((name) => directives.get(name))
+    .find((sources) => sources !== undefined);
+  if (scriptNonce && scripts && !allowsInline(scripts)) {
+    const kept = scripts.filter((source) => source !== "'none'");
+    directives.set("script-src-elem", [...kept, `'nonce-${scriptNonce}'`]);
+  }
+  return [...directives].map(([name, sources]) => [name, ...sources].join(" ")).join("; ");
+}
+
+/** A nonce or hash takes the effect from "unsafe-inline", and would here keep out the app's scripts. */
+function allowsInline(sources: readonly string[]): boolean {
+  return (
+    sources.includes("'unsafe-inline'") &&
+    !sources.some((source) => /^'(?:nonce-|sha\d+-|strict-dynamic')/.test(source))
+  );
 }
 
 /** Browsers accept `SameSite=None` only with `Secure`, and that from localhost without TLS. */

@@ -18,6 +18,6 @@ const resources = readResources(data.pageScriptsFolder, log);
 const options = {
   upstream,
   serviceWorker: resources.get("velkrin-studio-sw.js"),
-  injectHTML: createInjector(resources, data.authBootstrapToken, log),
+  injector: createInjector(resources, data.authBootstrapToken, log),
 };
 report(await listenWithFallback(() => createProxyServer(options), data, log));

@@ -1,4 +1,4 @@
-import { posix } from "node:path";
+import { randomUUID } from "node:crypto";
 import type { ResourceName, Resources } from "./resources.ts";
 
 interface InjectedScript {
@@ -52,20 +52,26 @@ const scripts: InjectedScript[] = [
   },
 ];
 
-/** True for the paths that may be a document. Only their responses are asked for uncompressed. */
-export function needsInjection(path: string): boolean {
-  const extension = path.endsWith("/") ? "" : posix.extname(path).toLowerCase();
-  return extension === "" || extension === ".html";
+export interface Injector {
+  /** The scripts carry it, for apps that allow scripts only by name. */
+  nonce: string;
+  /** Puts the page scripts in front of all scripts of a document. */
+  injectHTML(html: string): string;
 }
 
-/** Returns the function that puts the page scripts in front of all scripts of a document. */
-export function createInjector(resources: Resources, token: string, log: (line: string) => void) {
+export function createInjector(
+  resources: Resources,
+  token: string,
+  log: (line: string) => void,
+): Injector {
+  const nonce = randomUUID();
   const element = ({ name, whenMissing, missingLevel, tokenAttribute }: InjectedScript) => {
     const text = resources.get(name);
     const notice = JSON.stringify(`[proxy-worker] ${whenMissing}`);
-    if (!text) return `<script>console.${missingLevel ?? "warn"}(${notice});</script>`;
+    if (!text)
+      return `<script nonce="${nonce}">console.${missingLevel ?? "warn"}(${notice});</script>`;
     const attribute = tokenAttribute ? ` ${tokenAttribute}="${escapeAttribute(token)}"` : "";
-    return `<script${attribute}>${text}</script>`;
+    return `<script nonce="${nonce}"${attribute}>${text}</script>`;
   };
   const forAnyPage = scripts.map(element).join("\n");
   const forLegacyPage = scripts
@@ -73,7 +79,7 @@ export function createInjector(resources: Resources, token: string, log: (line: 
     .map(element)
     .join("\n");
 
-  return function injectHTML(html: string): string {
+  const injectHTML = (html: string): string => {
     const isLegacy = html.includes("window-error") && html.includes("unhandled-rejection");
     const elements = isLegacy ? forLegacyPage : forAnyPage;
     log(
@@ -90,6 +96,7 @@ export function createInjector(resources: Resources, token: string, log: (line: 
     const end = head.index + head[0].length;
     return `${html.slice(0, end)}\n${elements}${html.slice(end)}`;
   };
+  return { nonce, injectHTML };
 }
 
 function escapeAttribute(text: string): string {

@@ -2,14 +2,14 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { Duplex } from "node:stream";
 import { buffer } from "node:stream/consumers";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { headersForFrame } from "./frame-headers.ts";
-import { needsInjection } from "./inject.ts";
+import { headersForFrame, ownProcess } from "./frame-headers.ts";
+import type { Injector } from "./inject.ts";
 import type { Upstream } from "./upstream.ts";
 
 export interface ProxyOptions {
   upstream: Upstream;
   serviceWorker: string | undefined;
-  injectHTML(html: string): string;
+  injector: Injector;
 }
 
 const serviceWorkerPath = "/velkrinStudio-sw.js";
@@ -17,6 +17,13 @@ const serviceWorkerPath = "/velkrinStudio-sw.js";
 /** A site that points its own name at this machine must not read the app through the proxy. */
 const isLoopbackHost = ({ headers }: IncomingMessage) =>
   /^(([\w-]+\.)*localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/i.test(headers.host ?? "");
+
+/**
+ * Only a page gets the page scripts. What an app fetches stays as it is: the scripts would fill it
+ * with text, and they hold tokens that are kept from the app.
+ */
+const isPageLoad = ({ headers }: IncomingMessage) =>
+  /^(?:document|iframe|frame)$/.test(String(headers["sec-fetch-dest"]));
 
 export function createProxyServer(options: ProxyOptions): Server {
   // Cookies are shared by all ports of localhost and add up; the app's server has its own limit.
@@ -57,15 +64,15 @@ function sendServiceWorker(response: ServerResponse, { serviceWorker }: ProxyOpt
 function forwardRequest(
   request: IncomingMessage,
   response: ServerResponse,
-  { upstream, injectHTML }: ProxyOptions,
+  { upstream, injector }: ProxyOptions,
 ): void {
   const target = upstream.buildTargetURL(request.url ?? "/");
-  const mayBeDocument = needsInjection(target.pathname);
+  const isPage = isPageLoad(request);
   const headers = upstream.requestHeaders(request.headers);
   const referer = URL.parse(headers.referer ?? "");
   if (referer) headers.referer = upstream.origin + referer.pathname + referer.search;
   else delete headers.referer;
-  if (mayBeDocument) {
+  if (isPage) {
     delete headers["accept-encoding"];
     delete headers["if-none-match"];
   }
@@ -77,8 +84,8 @@ function forwardRequest(
     sendText(response, 502, `Upstream error: ${message || code}`);
   });
   outgoing.on("response", (incoming) => {
-    if (mayBeDocument && /text\/html/i.test(incoming.headers["content-type"] ?? "")) {
-      sendInjected(incoming, response, injectHTML).catch((error: unknown) =>
+    if (isPage && /text\/html/i.test(incoming.headers["content-type"] ?? "")) {
+      sendInjected(incoming, response, injector).catch((error: unknown) =>
         sendText(response, 500, `Injection failed: ${errorMessage(error)}`),
       );
       return;
@@ -97,10 +104,10 @@ function forwardRequest(
 async function sendInjected(
   incoming: IncomingMessage,
   response: ServerResponse,
-  injectHTML: ProxyOptions["injectHTML"],
+  { injectHTML, nonce }: Injector,
 ): Promise<void> {
   const body = Buffer.from(injectHTML((await buffer(incoming)).toString()));
-  const headers = headersForFrame(incoming.headers);
+  const headers = headersForFrame(incoming.headers, nonce);
   // The document holds this proxy's token: a copy from the cache would hold that of an earlier one.
   for (const name of ["etag", "last-modified", "expires", "content-encoding", "transfer-encoding"])
     delete headers[name];
@@ -138,5 +145,5 @@ function forwardUpgrade(
 function sendText(response: ServerResponse, status: number, text: string): void {
   // Half a response must not pass for a whole one.
   if (response.headersSent) response.destroy();
-  else response.writeHead(status, { "content-type": "text/plain" }).end(text);
+  else response.writeHead(status, { "content-type": "text/plain", ...ownProcess }).end(text);
 }

@@ -2,6 +2,9 @@ import http, { type ClientRequest, type IncomingHttpHeaders } from "node:http";
 import https from "node:https";
 import type { ProxyWorkerData } from "#bridge/shared/preview-proxy.ts";
 
+/** Development servers on this machine sign their certificates themselves. */
+const ownMachine = /^(?:(?:.+\.)?localhost|127(?:\.\d+){3}|\[::1\])$/;
+
 /** The one server that the proxy forwards to. */
 export class Upstream {
   readonly #base: URL;
@@ -49,7 +52,12 @@ export class Upstream {
   }
 
   request(target: URL, method: string | undefined, headers: IncomingHttpHeaders): ClientRequest {
-    const options = { method, headers, ...(this.#address && { hostname: this.#address }) };
+    const options = {
+      method,
+      headers,
+      rejectUnauthorized: !ownMachine.test(target.hostname),
+      ...(this.#address && { hostname: this.#address }),
+    };
     return (target.protocol === "https:" ? https : http).request(target, options);
   }
 }

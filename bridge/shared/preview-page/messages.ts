@@ -82,6 +82,7 @@ const pageMessageSchema = z.discriminatedUnion("type", [
   message(["network-request"], request),
   message(["network-response"], { ...finishedRequest, statusText: optionalText }),
   message(["network-error"], { ...finishedRequest, error: optionalText }),
+  message(["morvint-page-responds"], {}),
   message(["velkrin-studio-component-selector-initialized"], {}),
   message(["velkrin-studio-select-component-shortcut"], {}),
   message(["velkrin-studio-component-selected"], {
@@ -152,6 +153,7 @@ export type RecorderCommand =
 /** From the panel to the page. */
 export type PanelMessage =
   | { type: "navigate"; payload: { url?: string; direction?: "backward" | "forward" } }
+  | { type: "morvint-does-page-respond" }
   | { type: "activate-velkrin-studio-component-selector" }
   | { type: "deactivate-velkrin-studio-component-selector" }
   | { type: "clear-velkrin-studio-component-overlays" }

@@ -1,6 +1,8 @@
+import { execFileSync } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer, get, type IncomingMessage, type RequestOptions } from "node:http";
+import { createServer as createSecureServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import { networkInterfaces, tmpdir } from "node:os";
 import { join } from "node:path";
@@ -21,7 +23,7 @@ const app = createServer(({ url = "", headers }, response) => {
   response.writeHead(Number(query.get("status") ?? 200), {
     "content-type": body === null ? "application/json" : "text/html",
     etag: "1",
-    "content-security-policy": "img-src 'self'",
+    "content-security-policy": query.get("csp") ?? "img-src 'self'",
     "set-cookie": ["sid=1; Path=/; SameSite=Lax; Secure; HttpOnly", "a=1;;"],
   });
   if (query.has("break")) response.write("half", () => response.destroy());
@@ -58,7 +60,9 @@ async function request(path: string, options: RequestOptions = {}) {
   return { status: response.statusCode, headers: response.headers, body: await text(response) };
 }
 
-const page = (html: string, more = "") => request(`/?body=${encodeURIComponent(html)}${more}`);
+const asPage = { headers: { "sec-fetch-dest": "iframe" } };
+const page = (html: string, more = "") =>
+  request(`/?body=${encodeURIComponent(html)}${more}`, asPage);
 
 beforeAll(async () => {
   writeFileSync(join(pageScriptsFolder, "velkrin-studio-recorder-client.js"), "record('$&')");
@@ -77,9 +81,9 @@ test("a document gets the page scripts before its own, and is never cached", asy
     "<HEAD lang=é><script>own()</script>",
     "&status=404",
   );
-  expect(body).toMatch(/^<HEAD lang=é>\n<script>.*<\/script><script>own\(\)<\/script>$/s);
+  expect(body).toMatch(/^<HEAD lang=é>\n<script nonce=".*<\/script><script>own\(\)<\/script>$/s);
   expect(body).toContain(
-    `<script data-velkrin-studio-recorder-token="a&quot;&lt;b&gt;&amp;">record('$&')</script>`,
+    ` data-velkrin-studio-recorder-token="a&quot;&lt;b&gt;&amp;">record('$&')</script>`,
   );
   expect(body).toContain('console.warn("[proxy-worker] velkrin-studio shim was not injected.")');
   expect(status).toBe(404);
@@ -95,6 +99,42 @@ test.each([
   ["that brings its own error shim", "<head>window-error unhandled-rejection", 8],
 ])("a document %s", async (_what, html, count) => {
   expect((await page(html)).body.match(/^<script/gm)).toHaveLength(count);
+});
+
+test("what an app fetches stays as it is", async () => {
+  const headers = { "sec-fetch-dest": "empty" };
+  expect((await request("/?body=<head>", { headers })).body).toBe("<head>");
+});
+
+test.each([
+  ["default-src 'self'; frame-ancestors 'none'", "default-src 'self'; script-src-elem 'self' OURS"],
+  ["script-src 'none'", "script-src 'none'; script-src-elem OURS"],
+  ["script-src 'unsafe-inline'", "script-src 'unsafe-inline'"],
+  [
+    "script-src 'unsafe-inline' 'nonce-a'",
+    "script-src 'unsafe-inline' 'nonce-a'; script-src-elem 'unsafe-inline' 'nonce-a' OURS",
+  ],
+])("a page with the policy %s shows in the frame, with our scripts", async (policy, changed) => {
+  const { body, headers } = await page("<head>", `&csp=${encodeURIComponent(policy)}`);
+  const ours = `'nonce-${/nonce="([^"]+)"/.exec(body)?.[1]}'`;
+  expect(String(headers["content-security-policy"]).replace(/, frame-ancestors .*/, "")).toBe(
+    changed.replace("OURS", ours),
+  );
+});
+
+test("a development server may have signed its certificate itself", async () => {
+  const file = (name: string) => join(pageScriptsFolder, name);
+  const certificate =
+    "req -x509 -nodes -newkey ec -pkeyopt ec_paramgen_curve:P-256 -subj /CN=localhost";
+  const files = ["-keyout", file("key.pem"), "-out", file("certificate.pem")];
+  execFileSync("openssl", [...certificate.split(" "), ...files], { stdio: "ignore" });
+  const [key, cert] = [readFileSync(file("key.pem")), readFileSync(file("certificate.pem"))];
+  const server = createSecureServer({ key, cert }, (_request, response) => response.end("Safe"));
+  await once(server.listen(0, "localhost"), "listening");
+  const { port } = server.address() as AddressInfo;
+  const { port: proxyPort } = await startProxy({ targetOrigin: `https://localhost:${port}` });
+  expect((await request("/", { port: proxyPort })).body).toBe("Safe");
+  server.close();
 });
 
 test("every response is made to work in the window's frame", async () => {
@@ -138,6 +178,8 @@ test("the app sees requests of its page as its own, and those of other sites as 
     referer: `${origin}/from?x`,
     "accept-encoding": "gzip",
   });
+  expect(await seen("/about")).toHaveProperty("accept-encoding");
+  Object.assign(headers, asPage.headers);
   expect(await seen("/about")).not.toHaveProperty("accept-encoding");
   headers.origin = "http://localhost:1";
   expect(await seen("/about")).toMatchObject({ origin: "null" });

@@ -54,9 +54,10 @@ export function addRunnableApp(
     stop: () => window.request(appContracts.stopApp, { appId }),
     restart: (options: { removeNodeModules?: boolean; recreateSandbox?: boolean } = {}) =>
       window.request(appContracts.restartApp, { appId, ...options }),
-    /** Through the address that windows are given. */
+    /** Through the address that windows are given, as one of their frames. */
     async get(path = "/"): Promise<string> {
-      return (await fetch((await snapshot()).url?.appUrl + path)).text();
+      const headers = { "sec-fetch-dest": "iframe" };
+      return (await fetch((await snapshot()).url?.appUrl + path, { headers })).text();
     },
     /** What of the server with this process id is still there. */
     async remains(pid: number): Promise<string[]> {

@@ -49,10 +49,12 @@ async function whyNotUp(
   const { originalUrl } = run.proxy;
   try {
     const limit = AbortSignal.any([signal, AbortSignal.timeout(probeLimitMs)]);
-    const response = await fetch(originalUrl, { signal: limit, redirect: "manual" });
+    // Through the proxy, which knows a sandbox's token and takes a certificate of this machine.
+    const response = await fetch(run.proxy.url, { signal: limit, redirect: "manual" });
     await response.body?.cancel();
-    return undefined;
+    if (response.status !== 502) return undefined;
   } catch {
-    return `the dev server at ${originalUrl} isn't responding to requests`;
+    // It does not respond in time.
   }
+  return `the dev server at ${originalUrl} isn't responding to requests`;
 }

@@ -11,6 +11,7 @@ const summaryLength = 250;
 
 const sources: Record<PreviewError["source"], { label?: string; tip: string }> = {
   "preview-app": { tip: "Check if restarting the app fixes the error." },
+  "stuck-page": { tip: "It may be in an endless loop. Refresh the preview to end it." },
   "velkrin-studio-app": {
     label: "Internal Morvint Studio error",
     tip: "Try restarting the Morvint Studio app or restarting your computer to see if that fixes the error.",
@@ -53,7 +54,7 @@ export function PreviewErrorBanner({
           {isExpanded ? message : summarize(message)}
         </button>
         <p className="mt-1 text-small text-2">Tip: {isDocker ? dockerTip : sources[source].tip}</p>
-        {source === "preview-app" && !isDocker && (
+        {(source === "preview-app" || source === "stuck-page") && !isDocker && (
           <div className="mt-2 flex gap-2">
             <Button
               variant="ink"

@@ -12,6 +12,7 @@ import {
   thrownError,
 } from "./log-entries.ts";
 import { usePageLog } from "./use-page-log.ts";
+import { useStuckPage } from "./use-stuck-page.ts";
 
 /** Takes in what the page reports by itself: where it is, what it logs and what fails in it. */
 export function usePageReports(appId: number, appUrl: string) {
@@ -25,6 +26,14 @@ export function usePageReports(appId: number, appUrl: string) {
     send({ type: "IFRAME_ERROR", source: "preview-app", message });
     log({ type: "client", level: "error", message: logged });
   };
+  const stuckPage = useStuckPage({
+    onStuck() {
+      const message = "The page has stopped responding.";
+      send({ type: "IFRAME_ERROR", source: "stuck-page", message });
+      log({ type: "client", level: "error", message });
+    },
+    onRecovered: () => send({ type: "PAGE_RECOVERED" }),
+  });
   const ifInApp = (address: string, follow: (url: string) => void) => {
     const url = URL.parse(address, appUrl);
     if (url?.origin === new URL(appUrl).origin && /^https?:$/.test(url.protocol)) follow(url.href);
@@ -33,6 +42,7 @@ export function usePageReports(appId: number, appUrl: string) {
   usePreviewPageMessages({
     "velkrin-studio-document-loaded"({ payload: { newUrl, historyEffect } }) {
       hasAnnounced.current = true;
+      stuckPage.watch();
       send({ type: "IFRAME_LOADED" });
       ifInApp(newUrl, (url) =>
         send({ type: "NAVIGATED_IN_APP", kind: "documentLoad", url, historyEffect }),
@@ -58,7 +68,10 @@ export function usePageReports(appId: number, appUrl: string) {
   return {
     /** The load event comes after a page's start-up errors, and must not clear those. */
     onLoad() {
-      if (!hasAnnounced.current) send({ type: "IFRAME_LOADED" });
+      if (!hasAnnounced.current) {
+        stuckPage.unwatch();
+        send({ type: "IFRAME_LOADED" });
+      }
       hasAnnounced.current = false;
     },
   };

@@ -24,11 +24,8 @@ let page: Frame;
 
 beforeAll(async () => {
   await buildPageScripts(folder);
-  inject = createInjector(
-    readResources(folder, () => {}),
-    token,
-    () => {},
-  );
+  const resources = readResources(folder, () => {});
+  inject = createInjector(resources, token, () => {}).injectHTML;
   browser = await chromium.launch({ executablePath: findBrowser()?.path });
   panel = await browser.newPage({ serviceWorkers: "block" });
   panel.setDefaultTimeout(30_000);

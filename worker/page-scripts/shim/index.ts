@@ -1,4 +1,5 @@
 // Keeps the panel in step with the page's address, and reports the page's errors.
+import { onPanelMessages, postToPanel } from "../panel.ts";
 import { reportErrorOverlays } from "./error-overlay.ts";
 import { reportErrors } from "./errors.ts";
 import { reportFailedModules } from "./failed-modules.ts";
@@ -10,4 +11,7 @@ if (window.parent !== window) {
   reportErrors();
   reportErrorOverlays();
   reportFailedModules();
+  onPanelMessages({
+    "morvint-does-page-respond": () => postToPanel({ type: "morvint-page-responds" }),
+  });
 }

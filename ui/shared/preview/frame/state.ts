@@ -2,8 +2,11 @@ import type { HistoryEffect, PanelMessage } from "#bridge/shared/preview-page/me
 
 export interface PreviewError {
   message: string;
-  /** The page reported it, the app's run failed, or files did not reach the cloud sandbox. */
-  source: "preview-app" | "velkrin-studio-app" | "velkrin-studio-sync";
+  /**
+   * The page reported it or no longer responds, the app's run failed, or files did not reach the
+   * cloud sandbox.
+   */
+  source: "preview-app" | "stuck-page" | "velkrin-studio-app" | "velkrin-studio-sync";
 }
 
 /** What a window knows about the preview frame of one app. */
@@ -58,7 +61,7 @@ export type PreviewIframeEvent =
   | { type: "RUNTIME_RESTARTED" | "RELOAD_REQUESTED" | "IFRAME_REPLACED" | "IFRAME_LOADED" }
   | ({ type: "IFRAME_ERROR" } & PreviewError)
   | { type: "SYNC_ERROR" | "APP_ERROR"; message: string }
-  | { type: "SYNC_RECOVERED" | "APP_ERROR_CLEARED" | "DISMISS" }
+  | { type: "SYNC_RECOVERED" | "PAGE_RECOVERED" | "APP_ERROR_CLEARED" | "DISMISS" }
   | { type: "SELECTOR_READY" | "PICKER_TOGGLED" | "PICKER_DEACTIVATED" | "SELECTION_RESTORED" };
 
 /** A message for the page; "restore-overlays" stands for the one that the selection calls for. */

@@ -117,10 +117,8 @@ const transitions: {
     state.error && state.error.source !== "velkrin-studio-sync"
       ? ignoredTransition(state, "higher-priority-error")
       : showError(state, { message, source: "velkrin-studio-sync" }),
-  SYNC_RECOVERED: (state) =>
-    state.error?.source === "velkrin-studio-sync"
-      ? clearError(state)
-      : ignoredTransition(state, "no-sync-error"),
+  SYNC_RECOVERED: (state) => clearErrorOf(state, "velkrin-studio-sync"),
+  PAGE_RECOVERED: (state) => clearErrorOf(state, "stuck-page"),
   IFRAME_LOADED: clearError,
   APP_ERROR_CLEARED: clearError,
   DISMISS: clearError,
@@ -182,6 +180,12 @@ function clearError(state: State): Result {
   return state.error
     ? appliedTransition(withoutError(state))
     : ignoredTransition(state, "no-preview-error");
+}
+
+function clearErrorOf(state: State, source: PreviewError["source"]): Result {
+  return state.error?.source === source
+    ? clearError(state)
+    : ignoredTransition(state, "no-such-preview-error");
 }
 
 function withoutError({ error: _error, ...state }: State): State {

@@ -1,0 +1,37 @@
+import { useEffect, useEffectEvent, useRef } from "react";
+import { usePostToPreviewPage, usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
+
+const checkEveryMs = 4_000;
+
+/** A single one may have been missed because the computer slept. */
+const missesUntilStuck = 2;
+
+/** Notices when the page no longer responds, and when it does again. */
+export function useStuckPage({ onStuck, onRecovered }: { onStuck(): void; onRecovered(): void }) {
+  const post = usePostToPreviewPage();
+  /** Null for a document without our scripts, which can't respond. */
+  const misses = useRef<number | null>(null);
+  const isStuck = () => (misses.current ?? 0) > missesUntilStuck;
+
+  const check = useEffectEvent(() => {
+    if (misses.current === null || document.hidden) return;
+    if (misses.current === 0) post({ type: "morvint-does-page-respond" });
+    const wasStuck = isStuck();
+    misses.current++;
+    if (!wasStuck && isStuck()) onStuck();
+  });
+  useEffect(() => {
+    const timer = setInterval(check, checkEveryMs);
+    return () => clearInterval(timer);
+  }, []);
+  usePreviewPageMessages({
+    "morvint-page-responds"() {
+      if (isStuck()) onRecovered();
+      misses.current = 0;
+    },
+  });
+  return {
+    watch: () => void (misses.current = 0),
+    unwatch: () => void (misses.current = null),
+  };
+}
