@@ -14,7 +14,7 @@ import { isToolCallingMode } from "../records/chat-mode.ts";
 import { messagesOf } from "../records/load-messages.ts";
 import { readStoredPrompt } from "./input/attachments.ts";
 import { buildUserMessage } from "./input/presentation.ts";
-import { mayHaveVision } from "./model-vision.ts";
+import { takesPictures } from "./refused-pictures.ts";
 import { type Turn, updateMessage } from "./turn.ts";
 
 /** Begins the prompt that asks for a summary of another chat, whose id follows. */
@@ -68,7 +68,7 @@ export async function buildTurnMessages(
   ].filter(Boolean);
   const history = await buildHistory(loadMessagesSinceCompaction(turn.chatId), {
     mode,
-    hasVision: mayHaveVision(turn.model),
+    withPictures: takesPictures(turn),
     reader: {
       hasTool: (name) => toolNames.includes(name),
       writesTags: mode === "build",
@@ -90,7 +90,7 @@ function cleanPrompt(text: string, mode: ChatMode): string {
 
 type HistoryOptions = Omit<Parameters<typeof buildConversation>[1], "presentPrompt"> & {
   mode: ChatMode;
-  hasVision: boolean;
+  withPictures: boolean;
   /** What the prompt of this id has told of files that had changed. */
   changedFiles?(id: number): string;
   inFolder: InFolder;
@@ -98,14 +98,14 @@ type HistoryOptions = Omit<Parameters<typeof buildConversation>[1], "presentProm
 
 function buildHistory(
   rows: HistoryRow[],
-  { mode, hasVision, changedFiles = () => "", inFolder, ...options }: HistoryOptions,
+  { mode, withPictures, changedFiles = () => "", inFolder, ...options }: HistoryOptions,
 ) {
   return inFolder((folder) =>
     buildConversation(rows, {
       ...options,
       async presentPrompt(stored, id) {
         const { text, attachments } = await readStoredPrompt(stored, folder);
-        const files = { folder, attachments, withImages: hasVision };
+        const files = { folder, attachments, withImages: withPictures };
         const message = await buildUserMessage(cleanPrompt(text, mode), files, mode);
         return surround(message, changedFiles(id), "");
       },
@@ -126,7 +126,7 @@ export async function estimateHistoryTokens(
   const usesTools = isToolCallingMode(mode);
   const history = await buildHistory([...rows, next], {
     mode,
-    hasVision: true,
+    withPictures: true,
     reader: {
       hasTool: () => usesTools,
       writesTags: !usesTools,

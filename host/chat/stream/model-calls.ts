@@ -20,7 +20,7 @@ import { isToolCallingMode } from "../records/chat-mode.ts";
 import type { ToolImage } from "./agent-tools.ts";
 import type { TurnContext } from "./context.ts";
 import { pauseWhenBusy } from "./event-loop-share.ts";
-import { noteMissingVision } from "./model-vision.ts";
+import { noteRefusedPictures } from "./refused-pictures.ts";
 import type { ModelStreamPart, ResponseWriter } from "./response-writer.ts";
 import type { Turn } from "./turn.ts";
 
@@ -63,7 +63,7 @@ export class ModelCalls {
   /** Written at the start of a step, where it can't land inside the model's own text. */
   readonly #notices: string[] = [];
   readonly #imageFallback = createImageFallback(() => {
-    noteMissingVision(this.#turn.model);
+    noteRefusedPictures(this.#turn);
     this.#notices.push(imagesOmittedOutput);
   });
 

@@ -131,4 +131,10 @@ test("a model that refuses images is asked again without them, and the user is t
   // The picture of the earlier prompt is not tried again.
   await chat.send("Go on");
   expect(JSON.stringify(model.requests.slice(3))).not.toContain(logo.data);
+
+  // It may have been this one picture that the model could not read.
+  const other = await openChat();
+  await other.chat.send("Look", options);
+  await other.chat.send("Go on");
+  expect(JSON.stringify(model.requests.at(-1))).toContain(logo.data);
 });
