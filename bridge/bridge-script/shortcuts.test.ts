@@ -28,7 +28,9 @@ test.each([
   expect(decideKeys(press(keys), false)).toBe(decision);
 });
 
-test("on macOS the command key takes the place of Ctrl", () => {
+test("on macOS the command key takes the place of Ctrl, and hides the application", () => {
   expect(decideKeys(press("Cmd+w"), true)).toBe("close");
+  expect(decideKeys(press("Cmd+h"), true)).toBeUndefined();
+  expect(decideKeys(press("Cmd+,"), true)).toBe("block");
   expect(decideKeys(press("Ctrl+n"), true)).toBeUndefined();
 });

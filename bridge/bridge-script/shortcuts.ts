@@ -40,6 +40,10 @@ const decisions = new Map<string, MenuCommand | "block">([
   ),
 ]);
 
+const macDecisions = new Map([...decisions, ["Mod+,", "block"], ["Mod+Y", "block"]] as const);
+// It hides the application.
+macDecisions.delete("Mod+H");
+
 interface KeyPress {
   key: string;
   ctrlKey: boolean;
@@ -57,5 +61,5 @@ export function decideKeys(press: KeyPress, isMac: boolean): MenuCommand | "bloc
     shiftKey && "Shift",
     key.length === 1 ? key.toUpperCase() : key,
   ];
-  return decisions.get(keys.filter(Boolean).join("+"));
+  return (isMac ? macDecisions : decisions).get(keys.filter(Boolean).join("+"));
 }

@@ -13,6 +13,18 @@ export function powerShellProgram(env?: NodeJS.ProcessEnv): string {
   return windowsSystemProgram("WindowsPowerShell\\v1.0\\powershell.exe", env);
 }
 
+/**
+ * A script that shows dialogs of the system, over all other windows as those of `$owner`. Windows
+ * hides the first window of a program that was started hidden, and so that one is empty.
+ */
+export function powerShellDialog(script: string): string[] {
+  return powerShellScript(`Add-Type -AssemblyName System.Windows.Forms
+$owner = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true; ShowInTaskbar = $false; Opacity = 0 }
+$owner.Show()
+$owner.Hide()
+${script}`);
+}
+
 /** Carries a script past every layer of quoting; give it its values as environment variables. */
 export function powerShellScript(script: string): string[] {
   const encoded = Buffer.from(script, "utf16le").toString("base64");

@@ -116,6 +116,7 @@ export class DesktopShell implements Shell {
           logger.error(`Window ${window.id} could not be opened again:`, error),
         );
     });
+    browser.on("quit", () => this.quit());
     browser.on("lost", () => void this.#giveUp(options.name));
   }
 

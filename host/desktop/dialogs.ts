@@ -1,5 +1,5 @@
 import { createLogger } from "#host/base/logging.ts";
-import { powerShellProgram, powerShellScript } from "#host/base/windows-programs.ts";
+import { powerShellDialog, powerShellProgram } from "#host/base/windows-programs.ts";
 import { chooseFile } from "./file-dialogs.ts";
 import { messageBoxPage } from "./message-box.ts";
 import { type System, thisSystem } from "./system.ts";
@@ -46,7 +46,7 @@ export async function showErrorWithoutBrowser(
     if (platform !== "win32")
       return run("zenity", ["--error", "--no-markup", `--title=${title}`, `--text=${text}`]);
     const env = { ALERT_TITLE: title, ALERT_TEXT: text };
-    return run(powerShellProgram(), powerShellScript(windowsAlert), { env });
+    return run(powerShellProgram(), powerShellDialog(windowsAlert), { env });
   };
   await show().catch(() => {});
 }
@@ -55,5 +55,4 @@ const macAlert = `on run argv
   display alert (item 1 of argv) message (item 2 of argv) as critical
 end run`;
 
-const windowsAlert = `Add-Type -AssemblyName System.Windows.Forms
-[System.Windows.Forms.MessageBox]::Show($env:ALERT_TEXT, $env:ALERT_TITLE, "OK", "Error")`;
+const windowsAlert = `[System.Windows.Forms.MessageBox]::Show($owner, $env:ALERT_TEXT, $env:ALERT_TITLE, "OK", "Error")`;

@@ -4,7 +4,7 @@ import { fileURLToPath } from "node:url";
 import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { ProgramResult, RunProgram } from "#host/base/run-program.ts";
-import { powerShellProgram, powerShellScript } from "#host/base/windows-programs.ts";
+import { powerShellDialog, powerShellProgram } from "#host/base/windows-programs.ts";
 import { type BusValue, SessionBus } from "./session-bus.ts";
 import { type System, thisSystem } from "./system.ts";
 import type { Dialogs } from "./types.ts";
@@ -106,17 +106,15 @@ $chosen = "SelectedPath"`
 $dialog.Title = $env:DIALOG_TITLE
 $dialog.InitialDirectory = $env:DIALOG_START
 $chosen = "FileName"`;
-  const script = `Add-Type -AssemblyName System.Windows.Forms
-[Console]::OutputEncoding = [System.Text.Encoding]::UTF8
+  const script = `[Console]::OutputEncoding = [System.Text.Encoding]::UTF8
 ${dialog}
-$owner = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }
 if ($dialog.ShowDialog($owner) -eq "OK") { [Console]::Out.Write($dialog.$chosen) }`;
   const env = {
     DIALOG_TITLE: options.title,
     DIALOG_CREATE: options.create ? "yes" : "no",
     DIALOG_START: options.startIn,
   };
-  return chosenPath(await run(powerShellProgram(), powerShellScript(script), { env }));
+  return chosenPath(await run(powerShellProgram(), powerShellDialog(script), { env }));
 }
 
 /** Nothing but the path is printed, and nothing at all when the user closed the dialog. */

@@ -4,7 +4,7 @@ import { spawn } from "node:child_process";
 const waiter = `
   const [program, ...args] = process.argv.slice(1);
   process.stdin.resume().on("end", () => {
-    require("node:child_process").spawn(program, args, { detached: true, stdio: "ignore" }).unref();
+    require("node:child_process").spawn(program, args, { detached: true, stdio: "ignore", windowsHide: true }).unref();
   });
 `;
 
@@ -15,5 +15,6 @@ export function relaunchAfterExit(args: string[]): void {
   spawn(execPath, ["--eval", waiter, "--", ...command], {
     detached: true,
     stdio: ["pipe", "ignore", "ignore"],
+    windowsHide: true,
   }).unref();
 }

@@ -45,7 +45,9 @@ test("a locked keyring keeps its key, and every secret can be read once it is op
   const before = openSecretStore(userData, keyring).encrypt("before");
   keyring.locked = true;
   const whileLocked = openSecretStore(userData, keyring);
+  expect(whileLocked.problem()).toBeNull();
   expect(() => whileLocked.decrypt(before)).toThrow("locked or missing");
+  expect(whileLocked.problem()).toContain("was not opened");
   const during = whileLocked.encrypt("during");
   keyring.locked = false;
   const after = openSecretStore(userData, keyring);

@@ -1,7 +1,8 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { mkdirSync, readFileSync } from "node:fs";
+import { createRequire } from "node:module";
 import { dirname, join } from "node:path";
-import { Entry } from "@napi-rs/keyring";
+import type * as NativeKeyring from "@napi-rs/keyring";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { renamePathSync } from "#host/base/rename.ts";
@@ -33,9 +34,11 @@ export interface Keyring {
 export function openSecretStore(userData: string, keyring?: Keyring | null): SecretStore {
   const keyringKey =
     keyring === undefined ? systemKeyringKey : once(() => keyring && keyOfKeyring(keyring));
-  let damagedKeyFile: string | null = null;
+  let problem: string | null = null;
   const fileKey = once(() =>
-    keyOfFile(join(userData, "secret.key"), (aside) => (damagedKeyFile = aside)),
+    keyOfFile(join(userData, "secret.key"), (aside) => {
+      problem = `The key that protects your API keys and logins was damaged, so they have to be entered again. It was moved to ${aside}`;
+    }),
   );
 
   const keyInUse = (): [mark: number, key: Buffer] | null => {
@@ -47,7 +50,7 @@ export function openSecretStore(userData: string, keyring?: Keyring | null): Sec
 
   return {
     available: () => keyInUse() !== null,
-    damagedKeyFile: () => damagedKeyFile,
+    problem: () => problem,
 
     encrypt(text) {
       const inUse = keyInUse();
@@ -64,7 +67,10 @@ export function openSecretStore(userData: string, keyring?: Keyring | null): Sec
       if (mark !== underKeyringKey && mark !== underFileKey)
         throw new Error("This is no value of the secret store.");
       const key = mark === underKeyringKey ? keyringKey() : fileKey();
-      if (!key) throw new Error("The key of this secret is locked or missing.");
+      if (!key) {
+        problem ??= lockedKeyring;
+        throw new Error("The key of this secret is locked or missing.");
+      }
       const tagStart = 1 + ivBytes;
       const bodyStart = tagStart + tagBytes;
       const decipher = createDecipheriv(algorithm, key, bytes.subarray(1, tagStart), {
@@ -74,6 +80,9 @@ export function openSecretStore(userData: string, keyring?: Keyring | null): Sec
     },
   };
 }
+
+const keyringName = process.platform === "darwin" ? "keychain" : "keyring";
+const lockedKeyring = `Your saved API keys and logins cannot be read, because the system's ${keyringName} was not opened. Start Morvint Studio again, and allow it to use the ${keyringName}.`;
 
 /** Asks a source of keys only once in a run: each time could be another question to the user. */
 function once(find: () => Buffer | null): () => Buffer | null {
@@ -127,11 +136,14 @@ function createKeyFile(path: string): Buffer {
   return key;
 }
 
-const keyringEntry = () =>
-  new Entry("Morvint Studio", "secrets", {
+function keyringEntry() {
+  // Native code: a Windows without the runtime that it needs cannot load it, and has the key file.
+  const { Entry } = createRequire(import.meta.url)("@napi-rs/keyring") as typeof NativeKeyring;
+  return new Entry("Morvint Studio", "secrets", {
     // By default Linux may fall back to kernel memory, and a restart would lose every secret.
     linux: { store: "secret-service" },
   });
+}
 
 const systemKeyring: Keyring = {
   read() {

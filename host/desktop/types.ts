@@ -12,9 +12,6 @@ export interface EventSource<Events extends Record<string, unknown[]>> {
 }
 
 export type ShellEvents = {
-  // The first two come from macOS; the browser owns our icon in the Dock and keeps them to itself.
-  "open-url": [url: string];
-  activate: [];
   "window-all-closed": [];
   "before-quit": [event: { preventDefault(): void; readonly defaultPrevented: boolean }];
   "will-quit": [];
@@ -280,8 +277,8 @@ export interface Session {
 
 /** The platform's secret store, or a key file that only this user can read. */
 export interface SecretStore {
-  /** Where a key file that this run found damaged was moved to. */
-  damagedKeyFile(): string | null;
+  /** Why this run could not read what is stored, in words for the user. */
+  problem(): string | null;
   available(): boolean;
   encrypt(text: string): Buffer;
   decrypt(bytes: Buffer): string;

@@ -48,17 +48,8 @@ export function installApplicationEvents(options: ApplicationEventsOptions): voi
   };
 
   lock?.on("second-instance", (args) => reopen(findDeepLinkArgument(args)));
-  shell.on("open-url", reopen);
-  shell.on("activate", () => {
-    const isClosed = shell.windows().length === 0 && product.hasCreatedInitialWindow;
-    log("app:activate", {
-      shouldRequestRelaunch: isClosed && product.isAppQuitting,
-      shouldCreateWindow: isClosed && !product.isAppQuitting,
-    });
-    if (isClosed) reopen();
-  });
   shell.on("child-process-gone", ({ type, reason, exitCode }) => {
-    if (product.isAppQuitting || reason === "clean-exit" || reason === "killed") return;
+    if (product.isAppQuitting || reason === "killed") return;
     logger.error("Utility process gone:", type, reason, `exitCode=${exitCode}`);
     sendTelemetryEvent("utility_process:crash_detected", {
       error: true,
@@ -69,8 +60,8 @@ export function installApplicationEvents(options: ApplicationEventsOptions): voi
     });
   });
   shell.on("window-all-closed", () => {
-    const shouldQuit =
-      product.isAppQuitting || (process.platform !== "darwin" && !options.isBackgroundHostActive());
+    // On macOS too: the browser owns the icon in the Dock, and tells nobody when it is clicked.
+    const shouldQuit = product.isAppQuitting || !options.isBackgroundHostActive();
     log("app:window-all-closed", { shouldQuit });
     if (shouldQuit) shell.quit();
   });

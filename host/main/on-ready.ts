@@ -91,7 +91,7 @@ export async function onReady(
   if (!isHidden && !isQuitting()) await shell.prepareWindow();
   // What starts after the quit's clean-up is never stopped, and a session lock reads as a crash.
   if (isQuitting()) return;
-  reportDamagedKeyFile(shell);
+  reportLostSecrets(shell);
   await subsystems.start(settings);
   if (isQuitting()) return;
   crash.startRun();
@@ -113,13 +113,10 @@ export async function onReady(
   finishStartUp(shell, settings);
 }
 
-/** Reading the settings has opened the key file, if any secret depends on it. */
-function reportDamagedKeyFile({ secrets }: Shell): void {
-  const file = secrets.damagedKeyFile();
-  if (file === null) return;
-  queueErrorToast({
-    message: `The key that protects your API keys and logins was damaged, so they have to be entered again. It was moved to ${file}`,
-  });
+/** Reading the settings has used the keys, if any secret depends on them. */
+function reportLostSecrets({ secrets }: Shell): void {
+  const message = secrets.problem();
+  if (message !== null) queueErrorToast({ message });
 }
 
 /** The first run ever is remembered, so that the windows can welcome a new user. */

@@ -5,7 +5,7 @@ import { parseEnv } from "node:util";
 import type { ChannelLists } from "#bridge/bridge-script/channel-lists.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { showErrorWithoutBrowser } from "#host/desktop/dialogs.ts";
-import { lockInstance } from "#host/desktop/instance-lock.ts";
+import { type InstanceLock, lockInstance } from "#host/desktop/instance-lock.ts";
 import { startShell } from "#host/desktop/shell.ts";
 import type { Shell } from "#host/desktop/types.ts";
 import { buildMode } from "#host/base/build-mode.ts";
@@ -28,8 +28,9 @@ export async function startHost(args: string[]): Promise<void> {
   recordUncaughtErrors();
   loadEnvFile();
 
+  let lock: InstanceLock | null | undefined;
   try {
-    const lock = buildMode() === "test" ? undefined : await lockInstance(userData, args);
+    if (buildMode() !== "test") lock = await lockInstance(userData, args);
     if (lock === null) return;
     if (isResetUnfinished(userData)) {
       // Some systems remove no file that is open.
@@ -47,6 +48,8 @@ export async function startHost(args: string[]): Promise<void> {
     await onReady(shell, { launches, lock });
   } catch (error) {
     logger.error("Morvint Studio could not start:", error);
+    // Whoever tries again while the message is open should not be handed over to this process.
+    lock?.release();
     await showErrorWithoutBrowser("Morvint Studio could not start", errorMessage(error));
     process.exit(1);
   }

@@ -4,7 +4,8 @@ import { connect } from "node:net";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 
-const timeout = 3_000;
+/** A first start, which a virus scanner looks at, takes many seconds. */
+export const openTimeout = 15_000;
 
 /**
  * Opens a window without tabs: a second start of the program leaves that to the running one. What
@@ -25,7 +26,7 @@ export async function openAppWindow(options: {
 /** Returns false where the running browser cannot be reached in this way. */
 async function tellRunningBrowser(profile: string, commandLine: string[]): Promise<boolean> {
   if (process.platform === "win32") return false;
-  const socket = connect(join(profile, "SingletonSocket")).setTimeout(timeout);
+  const socket = connect(join(profile, "SingletonSocket")).setTimeout(openTimeout);
   socket.on("timeout", () => socket.destroy());
   socket.end(["START", process.cwd(), ...commandLine].join("\0"));
   const answer = await text(socket).catch(() => "");
@@ -35,7 +36,7 @@ async function tellRunningBrowser(profile: string, commandLine: string[]): Promi
 async function startAgain(program: string, args: string[]): Promise<void> {
   const starter = spawn(program, args, { stdio: "ignore" });
   // If the running browser has died meanwhile, this one becomes a browser that nobody drives.
-  const timer = setTimeout(() => starter.kill("SIGKILL"), timeout);
+  const timer = setTimeout(() => starter.kill("SIGKILL"), openTimeout);
   const [exitCode] = (await once(starter, "exit")) as [number | null];
   clearTimeout(timer);
   if (exitCode !== 0) throw new Error(`The browser opened no window (exit code ${exitCode}).`);

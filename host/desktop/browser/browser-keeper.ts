@@ -17,6 +17,8 @@ type KeeperEvents = {
   died: [details: { reason: string; exitCode: number }];
   /** Another browser runs and can show the windows again. */
   replaced: [];
+  /** The user has quit it, by its menu on macOS or by logging out. */
+  quit: [];
   /** Browsers keep dying, so none is started any more. */
   lost: [];
 };
@@ -95,6 +97,10 @@ export class BrowserKeeper implements BrowserCommands {
 
   #replace(exit: BrowserExit): void {
     if (this.#isStopped) return;
+    if (exit.exitCode === 0) {
+      this.#events.emit("quit");
+      return;
+    }
     const details = exitDetails(exit);
     logger.error("The browser has died:", details);
     const now = performance.now();
@@ -117,8 +123,7 @@ export class BrowserKeeper implements BrowserCommands {
 const crashSignals = new Set(["SIGABRT", "SIGBUS", "SIGFPE", "SIGILL", "SIGSEGV", "SIGTRAP"]);
 
 function exitDetails({ exitCode, signal }: BrowserExit): { reason: string; exitCode: number } {
-  if (!signal)
-    return { reason: exitCode === 0 ? "clean-exit" : "abnormal-exit", exitCode: exitCode ?? 0 };
+  if (!signal) return { reason: "abnormal-exit", exitCode: exitCode ?? 0 };
   return {
     reason: crashSignals.has(signal) ? "crashed" : "killed",
     exitCode: constants.signals[signal],

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { openTimeout } from "../browser/app-window.ts";
 import type { BrowserProcess } from "../browser/browser-process.ts";
 import type { ProtocolClient, ProtocolSession } from "../browser/protocol-client.ts";
 import { Emitter } from "../emitter.ts";
@@ -26,8 +27,6 @@ export interface Target extends OpenTarget {
   /** Lets the page load for which the window was opened. */
   begin(): void;
 }
-
-const openTimeout = 15_000;
 
 /** Makes the browser tell of its pages, before it has any. */
 export async function announceTargets(browser: BrowserCommands): Promise<void> {

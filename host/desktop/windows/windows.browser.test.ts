@@ -271,8 +271,9 @@ test("the windows come back when the browser is killed", async () => {
   expect(shell.windows()).toEqual([window]);
 });
 
-test("a killed host leaves no browser behind", async () => {
-  const { exit: _, ...options } = { ...studio.options, userData: `${studio.options.userData}-2` };
+/** A host in a process of its own, with one window. */
+async function startHost(userData: string) {
+  const { exit: _, ...options } = { ...studio.options, userData };
   const script = `
     const { startShell } = await import(${JSON.stringify(import.meta.resolve("../shell.ts"))});
     const shell = await startShell(${JSON.stringify(options)});
@@ -283,9 +284,23 @@ test("a killed host leaves no browser behind", async () => {
     stdio: ["ignore", "pipe", "inherit"],
   });
   await once(host.stdout, "data");
-  expect(processesOf(options.userData)).not.toEqual([]);
+  return host;
+}
+
+test("a killed host leaves no browser behind", async () => {
+  const userData = `${studio.options.userData}-2`;
+  const host = await startHost(userData);
+  expect(processesOf(userData)).not.toEqual([]);
   host.kill("SIGKILL");
-  await eventually(() => expect(processesOf(options.userData)).toEqual([]));
+  await eventually(() => expect(processesOf(userData)).toEqual([]));
+});
+
+test("the application quits with a browser that the user has quit", async () => {
+  const userData = `${studio.options.userData}-3`;
+  const host = await startHost(userData);
+  const exited = once(host, "exit");
+  process.kill(Number(processesOf(userData)[0]), "SIGTERM");
+  expect(await exited).toEqual([0, null]);
 });
 
 function processesOf(userData: string): string[] {
