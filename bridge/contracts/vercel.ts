@@ -7,6 +7,8 @@ const vercelProjectSummarySchema = z.object({
   id: z.string(),
   name: z.string(),
   framework: z.string().nullish(),
+  /** Names repeat between teams. */
+  teamName: z.string().optional(),
 });
 export type VercelProjectSummary = z.infer<typeof vercelProjectSummarySchema>;
 

@@ -45,7 +45,7 @@ export async function getProjectTeamId(
 ): Promise<string> {
   if (project.accountId?.startsWith("team_")) return project.accountId;
   try {
-    const team = await client.getFirstTeam();
+    const [team] = await client.listTeams();
     if (!team) throw notFoundError("No teams found for this user");
     return team.id;
   } catch (error) {

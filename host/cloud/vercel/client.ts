@@ -10,7 +10,24 @@ export interface VercelProject {
   /** The user or team that owns it. */
   accountId?: string;
   framework?: string | null;
-  targets?: { production?: { url?: string } };
+  /** Its newest deployments by environment. */
+  targets?: { production?: object | null };
+}
+
+export interface VercelTeam {
+  id: string;
+  name: string | null;
+  slug?: string;
+}
+
+interface VercelDomain {
+  name: string;
+  verified?: boolean;
+  createdAt?: number;
+  /** Set for a domain that only leads to another, or serves no production deployment. */
+  redirect?: string | null;
+  gitBranch?: string | null;
+  customEnvironmentId?: string | null;
 }
 
 export interface VercelEnvVar {
@@ -22,7 +39,8 @@ export interface VercelEnvVar {
 
 export interface VercelProjectRef {
   projectId: string;
-  teamId: string;
+  /** Under another team, Vercel does not find the project. */
+  teamId?: string;
 }
 
 interface DeploymentRecord {
@@ -42,9 +60,14 @@ interface GitHubSource {
 }
 
 interface RequestOptions {
-  query?: Record<string, string>;
+  query?: Record<string, string | undefined>;
   body?: object;
 }
+
+/** Where the next page begins; null after the last one. */
+type Next = string | number | null | undefined;
+
+const pageSize = "100";
 
 const refusalSchema = z.object({ error: z.object({ message: z.string() }) });
 
@@ -59,7 +82,8 @@ export function createVercelClient(token: string) {
     { query = {}, body }: RequestOptions = {},
   ): Promise<T> {
     const url = new URL(vercelApiBaseUrl() + path);
-    url.search = new URLSearchParams(query).toString();
+    for (const [name, value] of Object.entries(query))
+      if (value !== undefined) url.searchParams.set(name, value);
     const response = await fetchWithTimeout(url.href, {
       method,
       headers: { Authorization: `Bearer ${token}`, "Content-Type": "application/json" },
@@ -74,38 +98,39 @@ export function createVercelClient(token: string) {
 
   return {
     getUser: () => send<unknown>("fetch the Vercel user", "GET", "/v2/user"),
-    getFirstTeam: async () => {
-      const { teams } = await send<{ teams?: { id: string }[] }>(
-        "fetch teams",
-        "GET",
-        "/v2/teams",
-        { query: { limit: "1" } },
-      );
-      return teams?.[0];
-    },
+    listTeams: () =>
+      collectPages(async (until) => {
+        const { teams = [], pagination } = await send<{
+          teams?: VercelTeam[];
+          pagination?: { next: Next };
+        }>("fetch teams", "GET", "/v2/teams", { query: { limit: pageSize, until } });
+        return { items: teams, next: pagination?.next };
+      }),
     getTeam: (teamId: string) =>
       send<{ slug?: string }>("fetch team details", "GET", urlPath`/v2/teams/${teamId}`),
 
-    listProjects: async (search?: string) => {
-      const { projects = [] } = await send<{ projects?: VercelProject[] }>(
-        "fetch Vercel projects",
-        "GET",
-        "/v9/projects",
-        { query: search ? { search } : {} },
-      );
-      return projects;
-    },
+    listProjects: (filter: { teamId?: string; search?: string } = {}) =>
+      collectPages(async (from) => {
+        const { projects = [], pagination } = await send<{
+          projects?: VercelProject[];
+          pagination?: { next: Next };
+        }>("fetch Vercel projects", "GET", "/v10/projects", {
+          query: { ...filter, limit: pageSize, from },
+        });
+        return { items: projects, next: pagination?.next };
+      }),
     createProject: (name: string, { org, repo }: GitHubSource, framework?: string) =>
       send<VercelProject>("create the project", "POST", "/v11/projects", {
         body: { name, framework, gitRepository: { type: "github", repo: `${org}/${repo}` } },
       }),
-    listDomains: async (projectId: string) => {
-      const { domains = [] } = await send<{ domains?: { name?: string }[] }>(
+    listDomains: async ({ projectId, teamId }: VercelProjectRef) => {
+      const { domains = [] } = await send<{ domains?: VercelDomain[] }>(
         "list domains",
         "GET",
         urlPath`/v9/projects/${projectId}/domains`,
+        { query: { teamId, limit: pageSize } },
       );
-      return domains.flatMap(({ name }) => name || []);
+      return domains;
     },
 
     listEnvVars: async ({ projectId, teamId }: VercelProjectRef) => {
@@ -132,13 +157,31 @@ export function createVercelClient(token: string) {
         query: { teamId },
       }),
 
-    deployToProduction: ({ id, name }: VercelProject, source: GitHubSource & { ref: string }) =>
+    deployToProduction: (
+      { id, name }: VercelProject,
+      teamId: string,
+      source: GitHubSource & { ref: string },
+    ) =>
       send<{ url?: string }>("create the deployment", "POST", "/v13/deployments", {
+        query: { teamId },
         body: { name, project: id, target: "production", gitSource: { type: "github", ...source } },
       }),
-    listRecentDeployments: (projectId: string) =>
-      send<{ deployments?: DeploymentRecord[] }>("list deployments", "GET", "/v6/deployments", {
-        query: { projectId, limit: "5" },
+    listRecentDeployments: ({ projectId, teamId }: VercelProjectRef) =>
+      send<{ deployments?: DeploymentRecord[] }>("list deployments", "GET", "/v7/deployments", {
+        query: { projectId, teamId, limit: "5" },
       }),
   };
+}
+
+async function collectPages<T>(
+  fetchPage: (start: string | undefined) => Promise<{ items: T[]; next: Next }>,
+): Promise<T[]> {
+  const all: T[] = [];
+  let start: string | undefined;
+  for (;;) {
+    const { items, next } = await fetchPage(start);
+    all.push(...items);
+    if (next === null || next === undefined || String(next) === start) return all;
+    start = String(next);
+  }
 }

@@ -8,6 +8,7 @@ import { getNeonClient } from "../neon/client.ts";
 import { deploymentBranchType, getNeonBranchEnvVars } from "../neon/env-vars.ts";
 import { getVercelClient } from "./account.ts";
 import type { VercelEnvVar } from "./client.ts";
+import { listDomainNames } from "./domains.ts";
 import { newTrustedDomainOrigins } from "./trusted-domains.ts";
 
 const logger = createLogger("vercel_neon_sync");
@@ -29,7 +30,7 @@ export async function getVercelSyncPreview(appId: number): Promise<VercelSyncPre
   let trustedDomainOrigins: string[] = [];
   if (authActive && app.vercelProjectId) {
     try {
-      const domains = await getVercelClient().listDomains(app.vercelProjectId);
+      const domains = await listDomainNames(getVercelClient(), app);
       trustedDomainOrigins = await untrustedOrigins(branch, domains);
     } catch (error) {
       logger.warn(`Failed to compute trusted-domain preview for app ${appId}:`, error);
@@ -83,7 +84,7 @@ export async function syncNeonConfigToVercel({
 
   if (authActive) {
     const domains = await warnings.attempt("Failed to fetch Vercel project domains", () =>
-      client.listDomains(projectId),
+      listDomainNames(client, app),
     );
     await warnings.attempt("Failed to update Neon trusted domains", async () => {
       const neon = await getNeonClient();

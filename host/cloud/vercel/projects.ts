@@ -10,15 +10,37 @@ import { findApp, loadApp, updateApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { getProjectTeamId, getVercelClient } from "./account.ts";
-import type { VercelClient, VercelProject } from "./client.ts";
+import type { VercelClient, VercelProject, VercelTeam } from "./client.ts";
+import { findProductionUrl, vercelProjectOf } from "./domains.ts";
 import { detectVercelFramework } from "./framework.ts";
 import { syncNeonConfigToVercel } from "./neon-sync.ts";
 
 const logger = createLogger("vercel_handlers");
 
 export async function listVercelProjectSummaries(): Promise<VercelProjectSummary[]> {
-  const projects = await getVercelClient().listProjects();
-  return projects.map(({ id, name, framework }) => ({ id, name, framework: framework ?? null }));
+  const projects = await listAllProjects(getVercelClient());
+  return projects.map(({ id, name, framework, team }) => ({
+    id,
+    name,
+    framework: framework ?? null,
+    teamName: team && (team.name || team.slug),
+  }));
+}
+
+/** The projects of all teams, and those of the user's own that belong to none. */
+async function listAllProjects(
+  client: VercelClient,
+): Promise<(VercelProject & { team?: VercelTeam })[]> {
+  const listOf = async (team?: VercelTeam) =>
+    (await client.listProjects({ teamId: team?.id })).map((project) => ({ ...project, team }));
+  const teams = await client.listTeams();
+  const lists = await Promise.allSettled([...teams.map(listOf), listOf()]);
+  const refused = lists.filter((list) => list.status === "rejected");
+  // A team may want a sign-in of its own.
+  for (const { reason } of refused) logger.warn("Vercel lists no projects of a team:", reason);
+  if (refused[0] && refused.length === lists.length) throw refused[0].reason;
+  const projects = lists.flatMap((list) => (list.status === "fulfilled" ? list.value : []));
+  return [...new Map(projects.toReversed().map((one) => [one.id, one])).values()].toReversed();
 }
 
 /** Never fails: a problem is reported in the result. */
@@ -27,7 +49,7 @@ export async function checkVercelProjectNameAvailable(
 ): Promise<{ available: boolean; error?: string }> {
   const slug = toRepoSlug(name);
   try {
-    const similar = await getVercelClient().listProjects(slug);
+    const similar = await getVercelClient().listProjects({ search: slug });
     return similar.some((project) => project.name === slug)
       ? { available: false, error: "Project name is not available." }
       : { available: true };
@@ -56,27 +78,25 @@ export async function createVercelProject(
 
   const project = await client.createProject(slug, { org, repo }, framework);
   if (!project.id) throw externalError("Failed to create project: No project ID returned.");
-  const [domain] = await client.listDomains(project.id);
-  if (!domain) {
+  const teamId = await getProjectTeamId(client, project);
+  const url = await findProductionUrl(client, { projectId: project.id, teamId });
+  if (!url) {
     throw externalError(
       `Vercel created the project "${project.name}" without a domain. Connect to it as an existing project.`,
     );
   }
-  await saveVercelProjectLink(client, appId, project, domain);
+  saveVercelProjectLink(appId, project, { teamId, url });
   logger.info(
     `Successfully created Vercel project: ${project.id} with GitHub repo: ${org}/${repo}`,
   );
 
   // Before the deployment, which is built with the variables that the project has then.
-  const syncWarning = app.neonProjectId && (await syncNewProject(appId, domain));
+  const syncWarning = app.neonProjectId && (await syncNewProject(appId, url));
   logger.info(`Triggering first deployment for project: ${project.id}`);
   try {
-    const { url } = await client.deployToProduction(project, {
-      org,
-      repo,
-      ref: app.githubBranch || "main",
-    });
-    if (url) logger.info(`First deployment successful: ${url}`);
+    const source = { org, repo, ref: app.githubBranch || "main" };
+    const deployment = await client.deployToProduction(project, teamId, source);
+    if (deployment.url) logger.info(`First deployment successful: ${deployment.url}`);
     else logger.warn("First deployment failed: No deployment URL returned");
   } catch (error) {
     logger.warn(`First deployment failed with error: ${errorMessage(error)}`);
@@ -87,33 +107,38 @@ export async function createVercelProject(
 export async function connectExistingVercelProject(appId: number, idOrName: string): Promise<void> {
   const client = getVercelClient();
   logger.info(`Connecting to existing Vercel project: ${idOrName} for app ${appId}`);
-  const project = (await client.listProjects()).find(({ id, name }) =>
-    [id, name].includes(idOrName),
-  );
+  const projects = await listAllProjects(client);
+  const project =
+    projects.find(({ id }) => id === idOrName) ?? projects.find(({ name }) => name === idOrName);
   if (!project) throw notFoundError("Project not found. Please check the project ID.");
-  await saveVercelProjectLink(client, appId, project, project.targets?.production?.url);
+  const teamId = await getProjectTeamId(client, project);
+  const url = project.targets?.production
+    ? await findProductionUrl(client, { projectId: project.id, teamId })
+    : undefined;
+  saveVercelProjectLink(appId, project, { teamId, url });
   logger.info(`Successfully connected to Vercel project: ${project.id}`);
 }
 
-/** Also keeps the app's live address at that of the newest ready production deployment. */
+/** Also keeps the app's live address, once there is a production deployment. */
 export async function getVercelDeployments(appId: number): Promise<VercelDeployment[]> {
   const client = getVercelClient();
   const app = findApp(appId);
-  if (!app?.vercelProjectId) throw preconditionError("App is not linked to a Vercel project.");
-  logger.info(`Getting deployments for Vercel project: ${app.vercelProjectId} for app ${appId}`);
-  const { deployments } = await client.listRecentDeployments(app.vercelProjectId);
+  const project = app && vercelProjectOf(app);
+  if (!project) throw preconditionError("App is not linked to a Vercel project.");
+  logger.info(`Getting deployments for Vercel project: ${project.projectId} for app ${appId}`);
+  const { deployments } = await client.listRecentDeployments(project);
   if (!deployments) throw externalError("Failed to retrieve deployments from Vercel.");
 
-  const live = deployments.find(
-    ({ readyState, target, url }) => readyState === "READY" && target === "production" && url,
+  const isLive = deployments.some(
+    ({ readyState, target }) => readyState === "READY" && target === "production",
   );
-  const liveUrl = live && `https://${live.url}`;
-  const isStillLinked = findApp(appId)?.vercelProjectId === app.vercelProjectId;
-  if (liveUrl && liveUrl !== app.vercelDeploymentUrl && isStillLinked) {
-    logger.info(
-      `Updating deployment URL for app ${appId}: ${app.vercelDeploymentUrl} -> ${liveUrl}`,
+  if (isLive) {
+    const url = await findProductionUrl(client, project, app.vercelDeploymentUrl).catch(
+      (error: unknown) => logger.warn(`Failed to find the live address of app ${appId}:`, error),
     );
-    updateApp(appId, { vercelDeploymentUrl: liveUrl });
+    const isStillLinked = findApp(appId)?.vercelProjectId === project.projectId;
+    if (url && url !== app.vercelDeploymentUrl && isStillLinked)
+      updateApp(appId, { vercelDeploymentUrl: url });
   }
   return deployments.map(({ uid, url, state, createdAt, created, target, readyState }) => ({
     uid,
@@ -136,24 +161,23 @@ export function disconnectVercelProject(appId: number): void {
   });
 }
 
-async function saveVercelProjectLink(
-  client: VercelClient,
+function saveVercelProjectLink(
   appId: number,
   project: VercelProject,
-  domain: string | undefined,
-): Promise<void> {
+  { teamId, url }: { teamId: string; url: string | undefined },
+): void {
   updateApp(appId, {
     vercelProjectId: project.id,
     vercelProjectName: project.name,
-    vercelTeamId: await getProjectTeamId(client, project),
-    vercelDeploymentUrl: domain ? `https://${domain}` : null,
+    vercelTeamId: teamId,
+    vercelDeploymentUrl: url ?? null,
   });
 }
 
 /** Returns the warning, if there is one. */
-async function syncNewProject(appId: number, domain: string): Promise<string | undefined> {
+async function syncNewProject(appId: number, url: string): Promise<string | undefined> {
   try {
-    return (await syncNeonConfigToVercel({ appId, includeDomainHosts: [domain] })).warning;
+    return (await syncNeonConfigToVercel({ appId, includeDomainHosts: [url] })).warning;
   } catch (error) {
     logger.warn(`Neon→Vercel sync failed during project creation: ${errorMessage(error)}`);
     return errorMessage(error) || "Failed to sync Neon config to Vercel.";

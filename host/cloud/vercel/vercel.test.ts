@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { vercelContracts as contracts } from "#bridge/contracts/vercel.ts";
+import { loadApp, updateApp } from "#host/apps/app-records.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
@@ -59,7 +60,7 @@ test("stores a token only when Vercel accepts it", async () => {
   expect(readSettings().vercelAccessToken?.value).toBe(vercelToken);
 });
 
-test("creates a project, deploys the app's branch, and follows the live address", async () => {
+test("creates a project, deploys the app's branch, and keeps the production address", async () => {
   const { id: appId } = host.addApp({ "vite.config.ts": "" }, repository);
   const isAvailable = async (name: string) =>
     (await window.request(contracts.isProjectAvailable, { name })).available;
@@ -76,10 +77,14 @@ test("creates a project, deploys the app's branch, and follows the live address"
     vercelDeploymentUrl: "https://my-shop.vercel.app",
   });
 
+  const liveUrl = async () =>
+    (await window.request(appContracts.getApp, appId)).vercelDeploymentUrl;
   const [deployment] = await window.request(contracts.getDeployments, { appId });
-  expect((await window.request(appContracts.getApp, appId)).vercelDeploymentUrl).toBe(
-    `https://${deployment?.url}`,
-  );
+  expect(await liveUrl()).toBe("https://my-shop.vercel.app");
+  // As earlier versions stored it: the address of a deployment, which asks visitors to log in.
+  updateApp(appId, { vercelDeploymentUrl: `https://${deployment?.url}` });
+  await window.request(contracts.getDeployments, { appId });
+  expect(await liveUrl()).toBe("https://my-shop.vercel.app");
 
   await window.request(contracts.disconnect, { appId });
   await expect(window.request(contracts.getDeployments, { appId })).rejects.toThrow("not linked");
@@ -88,6 +93,31 @@ test("creates a project, deploys the app's branch, and follows the live address"
   await expect(connect("other")).rejects.toThrow("Project not found.");
   await connect("my-shop");
   expect(await window.request(contracts.getDeployments, { appId })).toEqual([deployment]);
+});
+
+test("offers the projects of all teams and pages, and links one of another team", async () => {
+  vercel.largestPage = 2;
+  const name = (index: number) => `other-${index}`;
+  for (const index of [1, 2, 3, 4, 5])
+    await vercel.call("/v11/projects", { name: name(index) }, vercel.otherTeam);
+  server.script(/teams$/, async (request) => {
+    const response = await vercel.respond(request, "/v2/teams");
+    const { teams } = (await response.json()) as { teams: object[] };
+    return Response.json({ teams: [{ id: "team_sso", name: "Needs SAML" }, ...teams] });
+  });
+  const listed = await window.request(contracts.listProjects, undefined);
+  const ofOther = listed.filter(({ teamName }) => teamName === vercel.otherTeam.slug);
+  expect(ofOther.map((project) => project.name).toSorted()).toEqual([1, 2, 3, 4, 5].map(name));
+  expect(new Set(listed.map(({ id }) => id)).size).toBe(listed.length);
+
+  const { id: appId } = host.addApp();
+  const projectId = ofOther[4]?.id ?? "";
+  await window.request(contracts.connectExistingProject, { appId, projectId });
+  expect(await window.request(contracts.getDeployments, { appId })).toEqual([]);
+  expect(loadApp(appId)).toMatchObject({
+    vercelTeamId: vercel.otherTeam.id,
+    vercelDeploymentUrl: null,
+  });
 });
 
 test("leaves the app unlinked when the project is refused, and linked when only the rest fails", async () => {

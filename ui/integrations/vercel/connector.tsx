@@ -142,6 +142,14 @@ function ProjectSelect(props: { value: string | null; onValueChange: (id: string
     queryFn: () => ipcClient.vercel.listProjects(),
     staleTime: 0,
   });
+  const byTeam = Map.groupBy(projects, ({ teamName = "" }) => teamName);
+  const groups = Array.from(byTeam, ([label, ofTeam]) => ({
+    label,
+    options: ofTeam.map(({ id, name, framework }) => ({
+      value: id,
+      label: framework ? `${name} (${framework})` : name,
+    })),
+  }));
   return (
     <Field label={t("integrations.vercel.selectProject")} error={error?.message}>
       <Select
@@ -151,10 +159,7 @@ function ProjectSelect(props: { value: string | null; onValueChange: (id: string
         placeholder={t(
           isFetching ? "integrations.vercel.loadingProjects" : "integrations.vercel.selectAProject",
         )}
-        options={projects.map(({ id, name, framework }) => ({
-          value: id,
-          label: framework ? `${name} (${framework})` : name,
-        }))}
+        options={groups}
       />
     </Field>
   );
