@@ -158,8 +158,7 @@ test("an app on Supabase gets its schema and functions, and shows their logs", a
   await page.getByText("System Messages").click();
   await page.getByText("All Types").click();
   await page.getByRole("option", { name: /edge/i }).click();
-  const log = { event_message: "[mail] Sent the welcome mail", metadata: [{ level: "info" }] };
-  project.logs.push({ ...log, timestamp: Date.now() * 1000 });
+  project.log("[mail] Sent the welcome mail");
   await see(page.getByText("Sent the welcome mail").first()).toBeVisible();
 
   await studio.open(`/app-details?appId=${app.id}`);

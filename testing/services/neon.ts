@@ -114,7 +114,8 @@ export class NeonService implements LocalService {
       found(this.#branch(project, id).auth);
       return { base_url: `https://${id}.auth.test` };
     },
-    "POST /projects/*/branches/*/auth": (_, project, id) => {
+    "POST /projects/*/branches/*/auth": async (request, project, id) => {
+      found((await bodyOf<api.EnableNeonAuthIntegrationRequest>(request)).auth_provider);
       this.#branch(project, id).auth = {};
       return { base_url: `https://${id}.auth.test` };
     },
@@ -130,7 +131,9 @@ export class NeonService implements LocalService {
       domains: this.#branch(project, id).domains.map((domain) => ({ domain })),
     }),
     "POST /projects/*/branches/*/auth/domains": async (request, project, id) => {
-      this.#branch(project, id).domains.push((await bodyOf<{ domain: string }>(request)).domain);
+      const added = await bodyOf<api.NeonAuthAddDomainToRedirectURIWhitelistRequest>(request);
+      found(added.auth_provider);
+      this.#branch(project, id).domains.push(added.domain);
     },
   };
 

@@ -204,7 +204,7 @@ describe("buildDatabasePrompt", () => {
     offer: "<velkrin-studio-add-integration>",
   };
   // The services number what they create.
-  const supabaseProjectId = "ref-test_1";
+  const supabaseProjectId = "a".repeat(20);
   const branchIds = { dev: "br-2", verified: "br-3", broken: "br-0" };
   const neon = (branch: keyof typeof branchIds) => ({
     neonProjectId: "project-1",

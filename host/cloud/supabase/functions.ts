@@ -1,4 +1,5 @@
 // The requests on single edge functions.
+import { z } from "zod";
 import { createLogger } from "#host/base/logging.ts";
 import type { SupabaseProject } from "../app-links.ts";
 import { urlPath } from "../url-path.ts";
@@ -9,10 +10,23 @@ import { collectUploadFiles } from "./function-files.ts";
 
 const logger = createLogger("supabase_management_client");
 
-/** Supabase's record has more members; they are sent back unchanged to activate a bundle. */
-export interface SupabaseFunctionRecord {
-  slug: string;
-}
+/** Those members of Supabase's record that it takes back to activate a bundle. */
+const functionRecordSchema = z
+  .object({
+    id: z.unknown(),
+    name: z.unknown(),
+    status: z.unknown(),
+    version: z.unknown(),
+    created_at: z.unknown(),
+    verify_jwt: z.unknown(),
+    import_map: z.unknown(),
+    import_map_path: z.unknown(),
+    entrypoint_path: z.unknown(),
+    ezbr_sha256: z.unknown(),
+  })
+  .partial()
+  .extend({ slug: z.string() });
+export type SupabaseFunctionRecord = z.infer<typeof functionRecordSchema>;
 
 const queues = new Map<string, SupabaseFunctionDeployQueue>();
 
@@ -49,14 +63,14 @@ export function deploySupabaseFunction({
     form.append("metadata", JSON.stringify(metadata));
     for (const file of await collectUploadFiles(appPath, functionName)) form.append("file", file);
     const query = urlPath`slug=${functionName}` + (bundleOnly ? "&bundleOnly=true" : "");
-    const record = await requestSupabase<SupabaseFunctionRecord>(project.organizationSlug, {
+    const response = await requestSupabase(project.organizationSlug, {
       action: "create function",
       method: "POST",
       path: `${functionsPath(project)}/deploy?${query}`,
       body: form,
     });
     if (!bundleOnly) noteDeployedFunctions(project, [functionName]);
-    return record;
+    return functionRecordSchema.parse(response);
   });
 }
 
