@@ -11,6 +11,8 @@ const supabaseOrganizationSchema = z.object({
   organizationSlug: z.string(),
   name: z.string().optional(),
   ownerEmail: z.string().optional(),
+  /** Why the organization could not be asked. */
+  problem: z.string().optional(),
 });
 export type SupabaseOrganization = z.infer<typeof supabaseOrganizationSchema>;
 

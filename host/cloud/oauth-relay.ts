@@ -1,6 +1,6 @@
 // The maker's relay holds the client secrets of the Supabase and Neon sign-ins.
 import { z } from "zod";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { authError, externalError, preconditionError } from "#bridge/shared/errors.ts";
 import type { SupabaseOrganizationTokens } from "#bridge/shared/settings/accounts.ts";
 import type { OAuthReturn } from "#host/core/deep-links.ts";
 import { serviceAddress } from "#host/core/service-addresses.ts";
@@ -8,6 +8,7 @@ import { fetchWithRateLimitRetry } from "./rate-limit.ts";
 
 const relayPaths = { supabase: "/api/connect-supabase", neon: "/api/integrations/neon" };
 type RelayProvider = keyof typeof relayPaths;
+const providerNames: Record<RelayProvider, string> = { supabase: "Supabase", neon: "Neon" };
 
 const refreshMarginSeconds = 300;
 const refreshedSchema = z.object({
@@ -39,16 +40,21 @@ export function toStoredTokens(tokens: OAuthReturn): SupabaseOrganizationTokens 
   };
 }
 
-/** `refusal` is what the user reads before the status text when the relay says no. */
+/** For a token that the provider refuses, or does not renew. Windows offer a new sign-in then. */
+export function signInExpired(provider: RelayProvider, cause?: unknown): Error {
+  const name = providerNames[provider];
+  return authError(`${name} no longer accepts your sign-in. Sign in to ${name} again.`, cause);
+}
+
 export async function refreshTokens(
   provider: RelayProvider,
   refreshToken: string,
-  refusal: string,
 ): Promise<OAuthReturn> {
   const relay = serviceAddress("oauthRelay");
   if (!relay) {
-    const message = "The sign-in has expired and can't be renewed: set MORVINT_OAUTH_RELAY_URL.";
-    throw new VelkrinStudioError(message, ErrorKind.Precondition);
+    throw preconditionError(
+      "The sign-in has expired and can't be renewed: set MORVINT_OAUTH_RELAY_URL.",
+    );
   }
   const response = await fetchWithRateLimitRetry(
     `${relay}${relayPaths[provider]}/refresh`,
@@ -59,8 +65,11 @@ export async function refreshTokens(
     },
     `Refresh ${provider} token`,
   );
-  if (!response.ok)
-    throw new VelkrinStudioError(`${refusal} ${response.statusText}`, ErrorKind.External);
+  if (!response.ok) {
+    const reason = `The sign-in to ${providerNames[provider]} could not be renewed: ${response.statusText}`;
+    if (response.status < 500) throw signInExpired(provider, new Error(reason));
+    throw externalError(reason);
+  }
   const { accessToken, ...rest } = refreshedSchema.parse(await response.json());
   return { token: accessToken, ...rest };
 }

@@ -15,9 +15,9 @@ import {
 } from "./user-input/use-user-input.ts";
 
 function connectedDatabaseProvider(
-  app: Pick<AppDetails, "supabaseProjectName" | "neonProjectId"> | undefined,
+  app: Pick<AppDetails, "supabaseProjectId" | "neonProjectId"> | undefined,
 ): DatabaseProvider | null {
-  if (app?.supabaseProjectName) return "supabase";
+  if (app?.supabaseProjectId) return "supabase";
   return app?.neonProjectId ? "neon" : null;
 }
 

@@ -31,7 +31,7 @@ export async function getNeonAccessToken(): Promise<string> {
 async function refreshNeonToken(refreshToken: string | undefined): Promise<void> {
   if (!refreshToken) throw authError("Neon refresh token not found. Please authenticate first.");
   try {
-    const tokens = await refreshTokens("neon", refreshToken, "Token refresh failed:");
+    const tokens = await refreshTokens("neon", refreshToken);
     // The user may have disconnected, or signed in anew, meanwhile.
     if (readSettings().neon?.refreshToken?.value === refreshToken) saveNeonTokens(tokens);
   } catch (error) {

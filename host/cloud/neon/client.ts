@@ -1,9 +1,10 @@
 import type { NeonAuthEmailPasswordConfig } from "#bridge/contracts/neon.ts";
-import { externalError } from "#bridge/shared/errors.ts";
+import { externalError, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { serviceAddress } from "#host/core/service-addresses.ts";
 import type { NeonBranch } from "../app-links.ts";
+import { signInExpired } from "../oauth-relay.ts";
 import { fetchWithTimeout } from "../rate-limit.ts";
 import { serviceMessageOf } from "../service-message.ts";
 import { urlPath } from "../url-path.ts";
@@ -52,6 +53,7 @@ export async function getNeonOrganizationId(client: NeonClient): Promise<string>
     return first.id;
   } catch (error) {
     logger.error("Error fetching Neon organizations:", error);
+    if (isVelkrinStudioError(error)) throw error;
     throw externalError("Failed to fetch Neon organizations", error);
   }
 }
@@ -70,6 +72,7 @@ function createNeonClient(token: string) {
       headers: { Authorization: `Bearer ${token}`, "Content-Type": "application/json" },
       body: body && JSON.stringify(body),
     });
+    if (response.status === 401) throw signInExpired("neon");
     if (!response.ok) throw new NeonApiError(response.status, await serviceMessageOf(response));
     return JSON.parse((await response.text()) || "{}") as T;
   }

@@ -198,9 +198,12 @@ describe("an expiring token", () => {
     expect(server.requests.filter(({ path }) => path.endsWith("/refresh"))).toHaveLength(1);
   });
 
-  test("stays stored when the relay refuses", async () => {
+  test("stays stored when the relay refuses, and the user is asked to sign in again", async () => {
     server.script(/refresh/, refuse(401));
-    await expect(list()).rejects.toThrow("Token refresh failed: Unauthorized");
+    const refusal = { kind: "auth", message: expect.stringContaining("Sign in to Neon again.") };
+    await expect(list()).rejects.toMatchObject(refusal);
     expect(readSettings().neon?.accessToken?.value).toBe("old");
+    writeSettings({ neon: accountTokens({ token: "revoked" }) });
+    await expect(list()).rejects.toMatchObject(refusal);
   });
 });

@@ -1,6 +1,6 @@
 import { neonContracts } from "#bridge/contracts/neon.ts";
 import { createLoggedContractHandler } from "#bridge/host/registrar.ts";
-import { externalError, preconditionError } from "#bridge/shared/errors.ts";
+import { preconditionError } from "#bridge/shared/errors.ts";
 import { updateApp } from "#host/apps/app-records.ts";
 import {
   type AppOperationRequest,
@@ -14,7 +14,7 @@ import { saveNeonTokens } from "./account.ts";
 import { getNeonAuthEmailPasswordConfig, setNeonEmailVerification } from "./auth.ts";
 import { getAppWithActiveNeonBranch } from "./branches.ts";
 import { getNeonBranchEnvVars } from "./env-vars.ts";
-import { explainNeonError, formatNeonError } from "./errors.ts";
+import { explainNeonError } from "./errors.ts";
 import {
   createNeonProject,
   linkNeonProject,
@@ -50,7 +50,7 @@ function changeDatabase<T>(
 export function registerNeonHandlers(): void {
   handle(neonContracts.listProjects, async () => ({
     projects: await listNeonProjects().catch((error: unknown) => {
-      throw externalError(`Failed to list Neon projects: ${formatNeonError(error)}`, error);
+      throw explainNeonError("Failed to list Neon projects", error);
     }),
   }));
   handle(neonContracts.getProject, (_event, { appId }) => describeNeonProject(requireApp(appId)));

@@ -60,11 +60,7 @@ async function refreshSupabaseToken(slug: string | null): Promise<void> {
   const refreshToken = tokens.refreshToken?.value;
   if (!refreshToken)
     throw authError("Supabase refresh token not found. Please authenticate first.");
-  const refreshed = await refreshTokens(
-    "supabase",
-    refreshToken,
-    `Supabase token refresh failed. Try going to Settings to disconnect Supabase and then reconnect${slug ? "" : " to Supabase"}. Error status:`,
-  );
+  const refreshed = await refreshTokens("supabase", refreshToken);
   // The user may have disconnected, or signed in anew, meanwhile.
   if (findSupabaseTokens(slug)?.refreshToken?.value === refreshToken)
     storeSupabaseTokens(slug, toStoredTokens(refreshed));

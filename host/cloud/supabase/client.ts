@@ -1,7 +1,8 @@
 import { authError } from "#bridge/shared/errors.ts";
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { serviceAddress } from "#host/core/service-addresses.ts";
-import { fetchWithRateLimitRetry } from "../rate-limit.ts";
+import { signInExpired } from "../oauth-relay.ts";
+import { fetchWithRateLimitRetry, statusOf } from "../rate-limit.ts";
 import { serviceMessageOf } from "../service-message.ts";
 import { getSupabaseAccessToken } from "./account.ts";
 import { testBuildAnswer } from "./test-build.ts";
@@ -31,7 +32,10 @@ export async function requestSupabase<T>(
   request: SupabaseRequest,
 ): Promise<T> {
   if (isEndToEndBuild()) return testBuildAnswer(request) as T;
-  return requestSupabaseWithToken(await getSupabaseAccessToken(organizationSlug), request);
+  const token = await getSupabaseAccessToken(organizationSlug);
+  return requestSupabaseWithToken<T>(token, request).catch((error: unknown) => {
+    throw statusOf(error) === 401 ? signInExpired("supabase", error) : error;
+  });
 }
 
 export async function requestSupabaseWithToken<T>(
@@ -56,10 +60,9 @@ export async function requestSupabaseWithToken<T>(
   );
 }
 
-/** Turns a refusal of the token into advice; returns any other error as it is. */
+/** Turns a missing right into advice; returns any other error as it is. */
 export function toSupabaseAuthorizationError(error: unknown, action: string): unknown {
-  if (!(error instanceof SupabaseManagementApiError) || ![401, 403].includes(error.status))
-    return error;
+  if (!(error instanceof SupabaseManagementApiError) || error.status !== 403) return error;
   return authError(
     `Supabase would not authorize VelkrinStudio to ${action}. Reconnect your Supabase account in Settings, or check that this organization still has access to the project. Original error: ${error.message}`,
   );

@@ -3,7 +3,7 @@ import type {
   SupabaseOrganization,
   SupabaseProject as ListedProject,
 } from "#bridge/contracts/supabase.ts";
-import { preconditionError } from "#bridge/shared/errors.ts";
+import { errorMessage, preconditionError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import type { SupabaseProject } from "../app-links.ts";
@@ -49,7 +49,7 @@ export async function listSupabaseOrganizationsForToken(
   return requestSupabaseWithToken(token, request);
 }
 
-/** An organization that cannot be asked is listed by its slug alone. */
+/** An organization that cannot be asked is listed by its slug, with the reason. */
 export function listSupabaseOrganizations(): Promise<SupabaseOrganization[]> {
   return Promise.all(listConnectedOrganizations().map(describeOrganization));
 }
@@ -71,20 +71,17 @@ async function describeOrganization(organizationSlug: string): Promise<SupabaseO
     return { organizationSlug, name, ownerEmail: owner?.primary_email || owner?.email };
   } catch (error) {
     logger.error(`Failed to fetch details for organization ${organizationSlug}:`, error);
-    return { organizationSlug };
+    return { organizationSlug, problem: errorMessage(error) };
   }
 }
 
 const listProjects = (slug: string | null) =>
   requestSupabase<ProjectRecord[]>(slug, { action: "get projects", path: "/v1/projects" });
 
-/** An organization that cannot be asked adds nothing. */
+/** An organization that cannot be asked adds nothing, unless that holds for all of them. */
 export async function listAllSupabaseProjects(): Promise<ListedProject[]> {
   const lists = listConnectedOrganizations().map(async (slug) => {
-    const projects = await listProjects(slug).catch((error: unknown) => {
-      logger.error(`Failed to fetch projects for organization ${slug}:`, error);
-      return [];
-    });
+    const projects = await listProjects(slug);
     return projects.map(({ id, name, region, organization_slug, organization_id }) => ({
       id,
       name,
@@ -92,7 +89,11 @@ export async function listAllSupabaseProjects(): Promise<ListedProject[]> {
       organizationSlug: organization_slug || organization_id || slug,
     }));
   });
-  return (await Promise.all(lists)).flat();
+  const outcomes = await Promise.allSettled(lists);
+  const failures = outcomes.filter((outcome) => outcome.status === "rejected");
+  for (const { reason } of failures) logger.error("Failed to fetch Supabase projects:", reason);
+  if (failures[0] && failures.length === outcomes.length) throw failures[0].reason;
+  return outcomes.flatMap((outcome) => (outcome.status === "fulfilled" ? outcome.value : []));
 }
 
 /** The name of the app's project, or of its parent for a branch. Null when it cannot be asked. */
@@ -119,6 +120,8 @@ export async function listSupabaseBranches(project: SupabaseProject): Promise<Su
     action: "list branches",
     path: urlPath`/v1/projects/${project.supabaseProjectId}/branches`,
   }).catch((error: unknown) => {
+    // The project has branching switched off.
+    if (statusOf(error) === 422) return [];
     if (statusOf(error) !== 403) throw error;
     throw preconditionError("Branches are only supported for Supabase paid customers");
   });

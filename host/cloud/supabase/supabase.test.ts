@@ -59,6 +59,14 @@ test("one refresh serves all requests, and a rate limit is waited out", async ()
 
   signIn(accountTokens({ token: "revoked" }));
   expect((await window.request(appContracts.getApp, app.id)).supabaseProjectName).toBeNull();
+  const refusal = "Supabase no longer accepts your sign-in.";
+  await expect(window.request(supabaseContracts.listAllProjects, undefined)).rejects.toMatchObject({
+    kind: "auth",
+    message: expect.stringContaining(refusal),
+  });
+  expect(await window.request(supabaseContracts.listOrganizations, undefined)).toEqual([
+    { organizationSlug, problem: expect.stringContaining(refusal) },
+  ]);
 });
 
 test("an app loads while Supabase hangs, and gets its project's name afterwards", async () => {
@@ -106,6 +114,27 @@ test("SQL goes on after a failure, becomes a migration, and shows in the next pr
     /MAIL_KEY.*"functions".*touch.*"policies".*own.*"tables".*body.*"triggers"/s,
   );
   expect(context).not.toMatch(/mail-secret|sb_secret/);
+});
+
+test("the logs of edge functions come since a time, the oldest first", async () => {
+  const { app, project } = await addLinkedApp();
+  const day = 24 * 60 * 60_000;
+  const now = Date.now();
+  project.log("old", { time: now - 90_000 });
+  project.log("[mail] Sent", { time: now - 2000 });
+  project.log("Failed", { time: now - 1000, level: "error" });
+  const read = (timestampStart: number) =>
+    window.request(supabaseContracts.getEdgeLogs, {
+      appId: app.id,
+      projectId: project.id,
+      organizationSlug,
+      timestampStart,
+    });
+  expect(await read(now - 60_000)).toMatchObject([
+    { message: "[mail] Sent", sourceName: "mail", level: "info", timestamp: now - 2000 },
+    { message: "Failed", level: "error" },
+  ]);
+  expect(await read(now - 3 * day)).toHaveLength(3);
 });
 
 describe("edge functions", () => {

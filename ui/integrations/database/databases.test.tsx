@@ -7,6 +7,7 @@ import {
 } from "#bridge/contracts/connection-flow.ts";
 import { miscContracts } from "#bridge/contracts/misc.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
+import { supabaseContracts } from "#bridge/contracts/supabase.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { defaultUserSettings } from "#bridge/shared/settings-record.ts";
@@ -15,6 +16,7 @@ import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { useEnvVars } from "../configure/use-env-vars.ts";
 import { NeonConnector } from "../neon/connector.tsx";
+import { SupabaseConnector } from "../supabase/connector.tsx";
 
 const host = new TestHost();
 const provider = "neon";
@@ -59,6 +61,24 @@ test("a start with a stale revision is repeated, and a timeout is shown and ackn
   await expect
     .poll(() => host.take(flowContracts.acknowledge))
     .toEqual([{ ...flow, expectedRevision: 8 }]);
+});
+
+test("an app whose Supabase sign-in has expired can be signed in again, and unlinked", async () => {
+  const app = { id: 1, supabaseProjectId: "ref", supabaseProjectName: null } as AppDetails;
+  host.answer(settingsContracts.getUserSettings, () => defaultUserSettings(""));
+  host.answer(appContracts.getApp, () => app);
+  host.answer(flowContracts.getSignInPages, () => ({ supabase: "https://relay.test", neon: null }));
+  host.answer(flowContracts.getStates, () => initialConnectionFlows);
+  host.answer(supabaseContracts.detectLegacyAppKey, () => ({ hasLegacyKey: false }));
+  host.answer(supabaseContracts.listBranches, () => {
+    throw new VelkrinStudioError("Sign in to Supabase again.", ErrorKind.Auth);
+  });
+  host.accept(supabaseContracts.unsetAppProject);
+  const { screen } = await renderWithToasts(() => <SupabaseConnector appId={1} />);
+  await expect.element(screen.getByText("Sign in to Supabase again.")).toBeVisible();
+  await expect.element(screen.getByRole("button", { name: "Sign in again" })).toBeEnabled();
+  await screen.getByRole("button", { name: "Disconnect project" }).click();
+  await expect.poll(() => host.take(supabaseContracts.unsetAppProject)).toEqual([{ app: 1 }]);
 });
 
 test("a change of one variable keeps what the host has written since the list was shown", async () => {

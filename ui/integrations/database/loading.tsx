@@ -1,11 +1,14 @@
 import { RefreshCw } from "lucide-react";
 import type { ReactNode } from "react";
+import { ErrorKind, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Skeleton } from "#ui/kit/skeleton.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { SignInButtons } from "./sign-in-buttons.tsx";
+import type { SignIn } from "./use-sign-in.ts";
 
 /** Keeps the place of a label and its field. */
 export function FieldPlaceholder() {
@@ -33,6 +36,29 @@ export function LoadFailure({
   return (
     <Banner variant="danger" action={retry}>
       {children}
+    </Banner>
+  );
+}
+
+/** Where the provider refuses the account, only a new sign-in helps. */
+export function ProviderFailure({
+  error,
+  signIn,
+  onRetry,
+  children,
+}: {
+  error: Error;
+  signIn: SignIn;
+  onRetry: () => unknown;
+  children: ReactNode;
+}) {
+  const { t } = useTranslator("home");
+  if (!isVelkrinStudioError(error) || error.kind !== ErrorKind.Auth)
+    return <LoadFailure onRetry={onRetry}>{children}</LoadFailure>;
+  return (
+    <Banner variant="danger">
+      <p className="mb-2">{error.message}</p>
+      <SignInButtons signIn={signIn}>{t("integrations.databaseSetup.signInAgain")}</SignInButtons>
     </Banner>
   );
 }

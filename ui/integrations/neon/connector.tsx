@@ -39,8 +39,8 @@ export function NeonConnector({ appId }: { appId: number }) {
     return (
       <IntegrationCard title={title} description={t("integrations.neon.unsupportedFramework")} />
     );
-  if (isConnected && app.neonProjectId) return <NeonLinkedProject app={app} />;
-  if (isConnected) return <NeonProjectChooser appId={appId} />;
+  if (app.neonProjectId) return <NeonLinkedProject app={app} signIn={signIn} />;
+  if (isConnected) return <NeonProjectChooser appId={appId} signIn={signIn} />;
   return (
     <IntegrationCard title={title} description={t("integrations.neon.freeTier")}>
       <SignInButtons signIn={signIn}>{t("integrations.neon.connectTo")} Neon</SignInButtons>

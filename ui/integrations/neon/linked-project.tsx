@@ -15,14 +15,21 @@ import { WebLink } from "#ui/shared/web-link.tsx";
 import { buildSettings } from "#ui/base/build-settings.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { FieldPlaceholder, LoadFailure } from "../database/loading.tsx";
+import { FieldPlaceholder, LoadFailure, ProviderFailure } from "../database/loading.tsx";
+import type { SignIn } from "../database/use-sign-in.ts";
 import { IntegrationCard } from "../integration-card.tsx";
 import { BranchBadge } from "./branch-badge.tsx";
 import { useNeonChanges } from "./use-neon-changes.ts";
 
 const { neon: site, neonConsole } = buildSettings.providerSites;
 
-export function NeonLinkedProject({ app }: { app: AppDetails }) {
+interface LinkedProjectProps {
+  app: AppDetails;
+  signIn: SignIn;
+}
+
+/** Also shown while Neon can't be asked, since the link can be removed without it. */
+export function NeonLinkedProject({ app, signIn }: LinkedProjectProps) {
   const { t } = useTranslator("home");
   const name = useNeonConnection(app.id).projectInfo?.projectName ?? app.neonProjectId;
   return (
@@ -43,14 +50,14 @@ export function NeonLinkedProject({ app }: { app: AppDetails }) {
         </Button>
       }
     >
-      <BranchSelect app={app} />
+      <BranchSelect app={app} signIn={signIn} />
       <EmailVerification appId={app.id} />
       <DisconnectProject app={app} />
     </IntegrationCard>
   );
 }
 
-function BranchSelect({ app: { id: appId, neonActiveBranchId } }: { app: AppDetails }) {
+function BranchSelect({ app: { id: appId, neonActiveBranchId }, signIn }: LinkedProjectProps) {
   const { t } = useTranslator("home");
   const queryClient = useQueryClient();
   const { branches, branchesError, isLoadingBranches } = useNeonConnection(appId);
@@ -58,16 +65,17 @@ function BranchSelect({ app: { id: appId, neonActiveBranchId } }: { app: AppDeta
   const selectable = branches.filter(({ type }) => type !== "preview");
 
   if (isLoadingBranches) return <FieldPlaceholder />;
-  if (branchesError || selectable.length === 0) {
-    const queryKey = queryKeys.neon.project({ appId });
+  const retry = () =>
+    queryClient.invalidateQueries({ queryKey: queryKeys.neon.project({ appId }) });
+  if (branchesError) {
     return (
-      <LoadFailure onRetry={() => queryClient.invalidateQueries({ queryKey })}>
-        {branchesError
-          ? t("integrations.neon.errorLoadingBranches", { message: branchesError.message })
-          : t("integrations.neon.noBranchesFound")}
-      </LoadFailure>
+      <ProviderFailure error={branchesError} signIn={signIn} onRetry={retry}>
+        {t("integrations.neon.errorLoadingBranches", { message: branchesError.message })}
+      </ProviderFailure>
     );
   }
+  if (selectable.length === 0)
+    return <LoadFailure onRetry={retry}>{t("integrations.neon.noBranchesFound")}</LoadFailure>;
   return (
     <Field label={t("integrations.neon.activeBranch")}>
       <Select

@@ -8,11 +8,12 @@ import { Select } from "#ui/kit/select.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { useNeonConnection } from "#ui/base/data/use-neon-connection.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { FieldPlaceholder, LoadFailure, RefreshButton } from "../database/loading.tsx";
+import { FieldPlaceholder, ProviderFailure, RefreshButton } from "../database/loading.tsx";
+import type { SignIn } from "../database/use-sign-in.ts";
 import { IntegrationCard } from "../integration-card.tsx";
 import { useDisconnectNeonAccount, useNeonChanges } from "./use-neon-changes.ts";
 
-export function NeonProjectChooser({ appId }: { appId: number }) {
+export function NeonProjectChooser({ appId, signIn }: { appId: number; signIn: SignIn }) {
   const { t } = useTranslator("home");
   const neon = useNeonConnection(appId);
   const [isCreating, setCreating] = useState(false);
@@ -21,9 +22,9 @@ export function NeonProjectChooser({ appId }: { appId: number }) {
     if (neon.isLoadingProjects) return <FieldPlaceholder />;
     if (neon.projectsError) {
       return (
-        <LoadFailure onRetry={neon.refetchProjects}>
+        <ProviderFailure error={neon.projectsError} signIn={signIn} onRetry={neon.refetchProjects}>
           {t("integrations.neon.errorLoadingProjects", { message: neon.projectsError.message })}
-        </LoadFailure>
+        </ProviderFailure>
       );
     }
     if (isCreating) return <NewProjectForm appId={appId} onCancel={() => setCreating(false)} />;

@@ -29,7 +29,7 @@ export function SupabaseConnector({ appId }: { appId: number }) {
   });
 
   if (!app) return null;
-  if (isConnected && app.supabaseProjectName) return <SupabaseLinkedProject app={app} />;
+  if (app.supabaseProjectId) return <SupabaseLinkedProject app={app} signIn={signIn} />;
   if (isConnected) return <SupabaseProjectChooser app={app} signIn={signIn} />;
   return (
     <IntegrationCard

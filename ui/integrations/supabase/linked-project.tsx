@@ -16,10 +16,18 @@ import { buildSettings } from "#ui/base/build-settings.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { showError, showInfo, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { ProviderFailure } from "../database/loading.tsx";
+import type { SignIn } from "../database/use-sign-in.ts";
 import { IntegrationCard } from "../integration-card.tsx";
 import { useSupabaseLink } from "#ui/base/data/use-supabase.ts";
 
-export function SupabaseLinkedProject({ app }: { app: AppDetails }) {
+interface LinkedProjectProps {
+  app: AppDetails;
+  signIn: SignIn;
+}
+
+/** Also shown while Supabase can't be asked, since the link can be removed without it. */
+export function SupabaseLinkedProject({ app, signIn }: LinkedProjectProps) {
   const { t } = useTranslator("home");
   const { unlink } = useSupabaseLink(app.id);
   const dashboard = `${buildSettings.providerSites.supabase}/dashboard/project/${app.supabaseProjectId}`;
@@ -28,7 +36,8 @@ export function SupabaseLinkedProject({ app }: { app: AppDetails }) {
       title={t("integrations.supabase.project")}
       description={
         <>
-          {t("integrations.supabase.connectedToProject")} <Badge>{app.supabaseProjectName}</Badge>
+          {t("integrations.supabase.connectedToProject")}{" "}
+          <Badge>{app.supabaseProjectName ?? app.supabaseProjectId}</Badge>
         </>
       }
       actions={
@@ -38,7 +47,7 @@ export function SupabaseLinkedProject({ app }: { app: AppDetails }) {
         </Button>
       }
     >
-      <BranchSelect app={app} />
+      <BranchSelect app={app} signIn={signIn} />
       <LegacyKeyNotice app={app} />
       <Button
         variant="danger-line"
@@ -52,7 +61,7 @@ export function SupabaseLinkedProject({ app }: { app: AppDetails }) {
   );
 }
 
-function BranchSelect({ app }: { app: AppDetails }) {
+function BranchSelect({ app, signIn }: LinkedProjectProps) {
   const { t } = useTranslator("home");
   const { linkBranch } = useSupabaseLink(app.id);
   const organizationSlug = app.supabaseOrganizationSlug ?? null;
@@ -68,23 +77,27 @@ function BranchSelect({ app }: { app: AppDetails }) {
     const branch = branches.data?.find(({ projectRef }) => projectRef === projectId);
     linkBranch.mutate({ projectId, parentProjectId: branch?.parentProjectRef, organizationSlug });
   };
+  if (branches.error) {
+    return (
+      <ProviderFailure error={branches.error} signIn={signIn} onRetry={branches.refetch}>
+        {branches.error.message}
+      </ProviderFailure>
+    );
+  }
+  if (branches.data?.length === 0) return null;
   return (
     <Field label={t("integrations.supabase.databaseBranch")}>
-      {branches.error ? (
-        <Banner>{branches.error.message}</Banner>
-      ) : (
-        <Select
-          size="lg"
-          value={app.supabaseProjectId ?? null}
-          options={(branches.data ?? []).map(({ projectRef, name, isDefault }) => ({
-            value: projectRef,
-            label: isDefault ? `${name} (Default)` : name,
-          }))}
-          placeholder={t("integrations.supabase.selectBranch")}
-          disabled={branches.isLoading || linkBranch.isPending}
-          onValueChange={choose}
-        />
-      )}
+      <Select
+        size="lg"
+        value={app.supabaseProjectId ?? null}
+        options={(branches.data ?? []).map(({ projectRef, name, isDefault }) => ({
+          value: projectRef,
+          label: isDefault ? `${name} (Default)` : name,
+        }))}
+        placeholder={t("integrations.supabase.selectBranch")}
+        disabled={branches.isLoading || linkBranch.isPending}
+        onValueChange={choose}
+      />
     </Field>
   );
 }

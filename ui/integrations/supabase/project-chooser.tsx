@@ -9,7 +9,7 @@ import { Select } from "#ui/kit/select.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { FieldPlaceholder, LoadFailure, RefreshButton } from "../database/loading.tsx";
+import { FieldPlaceholder, ProviderFailure, RefreshButton } from "../database/loading.tsx";
 import { SignInButtons } from "../database/sign-in-buttons.tsx";
 import type { SignIn } from "../database/use-sign-in.ts";
 import { IntegrationCard } from "../integration-card.tsx";
@@ -32,9 +32,12 @@ export function SupabaseProjectChooser({ app, signIn }: { app: AppDetails; signI
     if (isLoading || isFetching) return <FieldPlaceholder />;
     if (error) {
       return (
-        <LoadFailure onRetry={refetch}>
-          {t("integrations.supabase.errorLoadingProjects", { message: error.message })}
-        </LoadFailure>
+        <>
+          <OrganizationList />
+          <ProviderFailure error={error} signIn={signIn} onRetry={refetch}>
+            {t("integrations.supabase.errorLoadingProjects", { message: error.message })}
+          </ProviderFailure>
+        </>
       );
     }
     return (
@@ -78,6 +81,7 @@ function OrganizationList() {
             <div className="min-w-0 flex-1">
               <div className="truncate">{organizationLabel(organization)}</div>
               <div className="truncate text-small text-3">{organization.ownerEmail}</div>
+              <div className="text-small text-danger empty:hidden">{organization.problem}</div>
             </div>
             <Tooltip text={t("integrations.supabase.disconnectOrganization")}>
               <Button

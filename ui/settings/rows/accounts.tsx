@@ -99,7 +99,7 @@ export function SupabaseIntegrationSetting() {
           <SettingRow
             key={organization.organizationSlug}
             label={organizationLabel(organization)}
-            description={organization.ownerEmail}
+            description={organization.problem ?? organization.ownerEmail}
           >
             <Button
               variant="ghost"

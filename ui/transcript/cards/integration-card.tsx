@@ -165,7 +165,7 @@ function ConnectedCard({ provider }: { provider: DatabaseProvider }) {
   const names = { provider: t(`${texts}.providers.${provider}.name`) };
   const project =
     provider === "supabase"
-      ? app?.supabaseProjectName
+      ? (app?.supabaseProjectName ?? app?.supabaseProjectId)
       : (neon.projectInfo?.projectName ?? app?.neonProjectId);
   return (
     <ToolCard accentColor="green">

@@ -326,6 +326,7 @@ export const integrations = {
     completePrompt: "Finish connecting {{provider}} above to continue.",
     next: "Next",
     back: "Back",
+    signInAgain: "Sign in again",
     relayMissing:
       "Signing in needs an OAuth relay. Set MORVINT_OAUTH_RELAY_URL to its address and restart Morvint Studio.",
     chooseProvider: "Choose a database",
