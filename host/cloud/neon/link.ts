@@ -71,7 +71,6 @@ export async function createNeonProject(
     return {
       id: projectId,
       name: project.name,
-      connectionString: development.connectionUri,
       branchId,
       warning: joinWarnings(...serverWarnings, ...authWarnings, envWarning),
     };
@@ -162,11 +161,10 @@ async function createChildBranch(client: NeonClient, name: string, parent: NeonB
     () => client.createBranch(name, parent),
     `Create ${name} branch for project ${parent.projectId}`,
   );
-  const connectionUri = created.connection_uris?.[0]?.connection_uri;
-  if (!created.branch || !connectionUri)
+  if (!created.branch)
     throw externalError(`Failed to create ${name} branch: No branch data returned.`);
   const branch = { ...parent, branchId: created.branch.id };
-  return { branch, connectionUri, warning: await activateAuth(branch, name) };
+  return { branch, warning: await activateAuth(branch, name) };
 }
 
 async function activateAuth(branch: NeonBranch, name: string): Promise<string | undefined> {

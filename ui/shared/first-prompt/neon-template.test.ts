@@ -9,20 +9,18 @@ test("a second attempt uses the linked project, and keeps the variables that lin
   const host = new TestHost();
   let variables = [
     { key: "DATABASE_URL", value: "kept" },
-    { key: "POSTGRES_URL", value: "old" },
+    { key: "PAYLOAD_SECRET", value: "old" },
   ];
   host.answer(neonContracts.createProject, () => {
     const message = "This app already has a Neon project linked. Disconnect it first.";
     throw new VelkrinStudioError(message, ErrorKind.Precondition);
   });
-  host.answer(neonContracts.getBranchEnvVars, () => ({ databaseUrl: "postgres://dev" }));
   host.answer(miscContracts.getAppEnvVars, () => variables);
   host.answer(miscContracts.setAppEnvVars, ({ envVars }) => void (variables = envVars));
 
   await createNeonProjectForTemplate({ appId: 7, appName: "shop" });
-  expect(variables).toHaveLength(6);
+  expect(variables).toHaveLength(5);
   expect(Object.fromEntries(variables.map(({ key, value }) => [key, value]))).toMatchObject({
-    POSTGRES_URL: "postgres://dev",
     NEXT_PUBLIC_SERVER_URL: "http://localhost:32107",
     DATABASE_URL: "kept",
   });

@@ -4,7 +4,10 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 
 const alreadyLinked = "This app already has a Neon project linked. Disconnect it first.";
 
-/** Gives a new app of a database template its project, and the variables that the template reads. */
+/**
+ * Gives a new app of a database template its project, and the variables that the template reads
+ * besides those that linking the project writes.
+ */
 export async function createNeonProjectForTemplate({
   appId,
   appName,
@@ -12,14 +15,13 @@ export async function createNeonProjectForTemplate({
   appId: number;
   appName: string;
 }): Promise<void> {
+  await linkNewProject(appId, appName);
   const variables = {
-    POSTGRES_URL: await connectionStringFor(appId, appName),
     PAYLOAD_SECRET: crypto.randomUUID(),
     NEXT_PUBLIC_SERVER_URL: `http://localhost:${defaultAppPort(appId)}`,
     GMAIL_USER: "example@gmail.com",
     GOOGLE_APP_PASSWORD: "Generate an app password in your Google account",
   };
-  // Linking the project has just written variables of its own, which the model is told to use.
   const existing = await ipcClient.misc.getAppEnvVars({ appId });
   await ipcClient.misc.setAppEnvVars({
     appId,
@@ -31,12 +33,11 @@ export async function createNeonProjectForTemplate({
   console.info("App env vars set");
 }
 
-async function connectionStringFor(appId: number, name: string): Promise<string> {
+async function linkNewProject(appId: number, name: string): Promise<void> {
   console.info("Creating Neon project");
   try {
     const project = await ipcClient.neon.createProject({ name, appId });
     console.info("Neon project created", project.id);
-    return project.connectionString;
   } catch (error) {
     const isRetry =
       isVelkrinStudioError(error) &&
@@ -44,7 +45,5 @@ async function connectionStringFor(appId: number, name: string): Promise<string>
       error.message === alreadyLinked;
     if (!isRetry) throw error;
     console.info("Resuming setup for existing Neon project");
-    const branch = await ipcClient.neon.getBranchEnvVars({ appId, branchType: "development" });
-    return branch.databaseUrl;
   }
 }
