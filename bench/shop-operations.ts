@@ -32,7 +32,8 @@ export const operations: Record<string, Operation> = {
   "save over": ({ appId, request }, token) =>
     request(appContracts.editAppFile, { appId, filePath: "shared.txt", content: token }),
   async variable({ appId, request }, token, written) {
-    await request(miscContracts.setAppEnvVars, { appId, envVars: [{ key: "KEY", value: token }] });
+    const changes = [{ to: { key: "KEY", value: token } }];
+    await request(miscContracts.changeAppEnvVars, { appId, changes });
     written(token);
   },
   async move({ appId, request }, token) {

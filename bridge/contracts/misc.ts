@@ -20,6 +20,10 @@ export type AppLogEntry = z.infer<typeof appLogEntrySchema>;
 const envVarSchema = z.object({ key: z.string(), value: z.string() });
 export type EnvVar = z.infer<typeof envVarSchema>;
 
+/** `from` is the key to replace or remove, `to` the variable to put there or to add. */
+const envVarChangeSchema = z.object({ from: z.string().optional(), to: envVarSchema.optional() });
+export type EnvVarChange = z.infer<typeof envVarChangeSchema>;
+
 /** What a type check of an app found. */
 export const problemReportSchema = z.object({
   problems: z.array(
@@ -91,14 +95,21 @@ export const miscContracts = {
     input: z.void(),
     output: z.record(z.string(), z.string().optional()),
   }),
+  /** The names of the variables in the app's `.env.local`, in their order. */
   getAppEnvVars: defineContract({
     channel: "get-app-env-vars",
     input: appRefSchema,
-    output: z.array(envVarSchema),
+    output: z.array(z.string()),
   }),
-  setAppEnvVars: defineContract({
-    channel: "set-app-env-vars",
-    input: z.object({ appId: z.number(), envVars: z.array(envVarSchema) }),
+  /** The value of one, for the field that shows or edits it. */
+  revealAppEnvVar: defineContract({
+    channel: "reveal-app-env-var",
+    input: appRefSchema.extend({ key: z.string() }),
+    output: z.string(),
+  }),
+  changeAppEnvVars: defineContract({
+    channel: "change-app-env-vars",
+    input: appRefSchema.extend({ changes: z.array(envVarChangeSchema) }),
     output: z.void(),
   }),
   /** Of one chat. */

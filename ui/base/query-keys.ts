@@ -218,7 +218,10 @@ export const queryKeys = {
       ["neon", "branch-env-vars", appId, branchType] as const,
   },
   signInPages: ["sign-in-pages"],
-  appEnvVars: { byApp: ({ appId }: App) => ["app-env-vars", appId] as const },
+  appEnvVars: {
+    byApp: ({ appId }: App) => ["app-env-vars", appId] as const,
+    value: ({ appId, key }: App & { key: string }) => ["app-env-vars", appId, key] as const,
+  },
   media: { all: ["media"] },
 } as const;
 

@@ -9,19 +9,19 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { IntegrationCard } from "../integration-card.tsx";
 import { EnvVarForm } from "./env-var-form.tsx";
 import { InfoHint } from "./info-hint.tsx";
-import { useEnvVars } from "./use-env-vars.ts";
+import { useEnvVars, useEnvVarValue } from "./use-env-vars.ts";
 
 export function LocalEnvVarsEditor({ appId }: { appId: number }) {
   const navigate = useNavigate();
-  const { envVars, error, change, isSaving } = useEnvVars(appId);
+  const { keys, error, change, isSaving } = useEnvVars(appId);
   const [isAdding, setAdding] = useState(false);
   const [editedKey, setEditedKey] = useState<string>();
-  const keys = envVars?.map(({ key }) => key) ?? [];
+  const editedValue = useEnvVarValue({ appId, key: editedKey ?? "" }, editedKey !== undefined);
 
   const renderForm = (close: () => void, initial?: EnvVar) => (
     <EnvVarForm
       initial={initial}
-      takenKeys={keys.filter((key) => key !== initial?.key)}
+      takenKeys={keys?.filter((key) => key !== initial?.key) ?? []}
       isSaving={isSaving}
       onSave={(to) => change({ from: initial?.key, to }, { onSuccess: close })}
       onCancel={close}
@@ -42,20 +42,21 @@ export function LocalEnvVarsEditor({ appId }: { appId: number }) {
       {error && (
         <Banner variant="danger">Error loading environment variables: {error.message}</Banner>
       )}
-      {!error && !envVars && <p className="text-2">Loading environment variables...</p>}
-      {envVars?.length === 0 && <p className="text-2">No environment variables configured</p>}
+      {!error && !keys && <p className="text-2">Loading environment variables...</p>}
+      {keys?.length === 0 && <p className="text-2">No environment variables configured</p>}
       <ul className="divide-y rounded-2 border empty:hidden">
-        {envVars?.map((entry, index) => (
+        {keys?.map((key, index) => (
           // A file may hold a key twice.
-          <li key={`${entry.key}:${index}`} className="px-3 py-2">
-            {entry.key === editedKey ? (
-              renderForm(() => setEditedKey(undefined), entry)
+          <li key={`${key}:${index}`} className="px-3 py-2">
+            {key === editedKey && editedValue !== undefined ? (
+              renderForm(() => setEditedKey(undefined), { key, value: editedValue })
             ) : (
               <EnvVarRow
-                entry={entry}
+                appId={appId}
+                name={key}
                 isSaving={isSaving}
-                onEdit={() => setEditedKey(entry.key)}
-                onDelete={() => change({ from: entry.key })}
+                onEdit={() => setEditedKey(key)}
+                onDelete={() => change({ from: key })}
               />
             )}
           </li>
@@ -65,7 +66,7 @@ export function LocalEnvVarsEditor({ appId }: { appId: number }) {
         renderForm(() => setAdding(false))
       ) : (
         <div className="flex flex-wrap justify-between gap-2">
-          <Button disabled={!envVars} onClick={() => setAdding(true)}>
+          <Button disabled={!keys} onClick={() => setAdding(true)}>
             <Plus />
             Add Environment Variable
           </Button>
@@ -83,32 +84,33 @@ export function LocalEnvVarsEditor({ appId }: { appId: number }) {
 }
 
 interface EnvVarRowProps {
-  entry: EnvVar;
+  appId: number;
+  name: string;
   isSaving: boolean;
   onEdit: () => void;
   onDelete: () => void;
 }
 
-/** Many values are secrets, so each is masked until it is asked for. */
-function EnvVarRow({ entry: { key, value }, isSaving, onEdit, onDelete }: EnvVarRowProps) {
+function EnvVarRow({ appId, name, isSaving, onEdit, onDelete }: EnvVarRowProps) {
   const [isShown, setShown] = useState(false);
+  const value = useEnvVarValue({ appId, key: name }, isShown);
   return (
     <div className="flex items-center gap-0.5">
       <div className="min-w-0 flex-1 font-mono text-code wrap-anywhere select-text">
-        <div>{key}</div>
-        <div className="text-3">{isShown ? value : "••••••••••••"}</div>
+        <div>{name}</div>
+        <div className="text-3">{isShown && value !== undefined ? value : "••••••••••••"}</div>
       </div>
       <IconButton
         size="sm"
-        label={`${isShown ? "Hide" : "Show"} ${key}`}
+        label={`${isShown ? "Hide" : "Show"} ${name}`}
         onClick={() => setShown(!isShown)}
       >
         {isShown ? <EyeOff /> : <Eye />}
       </IconButton>
-      <IconButton size="sm" label={`Edit ${key}`} onClick={onEdit}>
+      <IconButton size="sm" label={`Edit ${name}`} onClick={onEdit}>
         <Pencil />
       </IconButton>
-      <IconButton size="sm" label={`Delete ${key}`} disabled={isSaving} onClick={onDelete}>
+      <IconButton size="sm" label={`Delete ${name}`} disabled={isSaving} onClick={onDelete}>
         <Trash2 />
       </IconButton>
     </div>

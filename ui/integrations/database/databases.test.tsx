@@ -5,16 +5,13 @@ import {
   connectionFlowEvents,
   initialConnectionFlows,
 } from "#bridge/contracts/connection-flow.ts";
-import { miscContracts } from "#bridge/contracts/misc.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { supabaseContracts } from "#bridge/contracts/supabase.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { defaultUserSettings } from "#bridge/shared/settings-record.ts";
-import { Button } from "#ui/kit/button.tsx";
 import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
-import { useEnvVars } from "../configure/use-env-vars.ts";
 import { NeonConnector } from "../neon/connector.tsx";
 import { SupabaseConnector } from "../supabase/connector.tsx";
 
@@ -79,23 +76,4 @@ test("an app whose Supabase sign-in has expired can be signed in again, and unli
   await expect.element(screen.getByRole("button", { name: "Sign in again" })).toBeEnabled();
   await screen.getByRole("button", { name: "Disconnect project" }).click();
   await expect.poll(() => host.take(supabaseContracts.unsetAppProject)).toEqual([{ app: 1 }]);
-});
-
-test("a change of one variable keeps what the host has written since the list was shown", async () => {
-  const stored = [{ key: "A", value: "1" }];
-  host.answer(miscContracts.getAppEnvVars, () => [...stored]);
-  host.accept(miscContracts.setAppEnvVars);
-  function RenameButton() {
-    const { envVars, change } = useEnvVars(1);
-    const rename = () => change({ from: "A", to: { key: "B", value: "2" } });
-    return envVars ? <Button onClick={rename}>Rename</Button> : null;
-  }
-  const { screen } = await renderWithToasts(() => <RenameButton />);
-  const button = screen.getByRole("button", { name: "Rename" });
-  await expect.element(button).toBeVisible();
-  stored.push({ key: "DATABASE_URL", value: "new" });
-  await button.click();
-  await expect
-    .poll(() => host.take(miscContracts.setAppEnvVars))
-    .toEqual([{ appId: 1, envVars: [{ key: "B", value: "2" }, stored[1]] }]);
 });

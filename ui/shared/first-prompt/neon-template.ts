@@ -22,13 +22,9 @@ export async function createNeonProjectForTemplate({
     GMAIL_USER: "example@gmail.com",
     GOOGLE_APP_PASSWORD: "Generate an app password in your Google account",
   };
-  const existing = await ipcClient.misc.getAppEnvVars({ appId });
-  await ipcClient.misc.setAppEnvVars({
+  await ipcClient.misc.changeAppEnvVars({
     appId,
-    envVars: [
-      ...Object.entries(variables).map(([key, value]) => ({ key, value })),
-      ...existing.filter(({ key }) => !(key in variables)),
-    ],
+    changes: Object.entries(variables).map(([key, value]) => ({ to: { key, value } })),
   });
   console.info("App env vars set");
 }

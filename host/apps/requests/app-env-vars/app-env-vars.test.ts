@@ -1,7 +1,7 @@
 import { readFileSync, statSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { miscContracts } from "#bridge/contracts/misc.ts";
+import { type EnvVarChange, miscContracts } from "#bridge/contracts/misc.ts";
 import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { temporaryProjects } from "../../test-support/test-projects.ts";
 import { registerAppEnvVarHandlers } from "./index.ts";
@@ -10,22 +10,27 @@ const projects = temporaryProjects();
 const synced: unknown[] = [];
 registerAppEnvVarHandlers({ scheduleCloudSandboxSync: (change) => void synced.push(change) });
 const window = new TestWindow();
-const { getAppEnvVars, setAppEnvVars } = miscContracts;
+const { getAppEnvVars, revealAppEnvVar, changeAppEnvVars } = miscContracts;
 
-test("an app's variables are replaced as a whole", async () => {
+test("an app's variables are listed by name, revealed one by one, and changed in their place", async () => {
   const { id: appId, folder } = projects.add("shop");
   const file = () => readFileSync(join(folder, ".env.local"), "utf8");
+  const change = (...changes: EnvVarChange[]) =>
+    window.request(changeAppEnvVars, { appId, changes });
   expect(await window.request(getAppEnvVars, { appId })).toEqual([]);
-  const envVars = [
-    { key: "URL", value: "https://a.b" },
-    { key: "NAME", value: "My shop" },
-  ];
-  await window.request(setAppEnvVars, { appId, envVars });
-  expect(file()).toBe('URL=https://a.b\nNAME="My shop"');
+  await change(
+    { to: { key: "URL", value: "https://a.b" } },
+    { to: { key: "NAME", value: "Shop" } },
+  );
+  expect(file()).toBe("URL=https://a.b\nNAME=Shop");
   expect(statSync(join(folder, ".env.local")).mode & 0o077).toBe(0);
-  expect(await window.request(getAppEnvVars, { appId })).toEqual(envVars);
   expect(synced).toEqual([{ appId, changedPaths: [".env.local"] }]);
-  await window.request(setAppEnvVars, { appId, envVars: [] });
+
+  await change({ from: "URL", to: { key: "SITE", value: "My shop" } });
+  expect(file()).toBe('SITE="My shop"\nNAME=Shop');
+  expect(await window.request(getAppEnvVars, { appId })).toEqual(["SITE", "NAME"]);
+  expect(await window.request(revealAppEnvVar, { appId, key: "SITE" })).toBe("My shop");
+  await change({ from: "SITE" }, { from: "NAME" });
   expect(file()).toBe("");
 });
 
@@ -33,7 +38,8 @@ test("a file of variables that several apps share by links stays shared, with it
   const { id: appId, folder } = projects.add("shop");
   const shared = join(projects.folder("shared", { env: "# Shared\nA=0" }), "env");
   symlinkSync(shared, join(folder, ".env.local"));
-  await window.request(setAppEnvVars, { appId, envVars: [{ key: "A", value: "1" }] });
+  const changes = [{ from: "A", to: { key: "A", value: "1" } }];
+  await window.request(changeAppEnvVars, { appId, changes });
   expect(readFileSync(shared, "utf8")).toBe("# Shared\nA=1");
 });
 
@@ -42,17 +48,16 @@ test.each([
   { key: "A=B", value: "1" },
   { key: "#A", value: "1" },
   { key: "", value: "1" },
-])("%j, which would be read back as something else, is refused", async (entry) => {
+])("%j, which would be read back as something else, is refused", async (to) => {
   const { id: appId, folder } = projects.add("shop", { ".env.local": "A=0" });
-  const request = window.request(setAppEnvVars, { appId, envVars: [entry] });
+  const request = window.request(changeAppEnvVars, { appId, changes: [{ to }] });
   await expect(request).rejects.toThrow("can't be stored in .env.local");
   expect(readFileSync(join(folder, ".env.local"), "utf8")).toBe("A=0");
 });
 
 test("an app that is gone has no variables", async () => {
-  const gone = { appId: 99, envVars: [] };
-  const set = window.request(setAppEnvVars, gone);
-  await expect(set).rejects.toThrow("Failed to set environment variables: App not found");
-  const get = window.request(getAppEnvVars, gone);
+  const change = window.request(changeAppEnvVars, { appId: 99, changes: [] });
+  await expect(change).rejects.toThrow("Failed to set environment variables: App not found");
+  const get = window.request(getAppEnvVars, { appId: 99 });
   await expect(get).rejects.toThrow("Failed to get environment variables: App not found");
 });

@@ -5,9 +5,17 @@ import { readEnvEntries } from "../../env-file.ts";
 import { explained } from "./explained.ts";
 
 export function registerGetAppEnvVars(): void {
-  registerContractHandler(miscContracts.getAppEnvVars, (_event, { appId }) =>
+  const read = (appId: number) =>
     explained("Failed to get environment variables", () =>
       readEnvEntries({ appPath: folderOfApp(appId) }),
-    ),
+    );
+  registerContractHandler(miscContracts.getAppEnvVars, async (_event, { appId }) =>
+    (await read(appId)).map(({ key }) => key),
+  );
+  registerContractHandler(
+    miscContracts.revealAppEnvVar,
+    async (_event, { appId, key }) =>
+      // Of several assignments the last one counts.
+      (await read(appId)).findLast((entry) => entry.key === key)?.value ?? "",
   );
 }
