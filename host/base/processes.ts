@@ -8,7 +8,7 @@ import {
 import { runProgram } from "./run-program.ts";
 import { resolveStartCommand } from "./start-command.ts";
 import { userEnvironment } from "./user-environment.ts";
-import { windowsSystemProgram } from "./windows-programs.ts";
+import { powerShellProgram, powerShellScript, windowsSystemProgram } from "./windows-programs.ts";
 
 const isWindows = process.platform === "win32";
 
@@ -95,16 +95,33 @@ export async function killProcessTree(
     if (result?.code !== 0) child.kill(signal);
   } else if (groups.size > 0) {
     // Looked up first: once a parent is gone, nothing leads to a child in another group.
-    await addDescendantGroups(groups);
+    await findTree(groups);
     signalGroups(groups, signal);
   }
+}
+
+/** The ids of a child of `startProcess` and its descendants; empty when they can't be found out. */
+export async function listProcessTree(child: ChildProcess): Promise<number[]> {
+  if (!isWindows) return findTree(groupsOf.get(child) ?? new Set());
+  const script = 'Get-CimInstance Win32_Process | % { "$($_.ProcessId) $($_.ParentProcessId)" }';
+  const listing = await runProgram(powerShellProgram(), powerShellScript(script), {
+    timeoutMs: 10_000,
+  }).catch(() => null);
+  const pairs = Array.from((listing?.output ?? "").matchAll(/^(\d+) (\d+)\s*$/gm), ([, ...ids]) =>
+    ids.map(Number),
+  );
+  const members = new Set([child.pid ?? 0]);
+  for (const member of members)
+    for (const [pid = 0, parent] of pairs) if (parent === member && pid !== 0) members.add(pid);
+  return [...members];
 }
 
 export function taskKillCommand(pid: number): [program: string, args: string[]] {
   return [windowsSystemProgram("taskkill.exe"), ["/F", "/T", "/PID", String(pid)]];
 }
 
-async function addDescendantGroups(groups: Set<number>): Promise<void> {
+/** Returns the processes of these groups and their descendants, and adds the groups of those. */
+async function findTree(groups: Set<number>): Promise<number[]> {
   const listing = await runProgram("ps", ["-A", "-o", "pid=,ppid=,pgid="], {
     timeoutMs: 1_000,
   }).catch(() => null);
@@ -122,6 +139,7 @@ async function addDescendantGroups(groups: Set<number>): Promise<void> {
     groups.add(member.group);
     for (const other of processes) if (other.parent === member.pid) members.add(other);
   }
+  return Array.from(members, ({ pid }) => pid);
 }
 
 function signalGroups(groups: Set<number>, signal: NodeJS.Signals | typeof probeSignal): void {

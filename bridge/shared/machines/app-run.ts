@@ -36,6 +36,12 @@ export type AppRunUrl = z.infer<typeof appRunUrlSchema>;
 const begun = { operationId, startedAt: time };
 const begunAfterLook = { ...begun, expectedRevision: count };
 
+/** In the app's log while its server runs and the preview still has no page to show. */
+export const waitingForPage = "Waiting for the app to open a port...";
+
+/** The failure of a start that has waited for that too long. The app runs on, and may open one later. */
+export const noPageFailure = "The app runs, but it has opened no port with a page to show.";
+
 /** What a window may ask of an app's run. */
 const appRunIntentSchema = z.discriminatedUnion("type", [
   z.strictObject({ type: z.literal("START"), ...begunAfterLook }),

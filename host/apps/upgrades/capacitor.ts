@@ -41,7 +41,7 @@ export async function addCapacitorToApp({
       errorPrefix: "Failed to install Capacitor dependencies via pnpm",
     },
     npm: {
-      command: `install ${packages} --legacy-peer-deps`,
+      command: `install ${packages}`,
       successMessage: "Capacitor dependencies installed successfully with npm",
       errorPrefix: "Failed to install Capacitor dependencies",
     },
@@ -61,7 +61,7 @@ export async function addCapacitorToApp({
       errorPrefix: "Failed to install development dependencies via pnpm",
     },
     npm: {
-      command: "install --include=dev --legacy-peer-deps",
+      command: "install --include=dev",
       successMessage: "Development dependencies installed successfully with npm",
       errorPrefix: "Failed to install development dependencies",
     },

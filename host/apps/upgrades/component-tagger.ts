@@ -99,7 +99,7 @@ async function installPackage(
         errorPrefix: "Failed to install dependency via pnpm",
       },
       npm: {
-        command: `install --save-dev --legacy-peer-deps ${spec}`,
+        command: `install --save-dev ${spec}`,
         successMessage: `${successMessage} npm`,
         errorPrefix: "Failed to install dependency via npm",
       },

@@ -1,4 +1,6 @@
+import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { runNpmWithPeers } from "#host/base/npm-peers.ts";
 import type { AppCommand, AppToolchain } from "./toolchain.ts";
 
 const log = createLogger("app_upgrade_utils");
@@ -16,6 +18,9 @@ export async function runPnpmOrNpm(
     await toolchain.runCommandWithBuildSelfHeal({ ...pnpm, command, cwd });
   } catch (error) {
     log.info("pnpm install failed, falling back to npm", error);
-    await toolchain.runLoggedCommand({ ...npm, command: `npm ${npm.command}`, cwd });
+    await runNpmWithPeers((flags) => {
+      const command = ["npm", npm.command, ...flags].join(" ");
+      return toolchain.runLoggedCommand({ ...npm, command, cwd });
+    }, errorMessage);
   }
 }

@@ -4,6 +4,7 @@ import { z } from "zod";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { shouldWarnPnpmMinimumReleaseAge } from "#bridge/shared/settings-record.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { runNpmWithPeers } from "#host/base/npm-peers.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 import { readSettingsWithRemoteDefaults } from "#host/core/settings/index.ts";
 import { sortedNames } from "../pnpm/allow-builds-list.ts";
@@ -19,7 +20,11 @@ import {
 } from "../pnpm/package-manager.ts";
 import { probePnpm, probeSocketFirewall } from "../pnpm/probes.ts";
 import { managedPnpmEnv } from "../processes/managed-tools.ts";
-import { type CommandRunner, runCommandForOutput } from "../processes/run-command-for-output.ts";
+import {
+  commandFailureOutput,
+  type CommandRunner,
+  runCommandForOutput,
+} from "../processes/run-command-for-output.ts";
 import type { CommandLine } from "../processes/spawn-command.ts";
 import { ExecuteAddDependencyError } from "./install-error.ts";
 import { type PackageSpec, parsePackageSpecs } from "./package-spec.ts";
@@ -61,7 +66,11 @@ export async function executeAddDependency(
     const promoted = isPnpm ? (await approveDefaultPnpmBuilds(appPath)).promotedPackages : [];
 
     for (const step of planSteps(specs, declared, installer, dev)) {
-      const { stdout, stderr } = await runInApp(step.command);
+      const { command, args } = step.command;
+      const { stdout, stderr } = await runNpmWithPeers(
+        (flags) => runInApp({ command, args: [...args, ...flags] }),
+        (error) => commandFailureOutput(error) ?? "",
+      );
       completedPackages.push(...step.packages);
       outputs.push(...[stdout, stderr].map(withoutProgress).filter(Boolean));
     }

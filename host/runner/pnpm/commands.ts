@@ -25,7 +25,7 @@ export function buildAddPackagesCommand(
   const [add, devFlag] =
     packageManager === "pnpm"
       ? [[...pnpmSafeFlags, "add", "--ignore-workspace-root-check"], "-D"]
-      : [["install", "--legacy-peer-deps"], "--save-dev"];
+      : [["install"], "--save-dev"];
   const flags = [...(dev ? [devFlag] : []), ...(saveExact ? ["--save-exact"] : [])];
   return commandOf(packageManager, [...add, ...flags, ...packages], useFirewall);
 }
@@ -35,8 +35,7 @@ export function buildUpdatePackagesCommand(
   packageManager: PackageManagerId,
   useFirewall: boolean,
 ): CommandLine {
-  const update =
-    packageManager === "pnpm" ? [...pnpmSafeFlags, "update"] : ["update", "--legacy-peer-deps"];
+  const update = packageManager === "pnpm" ? [...pnpmSafeFlags, "update"] : ["update"];
   return commandOf(packageManager, [...update, ...packages], useFirewall);
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { listenersInNetstat } from "./free-port.ts";
+import { readLsof, readNetstat, readSs } from "./listeners.ts";
 import { getAppPort, getProxyFallbackPortStart, getProxyPort } from "./ports.ts";
 import { createAddressFinder } from "./process-output.ts";
 
@@ -25,12 +25,25 @@ test.each([
   expect(pieces.map(createAddressFinder()).filter(Boolean)).toEqual(addresses);
 });
 
-test("of the connections that Windows lists, only listeners on the port count", () => {
-  const listing = [
-    "  TCP    0.0.0.0:32101      0.0.0.0:0          ABHÖREN         11",
-    "  TCP    [::]:32101         [::]:0             LISTENING       11",
-    "  TCP    127.0.0.1:50000    127.0.0.1:32101    ESTABLISHED     22",
-    "  TCP    0.0.0.0:3210       0.0.0.0:0          LISTENING       33",
+test("the listeners are read from what each system prints", () => {
+  const netstat = [
+    "  TCP    0.0.0.0:3000       0.0.0.0:0          ABHÖREN         11",
+    "  TCP    [::]:3000          [::]:0             LISTENING       11",
+    "  TCP    127.0.0.1:50000    127.0.0.1:3000     ESTABLISHED     22",
   ].join("\r\n");
-  expect(listenersInNetstat(listing, 32_101)).toEqual([11]);
+  const one = { pid: 11, port: 3000 };
+  expect(readNetstat(netstat)).toEqual([one, one]);
+
+  const lsof = [
+    "COMMAND   PID USER   FD   TYPE   DEVICE SIZE/OFF NODE NAME",
+    "node       11  ann   22u  IPv6 5367975      0t0  TCP *:3000 (LISTEN)",
+    "node       11  ann   22u  IPv4 5367975      0t0  TCP 127.0.0.1:3000 (LISTEN)",
+  ].join("\n");
+  expect(readLsof(lsof)).toEqual([one, one]);
+
+  const ss = [
+    `LISTEN 0 511 *:3000 *:* users:(("node",pid=11,fd=23),("node",pid=12,fd=3))`,
+    "LISTEN 0 5 [::1]:631 [::]:*",
+  ].join("\n");
+  expect(readSs(ss)).toEqual([one, { pid: 12, port: 3000 }]);
 });

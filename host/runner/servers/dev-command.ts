@@ -1,7 +1,9 @@
 import { shouldWarnPnpmMinimumReleaseAge } from "#bridge/shared/settings-record.ts";
 import { type AppFrameworkType, detectAppFramework } from "#host/apps/framework.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { ignorePeersFlag } from "#host/base/npm-peers.ts";
 import { readSettings } from "#host/core/settings/index.ts";
+import { fitsNpmLock } from "../dependencies/npm-lock.ts";
 import { syncDefaultAllowBuilds } from "../pnpm/build-policy.ts";
 import { defaultPnpmDevCommand, pnpmInstallAndRebuildCommand } from "../pnpm/commands.ts";
 import { managedPnpmMajor, waitForManagedPnpmInstall } from "../pnpm/managed-pnpm.ts";
@@ -25,6 +27,8 @@ export interface DevCommand {
   packageManager: PackageManagerId | null;
   /** Set where the server was told on which address to listen. */
   address?: string;
+  /** The line for another try when the packages ask for other versions of each other. */
+  commandForPeerConflict?: string;
 }
 
 const hostOptions: Partial<Record<AppFrameworkType, string>> = {
@@ -57,8 +61,16 @@ export async function resolveDevCommand(
   const options = `--port ${getAppPort(start.appId)}${listen}`;
   const address = listen && { address: loopbackAddress };
   if (mode === "host" && !(await canRunWithPnpm(start))) {
-    const command = inOrder("npm install --legacy-peer-deps", `npm run dev -- ${options}`);
-    return { command: `(${command})`, packageManager: "npm", ...address };
+    // npm rewrites a lock file also when nothing has changed, for instance in its newest format.
+    const npmInstall = `npm install${(await fitsNpmLock(start.appPath)) ? " --no-save" : ""}`;
+    const withFlags = (flags: string) =>
+      `(${inOrder(npmInstall + flags, `npm run dev -- ${options}`)})`;
+    return {
+      command: withFlags(""),
+      commandForPeerConflict: withFlags(` ${ignorePeersFlag}`),
+      packageManager: "npm",
+      ...address,
+    };
   }
   const { promotedPackages } = await syncDefaultAllowBuilds(start);
   const pnpmInstall = pnpmInstallAndRebuildCommand(promotedPackages);

@@ -5,6 +5,7 @@ import { recordIgnoredBuilds } from "../pnpm/build-policy.ts";
 import { detectIgnoredBuilds } from "../pnpm/ignored-builds.ts";
 import { AnsiEscapeStripper } from "../processes/terminal-output.ts";
 import { installedLine } from "./dev-command.ts";
+import { listPorts } from "./follow-listeners.ts";
 import { getAppPort } from "./ports.ts";
 import { ensurePreviewProxy } from "./preview-proxy.ts";
 import type { AppStart, LocalRun } from "./running-apps.ts";
@@ -89,15 +90,29 @@ export function createAddressFinder(): (text: string) => string | undefined {
 function createAddressFollower(run: LocalRun, { appId, previewUrl }: AppStart) {
   let isInstalled = false;
   let ownAddress: string | undefined;
-  return (address: string) => {
-    if (!isInstalled) void recordBuildsOfInstall(appId);
-    isInstalled = true;
+  const foreignAddresses = new Set<string>();
+
+  /** An app may just as well print the address of a service that it calls. */
+  const isForeign = async (address: string, port: number) => {
+    if (run.mode !== "host" || run.proxy?.originalUrl === address) return false;
+    const ports = foreignAddresses.has(address) ? [] : await listPorts(run);
+    if (ports.length > 0 && !ports.includes(port)) foreignAddresses.add(address);
+    return foreignAddresses.has(address);
+  };
+  const follow = async (address: string) => {
+    const port = Number(URL.parse(address)?.port);
     // Once the server has named the port that we gave it, other addresses are just its log.
-    if (URL.parse(address)?.port === String(getAppPort(appId))) ownAddress ??= address;
+    if (port === getAppPort(appId)) ownAddress ??= address;
+    else if (await isForeign(address, port)) return;
     if (ownAddress && ownAddress !== address) return;
     // The app, and whatever it has registered elsewhere, knows itself by this name.
     const url = run.address ? address.replace(`//${run.address}:`, "//localhost:") : address;
-    ensurePreviewProxy(run, previewUrl ?? url).catch((error: unknown) =>
+    await ensurePreviewProxy(run, previewUrl ?? url);
+  };
+  return (address: string) => {
+    if (!isInstalled) void recordBuildsOfInstall(appId);
+    isInstalled = true;
+    follow(address).catch((error: unknown) =>
       log.error(`Failed to start proxy for app ${appId}:`, error),
     );
   };

@@ -2,7 +2,7 @@ import type { ChildProcessWithoutNullStreams } from "node:child_process";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Worker } from "node:worker_threads";
 import { externalError } from "#bridge/shared/errors.ts";
-import type { AppRunUrl } from "#bridge/shared/machines/app-run.ts";
+import { type AppRunUrl, noPageFailure } from "#bridge/shared/machines/app-run.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import type { AppRunOutputSink } from "../app-run/output-sink.ts";
 
@@ -85,7 +85,7 @@ export function getRunningAppProcessPids(): { appId: number; pid: number }[] {
 const readyPollMs = 20;
 
 export interface ReadyWait {
-  /** Two minutes by default. */
+  /** Two minutes by default, and as long as it takes for the packages. */
   timeoutMs?: number | undefined;
   signal?: AbortSignal;
   onInstalled?(): void;
@@ -93,15 +93,20 @@ export interface ReadyWait {
 
 export async function waitForAppPreviewReady(
   appId: number,
-  { timeoutMs = 120_000, signal, onInstalled }: ReadyWait = {},
+  { timeoutMs, signal, onInstalled }: ReadyWait = {},
 ): Promise<void> {
-  for (const deadline = Date.now() + timeoutMs; Date.now() < deadline; await wait(readyPollMs)) {
+  let startedAt = Date.now();
+  let run: RunningApp | undefined;
+  for (; Date.now() < startedAt + (timeoutMs ?? 120_000); await wait(readyPollMs)) {
     signal?.throwIfAborted();
-    const run = runningApps.get(appId);
+    run = runningApps.get(appId);
     if (!run) throw externalError("The app process exited before the preview became ready");
     if (run.proxy?.failure) throw run.proxy.failure;
     if (run.proxy?.url) return;
     if (run.isInstalled) onInstalled?.();
+    else if (run.mode !== "cloud" && timeoutMs === undefined) startedAt = Date.now();
   }
-  throw externalError("Timed out waiting for the app preview to become ready");
+  throw externalError(
+    run?.isInstalled ? noPageFailure : "Timed out waiting for the app preview to become ready",
+  );
 }

@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { existsSync } from "node:fs";
+import { chmodSync, existsSync } from "node:fs";
 import { createServer } from "node:net";
 import { delimiter, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -39,8 +39,12 @@ test("an app is installed with npm in the user's environment, and served through
   vi.stubEnv("npm_config_ignore_scripts", "true");
   const scripts = { postinstall: "touch installed", dev: "node server.cjs" };
   const manifest = JSON.stringify({ packageManager: "npm@10.2.0", scripts });
-  const app = addRunnableApp(host, { "package.json": manifest, ".npmrc": "audit=false" }, {});
+  // In an older format, which npm would replace.
+  const lock = `{"lockfileVersion":2,"requires":true,"packages":{"":{"hasInstallScript":true}}}`;
+  const files = { "package.json": manifest, "package-lock.json": lock, ".npmrc": "audit=false" };
+  const app = addRunnableApp(host, files, {});
   await app.start();
+  expect(app.read("package-lock.json")).toBe(lock);
 
   expect(await app.snapshot()).toMatchObject({
     phase: "ready",
@@ -50,10 +54,33 @@ test("an app is installed with npm in the user's environment, and served through
       mode: "host",
     },
   });
-  expect(await app.get()).toMatch(/<head>\n<script>.*Hello/s);
+  expect(await app.get()).toMatch(/<head>\n<script .*Hello/s);
   expect(existsSync(join(app.folder, "installed"))).toBe(true);
   expect(JSON.parse(app.read("server.env"))).not.toHaveProperty("NODE_ENV");
   await expect.poll(app.printed).toContain(`Local: http://localhost:${app.port}/`);
+});
+
+test("npm installs packages that contradict each other, and ignores that only then", async () => {
+  const app = addRunnableApp(
+    host,
+    {
+      "package.json": `{ "packageManager": "npm@10.2.0" }`,
+      // Stands in for one that finds a conflict.
+      "bin/npm": `#!/bin/sh
+        echo "npm $*" >> calls
+        case "$*" in
+          install) echo "npm error code ERESOLVE" >&2; exit 1;;
+          run*) exec node server.cjs $(cat port);;
+        esac`,
+    },
+    {},
+  );
+  chmodSync(join(app.folder, "bin/npm"), 0o755);
+  vi.stubEnv("PATH", join(app.folder, "bin") + delimiter + process.env.PATH);
+  await app.start();
+  expect(app.read("calls")).toMatch(
+    /^npm install\nnpm install --legacy-peer-deps\nnpm run dev -- .*\n$/,
+  );
 });
 
 test("a server that never gets ready keeps nobody from his versions once it is installed", async () => {
@@ -74,6 +101,22 @@ test("a server that never gets ready keeps nobody from his versions once it is i
   await Promise.allSettled([app.stop(), start]);
 });
 
+test("a server that prints only the addresses of others is found by its port", async () => {
+  const servers = `
+    const { createServer } = require("node:http");
+    const serve = (type, text) => createServer((request, response) => {
+      console.log("calling http://localhost:5432/");
+      response.setHeader("content-type", type).end(text);
+    }).listen(0);
+    serve("application/json", "{}");
+    serve("text/html", "<head></head>Silent");`;
+  const app = addRunnableApp(host, { "server.cjs": servers });
+  await app.start();
+  expect(await app.get()).toContain("Silent");
+  await expect.poll(app.printed).toContain("calling");
+  expect(await app.get()).toContain("Silent");
+});
+
 test("a second start takes the server over, a restart replaces it, and a crash is reported", async () => {
   const app = addRunnableApp(host, { "node_modules/old/index.js": "" });
   // The second one overtakes the first while it is starting.
@@ -82,7 +125,8 @@ test("a second start takes the server over, a restart replaces it, and a crash i
     { reason: { message: "App run request was superseded" } },
     { status: "fulfilled" },
   ]);
-  await app.get("/crash");
+  // The server may be gone before its answer is.
+  await app.get("/crash").catch(() => {});
   await expect.poll(app.snapshot).toMatchObject({ phase: "stopped", exit: { exitCode: 7 } });
   await expect.poll(() => app.remains(app.pid())).toEqual([]);
 
@@ -165,7 +209,9 @@ describe("a start that can't succeed ends in a clear state", () => {
     const startCommand = "until [ -e go ]; do sleep 0.05; done; node server.cjs $(cat port)";
     const app = addRunnableApp(host, {}, { installCommand: "true", startCommand });
     const restart = { appId: app.appId, operation: "restart", timeoutMs: 50 } as const;
-    await expect(appRunController.executeExternalLifecycle(restart)).rejects.toThrow("Timed out");
+    await expect(appRunController.executeExternalLifecycle(restart)).rejects.toThrow(
+      "The app runs, but it has opened no port",
+    );
     expect(await app.phase()).toBe("errored");
     app.write({ go: "" });
     await expect.poll(app.phase).toBe("ready");

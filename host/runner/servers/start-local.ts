@@ -3,12 +3,14 @@ import { once } from "node:events";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
+import { isPeerConflict } from "#host/base/npm-peers.ts";
 import { endWithKilledHost, killProcessTree, startProcess } from "#host/base/processes.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { selfHealIgnoredBuilds } from "../pnpm/self-heal.ts";
 import { managedPnpmEnv } from "../processes/managed-tools.ts";
 import { type DevCommand, resolveDevCommand } from "./dev-command.ts";
 import { dockerRunArgs, prepareContainer } from "./docker.ts";
+import { followListeners } from "./follow-listeners.ts";
 import { getAppPort } from "./ports.ts";
 import { closePreviewProxy, ensurePreviewProxy } from "./preview-proxy.ts";
 import { attachAppProcessOutput } from "./process-output.ts";
@@ -27,13 +29,11 @@ export async function startLocalApp(
   const command = await resolveDevCommand(start, mode);
   signal?.throwIfAborted();
   const previewUrl = (mode === "host" && start.previewUrl?.trim()) || null;
-  // Our own pnpm command does not fail on undecided builds.
-  const mayHeal = command.packageManager === null;
-  await launch({ ...start, previewUrl }, mode, command, mayHeal);
+  await launch({ ...start, previewUrl }, mode, command, true);
 }
 
 async function launch(start: AppStart, mode: LocalRun["mode"], dev: DevCommand, mayHeal: boolean) {
-  const { appId, appPath, output, previewUrl } = start;
+  const { appId, output, previewUrl } = start;
   const child = spawnServer(start, mode, dev);
   if (child.pid === undefined) throw await spawnFailure(child, start, mode);
   // The next start frees only our own port; an app's own commands may listen on any other.
@@ -55,16 +55,12 @@ async function launch(start: AppStart, mode: LocalRun["mode"], dev: DevCommand, 
 
   const isWanted = () => isCurrentRun(run) && !run.isStopping;
   const healAndLaunchAgain = async () => {
-    if (!isWanted() || !(await selfHealIgnoredBuilds({ appPath, error: readOutput() }))) return;
-    if (mode === "host") await removeNodeModules(appPath);
+    const next = isWanted() ? await healInstall(start, mode, dev, readOutput()) : null;
+    if (!next) return;
     await closePreviewProxy(run);
     if (!isWanted()) return;
-    run.output.send({
-      type: "stdout",
-      message:
-        "pnpm blocked dependency build scripts. VelkrinStudio recorded the decision in pnpm-workspace.yaml and is reinstalling...",
-    });
-    await launch({ ...start, output: run.output }, mode, dev, false);
+    run.output.send({ type: "stdout", message: next.message });
+    await launch({ ...start, output: run.output }, mode, next.dev, false);
   };
   const onClose = async (exitCode: number | null, signal: string | null) => {
     log.info(
@@ -75,7 +71,7 @@ async function launch(start: AppStart, mode: LocalRun["mode"], dev: DevCommand, 
     if (!run.isStopping) void killProcessTree(child);
     if (mayHeal && exitCode !== 0 && isWanted()) {
       await healAndLaunchAgain().catch((error: unknown) =>
-        log.warn(`Failed to self-heal pnpm ignored builds for app ${appId}:`, error),
+        log.warn(`Failed to self-heal the install of app ${appId}:`, error),
       );
     }
     await endRun(run, { exitCode, signal });
@@ -86,6 +82,32 @@ async function launch(start: AppStart, mode: LocalRun["mode"], dev: DevCommand, 
   child.on("close", (exitCode, signal) => void onClose(exitCode, signal).finally(closed.resolve));
 
   if (previewUrl) await ensurePreviewProxy(run, previewUrl);
+  else if (mode === "host")
+    followListeners(run).catch((error: unknown) =>
+      log.error(`Failed to look for the port of app ${appId}:`, error),
+    );
+}
+
+/** Null unless another try of a failed install makes sense. */
+async function healInstall(
+  { appPath }: AppStart,
+  mode: LocalRun["mode"],
+  dev: DevCommand,
+  output: string,
+): Promise<{ dev: DevCommand; message: string } | null> {
+  const { packageManager, commandForPeerConflict: command } = dev;
+  if (command && isPeerConflict(output)) {
+    const message =
+      "Some packages ask for other versions of each other. Installing them nevertheless...";
+    return { dev: { ...dev, command }, message };
+  }
+  // Our own pnpm command does not fail on undecided builds.
+  if (packageManager !== null || !(await selfHealIgnoredBuilds({ appPath, error: output })))
+    return null;
+  if (mode === "host") await removeNodeModules(appPath);
+  const message =
+    "pnpm blocked dependency build scripts. VelkrinStudio recorded the decision in pnpm-workspace.yaml and is reinstalling...";
+  return { dev, message };
 }
 
 function spawnServer({ appId, appPath }: AppStart, mode: LocalRun["mode"], dev: DevCommand) {

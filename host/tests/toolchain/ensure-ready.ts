@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ignorePeersFlag, isPeerConflict } from "#host/base/npm-peers.ts";
 import { pnpmSafeFlags } from "#host/runner/pnpm/commands.ts";
 import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
 import type { CommandLine } from "#host/runner/processes/spawn-command.ts";
@@ -66,7 +67,7 @@ function playwrightInstallCommand(appPath: string): CommandLine {
   }
   if (has(appPath, "yarn.lock")) return { command: "yarn", args: ["add", "--dev", name] };
   const quiet = ["--no-audit", "--no-fund", "--progress=false"];
-  return { command: "npm", args: ["install", "--save-dev", name, "--legacy-peer-deps", ...quiet] };
+  return { command: "npm", args: ["install", "--save-dev", name, ...quiet] };
 }
 
 const has = (appPath: string, file: string) => existsSync(join(appPath, file));
@@ -78,7 +79,11 @@ async function fetchWith(
   task: string,
 ): Promise<void> {
   const options = { cwd: appPath, env: managedPnpmEnv(), signal, onOutput, timeoutMs };
-  const { aborted, code } = await runStreamingCommand({ ...command, ...options });
+  const run = (flags: string[]) =>
+    runStreamingCommand({ ...command, args: [...command.args, ...flags], ...options });
+  const first = await run([]);
+  const hasConflict = first.code !== 0 && isPeerConflict(first.stdout + first.stderr);
+  const { aborted, code } = hasConflict ? await run([ignorePeersFlag]) : first;
   if (aborted) throw new VelkrinStudioError("Test setup cancelled.", ErrorKind.Precondition);
   if (code !== 0) {
     const message = `Couldn't ${task}. Check your connection and try again.`;

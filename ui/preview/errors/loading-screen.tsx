@@ -1,5 +1,7 @@
+import { useSetAtom } from "jotai";
 import { CircleStop } from "lucide-react";
 import { memo, useLayoutEffect, useMemo, useState } from "react";
+import { noPageFailure, waitingForPage } from "#bridge/shared/machines/app-run.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
@@ -7,6 +9,7 @@ import { Spinner } from "#ui/kit/spinner.tsx";
 import type { ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
 import { useAppRunState, usePreviewConsoleEntries } from "#ui/shared/app-run/state-hooks.ts";
 import { catchAppRunFailure, useRunApp } from "#ui/shared/app-run/use-run-app.ts";
+import { previewModeAtom } from "#ui/base/state/panels.ts";
 import { formatConsoleTime, plainLogText } from "../console/log-text.ts";
 import { useStickToBottom } from "../console/use-stick-to-bottom.ts";
 import { StartupFailure } from "./startup-failure.tsx";
@@ -14,10 +17,11 @@ import { readStartupLog, startupLogDisplayLevel } from "./startup-log.ts";
 
 /** Stands in for the page while the app starts, and after its server has ended. */
 export function PreviewLoadingScreen({ appId, loading }: { appId: number; loading: boolean }) {
-  const { startedAt, exit, phase } = useAppRunState(appId);
+  const { startedAt, exit, phase, operationError } = useAppRunState(appId);
   const { restartApp } = useRunApp();
   const all = usePreviewConsoleEntries(appId);
   const [shownAt] = useState(Date.now);
+  const lacksPage = !exit && operationError?.message.includes(noPageFailure) === true;
   const hasEnded = !loading && (phase === "stopped" || phase === "errored");
   // A run that has ended no longer tells when it began; its last lines say why it ended.
   const runStart = startedAt ?? (hasEnded ? 0 : shownAt);
@@ -25,6 +29,9 @@ export function PreviewLoadingScreen({ appId, loading }: { appId: number; loadin
     () => readStartupLog(all, runStart, exit),
     [all, runStart, exit],
   );
+
+  const endedTitle = lacksPage ? "The app runs, but shows no page" : "The app is not running";
+  const isWaitingForPage = entries.some(({ message }) => message === waitingForPage);
 
   return (
     <div data-testid="preview-loading-screen" className="flex h-full p-4">
@@ -36,7 +43,7 @@ export function PreviewLoadingScreen({ appId, loading }: { appId: number; loadin
         <div role="status" className="flex h-bar shrink-0 items-center gap-2 border-b pr-2 pl-3">
           {hasEnded ? <CircleStop className="text-2" /> : <Spinner />}
           <span className="shrink-0 font-semibold">
-            {hasEnded ? "The app is not running" : "Preparing preview"}
+            {hasEnded ? endedTitle : "Preparing preview"}
           </span>
           {!hasEnded && latestLine && (
             <>
@@ -57,8 +64,24 @@ export function PreviewLoadingScreen({ appId, loading }: { appId: number; loadin
           )}
         </div>
         <LogList entries={entries} />
+        {isWaitingForPage && !exit && <PageHint />}
         {errors.length > 0 && <StartupFailure errors={errors} loading={loading} />}
       </div>
+    </div>
+  );
+}
+
+function PageHint() {
+  const setMode = useSetAtom(previewModeAtom);
+  return (
+    <div className="flex shrink-0 flex-wrap items-center gap-2 border-t bg-sunken py-2 pr-2 pl-3">
+      <p className="min-w-0 grow basis-xs text-small text-2">
+        The preview shows the page as soon as the app opens a port for it. If it never does, check
+        its start command, or set its preview URL.
+      </p>
+      <Button size="sm" onClick={() => setMode("configure")}>
+        App Commands
+      </Button>
     </div>
   );
 }

@@ -1,3 +1,4 @@
+import { noPageFailure } from "#bridge/shared/machines/app-run.ts";
 import type { AppRunRemoteManager } from "../../app-run/manager.ts";
 import type { PreviewIframeManager } from "./manager.ts";
 
@@ -8,7 +9,9 @@ export function followAppRuns(
 ): () => void {
   const restartIds = new Map<number, string>();
   return runs.subscribeRunStateChanged((appId, run) => {
-    if (run.operationError) frames.errors.setAppError(appId, run.operationError.message);
+    const failure = run.operationError?.message;
+    // The app runs, and the screen in place of its page says what is missing.
+    if (failure && !failure.includes(noPageFailure)) frames.errors.setAppError(appId, failure);
     else frames.errors.clearAppError(appId);
 
     const isRestart = run.phase === "starting" && run.operation !== "run";

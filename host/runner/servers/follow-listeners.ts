@@ -1,0 +1,64 @@
+import { setTimeout as wait } from "node:timers/promises";
+import { waitingForPage } from "#bridge/shared/machines/app-run.ts";
+import { listProcessTree } from "#host/base/processes.ts";
+import { listListeners } from "./listeners.ts";
+import { getAppPort } from "./ports.ts";
+import { ensurePreviewProxy } from "./preview-proxy.ts";
+import { isCurrentRun, type LocalRun } from "./running-apps.ts";
+
+const pollMs = 2_000;
+const requestTimeoutMs = 2_000;
+
+/** Servers that print their address do so within this time. */
+const pollsBeforeNotice = 5;
+
+/** Shows the page of a server that does not print its address, once it accepts connections. */
+export async function followListeners(run: LocalRun): Promise<void> {
+  for (let polls = 0; ; await wait(pollMs, undefined, { ref: false })) {
+    if (run.proxy || run.isStopping || !isCurrentRun(run)) return;
+    if (!run.isInstalled) continue;
+    const port = polls > 0 ? await findPage(run) : undefined;
+    if (port !== undefined && !run.proxy) {
+      await ensurePreviewProxy(run, `http://localhost:${port}/`);
+      return;
+    }
+    polls++;
+    if (polls === pollsBeforeNotice) run.output.send({ type: "info", message: waitingForPage });
+  }
+}
+
+/** The ports on which the processes of the app accept connections. */
+export async function listPorts(run: LocalRun): Promise<number[]> {
+  const [pids, listeners] = await Promise.all([listProcessTree(run.process), listListeners()]);
+  const ports = listeners.filter(({ pid }) => pids.includes(pid)).map(({ port }) => port);
+  return [...new Set(ports)];
+}
+
+/** Of several, a page is preferred to an API. A debugger's port is none of them. */
+async function findPage(run: LocalRun): Promise<number | undefined> {
+  const ownPort = getAppPort(run.appId);
+  const ports = await listPorts(run);
+  const found = await Promise.all(ports.map(async (port) => ({ port, rank: await rankOf(port) })));
+  const [best] = found
+    .filter(({ rank }) => rank > 0)
+    .toSorted((a, b) => b.rank - a.rank || Number(b.port === ownPort) - Number(a.port === ownPort));
+  return best?.port;
+}
+
+async function rankOf(port: number): Promise<number> {
+  try {
+    const { status, headers, body } = await fetch(`http://localhost:${port}/`, {
+      headers: { accept: "text/html" },
+      redirect: "manual",
+      signal: AbortSignal.timeout(requestTimeoutMs),
+    });
+    await body?.cancel();
+    if (status === 400) return 0;
+    const isPage =
+      status < 400 && (status >= 300 || /html/.test(headers.get("content-type") ?? ""));
+    return isPage ? 2 : 1;
+  } catch (error) {
+    // It may compile its page for the first request.
+    return error instanceof DOMException && error.name === "TimeoutError" ? 1 : 0;
+  }
+}
