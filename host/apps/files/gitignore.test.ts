@@ -2,6 +2,7 @@ import { rmSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryRepository } from "#host/git/test-support/test-repository.ts";
+import { addUnreadableFolder } from "#testing/unreadable-folder.ts";
 import { appendGitignoreEntries, ensureAppDataDirsGitignored, isGitIgnored } from "./gitignore.ts";
 import { listAppFiles, listAppFilesSync } from "./list-files.ts";
 
@@ -45,6 +46,14 @@ test("packages and build output of frameworks are no files of an app, ignored or
   expect(listAppFilesSync(app.path, app.path)).toEqual(["a.js", "d/node_modules"]);
   expect(await listAppFiles(join(app.path, "d"), app.path)).toEqual(["d/node_modules"]);
   expect(await listAppFiles(join(app.path, "missing"), app.path)).toEqual([]);
+});
+
+test("a folder that cannot be read hides no other files", async () => {
+  app.write({ "a.js": "", "z/z.js": "" });
+  addUnreadableFolder(app.path);
+  expect(await listAppFiles(app.path, app.path)).toEqual(["a.js", "z/z.js"]);
+  // Whoever synchronises would delete them elsewhere.
+  expect(() => listAppFilesSync(app.path, app.path)).toThrow("ENAMETOOLONG");
 });
 
 test("a changed or deleted .gitignore holds at once", async () => {

@@ -8,7 +8,10 @@ const neverListed = new Set(["node_modules", ".git", ".next"]);
 const foldersAtOnce = 16;
 const byName = new Intl.Collator().compare;
 
-/** All files below a folder that no `.gitignore` rules out, as paths from `baseFolder`. */
+/**
+ * All files below a folder that no `.gitignore` rules out, as paths from `baseFolder`. A folder inside
+ * that cannot be read, such as that of a database, has none to show.
+ */
 export async function listAppFiles(folder: string, baseFolder: string): Promise<string[]> {
   const rules = await loadRules(baseFolder, folder);
   if (rules === null) return [];
@@ -31,15 +34,19 @@ export async function listAppFiles(folder: string, baseFolder: string): Promise<
       }
     }
   };
-  await collect(folder, (await withEntries(folder)).inner, rules);
+  await collect(
+    folder,
+    await readdir(folder, { withFileTypes: true }).catch(noneWhenMissing),
+    rules,
+  );
   return files.toSorted(byName);
 }
 
 async function withEntries(path: string) {
-  return { path, inner: await readdir(path, { withFileTypes: true }).catch(noneWhenMissing) };
+  return { path, inner: await readdir(path, { withFileTypes: true }).catch(() => []) };
 }
 
-/** All files below a folder, whatever `.gitignore` files say. */
+/** All files below a folder, whatever `.gitignore` files say. Throws if one cannot be read. */
 export function listAppFilesSync(folder: string, baseFolder: string): string[] {
   const files: string[] = [];
   const collect = (parent: string): void => {

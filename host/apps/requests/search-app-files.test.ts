@@ -1,7 +1,6 @@
-import { mkdirSync, renameSync } from "node:fs";
-import { join } from "node:path";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { addUnreadableFolder } from "#testing/unreadable-folder.ts";
 import { startAppTestHost } from "./test-support/test-host.ts";
 
 const host = startAppTestHost();
@@ -45,10 +44,7 @@ test("a search that finds too much ends early", async () => {
 
 test("a folder that cannot be read keeps nobody from searching the others", async () => {
   const { id: appId, folder } = host.add("shop", { "a.txt": "cart" });
-  // Also for the superuser, whom permissions don't stop: its path gets too long by the move.
-  const deep = (...start: string[]) => join(folder, ...start, ...Array(9).fill("d".repeat(250)));
-  for (const path of [deep(), deep("moved")]) mkdirSync(path, { recursive: true });
-  renameSync(join(folder, "moved"), join(deep(), "moved"));
+  addUnreadableFolder(folder);
   const hits = await host.window.request(appContracts.searchAppFiles, { appId, query: "cart" });
   expect(hits).toMatchObject([{ path: "a.txt" }]);
 });
