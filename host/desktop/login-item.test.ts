@@ -40,7 +40,7 @@ test("Windows keeps the command in the registry, and switching off needs no entr
   setLoginItem(off, machine);
   setLoginItem(on, machine);
   const key = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run Morvint Studio";
-  const line = '"/Apps & more/node" "/Apps & more/main.js" "--background"';
+  const line = '"/Apps & more/node" "/Apps & more/main.js" "--background" "--leave-console"';
   expect([...entries]).toEqual([[key, line]]);
   setLoginItem(off, machine);
   expect(entries.size).toBe(0);

@@ -3,21 +3,21 @@ import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { escapeXmlText } from "#bridge/shared/escaping.ts";
+import { leavesConsole, ownCommand } from "#host/base/own-command.ts";
 import { windowsSystemProgram } from "#host/base/windows-programs.ts";
 import type { Shell } from "./types.ts";
 
 interface Machine {
   platform: NodeJS.Platform;
   home: string;
-  /** How this application was started, without its own arguments. */
-  command: string[];
+  command: readonly string[];
   run(program: string, args: string[]): void;
 }
 
 const thisMachine: Machine = {
   platform: process.platform,
   home: homedir(),
-  command: [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)],
+  command: ownCommand,
   run: (program, args) => void execFileSync(program, args, { stdio: "ignore", windowsHide: true }),
 };
 
@@ -28,7 +28,7 @@ export function setLoginItem(
 ): void {
   const command = openAtLogin ? [...machine.command, ...args] : null;
   if (machine.platform === "darwin") setLaunchAgent(command, machine);
-  if (machine.platform === "win32") setRunKey(command, machine);
+  if (machine.platform === "win32") setRunKey(command && [...command, leavesConsole], machine);
 }
 
 function setLaunchAgent(command: string[] | null, { home }: Machine): void {

@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import { ownCommand } from "#host/base/own-command.ts";
 
 // Its input ends when the process that started it has ended, and with it whatever this one held.
 const waiter = `
@@ -10,9 +11,7 @@ const waiter = `
 
 /** Starts this program again, with `args`, as soon as this process has ended. */
 export function relaunchAfterExit(args: string[]): void {
-  const { execPath, execArgv, argv } = process;
-  const command = [execPath, ...execArgv, ...argv.slice(1, 2), ...args];
-  spawn(execPath, ["--eval", waiter, "--", ...command], {
+  spawn(process.execPath, ["--eval", waiter, "--", ...ownCommand, ...args], {
     detached: true,
     stdio: ["pipe", "ignore", "ignore"],
     windowsHide: true,

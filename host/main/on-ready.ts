@@ -26,7 +26,7 @@ import {
   tryWriteSettings,
 } from "#host/core/settings/index.ts";
 import { queueErrorToast } from "#host/core/settings/error-toasts.ts";
-import { registerLinuxProtocolHandler } from "#host/core/url-handler-registration.ts";
+import { registerUrlHandler } from "#host/core/url-handler/index.ts";
 import { findDeepLinkArgument } from "#host/core/shutdown.ts";
 import { connectTelemetry } from "#bridge/host/telemetry.ts";
 import { createApplicationWindows } from "./application-windows.ts";
@@ -72,7 +72,7 @@ export async function onReady(
     isBackgroundHostActive: subsystems.background.isActive,
   });
 
-  void registerLinuxProtocolHandler(getUserDataPath());
+  void registerUrlHandler(getUserDataPath());
   const isQuitting = () => windows.product.isAppQuitting;
   await offerLegacyImport(shell.dialogs, { isQuitting });
   if (isQuitting()) return;

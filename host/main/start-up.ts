@@ -6,10 +6,12 @@ import type { ChannelLists } from "#bridge/bridge-script/channel-lists.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { showErrorWithoutBrowser } from "#host/desktop/dialogs.ts";
 import { type InstanceLock, lockInstance } from "#host/desktop/instance-lock.ts";
+import { relaunchAfterExit } from "#host/desktop/relaunch.ts";
 import { startShell } from "#host/desktop/shell.ts";
 import type { Shell } from "#host/desktop/types.ts";
 import { buildMode } from "#host/base/build-mode.ts";
 import { closeLogFile, createLogger, openLogFile } from "#host/base/logging.ts";
+import { leavesConsole } from "#host/base/own-command.ts";
 import { addHostVariable } from "#host/base/user-environment.ts";
 import { applicationFolder } from "#host/core/project-files.ts";
 import { finishReset, isResetUnfinished } from "#host/core/reset-user-data.ts";
@@ -24,6 +26,10 @@ const logger = createLogger("main");
  * Runs the application until it quits. A second start hands its link to the first one and ends.
  */
 export async function startHost(args: string[]): Promise<void> {
+  if (args.includes(leavesConsole)) {
+    relaunchAfterExit(args.filter((argument) => argument !== leavesConsole));
+    process.exit();
+  }
   const userData = openUserData();
   recordUncaughtErrors();
   loadEnvFile();

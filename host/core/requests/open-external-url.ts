@@ -5,7 +5,7 @@ import { buildMode } from "#host/base/build-mode.ts";
 import { getUserDataPath } from "../folders.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { serviceAddress } from "../service-addresses.ts";
-import { registerLinuxProtocolHandler, thisLaunch } from "../url-handler-registration.ts";
+import { registerLinuxProtocolHandler, thisLaunch } from "../url-handler/linux.ts";
 
 const log = createLogger("shell_handlers");
 

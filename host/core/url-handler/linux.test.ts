@@ -3,11 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { ProgramResult } from "#host/base/run-program.ts";
-import {
-  desktopEntryCommand,
-  type Launch,
-  registerLinuxProtocolHandler,
-} from "./url-handler-registration.ts";
+import { desktopEntryCommand, type Launch, registerLinuxProtocolHandler } from "./linux.ts";
 
 const started: Launch = {
   isPackaged: false,

@@ -5,18 +5,16 @@ import { isSea } from "node:sea";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { buildMode } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { applicationIcon } from "./project-files.ts";
+import { applicationIcon } from "../project-files.ts";
 import { type RunProgram, runProgram } from "#host/base/run-program.ts";
 import { windowClass } from "#host/desktop/browser/browser-process.ts";
+import { linkSchemes } from "./schemes.ts";
 
 const log = createLogger("linux_protocol");
 
 const entryName = "morvint-studio-url-handler.desktop";
 const olderEntryName = "velkrinStudio-url-handler.desktop";
-// Browsers ask for the scheme in lower case.
-const mimeTypes = ["morvintstudio", "morvint", "velkrinstudio"].map(
-  (scheme) => `x-scheme-handler/${scheme}`,
-);
+const mimeTypes = linkSchemes.map((scheme) => `x-scheme-handler/${scheme}`);
 const toolTimeoutMs = 5_000;
 
 /** How this application was started. */
