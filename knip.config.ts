@@ -18,6 +18,12 @@ export default {
   ],
   ignore: ["scaffold/**", "scaffold-packages/**"],
   // Found by their path at run time.
-  ignoreDependencies: ["dictionary-en", "nspell", "pptx2json", "stacktrace-js"],
+  ignoreDependencies: [
+    "mdast-util-from-markdown",
+    "dictionary-en",
+    "nspell",
+    "pptx2json",
+    "stacktrace-js",
+  ],
   ignoreBinaries: ["dbus-run-session", "mount", "openbox", "openssl", "soffice", "umount", "Xvfb"],
 } satisfies KnipConfig;
