@@ -19,6 +19,7 @@ export default {
   ignore: ["scaffold/**", "scaffold-packages/**"],
   // Found by their path at run time.
   ignoreDependencies: [
+    "micromark-extension-gfm",
     "mdast-util-gfm",
     "mdast-util-from-markdown",
     "dictionary-en",
