@@ -38,11 +38,13 @@ async function buildSupabasePrompt(
   project: SupabaseProject,
   { chatMode }: DatabasePromptRequest,
 ): Promise<string> {
-  const [clientFile, context] = await Promise.all([
+  const context = getSupabaseContext(project);
+  const [clientFile, known] = await Promise.all([
     buildSupabaseClientFileContent(project),
-    chatMode !== "local-agent" && getSupabaseContext(project),
+    // The agent can read the code instead.
+    chatMode === "local-agent" ? context.catch(() => "") : context,
   ]);
-  return joinSections(promptText("database/supabase", { CLIENT_FILE: clientFile.trim() }), context);
+  return joinSections(promptText("database/supabase", { CLIENT_FILE: clientFile.trim() }), known);
 }
 
 /** What Neon cannot tell us is left out: the turn can do without it. */
@@ -55,7 +57,7 @@ async function buildNeonPromptForApp({ app, chatMode }: DatabasePromptRequest): 
     detectAppFramework(folder),
     getNextMajorVersion(folder),
     branch && getNeonAuthEmailPasswordConfig(branch).catch(() => undefined),
-    branch && !isLocalAgentMode && getNeonContext(branch).catch(() => ""),
+    branch && getNeonContext(branch).catch(() => ""),
   ]);
   const prompt = composeNeonPrompt({
     clientTemplate: neonDbClientTemplate(framework),

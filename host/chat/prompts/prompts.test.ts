@@ -226,7 +226,7 @@ describe("buildDatabasePrompt", () => {
     ["local-agent", {}, {}, ["offer"]],
     ["ask", { type: "chat" }, {}, []],
     ["build", { supabaseProjectId, ...neon("dev") }, {}, ["supabase", "supabaseContext"]],
-    ["local-agent", { supabaseProjectId }, {}, ["supabase"]],
+    ["local-agent", { supabaseProjectId }, {}, ["supabase", "supabaseContext"]],
     [
       "build",
       neon("verified"),
@@ -237,7 +237,7 @@ describe("buildDatabasePrompt", () => {
       "local-agent",
       neon("verified"),
       { next: "latest" },
-      ["neon", "readGuide", "next", "verification"],
+      ["neon", "readGuide", "next", "verification", "neonContext"],
     ],
     ["plan", neon("broken"), { vite: "1", nitro: "1" }, ["neon", "viteGuide", "nitro"]],
     ["build", neon("verified"), { vite: "1" }, ["neon", "viteGuide", "generic", "neonContext"]],

@@ -131,7 +131,7 @@ test("an answer's SQL runs after its version is marked, each tag all or nothing"
   ]);
   expect(problems).toEqual([`Failed to execute SQL query: ${failing}`]);
   expect(await neon.query(app.branch.branchId, "select a from t")).toEqual([{ a: "a;b" }]);
-  expect(await getNeonContext(app.branch)).toContain('## Table Names\n["t"]');
+  expect(await getNeonContext(app.branch)).toContain("## Tables\nt (a text)\n");
 
   const marked = db
     .select()
@@ -141,7 +141,7 @@ test("an answer's SQL runs after its version is marked, each tag all or nothing"
   const restore = (timestamp: string) =>
     restoreNeonBranch({ ...app.branch, sourceBranchId: app.branch.branchId, timestamp });
   await restore(marked?.neonDbTimestamp ?? "");
-  expect(await getNeonContext(app.branch)).toContain("## Table Names\n[]");
+  expect(await getNeonContext(app.branch)).toContain("## Tables\nNone yet.\n");
   expect(await restore("2001-01-01T00:00:00Z").catch(neonRetentionWindowText)).toBe("6 hours");
 });
 

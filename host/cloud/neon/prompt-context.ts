@@ -6,17 +6,27 @@ import { getNeonConnectionUri, listNeonBranches } from "./branches.ts";
 import { getNeonClient } from "./client.ts";
 import { failWith, queryNeon } from "./sql.ts";
 
-const publicTablesQuery =
-  "SELECT table_name FROM information_schema.tables WHERE table_schema = 'public' ORDER BY table_name";
+const tablesQuery = `
+SELECT c.relname AS name, string_agg(
+  a.attname || ' ' || format_type(a.atttypid, a.atttypmod) || CASE WHEN a.attnotnull THEN ' NOT NULL' ELSE '' END,
+  ', ' ORDER BY a.attnum) AS columns
+FROM pg_class c JOIN pg_attribute a ON a.attrelid = c.oid
+WHERE c.relnamespace = 'public'::regnamespace AND c.relkind IN ('r', 'p', 'v', 'm', 'f')
+  AND a.attnum > 0 AND NOT a.attisdropped
+GROUP BY c.relname ORDER BY c.relname`;
+/** The model pays for the columns of a large database in each request, and reads them in the code. */
+const maxColumnsLength = 12_000;
 
 export async function getNeonContext(branch: NeonBranch): Promise<string> {
   if (isEndToEndBuild()) return "[[TEST_BUILD_NEON_CONTEXT]]";
   const [{ project }, branches, tables] = await Promise.all([
     getNeonClient().then((client) => client.getProject(branch.projectId)),
     listNeonBranches(branch.projectId),
-    getNeonConnectionUri(branch).then((uri) => queryNeon(uri, [publicTablesQuery])),
+    getNeonConnectionUri(branch).then((uri) => queryNeon(uri, [tablesQuery])),
   ]).catch(failWith("Failed to get Neon project info"));
 
+  const described = tables.map(({ name, columns }) => `${name} (${columns})`).join("\n");
+  const names = tables.map(({ name }) => name).join(", ");
   return `# Neon Project Info
 
 ## Project ID
@@ -31,8 +41,8 @@ ${JSON.stringify(branches, ["id", "name", "default"], 2)}
 ## Active Branch
 ${branch.branchId}
 
-## Table Names
-${JSON.stringify(tables.map((row) => row.table_name))}
+## Tables
+${(described.length > maxColumnsLength ? names : described) || "None yet."}
 `;
 }
 

@@ -6,6 +6,9 @@ import { fitLastLines } from "../../tool-set/fit.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 import { announceChange } from "../files/change-files.ts";
 
+/** pnpm's progress, and the boxes in which it advises commands that only we may run. */
+const decoration = /^(?:\++|[╭│╰].*)$/;
+
 export const addDependencyTool = defineTool({
   name: "add_dependency",
   effect: "edits",
@@ -24,7 +27,9 @@ export const addDependencyTool = defineTool({
           executeAddDependency({ ...input, appPath }),
         );
         const output = [installResults, ...warningMessages].filter(Boolean).join("\n");
-        const lines = stripVTControlCharacters(output).split(/\r?\n/);
+        const lines = stripVTControlCharacters(output)
+          .split(/\r?\n/)
+          .filter((line) => !decoration.test(line));
         const result = fitLastLines(lines, call.maxLength / 4, () => "[...]");
         return { paths: ["package.json"], needsFullSync: true, result };
       } catch (error) {
