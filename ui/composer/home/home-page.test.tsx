@@ -4,7 +4,12 @@ import { page } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { FirstPromptController } from "#ui/shared/first-prompt/controller.ts";
 import { FirstPromptContext } from "#ui/shared/first-prompt/use-first-prompt.ts";
-import { homeActionTypeAtom, homeSelectedAppAtom } from "#ui/base/state/composer.ts";
+import { chatDraftInputsAtom } from "#ui/base/state/chats.ts";
+import {
+  composerAttachmentsAtom,
+  homeActionTypeAtom,
+  homeSelectedAppAtom,
+} from "#ui/base/state/composer.ts";
 import {
   attach,
   button,
@@ -83,6 +88,20 @@ test("research keeps its prompt after a failure, and makes one project for two E
   expect(host.take(appContracts.createChatProject)).toEqual([{ name: "Ferries" }]);
   await expect.poll(address).toBe(`/chat?id=${turn?.chatId}&appId=5`);
   await expectText("");
+});
+
+test("a new chat project keeps in its composer what its name does not hold", async () => {
+  const host = new ComposerHost();
+  const store = createStore();
+  store.set(homeActionTypeAtom, "chatProject");
+  host.answer(appContracts.createChatProject, () => ({ appId: 5 }));
+  const { address } = await openHome(host, store);
+  await attach(textFile("menu.txt"));
+  await type("Wedding of Lena. Write the offer.{Enter}");
+  await expect.poll(address).toMatch(/^\/chat/);
+  const [draft] = store.get(chatDraftInputsAtom).values();
+  expect(draft).toBe("Wedding of Lena. Write the offer.");
+  expect(store.get(composerAttachmentsAtom)).toMatchObject([{ file: { name: "menu.txt" } }]);
 });
 
 test("an idea fills the composer, the strip holds ten apps, and the consent is stored", async () => {

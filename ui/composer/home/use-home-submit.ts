@@ -3,7 +3,7 @@ import { useRef, useState } from "react";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
-import { restoreWhenRefused } from "#ui/shared/drafts.ts";
+import { restoreWhenRefused, writeDraft } from "#ui/shared/drafts.ts";
 import { type FirstPromptPayload, hasContent } from "#ui/shared/first-prompt/records.ts";
 import { useFirstPromptSend } from "#ui/shared/first-prompt/use-first-prompt.ts";
 import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
@@ -57,7 +57,11 @@ export function useHomeSubmit(includePlannerTasks: boolean) {
     store.set(homeChatInputValueAtom, "");
     store.set(composerAttachmentsAtom, []);
     selectChat({ chatId, appId });
-    if (!sends) return;
+    if (!sends) {
+      // The name holds at most the first sentence of it.
+      writeDraft(store, chatId, { text: prompt === name ? "" : prompt, attachments });
+      return;
+    }
     const recovery = restoreWhenRefused(store, chatId, { text: prompt, attachments });
     streamMessage({ chatId, prompt, attachments, includePlannerTasks, ...recovery });
   };
