@@ -54,7 +54,7 @@ export interface Paragraph extends WithSourceId {
     reference: string;
     level?: number;
     autoStyle?: boolean;
-    /** Parsed only: numbers, not signs, stand before the items. */
+    /** Numbers, not signs, stand before the items. */
     isOrdered?: boolean;
   };
   bullet?: { level: number };

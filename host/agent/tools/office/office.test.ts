@@ -51,11 +51,16 @@ test.each([
     "A1: x\nA2: 5",
   ],
   ["presentation", { filename: "a", template: "unknown" }, "a.pptx", "[Idea Title]"],
-  ["presentation", { filename: "a", title: "Plans" }, "a.pptx", "STRATEGY\nPlans"],
+  ["presentation", { filename: "a", title: "Plans" }, "a.pptx", "## Slide 1\nPlans"],
 ])("create_%s with %j writes %s", async (noun, input, path, text) => {
   const { call, textOf } = open();
   expect(await call(`create_${noun}`, input)).toBe(`Created ${path}\n${tag(path)}`);
   expect(await textOf(path)).toContain(text);
+});
+
+test("a file without content is not written", async () => {
+  const { call } = open();
+  expect(await call("create_spreadsheet", { filename: "a" })).toMatch(/^Nothing was written/);
 });
 
 test("an edit replaces a file only when it has something to put there", async () => {

@@ -17,7 +17,7 @@ const format: OfficeFormat<PresentationInput> = {
 export const createPresentationTool = defineCreateTool(format, {
   summary: "Create a PowerPoint presentation (.pptx) from a JSON spec.",
   description:
-    'Create a PowerPoint presentation (.pptx). You can use a template (pass "template" and "values") OR create custom slides (pass "slides" array with layouts: title, bullets, stats, table, split, quote, section, closing).',
+    'Create a PowerPoint presentation (.pptx). You can use a template (pass "template" and "values") OR create custom slides (pass "slides").',
   input: z.object({
     filename: z.string().describe("Output filename ending in .pptx"),
     template: optionalText.describe(
@@ -29,7 +29,7 @@ export const createPresentationTool = defineCreateTool(format, {
     ...colorFields,
     title: optionalText.describe("Presentation title."),
     slides: recordList.describe(
-      'Array of slide layout objects: { layout: "title"|"bullets"|"stats"|"table"|"split"|"quote"|"section"|"closing", title: "...", items: [...], stats: [...], headers: [...], rows: [...] }',
+      "Each has a layout, a title, and what the layout shows. title, section and closing: subtitle. bullets: items. stats: stats [{ value, label }]. table: headers and rows. split: left and right, each { title, text, items }. quote: quote and author.",
     ),
   }),
 });

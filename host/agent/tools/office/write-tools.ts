@@ -46,6 +46,8 @@ export const officeTool = {
 /** The catalogue is built when it is first needed. */
 export const loadTemplates = () => import("#host/office/documents/templates/registry.ts");
 
+const refuse = (result: string) => ({ paths: [], result });
+
 export function defineCreateTool<Input extends FileInput>(
   format: OfficeFormat<Input>,
   texts: ToolTexts<Input>,
@@ -64,6 +66,8 @@ export function defineCreateTool<Input extends FileInput>(
         const template = usesTemplate(input)
           ? resolveOfficeTemplate(format.kind, input.template)
           : undefined;
+        if (!template && !input.title && !format.hasContent(input))
+          return refuse("Nothing was written: pass a template or the content.");
         return write("Created", format, { folder, input, template, call });
       }),
   });
@@ -74,7 +78,6 @@ export function defineEditTool<Input extends FileInput>(
   format: OfficeFormat<Input>,
   texts: ToolTexts<Input>,
 ): AgentTool {
-  const refuse = (result: string) => ({ paths: [], result });
   return defineTool({
     name: `edit_${format.noun}`,
     ...officeTool,
@@ -90,7 +93,7 @@ export function defineEditTool<Input extends FileInput>(
 
         const template = (await loadTemplates()).findOfficeTemplate(format.kind, input.template);
         if (input.template && !template) return refuse(`Unknown template: ${input.template}`);
-        // The builders would replace the file by their sample.
+        // The builders would replace the file by an empty one.
         if (
           !template &&
           (await readAppFile(folder, withOfficeExtension(input.filename, format.kind)))

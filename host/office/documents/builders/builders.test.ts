@@ -4,6 +4,7 @@ import {
   generateOfficeDocument,
   generateOfficePresentation,
   generateOfficeWorkbook,
+  parseOfficeDocument,
   parseOfficeWorkbook,
 } from "../codec/index.ts";
 import { sampleMarkdown, sampleSheet, sampleSlides } from "../test-support/builder-samples.ts";
@@ -65,11 +66,23 @@ describe("documents", () => {
     ).toEqual([]);
   });
 
+  test("numbered items are counted, and each list begins anew", async () => {
+    const markdown = "1. Mix\n2. Bake\n\nLater:\n\n1. Eat\n- Rest";
+    const blocks = [{ type: "numbered_list", items: ["Wash up"] }];
+    const numbersOf = async (input: DocumentInput) => {
+      const bytes = await generateOfficeDocument(buildDocxFromToolInput(input));
+      const { sections } = await parseOfficeDocument(bytes);
+      return sections[0]!.children.map((block) => {
+        const { reference, isOrdered } = ("paragraph" in block && block.paragraph.numbering) || {};
+        return isOrdered ? reference : undefined;
+      });
+    };
+    const [mix, bake, text, eat, rest] = await numbersOf({ markdown });
+    expect([mix === bake, text, eat === mix, rest]).toEqual([true, undefined, false, undefined]);
+    expect([mix, eat, ...(await numbersOf({ blocks }))]).not.toContain(undefined);
+  });
+
   test.each<[DocumentInput, string]>([
-    [
-      { author: "Ann" },
-      "Document Summary|This document was generated with professional custom styling.",
-    ],
     [
       { title: "T", author: "Ann", date: "May", markdown: " ", content: "Body" },
       "T|Ann  •  May|Body",
@@ -95,13 +108,14 @@ describe("documents", () => {
 test("each slide gets the layout that its name or its fields ask for, and the deck is valid", async () => {
   const tree = buildPptxFromToolInput({ slides: sampleSlides });
   expect(tree.slides.map(texts)).toEqual([
-    "2027|Annual Plan|Where we go next|Velkrin Studio  •  Confidential",
-    "TOPIC|Goals|Growth: |double the revenue|Meet at 10:30|See https://example.com",
-    "PERFORMANCE|Key Metrics & Impact|42%|GROWTH|7|MARKETS",
-    "SUMMARY|Data Overview|Plan|Price|Basic|10|Pro|",
-    "COMPARISON|Strategy Comparison|Before|Slow|Manual|After|Fast",
+    "2027|Annual Plan|Where we go next",
+    "Goals|Growth: |double the revenue|Meet at 10:30|See https://example.com",
+    "|42%|GROWTH|7|MARKETS",
+    "|Plan|Price|Basic|10|Pro|",
+    "|Before|Slow|Manual|After|Fast",
     "“It just works.”|— A customer",
-    "01|Outlook|The next year",
+    "Outlook|The next year",
+    "Drinks|Wine|Beer|Coffee",
     "Thank You|team@example.com",
   ]);
   expect(await validationErrors(await generateOfficePresentation(tree), "pptx")).toEqual([]);

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { isRecord } from "#bridge/shared/json.ts";
 import type { DocumentBlock } from "#bridge/shared/office/document-tree.ts";
@@ -31,7 +32,11 @@ const table: BlockBuilder = ({ headers, rows, columnWidths }, scheme) =>
   Array.isArray(headers) && Array.isArray(rows)
     ? styledDocxTable(textsOf(headers), rows.map(textsOf), scheme, columnWidths)
     : [];
-const list: BlockBuilder = ({ items }) => textsOf(items).map(styledListItem);
+const list: BlockBuilder = ({ items }) => textsOf(items).map((item) => styledListItem(item));
+const numberedList: BlockBuilder = ({ items }) => {
+  const reference = randomUUID();
+  return textsOf(items).map((item) => styledListItem(item, reference));
+};
 const callout: BlockBuilder = ({ text }, scheme) => styledCallout(textOf(text), scheme);
 const rule: BlockBuilder = () => ruleParagraph();
 
@@ -47,7 +52,7 @@ const buildersByType = new Map<unknown, BlockBuilder>([
   ["bullet_list", list],
   ["bullets", list],
   ["list", list],
-  ["numbered_list", list],
+  ["numbered_list", numberedList],
   ["table", table],
   ["callout", callout],
   ["quote", callout],

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import type { DocumentBlock } from "#bridge/shared/office/document-tree.ts";
 import type { OfficeColorScheme } from "../model/color-schemes.ts";
 import { ruleParagraph, singleLine } from "../model/docx-elements.ts";
@@ -15,6 +16,7 @@ const headingSpacings = [
   { before: 160, after: 60 },
 ];
 
+const numberedItem = /^\d+\.\s/;
 const isTableLine = (line: string) => line.startsWith("|") && line.endsWith("|");
 const isQuoteLine = (line: string) => line.startsWith(">");
 
@@ -23,6 +25,7 @@ export function markdownToDocxBlocks(markdown: string, scheme: OfficeColorScheme
   const lines = markdown.split("\n").map((line) => line.trim());
   const blocks: DocumentBlock[] = [];
   let at = 0;
+  let numberedList: string | undefined;
 
   function takeWhile(belongs: (line: string) => boolean): string[] {
     const start = at;
@@ -39,20 +42,26 @@ export function markdownToDocxBlocks(markdown: string, scheme: OfficeColorScheme
       const quoted = takeWhile(isQuoteLine).map((each) => each.replace(/^> ?/, ""));
       blocks.push(styledCallout(quoted.join(" "), scheme));
     } else {
-      if (line) blocks.push(lineToBlock(line, scheme));
+      if (numberedItem.test(line)) numberedList ??= randomUUID();
+      else if (line) numberedList = undefined;
+      if (line) blocks.push(lineToBlock(line, scheme, numberedList));
       at++;
     }
   }
   return blocks;
 }
 
-function lineToBlock(line: string, scheme: OfficeColorScheme): DocumentBlock {
+function lineToBlock(
+  line: string,
+  scheme: OfficeColorScheme,
+  numberedList: string | undefined,
+): DocumentBlock {
   const level = /^#{1,3}(?= )/.exec(line)?.[0].length;
   if (level) return styledHeading(line.slice(level + 1), level, headingSpacings[level - 1], scheme);
   if (/^(\*{3,}|-{3,}|_{3,})$/.test(line))
     return ruleParagraph(singleLine(scheme.secondary, 6, 4), { before: 120, after: 180 });
   const marker = /^([-*+]|\d+\.)\s+/.exec(line)?.[0];
-  return marker ? styledListItem(line.slice(marker.length)) : styledParagraph(line);
+  return marker ? styledListItem(line.slice(marker.length), numberedList) : styledParagraph(line);
 }
 
 function markdownTableRows(lines: string[]): string[][] {

@@ -56,9 +56,11 @@ export function styledParagraph(text: string, alignment?: string): ParagraphBloc
   };
 }
 
-export function styledListItem(text: string): ParagraphBlock {
+/** Numbered items belong to one list when they have the same reference. */
+export function styledListItem(text: string, numberedList?: string): ParagraphBlock {
   const fields = listItemFields({ after: 60, line: 260, lineRule: "auto" });
-  return { paragraph: { ...fields, children: inlineMarkdownRuns(text) } };
+  const numbering = numberedList ? { reference: numberedList, isOrdered: true } : fields.numbering;
+  return { paragraph: { ...fields, numbering, children: inlineMarkdownRuns(text) } };
 }
 
 export function styledCallout(text: string, scheme: OfficeColorScheme): ParagraphBlock {

@@ -10,7 +10,6 @@ import {
   resolveColorScheme,
 } from "../model/color-schemes.ts";
 import {
-  bodyParagraph,
   headingParagraph,
   ruleParagraph,
   singleLine,
@@ -62,9 +61,7 @@ export function buildDocxFromToolInput(input: DocumentInput): DocumentTree {
   const children = [...openingBlocks(input, scheme), ...body];
   return {
     title,
-    sections: [
-      { ...standardPageSetup, children: children.length > 0 ? children : sampleBlocks(scheme) },
-    ],
+    sections: [{ ...standardPageSetup, children }],
   };
 }
 
@@ -106,15 +103,5 @@ function openingBlocks(
     ...mutedLine(subtitle, 11.5, 160, true),
     ...mutedLine([author, date].filter(Boolean).join("  •  "), 9.5, 180),
     ruleParagraph(singleLine(scheme.secondary, 8, 4), { after: 240 }),
-  ];
-}
-
-function sampleBlocks(scheme: OfficeColorScheme): DocumentBlock[] {
-  return [
-    titleParagraph("Document Summary", { after: 60, color: scheme.primary }),
-    ruleParagraph(singleLine(scheme.secondary, 8, 4)),
-    bodyParagraph("This document was generated with professional custom styling.", {
-      italic: true,
-    }),
   ];
 }

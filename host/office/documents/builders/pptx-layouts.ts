@@ -21,7 +21,6 @@ import {
   slideTopBar,
 } from "../model/pptx-elements.ts";
 import {
-  isFilledList,
   isFilledText,
   listOf,
   longestRow,
@@ -41,15 +40,17 @@ export type SlideLayout = (spec: SlideSpec, scheme: OfficeColorScheme) => SlideE
 
 const accentStrip = ({ secondary }: OfficeColorScheme) => slideTopBar(80_000, secondary);
 
-function slideHeader(title: string, eyebrow: string, scheme: OfficeColorScheme): SlideElement[] {
+// Every text is the user's own: whatever a slide lacks stays away.
+
+const eyebrowOf = ({ eyebrow, category }: SlideSpec) => textOf(eyebrow ?? category).toUpperCase();
+
+function slideHeader(spec: SlideSpec, scheme: OfficeColorScheme): SlideElement[] {
+  const eyebrow = eyebrowOf(spec);
+  const eyebrowStyle = { bold: true, size: 11, color: scheme.secondary };
   return [
     accentStrip(scheme),
-    slideText(contentFrame(380_000, 280_000), eyebrow, {
-      bold: true,
-      size: 11,
-      color: scheme.secondary,
-    }),
-    slideText(contentFrame(660_000, 600_000), title, {
+    ...(eyebrow ? [slideText(contentFrame(380_000, 280_000), eyebrow, eyebrowStyle)] : []),
+    slideText(contentFrame(660_000, 600_000), spec.title, {
       bold: true,
       size: 26,
       color: scheme.primary,
@@ -59,15 +60,18 @@ function slideHeader(title: string, eyebrow: string, scheme: OfficeColorScheme):
 }
 
 export const coverLayout: SlideLayout = (spec, scheme) => {
-  const eyebrow = textOf(spec.eyebrow ?? spec.category) || "EXECUTIVE BRIEF";
-  const bottomLine =
-    textOf(spec.meta ?? spec.author ?? spec.date) || "Velkrin Studio  •  Confidential";
+  const eyebrow = eyebrowOf(spec);
+  const bottomLine = textOf(spec.meta ?? spec.author ?? spec.date);
   const pill = frameAt(sideMargin, 1_500_000, 2_400_000, 380_000);
   return [
     slideBackdrop(scheme.primary),
-    slideRect(pill, scheme.secondary),
-    centeredSlideText(pill, eyebrow.toUpperCase(), { bold: true, size: 11, color: "FFFFFF" }),
-    slideText(contentFrame(2_150_000, 1_600_000), spec.title || "Presentation Title", {
+    ...(eyebrow
+      ? [
+          slideRect(pill, scheme.secondary),
+          centeredSlideText(pill, eyebrow, { bold: true, size: 11, color: "FFFFFF" }),
+        ]
+      : []),
+    slideText(contentFrame(2_150_000, 1_600_000), spec.title, {
       bold: true,
       size: 38,
       color: scheme.primaryText,
@@ -75,14 +79,14 @@ export const coverLayout: SlideLayout = (spec, scheme) => {
     ...(spec.subtitle
       ? [slideText(contentFrame(3_850_000, 600_000), spec.subtitle, { size: 17, color: "94A3B8" })]
       : []),
-    slideText(contentFrame(6_008_000, 350_000), bottomLine, { size: 11.5, color: "64748B" }),
+    ...(bottomLine
+      ? [slideText(contentFrame(6_008_000, 350_000), bottomLine, { size: 11.5, color: "64748B" })]
+      : []),
   ];
 };
 
 export const statsLayout: SlideLayout = (spec, scheme) => {
-  const stats = isFilledList(spec.stats)
-    ? spec.stats.map(recordOf)
-    : [{ value: "100%", label: "Key Metric" }];
+  const stats = listOf(spec.stats ?? spec.items).map(recordOf);
   const cards = stats.map(({ value, label }, index) =>
     slideCard(
       cardFrame(contentFrame(1_650_000, 2_800_000), index, stats.length, 350_000),
@@ -98,7 +102,7 @@ export const statsLayout: SlideLayout = (spec, scheme) => {
       { color: scheme.border, width: 15_000 },
     ),
   );
-  return [...slideHeader(spec.title || "Key Metrics & Impact", "PERFORMANCE", scheme), ...cards];
+  return [...slideHeader(spec, scheme), ...cards];
 };
 
 export const tableLayout: SlideLayout = (spec, scheme) => {
@@ -108,16 +112,20 @@ export const tableLayout: SlideLayout = (spec, scheme) => {
   const widths =
     widthsOf(spec.columnWidths, count) ??
     Array<number>(count).fill(Math.floor(contentWidth / count));
-  return [
-    ...slideHeader(spec.title || "Data Overview", "SUMMARY", scheme),
-    slideTable(1_550_000, widths, rows, scheme.primary),
-  ];
+  return [...slideHeader(spec, scheme), slideTable(1_550_000, widths, rows, scheme.primary)];
 };
 
 export const splitLayout: SlideLayout = (spec, scheme) => {
-  const panels = [spec.left, spec.right].flatMap((panel, index) => {
-    const { title, text, items } =
-      typeof panel === "string" ? recordOf({ text: panel }) : recordOf(panel);
+  const items = listOf(spec.items);
+  const half = Math.ceil(items.length / 2);
+  const left = spec.left ?? { items: items.slice(0, half) };
+  const right = spec.right ?? { items: items.slice(half) };
+  const panels = [left, right].flatMap((panel, index) => {
+    const {
+      title,
+      text,
+      items: points,
+    } = typeof panel === "string" ? recordOf({ text: panel }) : recordOf(panel);
     const bodyStyle = { size: 14, color: bodyTextColor };
     const paragraphs = [
       ...(title
@@ -130,13 +138,13 @@ export const splitLayout: SlideLayout = (spec, scheme) => {
           ]
         : []),
       ...(text ? [slideParagraph(textOf(text), bodyStyle, { spaceAfter: 12 })] : []),
-      ...textsOf(items).map((item) => slideParagraph(item, bodyStyle, bulletFormat(10))),
+      ...textsOf(points).map((item) => slideParagraph(item, bodyStyle, bulletFormat(10))),
     ];
     const frame = cardFrame(contentFrame(1_500_000, 4_758_000), index, 2, sideMargin);
     const inner = frameAt(frame.x + 250_000, 1_750_000, 4_567_300, 4_258_000);
     return [slideRect(frame, scheme.surface), slideTextBox(inner, paragraphs)];
   });
-  return [...slideHeader(spec.title || "Strategy Comparison", "COMPARISON", scheme), ...panels];
+  return [...slideHeader(spec, scheme), ...panels];
 };
 
 export const quoteLayout: SlideLayout = (spec, scheme) => {
@@ -159,11 +167,15 @@ export const quoteLayout: SlideLayout = (spec, scheme) => {
 export const sectionLayout: SlideLayout = ({ index, title, subtitle }, scheme) => [
   slideBackdrop(scheme.surface),
   accentStrip(scheme),
-  slideText(contentFrame(1_600_000, 1_200_000), textOf(index) || "01", {
-    bold: true,
-    size: 52,
-    color: scheme.secondary,
-  }),
+  ...(textOf(index)
+    ? [
+        slideText(contentFrame(1_600_000, 1_200_000), textOf(index), {
+          bold: true,
+          size: 52,
+          color: scheme.secondary,
+        }),
+      ]
+    : []),
   slideText(contentFrame(3_000_000, 1_000_000), title, {
     bold: true,
     size: 34,
@@ -181,11 +193,10 @@ export const closingLayout: SlideLayout = ({ title, subtitle, contact }, scheme)
     size: 38,
     color: scheme.primaryText,
   }),
-  centeredSlideText(
-    contentFrame(3_679_000, 500_000),
-    subtitle || textOf(contact) || "Questions & Discussion",
-    { size: 17, color: "D6E0EA" },
-  ),
+  centeredSlideText(contentFrame(3_679_000, 500_000), subtitle || textOf(contact), {
+    size: 17,
+    color: "D6E0EA",
+  }),
 ];
 
 export const bulletsLayout: SlideLayout = (spec, scheme) => {
@@ -193,9 +204,9 @@ export const bulletsLayout: SlideLayout = (spec, scheme) => {
     ...[spec.items, spec.bullets, spec.paragraphs].flatMap(textsOf),
     ...[spec.content, spec.text].filter(isFilledText),
   ];
-  const texts = given.length > 0 ? given : [spec.subtitle || "Strategic discussion point"];
+  const texts = given.length > 0 ? given : [spec.subtitle].filter(Boolean);
   return [
-    ...slideHeader(spec.title || "Overview", "TOPIC", scheme),
+    ...slideHeader(spec, scheme),
     slideTextBox(
       contentFrame(1_550_000, 4_758_000),
       texts.map((text) => bulletParagraph(text, scheme)),

@@ -5,7 +5,6 @@ import {
   resolveColorScheme,
 } from "../model/color-schemes.ts";
 import { wideSlide } from "../model/pptx-elements.ts";
-import { bulletSlide, closingSlide, coverSlide, statsSlide } from "../model/slide-forms.ts";
 import { hasChildWith, isFilledList, type LooseRecord, recordOf, textOf } from "./loose-input.ts";
 import {
   bulletsLayout,
@@ -53,9 +52,8 @@ const layouts: { names: string[]; fits?(spec: LooseRecord): unknown; build: Slid
 
 export function buildPptxFromToolInput(input: PresentationInput): PresentationTree {
   const scheme = resolveColorScheme(input);
-  const slides = isFilledList(input.slides)
-    ? input.slides.map((spec) => buildSlideFromSpec(spec, scheme))
-    : sampleDeck(input.title);
+  const specs = isFilledList(input.slides) ? input.slides : [{ cover: true, title: input.title }];
+  const slides = specs.map((spec) => buildSlideFromSpec(spec, scheme));
   return { title: input.title, size: wideSlide, slides };
 }
 
@@ -72,26 +70,4 @@ function buildSlideFromSpec(given: unknown, scheme: OfficeColorScheme): Slide {
     subtitle: textOf(spec.subtitle ?? spec.desc),
   };
   return { children: (layout?.build ?? bulletsLayout)({ ...spec, ...texts }, scheme) };
-}
-
-function sampleDeck(title: string | undefined): Slide[] {
-  return [
-    coverSlide(
-      "STRATEGY",
-      title || "Executive Presentation",
-      "Strategic Architecture & System Overview",
-      "Velkrin Studio",
-    ),
-    bulletSlide("Key Objectives", [
-      "Core Capabilities: High reliability and zero blank documents",
-      "Visual Polish: Executive color palettes and balanced typography",
-      "Extensibility: Declarative schemas for slides, docs, and spreadsheets",
-    ]),
-    statsSlide("Impact Highlights", [
-      ["100%", "Reliability"],
-      ["4.5x", "Speed Improvement"],
-      ["Zero", "License Cost"],
-    ]),
-    closingSlide("Thank You", "Questions & Discussion"),
-  ];
 }

@@ -32,7 +32,7 @@ const middleRight = { ...middle, horizontal: "right" };
 
 export function buildXlsxFromToolInput(input: WorkbookInput): WorkbookTree {
   const scheme = resolveColorScheme(input);
-  const specs = sheetSpecs(input) ?? [sampleSheet(input.title)];
+  const specs = sheetSpecs(input) ?? [{ name: input.title, title: input.title }];
   const sheets = specs.map((spec, index) =>
     isWorksheetTree(spec) ? spec : readSheet(recordOf(spec), index, scheme),
   );
@@ -45,20 +45,6 @@ export function buildXlsxFromToolInput(input: WorkbookInput): WorkbookTree {
       const calculated = worksheets[index] ?? { name: "", rows: [] };
       return "top" in sheet ? buildStyledSheet(sheet, calculated, scheme) : calculated;
     }),
-  };
-}
-
-function sampleSheet(title: string | undefined): LooseRecord {
-  return {
-    name: "Summary",
-    title: title || "Financial Summary",
-    headers: ["Item", "Category", "Quantity", "Unit Price", "Total"],
-    rows: [
-      ["Item A", "Operations", 10, "$25.00", "$250.00"],
-      ["Item B", "Services", 5, "$100.00", "$500.00"],
-      ["Item C", "Supplies", 2, "$50.00", "$100.00"],
-    ],
-    totals: true,
   };
 }
 

@@ -39,6 +39,7 @@ export const sampleSlides = [
   { left: { title: "Before", items: ["Slow", "Manual"] }, right: { title: "After", text: "Fast" } },
   { quote: "It just works.", author: "A customer" },
   { layout: "section", title: "Outlook", desc: "The next year" },
+  { layout: "split", title: "Drinks", items: ["Wine", "Beer", "Coffee"] },
   { closing: true, contact: "team@example.com" },
 ];
 

@@ -1,7 +1,10 @@
+import type { Paragraph } from "#bridge/shared/office/document-tree.ts";
 import { namespaces, officeContentType, type OfficePackage } from "../office-package.ts";
 import { child, childrenNamed, prefixedAttribute, type XmlElement } from "../xml-reader.ts";
 import { innerXml, outerXml, setChildren } from "../xml-writer.ts";
 import { numberAttribute, valueAt, w } from "./markup.ts";
+
+type ListReference = NonNullable<Paragraph["numbering"]>;
 
 const wordNamespace = { "xmlns:w": namespaces.word };
 const bodyFont = "Calibri";
@@ -57,17 +60,23 @@ const suppliedStyles = new Map([
   ],
 ]);
 
-const bulletLevels = Array.from({ length: 9 }, (_, level) =>
-  w(
-    "lvl",
-    { ilvl: level },
-    w("start", { val: 1 }),
-    w("numFmt", { val: "bullet" }),
-    w("lvlText", { val: bulletCharacters[level % bulletCharacters.length] }),
-    w("lvlJc", { val: "left" }),
-    w("pPr", {}, w("ind", { left: 500 + 360 * level, hanging: 280 })),
-  ),
+const listLevels = (numFmt: string, textOf: (level: number) => string | undefined) =>
+  Array.from({ length: 9 }, (_, level) =>
+    w(
+      "lvl",
+      { ilvl: level },
+      w("start", { val: 1 }),
+      w("numFmt", { val: numFmt }),
+      w("lvlText", { val: textOf(level) }),
+      w("lvlJc", { val: "left" }),
+      w("pPr", {}, w("ind", { left: 500 + 360 * level, hanging: 280 })),
+    ),
+  );
+const bulletLevels = listLevels(
+  "bullet",
+  (level) => bulletCharacters[level % bulletCharacters.length],
 );
+const numberLevels = listLevels("decimal", (level) => `%${level + 1}.`);
 
 /** The styles and lists of a document. Those that a paragraph needs are added when it lacks them. */
 export class Definitions {
@@ -78,6 +87,8 @@ export class Definitions {
   readonly #styleIds = new Set<string>();
   /** By list id. */
   #orderedLevels: Map<number, Set<number>> | undefined;
+  /** The ids of numbered lists that were added, by their references. */
+  readonly #numberedLists = new Map<string, number>();
 
   constructor(archive: OfficePackage, documentPath: string) {
     this.#archive = archive;
@@ -122,28 +133,40 @@ export class Definitions {
     return this.#orderedLevels.get(listId)?.has(level) ?? false;
   }
 
-  /** The id of the list with the reference "list_<id>", or else of a bulleted list. */
-  listId(reference: string | undefined): number {
+  /**
+   * The id of the list with the reference "list_<id>". Otherwise each reference to a numbered list
+   * makes one, which counts from 1, and all others stand for a bulleted list.
+   */
+  listId({ reference = "", isOrdered }: Partial<ListReference> = {}): number {
     const path = this.#part("numbering", []);
     const root = this.#archive.xml(path);
     const [designs, lists] = [childrenNamed(root, "abstractNum"), childrenNamed(root, "num")];
     const listIds = lists.map((list) => numberAttribute(list, "numId") ?? 0);
     const named = listIds.find((id) => `list_${id}` === reference);
     if (named) return named;
+    if (isOrdered) {
+      const id = this.#numberedLists.get(reference) ?? this.#addList(path, numberLevels);
+      this.#numberedLists.set(reference, id);
+      return id;
+    }
 
     const bulleted = designs
       .filter((design) => valueAt(child(design, "lvl"), "numFmt") === "bullet")
       .map((design) => prefixedAttribute(design, "abstractNumId"));
     const usable =
       listIds[lists.findIndex((list) => bulleted.includes(valueAt(list, "abstractNumId")))];
-    if (usable) return usable;
+    return usable ?? this.#addList(path, bulletLevels);
+  }
 
+  #addList(path: string, levels: string[]): number {
+    const root = this.#archive.xml(path);
+    const [designs, lists] = [childrenNamed(root, "abstractNum"), childrenNamed(root, "num")];
+    const listIds = lists.map((list) => numberAttribute(list, "numId") ?? 0);
     const numId = Math.max(0, ...listIds) + 1;
     const abstractNumId =
       Math.max(0, ...designs.map((design) => numberAttribute(design, "abstractNumId") ?? 0)) + 1;
     const content = setChildren(root, numberingOrder, {
-      abstractNum:
-        designs.map(outerXml).join("") + w("abstractNum", { abstractNumId }, bulletLevels),
+      abstractNum: designs.map(outerXml).join("") + w("abstractNum", { abstractNumId }, levels),
       num:
         lists.map(outerXml).join("") +
         w("num", { numId }, w("abstractNumId", { val: abstractNumId })),

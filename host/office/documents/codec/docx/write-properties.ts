@@ -125,7 +125,7 @@ export function paragraphProperties(
         "numPr",
         {},
         w("ilvl", { val: whole(level) }),
-        w("numId", { val: definitions.listId(numbering?.reference) }),
+        w("numId", { val: definitions.listId(numbering) }),
       ),
     ),
     pBdr: borders("pBdr", paragraph.border),
