@@ -25,8 +25,8 @@ export async function getNeonContext(branch: NeonBranch): Promise<string> {
     getNeonConnectionUri(branch).then((uri) => queryNeon(uri, [tablesQuery])),
   ]).catch(failWith("Failed to get Neon project info"));
 
-  const described = tables.map(({ name, columns }) => `${name} (${columns})`).join("\n");
-  const names = tables.map(({ name }) => name).join(", ");
+  const names = tables.map(({ name }) => String(name));
+  const described = names.map((name, at) => `${name} (${String(tables[at]?.columns)})`).join("\n");
   return `# Neon Project Info
 
 ## Project ID
@@ -42,7 +42,7 @@ ${JSON.stringify(branches, ["id", "name", "default"], 2)}
 ${branch.branchId}
 
 ## Tables
-${(described.length > maxColumnsLength ? names : described) || "None yet."}
+${(described.length > maxColumnsLength ? names.join(", ") : described) || "None yet."}
 `;
 }
 
