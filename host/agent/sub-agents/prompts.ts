@@ -1,4 +1,5 @@
 import { countOf } from "#bridge/shared/count-of.ts";
+import { todayIs } from "#host/chat/history/text.ts";
 import { estimateTokens } from "#host/models/limits.ts";
 import type { SubAgentRequest } from "./request.ts";
 import type { SubAgentRole } from "./roles.ts";
@@ -53,7 +54,7 @@ export function buildSubAgentSystemPrompt(options: {
   const { role, appPath, aiRules } = options;
   const rules = [duties[role], ...coreRules].map((rule) => `- ${rule}`);
   const sections = [
-    `You are a specialized ${role} sub-agent in Velkrin Studio working on a single bounded subtask.\nWorkspace root: \`${appPath}\``,
+    `You are a specialized ${role} sub-agent in Morvint Studio working on a single bounded subtask.\nWorkspace root: \`${appPath}\``,
     ["--- CORE RULES ---", ...rules].join("\n"),
     ["--- LIMITS ---", ...describeLimits(options).map((limit) => `- ${limit}`)].join("\n"),
     aiRules && `--- RULES OF THE PROJECT ---\n${aiRules.trim()}`,
@@ -92,7 +93,7 @@ export function buildSubtaskPrompt(
       `[RESUMING prior sub-task ${resumeFromTaskId}. These actions were ALREADY taken — do NOT repeat them. External state (browser/DB/files) is still exactly as it was left.]\n${JSON.stringify(earlierActions, null, 2)}`,
     );
   }
-  return sections.join("\n\n");
+  return [...sections, todayIs(new Date())].join("\n\n");
 }
 
 function truncateSubAgentContext(context: string, tokenBudget: number): string {

@@ -120,7 +120,9 @@ async function prepareSubtask(
   const client = await resolveModelClient(turn, task);
   const modelLimit = await resolveMaxOutputTokens(task.model, economyMode);
   const answerLimit = Math.min(outputBudget, modelLimit ?? Infinity);
-  const followsRules = isEditingSubAgentRole(role) || role === "architect" || role === "reviewer";
+  const followsRules =
+    !turn.isChatProject &&
+    (isEditingSubAgentRole(role) || role === "architect" || role === "reviewer");
   const earlierActions = resumeFromTaskId ? readResumeState(resumeFromTaskId) : [];
   return {
     model: client.model,

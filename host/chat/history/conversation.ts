@@ -4,6 +4,7 @@ import type { MessageRow } from "#host/core/database/index.ts";
 import { ENGINE_NAME } from "#host/models/gateway/access.ts";
 import { type HistoryReader, viewEarlierAnswer } from "./earlier-answer.ts";
 import { readCompactionSummary } from "../compaction/messages.ts";
+import { todayIs } from "./text.ts";
 import { omitStalePageSnapshots } from "./page-snapshots.ts";
 import { repairToolCallPairs } from "./stored-messages.ts";
 
@@ -90,7 +91,7 @@ export async function buildConversation(
   let outcomes: string[] = [];
   const messages = turns.flatMap(({ prompt, answers }, index): ModelMessage[] => {
     // Each message keeps its own date, so that the newest one is the only new text of a request.
-    const reminder = [`Today is ${dates.format(prompt.createdAt)}.`, ...outcomes].join("\n");
+    const reminder = [todayIs(prompt.createdAt), ...outcomes].join("\n");
     const prompted = surround(
       prompts[index]!,
       before,
@@ -124,8 +125,6 @@ const nameThePlan = (prompt: string) =>
     /^\/implement-plan=(\S+)$/,
     "Please implement the plan in `.velkrinStudio/plans/$1.md`.",
   );
-
-const dates = new Intl.DateTimeFormat("en-GB", { dateStyle: "full" });
 
 /** What stands in for the messages that are not sent. */
 function describeBeginning(

@@ -27,3 +27,8 @@ export function titleFromPrompt(prompt: string): string {
   const start = sentence.slice(0, maxTitleLength - 3);
   return `${start.replace(/ \S*$/, "").toWellFormed()}…`;
 }
+
+const dates = new Intl.DateTimeFormat("en-GB", { dateStyle: "full" });
+
+/** Models guess the date unless they are told. */
+export const todayIs = (date: Date) => `Today is ${dates.format(date)}.`;
