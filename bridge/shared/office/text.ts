@@ -1,3 +1,5 @@
+import { isRecord } from "../json.ts";
+
 const nestedMembers = [
   "children",
   "paragraph",
@@ -25,6 +27,21 @@ export function collectOfficeText(tree: unknown): string[] {
     ...(typeof node.text === "string" ? [node.text] : []),
     ...cellValueTexts(node.value),
     ...nestedMembers.flatMap((name) => collectOfficeText(node[name])),
+  ];
+}
+
+/** The texts as lines: one for each paragraph, and for each row of a table. */
+export function officeTextLines(tree: unknown): string[] {
+  if (Array.isArray(tree)) return tree.flatMap(officeTextLines);
+  if (!isRecord(tree)) return [];
+  const { cells, paragraph, paragraphs } = tree;
+  if (Array.isArray(cells))
+    return [cells.map((cell) => officeTextLines(cell).join(" ")).join("  |  ")];
+  if (paragraph) return [collectOfficeText(paragraph).join("")];
+  if (Array.isArray(paragraphs)) return paragraphs.map((one) => collectOfficeText(one).join(""));
+  return [
+    ...(typeof tree.text === "string" ? [tree.text] : []),
+    ...nestedMembers.flatMap((name) => officeTextLines(tree[name])),
   ];
 }
 

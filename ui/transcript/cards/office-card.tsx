@@ -2,7 +2,7 @@ import { skipToken, useQuery } from "@tanstack/react-query";
 import { useAtomValue } from "jotai";
 import { FileText } from "lucide-react";
 import { countOf } from "#bridge/shared/count-of.ts";
-import { collectOfficeText } from "#bridge/shared/office/text.ts";
+import { collectOfficeText, officeTextLines } from "#bridge/shared/office/text.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
@@ -53,7 +53,7 @@ function OfficePreview({ data }: { data: unknown }) {
     return asList(worksheets).map((sheet, index) => (
       <OfficeSheetTable key={index} sheet={sheet} index={index} />
     ));
-  const text = collectOfficeText(data).filter(Boolean).join("\n");
+  const text = officeTextLines(data).filter(Boolean).join("\n");
   return <ToolCardNote className="text-ui">{text || "(empty document)"}</ToolCardNote>;
 }
 
