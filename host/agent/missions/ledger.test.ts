@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
@@ -77,6 +77,17 @@ test("a ledger survives being rewritten, and keeps its 100 newest entries", () =
   expect(readFileSync(missionLedgerPath(folder, slug), "utf8")).toContain(
     "## 2. Milestones & Progress\n- [x] Plan [🤖 Lead]\n- [/] Build\n\n## 3.",
   );
+});
+
+test("what an agent writes in its own way stays in the ledger", () => {
+  const path = missionLedgerPath(folder, slug);
+  const text = readFileSync(path, "utf8")
+    .replace(/(?=\n## 6)/, "\n### Risks\n1. Rain\n")
+    .concat("\n## Instructions\n\nBuild | test\n");
+  writeFileSync(path, text);
+  for (const lastError of ["One", "Two"]) writeMissionLedger(folder, slug, { lastError });
+  expect(read().decisions.slice(-2)).toEqual(["Risks", "Rain"]);
+  expect(readFileSync(path, "utf8")).toMatch(/[^\n]\n\n## Instructions\n\nBuild \| test\n$/);
 });
 
 test("no value can add a line to the ledger", () => {

@@ -6,7 +6,7 @@ import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { writeWholeFileSync } from "#host/base/write-whole-file.ts";
 import { defaultManager, historyEntry, milestoneIdAt } from "./ledger-format.ts";
-import { parseMissionLedger } from "./parse-ledger.ts";
+import { addedSections, parseMissionLedger } from "./parse-ledger.ts";
 import { missionArtifactsDir, missionLedgerPath, slugifyMissionTitle } from "./paths.ts";
 import { renderMissionLedger } from "./render-ledger.ts";
 
@@ -82,7 +82,9 @@ export function isMissionHalted({ status }: Pick<Mission, "status">): boolean {
 function save(projectPath: string, slug: string, mission: Mission): Mission {
   mkdirSync(missionArtifactsDir(projectPath, slug), { recursive: true });
   const path = missionLedgerPath(projectPath, slug);
-  writeWholeFileSync(path, renderMissionLedger(mission), { mode: 0o600 });
+  const added = existsSync(path) ? addedSections(readFileSync(path, "utf8")) : [];
+  const text = [renderMissionLedger(mission), ...added.map((section) => `${section}\n`)].join("\n");
+  writeWholeFileSync(path, text, { mode: 0o600 });
   publishInvalidations([{ family: "missions" }]);
   return mission;
 }

@@ -11,6 +11,8 @@ import { defaultManager, milestoneIdAt, policyHeaderKeys } from "./ledger-format
 const checkbox = /^- \[[ xX/]\]\s*/;
 const checked = /^- \[[xX]\]/;
 const botTag = /\[(?:🤖|Bot:)\s*([^\]]+)\]/i;
+const ownSection =
+  /^## [\d.]* *(?:Objective & Context|Milestones|Team Roster|Approvals Pending|Consensus & Decisions Log|Execution Ledger & History)/i;
 const guardrailLabel = /^\*?Guardrail:\*?\s*/i;
 
 export function parseMissionLedger(text: string, slug: string): Mission {
@@ -56,12 +58,20 @@ export function parseMissionLedger(text: string, slug: string): Mission {
   };
 }
 
-/** The lines of a section of a Markdown text, without their bullets. */
+/** The lines of a section of a Markdown text, without the marks of lists and headings. */
 export function listMissionSection(text: string, title: string): string[] {
   return linesOf(sectionBody(text, title))
-    .map((line) => line.replace(/^[-*]\s+/, ""))
+    .map((line) => line.replace(/^(?:(?:[-*]|#+|\d+\.)\s+)+/, ""))
     .filter(Boolean);
 }
+
+/** What agents and people have added under headings of their own. */
+export const addedSections = (text: string): string[] =>
+  text
+    .split(/\n(?=## )/)
+    .slice(1)
+    .filter((section) => !ownSection.test(section))
+    .map((section) => section.trim());
 
 function sectionBody(text: string, title: string): string {
   const section = new RegExp(`(?:^|\\n)## [\\d.]* *${title}[^\\n]*([^]*?)(?=\\n## |$)`, "i");

@@ -78,7 +78,7 @@ test("an executor works within its file scope and budgets, and is listed with it
   expect(system?.content).toMatch(
     /specialized executor sub-agent[^]*use only these files and folders: src\n[^]*Keep it small/,
   );
-  const [task, date] = (prompt?.content as string).split("\n\nToday is ");
+  const [task, date] = (prompt!.content as string).split("\n\nToday is ");
   expect(task).toHaveLength("Add files\n\nContext:\n".length + 64_000);
   expect(date).toContain(String(new Date().getFullYear()));
   expect(model.requests[0]?.max_tokens).toBe(24_192);

@@ -76,9 +76,11 @@ export function createMission(project: MissionProject, brief: MissionBrief): Mis
   return mission;
 }
 
-const briefing = ({ title, slug, objective }: Mission) => [
+const briefing = ({ title, slug, objective, context, deliverables }: Mission) => [
   `MISSION: ${title} (${slug})`,
   `OBJECTIVE: ${objective}`,
+  `CONTEXT: ${context.join("; ") || "Project workspace"}`,
+  `DELIVERABLES: ${deliverables.join("; ") || "Verified mission outcome"}`,
 ];
 
 function managerOf(name: string): Worker {
@@ -91,9 +93,7 @@ function managerOf(name: string): Worker {
     promptParagraphs: (mission) => [
       `You are ${name}, the accountable mission manager.`,
       ...briefing(mission),
-      `CONTEXT: ${mission.context.join("; ") || "Project workspace"}`,
-      `DELIVERABLES: ${mission.deliverables.join("; ") || "Verified mission outcome"}`,
-      "Inspect the project and supporting context. Refine the strategy, methodology, dependencies, risks, acceptance criteria, and worker instructions in the ledger. Keep the existing milestone IDs because the runtime uses them as durable links. Do not perform specialist execution yourself.",
+      'Inspect the project and supporting context. Then add the strategy, dependencies, risks, acceptance criteria and instructions for each worker to the section "Consensus & Decisions Log" of the ledger, each as one line that begins with "- ". Keep the milestones and their order: the application goes by them. Do not perform specialist execution yourself.',
     ],
   };
 }

@@ -49,6 +49,7 @@ export const readLogsTool = defineTool({
 
 function describeAddress(appId: number): string {
   const run = runningApps.get(appId);
+  if (!run) return "The app is not running.\n";
   // A sandbox itself answers only to the proxy.
   const url = run?.mode === "cloud" ? run.proxy?.url : run?.proxy?.originalUrl;
   return url ? `The app runs at ${url}\n` : "";
@@ -61,8 +62,8 @@ const serverCommand = /^(> |\$ ).*\b(dev|start|serve|preview|vite|next)\b/;
 const ownLine =
   /^(\[[A-Z]+\] )?(\[?velkrin-?studio|\[vite\] connect|(%c)?Download the React DevTools)|^$/i;
 
-/** Frames of the bundler and of packages, which say nothing about the app. */
-const foreignFrame = /^\s+at .*node_modules/;
+/** Frames of the bundler and of packages, and fields without a value, which say nothing of the app. */
+const emptyLine = /^\s+(?:at .*node_modules|\w+: undefined,?$)/;
 /** The server prints the errors of a page while the page's first line is on its way. */
 const loadMargin = 5000;
 
@@ -79,7 +80,7 @@ function formatConsole(appId: number, isWhole: boolean): string {
     stripVTControlCharacters(message)
       .trimEnd()
       .split(/\r?\n/)
-      .filter((text) => !foreignFrame.test(text))
+      .filter((text) => !emptyLine.test(text))
       .map((text) => ({ type, level, text })),
   );
   const served = lines.findLastIndex(
