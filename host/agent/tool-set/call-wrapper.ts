@@ -7,13 +7,16 @@ import type { AgentTool, ToolExecutor } from "./tool.ts";
 /** The wrapper of one tool set: stops loops, asks for mission approvals and caps each result. */
 export function createCallWrapper(options: LocalAgentToolOptions) {
   const calls = new RepeatedCalls({ remembered: 10 });
+  /** The calls that change something, up to the latest. */
+  let lastChange: Promise<unknown> = Promise.resolve();
 
   return function wrapAgentToolCall(
-    { name, effect }: AgentTool,
+    { name, effect, runsBeside }: AgentTool,
     execute: ToolExecutor,
     maxLength: number,
   ): ToolExecutor {
-    return async (input, callOptions) => {
+    async function run(...[input, callOptions]: Parameters<ToolExecutor>): Promise<unknown> {
+      const changes = lastChange;
       const end = calls.begin(name, input, effect);
       if (!end) {
         if (callOptions.toolCallId) options.onToolCallFailed?.(callOptions.toolCallId);
@@ -26,9 +29,17 @@ export function createCallWrapper(options: LocalAgentToolOptions) {
         defaultBot: "Mission worker",
         abortSignal: callOptions.abortSignal,
       });
+      await changes;
       const result = refusal ?? (await execute(input, { ...callOptions, isApproved }));
       end(result);
       return truncateToolOutput(result, maxLength);
+    }
+
+    // The calls of one response start together, but a model means them in their order.
+    return (input, callOptions) => {
+      const result = run(input, callOptions);
+      if (effect !== "reads" && !runsBeside) lastChange = result.catch(() => {});
+      return result;
     };
   };
 }

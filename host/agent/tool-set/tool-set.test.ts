@@ -1,3 +1,4 @@
+import { setTimeout } from "node:timers/promises";
 import { describe, expect, test } from "vitest";
 import { z } from "zod";
 import { plannerTools } from "#host/automation/tools/planner.ts";
@@ -96,6 +97,32 @@ describe("the choice of tools", () => {
 });
 
 describe("a call", () => {
+  test("reads what the calls before it have changed, and sub-agents run side by side", async () => {
+    const ended: string[] = [];
+    const slowTools = catalog.map((tool) =>
+      defineTool<{ wait?: number }>({
+        ...tool,
+        input: z.object({ wait: z.number().optional() }),
+        scopedPaths: () => [],
+        failure: () => "",
+        run: async ({ wait = 0 }) => {
+          await setTimeout(wait);
+          ended.push(`${tool.name} ${wait}`);
+        },
+      }),
+    );
+    const { call } = build({}, slowTools);
+    await Promise.all([
+      call("spawn_subagent", { wait: 90 }),
+      call("spawn_subagent", { wait: 60 }),
+      call("add_dependency", { wait: 30 }),
+      call("write_file"),
+      call("run_type_checks"),
+    ]);
+    const inOrder = ["add_dependency 30", "write_file 0", "run_type_checks 0"];
+    expect(ended).toEqual([...inOrder, "spawn_subagent 60", "spawn_subagent 90"]);
+  });
+
   test("is refused by the consent 'never' and by a used-up budget", async () => {
     const { call } = build({
       agentToolConsents: { grep: "never", read_file: "ask" },

@@ -42,6 +42,8 @@ export interface AgentTool<Input = unknown> {
   offeredTo?: readonly AgentKind[];
   /** Sub-agents get the tool only for such work. */
   topic?: ToolTopic;
+  /** Takes long and leaves alone what other calls read, so several may run at the same time. */
+  runsBeside?: true;
   /** Of no use in a chat project. */
   needsCode?: boolean;
   /** Whether the turn has what the tool needs; a model pays for each tool that it is sent. */

@@ -42,6 +42,7 @@ function defineMediaTool({ kind, description, setting, generate }: Medium): Agen
   return defineTool({
     name: `generate_${kind}`,
     effect: "acts",
+    runsBeside: true,
     topic: "media",
     isUsable: ({ settings }) => settings[setting] !== undefined,
     description,

@@ -20,6 +20,7 @@ const unlistedFields = z
 export const planTaskGraphTool = defineTool({
   name: "plan_task_graph",
   effect: "edits",
+  runsBeside: true,
   offeredTo: ["main"],
   summary: "Submit a DAG of subtasks for the orchestration engine to run in parallel.",
   description:

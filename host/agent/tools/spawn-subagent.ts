@@ -7,6 +7,7 @@ const list = (description: string) => z.array(z.string()).describe(description).
 export const spawnSubagentTool = defineTool({
   name: "spawn_subagent",
   effect: "edits",
+  runsBeside: true,
   offeredTo: ["main"],
   summary: "Delegate a bounded subtask to a sub-agent worker with its own file permissions.",
   description:

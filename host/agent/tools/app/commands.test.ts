@@ -142,7 +142,9 @@ test("read_logs prefers what the app's server and page have printed to its log f
   // Of our own page scripts alone.
   const own = { type: "client", level: "info", message: "[DEBUG] [vite] connecting..." } as const;
   appendAppLog({ appId: app.id, ...own, timestamp: 0 });
-  expect(await call("read_logs")).toBe("Nothing was printed, and no error.");
+  expect(await call("read_logs")).toBe(
+    "The app is not running.\nNothing was printed, and no error.",
+  );
 
   await app.start();
   await host.window.request(miscContracts.addLog, {
