@@ -21,7 +21,6 @@ const answers: [RegExp, unknown][] = [
     ],
   ],
   [/\/api-keys/, [{ name: "anon", api_key: "demo-anon-pk-zvqwxty" }]],
-  [/^GET .*\/functions$/, []],
 ];
 
 /** What the Management API is taken to have answered. */
