@@ -1,4 +1,4 @@
-import type { ModelMessage, UserContent, UserModelMessage } from "ai";
+import type { ModelMessage, UserModelMessage } from "ai";
 import { nameAttachments } from "#bridge/shared/response-tags/attachment-tags.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
 import { ENGINE_NAME } from "#host/models/gateway/access.ts";
@@ -105,7 +105,7 @@ export async function buildConversation(
       ...views.flatMap((view, at) => view.messages.map((one) => withCommits(one, answers[at]!))),
     ];
   });
-  return joinPrompts(repairToolCallPairs(messages));
+  return repairToolCallPairs(messages);
 }
 
 const lengthOf = (views: ReturnType<typeof viewEarlierAnswer>[][]) => JSON.stringify(views).length;
@@ -167,25 +167,3 @@ const withCommits = <M extends ModelMessage>(
   message: M,
   { sourceCommitHash, commitHash }: HistoryRow,
 ): M => ({ ...message, providerOptions: { [ENGINE_NAME]: { sourceCommitHash, commitHash } } });
-
-/** A turn that failed has no answer, and some models refuse two prompts in a row. */
-function joinPrompts(messages: ModelMessage[]): ModelMessage[] {
-  const joined: ModelMessage[] = [];
-  for (const message of messages) {
-    const last = joined.at(-1);
-    if (message.role === "user" && last?.role === "user")
-      joined[joined.length - 1] = {
-        ...message,
-        content: joinContents(last.content, message.content),
-      };
-    else joined.push(message);
-  }
-  return joined;
-}
-
-function joinContents(first: UserContent, second: UserContent): UserContent {
-  if (typeof first === "string" && typeof second === "string") return `${first}\n\n${second}`;
-  const partsOf = (content: UserContent) =>
-    typeof content === "string" ? [{ type: "text", text: content } as const] : content;
-  return [...partsOf(first), ...partsOf(second)];
-}
