@@ -64,10 +64,12 @@ const rules: Rule[] = [
   {
     providers: ["openrouter"],
     message: "Function call is missing a thought_signature.",
-    refuses: ({ model, text }) =>
+    refuses: ({ model, body }) =>
       model.includes("gemini") &&
-      text.includes('"tool_calls"') &&
-      !text.includes('"reasoning_details"'),
+      sinceLastPrompt(body.messages).some(
+        (message) =>
+          at(message, "tool_calls") !== undefined && at(message, "reasoning_details") === undefined,
+      ),
   },
   {
     providers: ["anthropic"],
@@ -102,6 +104,12 @@ const rules: Rule[] = [
     refuses: ({ model, body }) => model === "gemma3" && Boolean(body.think),
   },
 ];
+
+/** The calls of earlier turns are not checked. */
+function sinceLastPrompt(messages: unknown): unknown[] {
+  const all = Array.isArray(messages) ? messages : [];
+  return all.slice(all.findLastIndex((message) => at(message, "role") === "user"));
+}
 
 function alternates(messages: unknown): boolean {
   const talk = (Array.isArray(messages) ? messages : []).filter(

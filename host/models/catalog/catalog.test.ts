@@ -70,8 +70,8 @@ test("the service's catalog is fetched once, completed, and refreshed in the bac
 });
 
 test("Google's own list adds the chat models that the catalog lacks", async () => {
-  writeSettings({ providerSettings: keysFor("google") });
   const curated = await names("google");
+  writeSettings({ providerSettings: keysFor("google") });
   const model = (name: string, more = {}) => ({
     name: `models/${name}`,
     supportedGenerationMethods: ["generateContent"],
@@ -110,6 +110,15 @@ test("Google's own list adds the chat models that the catalog lacks", async () =
 
   const stored = await resolveStoredModelSelection({ ...minimal, name: "gemini-2.5-pro" });
   expect(stored).toMatchObject({ name: "gemini-3.1-pro-preview", effortLevel: "medium" });
+});
+
+test("a list that Google refuses is not asked for again at once", async () => {
+  writeSettings({ providerSettings: { google: { apiKey: { value: "a-restricted-key" } } } });
+  const refuse = () => new Response("{}", { status: 403 });
+  server.script(/GET .*v1beta\/models$/, refuse, { times: Infinity });
+  server.requests.length = 0;
+  expect(await names("google")).toEqual(await names("google"));
+  expect(server.requests).toHaveLength(1);
 });
 
 test.each([

@@ -34,6 +34,7 @@ const pageSchema = z.object({
 });
 
 const lifetimeMs = 10 * 60_000;
+const failureLifetimeMs = 60_000;
 /** By key. A turn looks its model up several times. */
 const lists = new Map<string, { models: Promise<LanguageModel[]>; expiresAt: number }>();
 
@@ -41,10 +42,10 @@ const lists = new Map<string, { models: Promise<LanguageModel[]>; expiresAt: num
 export function discoverGoogleModels(apiKey: string): Promise<LanguageModel[]> {
   const known = lists.get(apiKey);
   if (known && known.expiresAt > Date.now()) return known.models;
-  const models = fetchModels(apiKey);
-  lists.set(apiKey, { models, expiresAt: Date.now() + lifetimeMs });
-  models.catch(() => lists.delete(apiKey));
-  return models;
+  const list = { models: fetchModels(apiKey), expiresAt: Date.now() + lifetimeMs };
+  lists.set(apiKey, list);
+  list.models.catch(() => (list.expiresAt = Date.now() + failureLifetimeMs));
+  return list.models;
 }
 
 async function fetchModels(apiKey: string): Promise<LanguageModel[]> {

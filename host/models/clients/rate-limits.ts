@@ -5,8 +5,11 @@ import { fieldOf, httpStatusOf } from "./error-fields.ts";
 /** Too many requests, and two ways to say that the provider is overloaded. */
 const busyStatuses = new Set([429, 503, 529]);
 
-/** An empty account and a day's quota come with the same status, but no waiting helps. */
-const hopeless = /insufficient_quota|per.?day|limit: 0\b/i;
+/**
+ * An empty account, a day's quota, and a request larger than a minute's come with the same status, but
+ * no waiting helps.
+ */
+const hopeless = /insufficient_quota|per.?day|limit: 0\b|request too large/i;
 
 const maxAttempts = 10;
 const longestWaitMs = 15 * 60_000;

@@ -75,6 +75,17 @@ test("the free models are waited for once all of them are busy", async () => {
   expect([turn.text, calls().length]).toEqual(["Hi", 5]);
 });
 
+test.each([
+  "You exceeded your current quota. Quota metric: requests_per_day",
+  "Request too large for gpt-5.6 on tokens per min (TPM): Limit 30000, Requested 41000.",
+])("nobody waits in vain: %s", async (message) => {
+  server.script(/responses$/, () => Response.json({ error: { message } }, { status: 429 }));
+  mock.on({}, { content: "Hi" });
+  const model = { provider: "openai", name: "gpt-5.6" };
+  const turn = streamTurn(model, { providerSettings: keysFor("openai") });
+  await expect(turn).rejects.toThrow(message);
+});
+
 test("MiniMax refuses a key with status 200", async () => {
   const providerSettings = { minimax: { apiKey: { value: "a-wrong-key" } } };
   const turn = streamTurn({ provider: "minimax", name: "MiniMax-M2.7" }, { providerSettings });

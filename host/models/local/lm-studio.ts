@@ -1,7 +1,8 @@
 import { z } from "zod";
-import { preconditionError } from "#bridge/shared/errors.ts";
+import { externalError, preconditionError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { getLmStudioBaseUrl } from "../addresses.ts";
+import { describeModelError } from "../clients/describe-error.ts";
 import { connect } from "./connect.ts";
 import { fitWindow } from "./window.ts";
 
@@ -49,10 +50,17 @@ export async function loadForCall(name: string, needed: number): Promise<void> {
   // Else the server would keep both.
   if (loaded > 0)
     await connect("LM Studio", address, "/api/v1/models/unload", { instance_id: name });
-  await connect("LM Studio", address, "/api/v1/models/load", {
+  const response = await connect("LM Studio", address, "/api/v1/models/load", {
     model: name,
     context_length: window,
   });
+  // An older server does not know the request, and loads the model for the call.
+  if (!response.ok && response.status !== 404) {
+    const reason = describeModelError({ responseBody: await response.text() });
+    throw externalError(
+      `LM Studio could not load ${name} with a context length of ${window} tokens: ${reason} Load it there with at least ${needed}, or choose a smaller model.`,
+    );
+  }
   const { loaded_context_length: result } = (await findModel(name)) ?? {};
   if (result !== undefined && result < Math.min(window, needed)) {
     throw preconditionError(

@@ -51,6 +51,14 @@ test("LM Studio loads a model anew whose window is too short", async () => {
   await ask();
 });
 
+test("what LM Studio cannot load is said, with what to do", async () => {
+  const error = { message: "Insufficient system resources." };
+  server.script(/load$/, () => Response.json({ error }, { status: 500 }));
+  await expect(streamTurn({ provider: "lmstudio", name: "mistral" }, {})).rejects.toThrow(
+    /^LM Studio could not load mistral with .* 32768 tokens: Insufficient .* Load it there with at least \d+/,
+  );
+});
+
 test("a local model that cannot use tools is said to need Build mode", async () => {
   await expect(streamTurn({ provider: "ollama", name: "gemma3" }, {})).rejects.toSatisfy(
     (error: Error) => remedyFor(error.message) === "build-mode",
