@@ -266,6 +266,18 @@ test("a reload replaces the frame and keeps what the user is typing above it", a
   await expect.element(address).toHaveFocus();
 });
 
+test("without the component tagger, the tools lead to the upgrade that adds it", async () => {
+  const upgrade = { id: "component-tagger", description: "", manualUpgradeUrl: "", isNeeded: true };
+  host.answer(upgradeContracts.getAppUpgrades, () => [{ ...upgrade, title: "Enable it" }]);
+  await renderPanel();
+  await started();
+  const appUrl = "http://localhost:1/";
+  runs.setRun({ phase: "ready", url: { appUrl, originalUrl: appUrl, mode: "host" } });
+  await expect.element(button("Select component")).toBeEnabled();
+  await button("Select component").hover();
+  await expect.element(page.getByText("This app needs an upgrade first: Enable it")).toBeVisible();
+});
+
 test("a narrow toolbar leaves the address box room for a path", async () => {
   await renderPanel(290);
   const address = page.getByRole("textbox", { name: "Preview path" });

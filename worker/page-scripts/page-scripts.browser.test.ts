@@ -31,9 +31,16 @@ const app = `<!doctype html><html><head></head><body style="margin:0">
   <p ${tag(3)} style="text-transform:uppercase">First</p>
   <p ${tag(3)} style="text-transform:uppercase">Second</p>
   <img ${tag(4)} src="/broken.png" width="20" height="20">
+  <svg style="position:fixed;inset:0 auto auto 0" width="20" height="20">
+    <use href="/icons.svg#square"/>
+  </svg>
   <script>function failInline() { throw new Error("Failed"); }</script>
   <script src="/vendor.js"></script>
 </body></html>`;
+
+const icons = `<svg xmlns="http://www.w3.org/2000/svg">
+  <symbol id="square" viewBox="0 0 1 1"><path fill="lime" d="M0 0h1v1H0z"/></symbol>
+</svg>`;
 
 const vendorScript = `function failInVendor() { throw new Error("Failed"); }
 //# sourceMappingURL=vendor.js.map`;
@@ -59,6 +66,7 @@ async function listen(server: Server): Promise<string> {
 const serveHtml = (html: () => string) =>
   createServer(({ url = "" }, response) => {
     if (url === "/vendor.js") response.end(vendorScript);
+    else if (url === "/icons.svg") response.setHeader("content-type", "image/svg+xml").end(icons);
     else if (url === "/main.ts") response.writeHead(500).end(brokenModule);
     // Like a development server, it has the page for a map that is missing.
     else if (url.includes(".") && !url.endsWith(".map")) response.writeHead(404).end();
@@ -176,14 +184,21 @@ test("copies what the app logs, and none of our own lines", async () => {
   expect(await next("console-log")).toMatchObject({ level: "log", args: ["Sowed", "3"] });
 });
 
-test("reports a build error in place of Vite's own display", async () => {
+test.each([
+  ["Vite", "<p class=message>No</p><p class=file>src/App.tsx</p><p class=frame>1 | (</p>"],
+  [
+    "Astro",
+    `<p id=message-content>No</p><div id=code><h2 title="src/App.tsx">App</h2></div>
+      <p id=code-content></p><p id=stack-content>1 | (</p>`,
+  ],
+])("reports a build error in place of the display of %s", async (_tool, html) => {
   await page.evaluate(`{
     const overlay = document.createElement("vite-error-overlay");
-    overlay.attachShadow({ mode: "open" }).innerHTML =
-      "<p class=message>Unexpected token</p><p class=file>src/App.tsx</p><p class=frame>1 | (</p>";
+    overlay.attachShadow({ mode: "open" }).innerHTML = ${JSON.stringify(html)};
     document.body.append(overlay);
   }`);
-  expect((await next("build-error-report")).payload.message).toBe("Unexpected token");
+  const payload = { message: "No", file: "src/App.tsx", frame: "1 | (" };
+  expect((await next("build-error-report")).payload).toEqual(payload);
   expect(await page.locator("vite-error-overlay").isVisible()).toBe(false);
 });
 
@@ -260,5 +275,10 @@ test.each([
   const png = Buffer.from(first.dataUrl?.split(",")[1] ?? "", "base64");
   const { data, info } = await sharp(png).raw().toBuffer({ resolveWithObject: true });
   expect(info).toMatchObject({ width: 600, height });
-  expect([...data.subarray(0, 4)]).toEqual([255, 0, 0, 255]);
+  const pixel = (x: number) => [...data.subarray(4 * x, 4 * x + 4)];
+  // The icon lies in the corner of the header.
+  expect([pixel(5), pixel(100)]).toEqual([
+    [0, 255, 0, 255],
+    [255, 0, 0, 255],
+  ]);
 });

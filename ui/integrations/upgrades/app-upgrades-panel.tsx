@@ -4,7 +4,10 @@ import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { Status } from "#ui/kit/status.tsx";
+import { useAppPreviewUrl } from "#ui/shared/app-run/state-hooks.ts";
+import { catchAppRunFailure, useRunApp } from "#ui/shared/app-run/use-run-app.ts";
 import { WebLink } from "#ui/shared/web-link.tsx";
+import { appUpgradesQuery, componentTaggerUpgrade } from "#ui/base/data/app-upgrades.ts";
 import { helpServices } from "#ui/base/help-services.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { IntegrationCard } from "../integration-card.tsx";
@@ -12,10 +15,9 @@ import { IntegrationCard } from "../integration-card.tsx";
 /** Lists the upgrades that the app still needs, and runs one on request. */
 export function AppUpgradesPanel({ appId }: { appId: number }) {
   const queryClient = useQueryClient();
-  const upgrades = useQuery({
-    queryKey: queryKeys.appUpgrades.byApp({ appId }),
-    queryFn: () => ipcClient.upgrade.getAppUpgrades({ appId }),
-  });
+  const upgrades = useQuery(appUpgradesQuery(appId));
+  const isRunning = useAppPreviewUrl(appId) !== null;
+  const { restartApp } = useRunApp();
   const run = useMutation({
     mutationFn: (upgradeId: string) => ipcClient.upgrade.executeAppUpgrade({ appId, upgradeId }),
     onSuccess: (_result, upgradeId) => {
@@ -24,6 +26,9 @@ export function AppUpgradesPanel({ appId }: { appId: number }) {
           queryKey: queryKeys.appUpgrades.isCapacitor({ appId }),
         });
       void queryClient.invalidateQueries({ queryKey: queryKeys.versions.list({ appId }) });
+      // The development server read its configuration before the new package was there.
+      if (upgradeId === componentTaggerUpgrade && isRunning)
+        catchAppRunFailure("restart", restartApp({ appId }));
       return upgrades.refetch();
     },
   });

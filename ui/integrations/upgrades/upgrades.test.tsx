@@ -2,12 +2,29 @@ import "#ui/styles/base.css";
 import { expect, test } from "vitest";
 import { capacitorContracts } from "#bridge/contracts/capacitor.ts";
 import { upgradeContracts } from "#bridge/contracts/upgrade.ts";
+import { PackageManagerWarningProvider } from "#ui/machines/package-manager-warnings.ts";
+import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
+import { AppRunRemoteProvider } from "#ui/shared/app-run/provider.ts";
+import { TestRunHost } from "#ui/shared/app-run/test-support/test-run-host.ts";
 import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { AppUpgradesPanel } from "./app-upgrades-panel.tsx";
 import { CapacitorPanel } from "./capacitor-panel.tsx";
 
 const host = new TestHost();
+const runs = new TestRunHost();
+
+const renderPanels = () =>
+  renderWithToasts(() => (
+    <RemoteMachineProvider connection={runs}>
+      <AppRunRemoteProvider>
+        <PackageManagerWarningProvider>
+          <CapacitorPanel appId={1} />
+          <AppUpgradesPanel appId={1} />
+        </PackageManagerWarningProvider>
+      </AppRunRemoteProvider>
+    </RemoteMachineProvider>
+  ));
 
 test("the Capacitor upgrade can be tried again, and brings the mobile panel", async () => {
   let isCapacitor = false;
@@ -22,12 +39,7 @@ test("the Capacitor upgrade can be tried again, and brings the mobile panel", as
     },
   ]);
   host.answer(upgradeContracts.executeAppUpgrade, () => Promise.reject(new Error("No network")));
-  const { screen } = await renderWithToasts(() => (
-    <>
-      <CapacitorPanel appId={1} />
-      <AppUpgradesPanel appId={1} />
-    </>
-  ));
+  const { screen } = await renderPanels();
   const click = (name: string) => screen.getByRole("button", { name }).click();
   await click("Upgrade");
   await expect
@@ -49,4 +61,16 @@ test("the Capacitor upgrade can be tried again, and brings the mobile panel", as
   await expect
     .element(screen.getByText("Synced and opened Android project in Android Studio"))
     .toBeVisible();
+});
+
+test("a running app restarts with the component tagger", async () => {
+  const upgrade = { id: "component-tagger", title: "", description: "", manualUpgradeUrl: "" };
+  host.answer(capacitorContracts.isCapacitor, () => false);
+  host.answer(upgradeContracts.getAppUpgrades, () => [{ ...upgrade, isNeeded: true }]);
+  host.accept(upgradeContracts.executeAppUpgrade);
+  const appUrl = "http://localhost:1/";
+  runs.setRun({ phase: "ready", url: { appUrl, originalUrl: appUrl, mode: "host" } });
+  const { screen } = await renderPanels();
+  await screen.getByRole("button", { name: "Upgrade" }).click();
+  await expect.poll(() => runs.intents().map(({ type }) => type)).toEqual(["RESTART"]);
 });

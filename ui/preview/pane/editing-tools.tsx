@@ -1,3 +1,4 @@
+import { useQuery } from "@tanstack/react-query";
 import { useSetAtom } from "jotai";
 import { CircleDot, PencilRuler, SquareDashedMousePointer } from "lucide-react";
 import { IconButton } from "#ui/kit/icon-button.tsx";
@@ -6,6 +7,8 @@ import { useAppPreviewUrl } from "#ui/shared/app-run/state-hooks.ts";
 import { usePreviewIframe } from "#ui/shared/preview/frame/provider.ts";
 import { usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
 import { closeVisualEditorAtom } from "#ui/shared/preview/state.ts";
+import { useOpenAppDetails } from "#ui/shared/use-open-app-details.ts";
+import { appUpgradesQuery, componentTaggerUpgrade } from "#ui/base/data/app-upgrades.ts";
 import { useApp } from "#ui/base/data/use-apps.ts";
 import { commandModifier, useKeyboardShortcut } from "#ui/base/hooks/use-keyboard-shortcut.ts";
 import type { PreviewRecorder } from "../extensions.ts";
@@ -26,6 +29,7 @@ export function EditingTools({ appId, disabled, recorder, onAnnotate }: EditingT
   const appUrl = useAppPreviewUrl(appId)?.appUrl;
   const closeVisualEditor = useSetAtom(closeVisualEditorAtom);
   const isReady = !disabled && state.selectorReady;
+  const unavailable = useMissingComponents(appId, !disabled && !state.selectorReady);
   const isRecorderIdle = !recorder || recorder.phase === "idle";
 
   const togglePicker = () => {
@@ -43,11 +47,13 @@ export function EditingTools({ appId, disabled, recorder, onAnnotate }: EditingT
       <IconButton
         variant="tool"
         label={state.picking ? "Deactivate component selector" : "Select component"}
-        shortcut={state.picking ? undefined : "mod+shift+c"}
+        shortcut={state.picking || unavailable.reason ? undefined : "mod+shift+c"}
         pressed={state.picking}
-        disabled={!isReady}
+        disabled={!isReady && !unavailable.upgrade}
+        focusableWhenDisabled
         data-testid="preview-pick-element-button"
-        onClick={togglePicker}
+        {...(unavailable.reason && { tooltip: unavailable.reason })}
+        onClick={unavailable.upgrade ?? togglePicker}
       >
         <SquareDashedMousePointer />
       </IconButton>
@@ -59,10 +65,11 @@ export function EditingTools({ appId, disabled, recorder, onAnnotate }: EditingT
               ? "Activate annotator"
               : "Finish the recording before using the annotator"
           }
-          disabled={!isReady || state.picking || !isRecorderIdle}
+          disabled={(!isReady && !unavailable.upgrade) || state.picking || !isRecorderIdle}
           focusableWhenDisabled
           data-testid="preview-annotator-button"
-          onClick={onAnnotate}
+          {...(unavailable.reason && { tooltip: unavailable.reason })}
+          onClick={unavailable.upgrade ?? onAnnotate}
         >
           <PencilRuler />
         </IconButton>
@@ -86,6 +93,20 @@ export function EditingTools({ appId, disabled, recorder, onAnnotate }: EditingT
       )}
     </div>
   );
+}
+
+/** Why the tools have no component to work on, and the way to the upgrade that gives them some. */
+function useMissingComponents(appId: number, areMissing: boolean) {
+  const openAppDetails = useOpenAppDetails();
+  const { data: upgrades } = useQuery({ ...appUpgradesQuery(appId), enabled: areMissing });
+  if (!areMissing || !upgrades) return {};
+  const upgrade = upgrades.find(({ id }) => id === componentTaggerUpgrade);
+  if (!upgrade?.isNeeded)
+    return { reason: "This page does not tell where its components are in the source" };
+  return {
+    reason: `This app needs an upgrade first: ${upgrade.title}`,
+    upgrade: () => openAppDetails(appId),
+  };
 }
 
 function recordLabel({ phase, progressMessage }: PreviewRecorder): string {

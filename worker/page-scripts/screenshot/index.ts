@@ -1,6 +1,7 @@
 // Renders the page into a PNG image when the panel asks for one.
 import { messageOf, overlayClass } from "../dom.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
+import { embedIcons } from "./icons.ts";
 import { fitsBudget, fitScreenshotToBudget, type Size } from "./plan.ts";
 
 /** The proxy injects the library first, if it could read it. */
@@ -33,13 +34,24 @@ async function handleScreenshotRequest(requestId: string): Promise<void> {
 async function captureScreenshot(): Promise<string> {
   if (typeof htmlToImage === "undefined") throw new Error("html-to-image library not found");
   const page = getFullPageDimensions();
-  return htmlToImage.toPng(document.body, {
-    ...(fitsBudget(page) ? page : planViewCapture(page)),
-    pixelRatio: 1,
+  const plan = fitsBudget(page) ? page : planViewCapture(page);
+  const picture = await htmlToImage.toSvg(document.body, {
+    ...plan,
     filter: (node) => !(node instanceof Element && node.matches(leftOut)),
     // Without a handler, one broken image in the page fails the whole capture.
     onImageErrorHandler: () => {},
   });
+  return draw(await embedIcons(picture), plan);
+}
+
+async function draw(pictureUrl: string, { width, height }: Size): Promise<string> {
+  const image = new Image();
+  image.src = pictureUrl;
+  await image.decode();
+  const canvas = document.createElement("canvas");
+  Object.assign(canvas, { width, height });
+  canvas.getContext("2d")?.drawImage(image, 0, 0, width, height);
+  return canvas.toDataURL();
 }
 
 /** Captures only what is in view. A transform would move fixed headers along with the content. */

@@ -3,6 +3,13 @@ import { postToPanel } from "../panel.ts";
 
 const overlayTag = "vite-error-overlay";
 
+/** Astro puts an element of the same name, but with other parts, in the place of Vite's. */
+const parts = {
+  message: [".message", "#message-content"],
+  file: [".file", "#code h2"],
+  frame: [".frame", "#code-content", "#stack-content"],
+};
+
 /** Vite's client shows a build error by adding an element to the body. */
 export function reportErrorOverlays(): void {
   whenParsed(() => {
@@ -20,9 +27,15 @@ export function reportErrorOverlays(): void {
 
 function report(overlay: Element): void {
   console.log("Detected vite error overlay: ", overlay);
-  const [message, file, frame] = [".message", ".file", ".frame"].map(
-    (part) => overlay.shadowRoot?.querySelector(part)?.textContent,
-  );
+  const read = (selectors: string[]) => {
+    const found = selectors.flatMap(
+      (selector) => overlay.shadowRoot?.querySelector<HTMLElement>(selector) ?? [],
+    );
+    const part = found.find(({ textContent }) => textContent.trim() !== "") ?? found[0];
+    // Astro shortens the path, and has all of it as the title.
+    return part && (part.title || part.textContent);
+  };
+  const [message, file, frame] = [read(parts.message), read(parts.file), read(parts.frame)];
   if (message === undefined || file === undefined || frame === undefined)
     console.error("Could not report vite error overlay", overlay);
   else {
