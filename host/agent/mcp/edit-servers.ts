@@ -5,7 +5,12 @@ import {
   type McpServerCreateInput,
   type McpServerUpdateInput,
 } from "#bridge/contracts/mcp.ts";
-import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import {
+  ErrorKind,
+  errorMessage,
+  preconditionError,
+  VelkrinStudioError,
+} from "#bridge/shared/errors.ts";
 import { db, type McpServerRow, mcpServers } from "#host/core/database/index.ts";
 import {
   encryptSecretRecord,
@@ -105,8 +110,13 @@ const parseArgs = (args: unknown) =>
 function encryptMapField(field: string, value: unknown, stored?: SecretRecordRead): string | null {
   const map = parseJsonField(field, value, secretMapSchema, "an object of string values");
   const before = stored?.status === "ok" ? stored.value : null;
-  const unmask = ([name, text]: [string, string]) =>
-    [name, text === maskedMcpValue ? (before?.[name] ?? text) : text] as const;
+  const unmask = ([name, text]: [string, string]) => {
+    const unmasked = text === maskedMcpValue ? before?.[name] : text;
+    // As when the keyring has been locked since the window read the names.
+    if (unmasked === undefined)
+      throw preconditionError(`The stored value of "${name}" can't be read now. Enter it again.`);
+    return [name, unmasked] as const;
+  };
   return encryptSecretRecord(map && Object.fromEntries(Object.entries(map).map(unmask)));
 }
 

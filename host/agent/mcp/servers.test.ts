@@ -185,6 +185,10 @@ test("a start encrypts what an older version stored in plain text", async () => 
   expect(seen).toEqual({ KEY: maskedMcpValue });
   await window.request(mcp.updateServer, { id, envJson: { ...seen, OTHER: "new" } });
   expect(await reveal()).toEqual({ KEY: "old", OTHER: "new" });
+
+  db.update(mcpServers).set({ envEncrypted: "broken" }).where(eq(mcpServers.id, id)).run();
+  const change = window.request(mcp.updateServer, { id, envJson: { ...seen } });
+  await expect(change).rejects.toThrow("can't be read now");
 });
 
 // Last, since it takes the database.

@@ -21,6 +21,7 @@ export class EdgeFunctionSync {
   readonly #pending = new Set<string>();
   readonly #target;
   readonly #steps: (() => Promise<void>)[] = [];
+  #hasChangedFunctions = false;
 
   /** Without a project nothing happens. */
   constructor(target: { project?: DeployingApp; appPath: string; report: ApplyReport }) {
@@ -40,6 +41,7 @@ export class EdgeFunctionSync {
     const { project, appPath, report } = this.#target;
     if (isSupabaseSharedModulePath(path)) this.#sharedModules.add(path);
     if (!project || !isSupabaseFunctionPath(path)) return;
+    this.#hasChangedFunctions = true;
     await report.attempt("error", failureMessage, async () => {
       const functionName = getSupabaseFunctionName(path);
       if (this.#sharedModules.size > 0 || this.#pending.has(functionName))
@@ -63,6 +65,7 @@ export class EdgeFunctionSync {
     const { project, appPath, report } = this.#target;
     if (isSupabaseSharedModulePath(path)) this.#sharedModules.add(path);
     if (!project || !isSupabaseFunctionPath(path)) return;
+    this.#hasChangedFunctions = true;
     await report.attempt("warning", `Failed to update Supabase function: ${path}`, async () => {
       const functionName = getSupabaseFunctionName(path);
       if (hasEntryPoint(appPath, functionName)) this.#pending.add(functionName);
@@ -83,7 +86,7 @@ export class EdgeFunctionSync {
         deploySupabaseFunction({ ...project, functionName, appPath }),
       );
     }
-    if (this.#steps.length > 0) announceLeftoverFunctions();
+    if (this.#hasChangedFunctions) announceLeftoverFunctions();
   }
 
   async #redeployAffected(project: DeployingApp): Promise<void> {
