@@ -27,6 +27,13 @@ test.each<[string, NodeJS.Platform, string[], string | undefined]>([
   expect(findBrowser(undefined, machineWith(platform, programs))?.name).toBe(name);
 });
 
+test("takes the one that is to be spared only where there is no other", () => {
+  const [chrome, edge] = ["/usr/bin/google-chrome", "/usr/bin/microsoft-edge-stable"];
+  const found = (...programs: string[]) =>
+    findBrowser(undefined, machineWith("linux", programs), "Chrome")?.path;
+  expect([found(chrome, edge), found(chrome)]).toEqual([edge, chrome]);
+});
+
 test("prefers the configured browser as long as it exists", () => {
   const machine = machineWith("linux", ["/opt/bin/chromium", "/home/ann/chromium/chrome"]);
   expect(findBrowser("/home/ann/chromium/chrome", machine)?.path).toBe("/home/ann/chromium/chrome");

@@ -72,10 +72,18 @@ const thisMachine: Machine = {
   },
 };
 
-/** The installed browser that renders the windows: the configured one, else the first that is found. */
-export function findBrowser(configured?: string, machine = thisMachine): BrowserPath | null {
+/**
+ * The installed browser that renders the windows: the configured one, else the first that is found.
+ * The one with the name `last` is taken only where there is no other.
+ */
+export function findBrowser(
+  configured?: string,
+  machine = thisMachine,
+  last?: string,
+): BrowserPath | null {
   if (configured && machine.isProgram(configured)) return { name: "configured", path: configured };
-  const found = candidates(machine).find(({ path }) => machine.isProgram(path));
+  const installed = candidates(machine).filter(({ path }) => machine.isProgram(path));
+  const found = installed.find(({ name }) => name !== last) ?? installed[0];
   return found ? { ...found, path: realProgram(found.path) } : null;
 }
 

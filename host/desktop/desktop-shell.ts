@@ -52,6 +52,7 @@ export class DesktopShell implements Shell {
   readonly #server: PageServer;
   readonly #browser: BrowserKeeper;
   readonly #services: WindowServices;
+  readonly #onWindowLoaded: () => void;
   readonly #exit: (code: number) => void;
   readonly #events = new Emitter<ShellEvents>();
   readonly on: Shell["on"] = (event, listener) => this.#events.on(event, listener);
@@ -65,7 +66,7 @@ export class DesktopShell implements Shell {
   #isQuitting = false;
 
   constructor(
-    options: ShellOptions & { program: string },
+    options: ShellOptions & { viewProgram: string; onWindowLoaded(): void },
     channels: ChannelLists,
     server: PageServer,
     browser: BrowserKeeper,
@@ -80,6 +81,7 @@ export class DesktopShell implements Shell {
     this.dialogs = createDialogs({ openWindow: createBoxes(browser, server) });
     this.#server = server;
     this.#browser = browser;
+    this.#onWindowLoaded = options.onWindowLoaded;
     this.#exit = options.exit ?? ((code) => process.exit(code));
     const sockets = new BridgeSockets();
     server.serveSocket(bridgePath, (request, socket, head) =>
@@ -97,7 +99,7 @@ export class DesktopShell implements Shell {
     this.#loadViews = async () => {
       const { EmbeddedViews } = await import("./views/views.ts");
       return new EmbeddedViews({
-        program: options.program,
+        program: options.viewProgram,
         folder: join(options.userData, "partitions"),
         scripts: options.readViewScripts(),
         dialogs: this.dialogs,
@@ -142,6 +144,7 @@ export class DesktopShell implements Shell {
     const window = new BrowserWindow(id, { ...options, ...offsetFrom(previous) }, this.#services);
     const prepared = this.#prepared;
     this.#prepared = null;
+    window.page.on("loaded", this.#onWindowLoaded);
     await window.attach(prepared ?? (await this.#browser.openWindow("/")));
     this.#windows.add(window);
     window.page.on("navigation-started", ({ url, mainFrame }) => {

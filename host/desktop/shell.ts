@@ -3,8 +3,9 @@ import { join } from "node:path";
 import type { ChannelLists } from "#bridge/bridge-script/channel-lists.ts";
 import type { BridgeScripts, ViewScripts } from "#bridge/bridge-script/settings.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { BrowserNotFoundError, findBrowser } from "./browser-path.ts";
+import { BrowserNotFoundError, type BrowserPath, findBrowser } from "./browser-path.ts";
 import { BrowserKeeper } from "./browser/browser-keeper.ts";
+import type { WindowBrowser } from "./browser/mac-browser.ts";
 import { hostRules, pageOrigin } from "./server/access.ts";
 import { PageServer } from "./server/page-server.ts";
 import { expireCookies } from "./session-data.ts";
@@ -29,6 +30,8 @@ export interface ShellOptions {
    * have time until the browser runs.
    */
   bridge: { scripts: BridgeScripts; channels: ChannelLists | Promise<ChannelLists> };
+  /** A PNG file of 512 pixels. */
+  icon: string;
   /** Called when the first embedded view opens. */
   readViewScripts(): ViewScripts;
   /** A browser that the user has chosen; else the first that is found. */
@@ -46,8 +49,9 @@ export interface ShellOptions {
  * Fails with a `BrowserNotFoundError` without one.
  */
 export async function startShell(options: ShellOptions): Promise<Shell> {
-  const program = findBrowser(options.browserPath);
-  if (!program) throw new BrowserNotFoundError();
+  const installed = findBrowser(options.browserPath);
+  if (!installed) throw new BrowserNotFoundError();
+  const { program, flags, confirm } = await browserForWindows(installed, options);
   mkdirSync(options.crashDumps, { recursive: true });
 
   const server = new PageServer({
@@ -56,7 +60,8 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     pageServer: options.pageServer,
   });
   const browser = new BrowserKeeper({
-    program: program.path,
+    program,
+    flags,
     profile: join(options.userData, "browser"),
     crashDumps: options.crashDumps,
     hostRules: hostRules(await server.listen()),
@@ -76,7 +81,19 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     import("./desktop-shell.ts"),
     options.bridge.channels,
   ]);
-  return new DesktopShell({ ...options, program: program.path }, channels, server, browser);
+  const viewProgram = installed.path;
+  const onWindowLoaded = confirm;
+  return new DesktopShell({ ...options, viewProgram, onWindowLoaded }, channels, server, browser);
+}
+
+async function browserForWindows(
+  installed: BrowserPath,
+  { userData, icon }: ShellOptions,
+): Promise<WindowBrowser> {
+  if (process.platform !== "darwin" || installed.name === "configured")
+    return { program: installed.path, flags: [], confirm() {} };
+  const { chooseWindowBrowser } = await import("./browser/mac-browser.ts");
+  return await chooseWindowBrowser(installed, join(userData, "browser-copy"), { icon });
 }
 
 // The page asks for these by the web's own means, and the product is trusted with them.

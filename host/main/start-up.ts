@@ -13,7 +13,7 @@ import { buildMode } from "#host/base/build-mode.ts";
 import { closeLogFile, createLogger, openLogFile } from "#host/base/logging.ts";
 import { leavesConsole } from "#host/base/own-command.ts";
 import { addHostVariable } from "#host/base/user-environment.ts";
-import { applicationFolder } from "#host/core/project-files.ts";
+import { applicationFolder, applicationIcon } from "#host/core/project-files.ts";
 import { finishReset, isResetUnfinished } from "#host/core/reset-user-data.ts";
 import { createUserData, platformAppDataFolder, setShellUserData } from "#host/core/user-data.ts";
 
@@ -105,6 +105,7 @@ function startDesktop(userData: string, channels: Promise<ChannelLists>): Promis
     crashDumps: join(userData, "Crashpad"),
     pageDir: join(applicationFolder, "dist", "ui"),
     entry: "index.html",
+    icon: applicationIcon,
     openToTests: buildMode() === "test",
     bridge: {
       scripts: { isolated: readScript("isolated"), main: readScript("main") },

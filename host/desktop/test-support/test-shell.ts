@@ -32,6 +32,7 @@ export class TestShell {
       crashDumps: join(folder, "crashes"),
       pageDir: join(folder, "page"),
       entry: "index.html",
+      icon: "",
       bridge: {
         scripts,
         channels: {
