@@ -1,6 +1,13 @@
-import { and, asc, eq, isNull, notInArray } from "drizzle-orm";
+import { randomUUID } from "node:crypto";
+import { and, asc, eq, isNull, notInArray, notLike } from "drizzle-orm";
 import type { Draft } from "#bridge/contracts/chat.ts";
 import { chats, db, drafts } from "#host/core/database/index.ts";
+
+interface QueuedPrompt {
+  chatId: number;
+  intentId: string;
+  prompt: string;
+}
 
 const findChat = (id: number) =>
   db.select({ id: chats.id }).from(chats).where(eq(chats.id, id)).get();
@@ -11,11 +18,19 @@ const isOf = (windowSessionId: string, chatId: number | null) =>
     chatId === null ? isNull(drafts.chatId) : eq(drafts.chatId, chatId),
   );
 
+/** Queued prompts are kept as if a window of their own had written them, which ends with this run. */
+const queueSession = `queue-${randomUUID()}`;
+
 /** Returns what stood in the window's composers, and in those of windows that are closed now. */
 export function takeDrafts(windowSessionId: string, openWindows: readonly string[]): Draft[] {
   db.update(drafts)
     .set({ windowSessionId })
-    .where(notInArray(drafts.windowSessionId, [windowSessionId, ...openWindows]))
+    .where(
+      and(
+        notInArray(drafts.windowSessionId, [windowSessionId, ...openWindows]),
+        notLike(drafts.windowSessionId, `${queueSession}%`),
+      ),
+    )
     .run();
   return db
     .select({ chatId: drafts.chatId, text: drafts.text })
@@ -39,4 +54,13 @@ export function forgetStoredPrompt(chatId: number, prompt: string): void {
   db.delete(drafts)
     .where(and(eq(drafts.chatId, chatId), eq(drafts.text, prompt)))
     .run();
+}
+
+/** A prompt that waits for its turn is in memory; if this run ends before, the next one finds it. */
+export function keepQueuedPrompt({ chatId, intentId, prompt }: QueuedPrompt): void {
+  saveDraft(`${queueSession}-${intentId}`, { chatId, text: prompt });
+}
+
+export function forgetQueuedPrompt({ chatId, intentId }: Omit<QueuedPrompt, "prompt">): void {
+  saveDraft(`${queueSession}-${intentId}`, { chatId, text: "" });
 }

@@ -9,6 +9,7 @@ import type {
 import { canonicalChatTurnPayload, type ChatTurnIntent } from "#bridge/shared/chat-turns/intent.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { fitsStructuredByteBudget } from "#bridge/shared/remote-protocol/byte-budget.ts";
+import { forgetQueuedPrompt, keepQueuedPrompt } from "../records/drafts.ts";
 import { userInputService } from "../user-input/index.ts";
 
 /** What a turn that is delivered again is answered with. */
@@ -71,6 +72,7 @@ export function persistQueuedTurn(
   const intents = [...queueOf(intent.chatId).intents, intent];
   assertQueueFits(intents);
   record(intent);
+  if (!intent.owner) keepQueuedPrompt(intent);
   return {
     entry: toQueuedChatTurn(intent),
     queueRevision: changeQueue(intent.chatId, { intents }),
@@ -127,6 +129,7 @@ export function mutateChatQueue(
       const edited = sealChatTurn({ ...target, prompt, attachments, selectedComponents });
       assertQueueFits(intents.with(index, edited));
       record(edited);
+      keepQueuedPrompt(edited);
       changeQueue(chatId, { intents: intents.with(index, edited) });
       break;
     }
@@ -199,6 +202,7 @@ function decide({ intentId, chatId, payloadHash }: ChatTurnIntent, outcome: Turn
   const known = records.get(intentId);
   if (known?.payloadHash !== payloadHash || known.chatId !== chatId) return;
   known.outcome = outcome;
+  forgetQueuedPrompt({ intentId, chatId });
   const { intents } = queueOf(chatId);
   const index = intents.findIndex((queued) => queued.intentId === intentId);
   if (index >= 0) changeQueue(chatId, { intents: intents.toSpliced(index, 1) });

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
+import { db, drafts } from "#host/core/database/index.ts";
 import { TestChat } from "#testing/chat.ts";
 import { startTurnHost } from "../test-support/turn-host.ts";
 import { beginAppChatActorMutation, waitForAppChatActorsIdle } from "./coordination.ts";
@@ -34,10 +35,14 @@ test("queued turns run one after another as another window has edited them", asy
   await other.changeQueue({ type: "EDIT_QUEUE_ENTRY", itemId: a.intentId, prompt: "A, edited" });
   await other.changeQueue({ type: "REMOVE_QUEUE_ENTRY", itemId: b.intentId });
   expect(queued()).toEqual(["C", "A, edited"]);
+  // Found in the composer if this run ends now.
+  const kept = () => db.select({ text: drafts.text }).from(drafts).all();
+  expect(kept()).toEqual([{ text: "C" }, { text: "A, edited" }]);
 
   stream.end();
   await chat.completionOf(a);
   expect(await prompts()).toEqual(["Busy", "C", "A, edited"]);
+  expect(kept()).toEqual([]);
   await chat.dispatch({ type: "SUBMIT", intent: b });
   expect(chat.snapshot.error).toBe("Chat submission was previously rejected");
 });
