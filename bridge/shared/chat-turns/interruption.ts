@@ -14,3 +14,13 @@ export function stripInterruptionMarker(text: string): string {
   if (!endsWithInterruptionMarker(text)) return text;
   return text.slice(0, -INTERRUPTION_MARKER.length).trimEnd();
 }
+
+const missingAnswerMarker = "[No response] ";
+
+/** Stands for an answer of which nothing came. */
+export const describeMissingAnswer = (reason: string) => missingAnswerMarker + reason;
+
+/** Why nothing came of an answer; undefined for one that says anything itself. */
+export function readMissingAnswer(text: string): string | undefined {
+  return text.startsWith(missingAnswerMarker) ? text.slice(missingAnswerMarker.length) : undefined;
+}

@@ -1,4 +1,5 @@
 import type { ModelMessage } from "ai";
+import { readMissingAnswer } from "#bridge/shared/chat-turns/interruption.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
 import {
   type AnswerStep,
@@ -51,6 +52,7 @@ export function viewEarlierAnswer(
   reader: HistoryReader,
   { isShortened }: { isShortened: boolean },
 ): EarlierAnswer {
+  if (readMissingAnswer(answer.content) !== undefined) return { messages: [], outcomes: [] };
   const isOwn = answer.model === reader.model;
   const outcomes: string[] = [];
   const toldCalls: string[] = [];

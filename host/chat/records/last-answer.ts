@@ -1,7 +1,8 @@
 import { desc, eq } from "drizzle-orm";
+import { readMissingAnswer } from "#bridge/shared/chat-turns/interruption.ts";
 import { db, messages } from "#host/core/database/index.ts";
 
-/** The newest answer that is not blank, among the last few messages of a chat. */
+/** The newest answer that says something, among the last few messages of a chat. */
 export function findLastAnswer(
   chatId: number | null,
   { amongLast = 5 } = {},
@@ -14,5 +15,8 @@ export function findLastAnswer(
     .orderBy(desc(messages.id))
     .limit(amongLast)
     .all()
-    .find(({ role, content }) => role === "assistant" && content.trim() !== "");
+    .find(
+      ({ role, content }) =>
+        role === "assistant" && content.trim() !== "" && readMissingAnswer(content) === undefined,
+    );
 }

@@ -1,9 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { appendCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
 import type { ChatTurnIntent } from "#bridge/shared/chat-turns/intent.ts";
-import { appendInterruptionMarker } from "#bridge/shared/chat-turns/interruption.ts";
+import {
+  appendInterruptionMarker,
+  describeMissingAnswer,
+} from "#bridge/shared/chat-turns/interruption.ts";
 import { chatStreamRequestSchema } from "#bridge/shared/chat-turns/request.ts";
-import { ErrorKind, isVelkrinStudioError, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { markAsBuilt } from "#host/apps/app-records.ts";
 import { type InFolder, workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -64,6 +67,7 @@ export function createChatTurnRunner(services: ChatServices): RunChatStreamTurn 
       userInputService.streamFinished(chatId);
       return events.finish(result);
     } catch (error) {
+      logger.error("Error calling LLM:", error);
       if (streamsOfChat(chatId).length === 1)
         userInputService.sweepChat(chatId, intent.userInputRequestId);
       return events.finish({ updatedFiles: false, error: describeFailure(error) });
@@ -177,8 +181,7 @@ async function writeAnswer(services: ChatServices, turn: Turn) {
   } catch (error) {
     if (signal.aborted) logger.info(`Stream for chat ${turn.chatId} was aborted`);
     else {
-      answer.save();
-      answer.close();
+      endAnswer(turn, answer.close(), describeFailure(error));
       throw error;
     }
   }
@@ -188,14 +191,17 @@ async function writeAnswer(services: ChatServices, turn: Turn) {
     return undefined;
   }
   const text = cannedText ?? streamed;
-  // The error itself is gone with the next prompt.
-  const isPartial = end.error !== undefined && text !== "";
-  updateMessage(assistantMessageId, { content: isPartial ? appendInterruptionMarker(text) : text });
+  endAnswer(turn, text, end.error);
   return { text, end };
 }
 
+/** The error itself is gone with the next prompt, so the answer says that it is not whole. */
+function endAnswer({ assistantMessageId: id }: Turn, text: string, error?: string): void {
+  const broken = error === undefined ? text : appendInterruptionMarker(text);
+  const missing = describeMissingAnswer(error ?? "The model sent an empty answer.");
+  updateMessage(id, { content: text === "" ? missing : broken });
+}
+
 function describeFailure(error: unknown): string {
-  logger.error("Error calling LLM:", error);
-  const reason = isVelkrinStudioError(error) ? error.message : String(error);
-  return `Sorry, there was an error processing your request: ${reason}`;
+  return `Sorry, there was an error processing your request: ${errorMessage(error)}`;
 }

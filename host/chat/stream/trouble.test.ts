@@ -36,7 +36,8 @@ test.each([
 
   model.reply("Fine");
   await chat.send("Second");
-  expect(await chat.texts()).toEqual(["First", "", "Second", "Fine"]);
+  expect(await chat.texts()).toEqual(["First", `[No response] ${error}`, "Second", "Fine"]);
+  expect(JSON.stringify(model.requests.at(-1))).not.toContain("No response");
   expect(chat.snapshot.error).toBeNull();
 });
 
@@ -74,12 +75,13 @@ test.each([
 const geminiText = (finishReason?: string) =>
   events({ candidates: [{ content: { parts: [{ text: "Half" }] }, finishReason }] });
 const interrupted = "Half\n\n[Response interrupted]";
+const missing = expect.stringMatching(/^\[No response\] Sorry/);
 
 test.each([
   ["closes the stream early", geminiText(), "before it was finished", interrupted],
   ["reaches its output limit", geminiText("MAX_TOKENS"), "output limit", interrupted],
   ["filters the answer", geminiText("SAFETY"), "filter stopped the answer (SAFETY)", interrupted],
-  ["hides behind a login page", "<html>Sign in</html>", "before it was finished", ""],
+  ["hides behind a login page", "<html>Sign in</html>", "before it was finished", missing],
 ])("the turn of a provider that %s is no success", async (_, body, reason, answer) => {
   writeSettings({
     selectedModel: { provider: "google", name: "gemini-2.5-pro" },
@@ -88,7 +90,7 @@ test.each([
   const { chat } = await openChat();
   model.server.script(/streamGenerateContent/, () => new Response(body));
   expect((await chat.send("Hello")).error).toContain(reason);
-  expect(await chat.answer()).toBe(answer);
+  expect(await chat.answer()).toEqual(answer);
 });
 
 test("a provider without configuration leaves the user's message", async () => {
@@ -97,7 +99,7 @@ test("a provider without configuration leaves the user's message", async () => {
   expect((await chat.send("Hello")).error).toBe(
     "Sorry, there was an error processing your request: Configuration not found for provider: gone",
   );
-  expect(await chat.texts()).toEqual(["Hello", ""]);
+  expect(await chat.texts()).toEqual(["Hello", missing]);
 });
 
 test("a provider that hangs can be cancelled", async () => {

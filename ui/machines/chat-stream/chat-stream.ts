@@ -192,17 +192,28 @@ export class ChatStream {
       // The host takes such an intent only from a window that is up to date.
       await this.#actor.resync();
       const receipt = await this.#actor.dispatch({ ...change, mutationId, expectedQueueRevision });
-      if (receipt.kind === "rejected")
-        throw new Error(`Chat queue request rejected: ${receipt.reason}`);
-      if (receipt.kind === "ignored") {
+      if (receipt.kind !== "applied") {
         await this.#actor.resync();
-        throw new Error("Chat queue changed in another window");
+        if (this.#isRemoved(change)) return;
+        const isConflict = receipt.kind === "ignored" || receipt.reason === "revision-conflict";
+        throw new Error(
+          isConflict
+            ? "Chat queue changed in another window"
+            : `Chat queue request rejected: ${receipt.reason}`,
+        );
       }
       const { outcome: kind, error } = await outcome.promise;
-      if (kind === "rejected") throw new Error(error ?? "Chat queue mutation was rejected");
+      if (kind === "rejected" && !this.#isRemoved(change))
+        throw new Error(error ?? "Chat queue mutation was rejected");
     } finally {
       outcome.stop();
     }
+  }
+
+  /** Another window was faster to remove it. */
+  #isRemoved(change: ChatQueueChange): boolean {
+    if (change.type !== "REMOVE_QUEUE_ENTRY") return false;
+    return !this.getSnapshot().queue.some(({ itemId }) => itemId === change.itemId);
   }
 
   /** Nobody is notified of this chat any more. */

@@ -219,7 +219,9 @@ test("the queue changes only as the user saw it", async () => {
   host.answer = () => ({ kind: "ignored", reason: "queue-revision-conflict" });
   await expect(pause()).rejects.toThrow("Chat queue changed in another window");
   host.answer = () => ({ kind: "rejected", reason: "revision-conflict" });
-  await expect(pause()).rejects.toThrow("Chat queue request rejected: revision-conflict");
+  await expect(pause()).rejects.toThrow("Chat queue changed in another window");
+  // What another window has removed already is as the user wants it.
+  await manager.dispatchQueueEvent(7, { type: "REMOVE_QUEUE_ENTRY", itemId: "gone" });
   await vi.waitFor(() => expect(host.countSubscriptions()).toBe(0));
 });
 

@@ -8,6 +8,7 @@ import {
 } from "#bridge/shared/chat-turns/cancellation.ts";
 import {
   endsWithInterruptionMarker,
+  readMissingAnswer,
   stripInterruptionMarker,
 } from "#bridge/shared/chat-turns/interruption.ts";
 import { cn } from "#ui/kit/cn.ts";
@@ -102,9 +103,17 @@ function Answer({
   isStreaming: boolean;
   isCancelled: boolean;
 }) {
-  const text = stripInterruptionMarker(stripCancellationMarker(message.content));
+  const missing = readMissingAnswer(message.content);
+  const text =
+    missing === undefined ? stripInterruptionMarker(stripCancellationMarker(message.content)) : "";
   return (
     <>
+      {missing !== undefined && (
+        <p className="flex gap-1 text-2 italic icon-12">
+          <TriangleAlert className="mt-1 shrink-0" />
+          <span className="line-clamp-3 wrap-anywhere">{missing}</span>
+        </p>
+      )}
       {text && <StreamingMessageContent text={text} isStreaming={isStreaming} />}
       {!text && isCancelled && (
         <p className="text-2 italic">Response cancelled before any content was generated.</p>
