@@ -128,6 +128,25 @@ describe("the plan turns one schema into the other", { timeout: 60_000 }, () => 
     await setUp("CREATE SCHEMA extra; CREATE TABLE extra.t (id serial)", "");
     expect((await plan({ includeSchemas: ["public"] })).statements).toEqual([]);
     expect((await plan({ excludeSchemas: ["extra"] })).statements).toEqual([]);
+
+    // Not even a rename: the tables may belong to a service, such as that of the sign-in.
+    const table = "CREATE SCHEMA extra; CREATE TABLE extra.t (id int, a int, b int);";
+    const index = "CREATE INDEX i ON extra.t (b);";
+    await setUp(table + index, `${table + index} ALTER TABLE extra.t RENAME a TO c`);
+    expect((await plan({ includeSchemas: ["public"] })).statements).toEqual([]);
+    await setUp(table + index, `${table + index} ALTER INDEX extra.i RENAME TO j`);
+    expect((await plan({ includeSchemas: ["public"] })).statements).toEqual([]);
+  });
+
+  test("finds rows that would refer to nothing in a schema that is not selected", async () => {
+    const users = "CREATE SCHEMA extra; CREATE TABLE extra.users (id text PRIMARY KEY);";
+    await setUp(
+      `${users} CREATE TABLE t (a text); INSERT INTO t VALUES ('gone')`,
+      `${users} CREATE TABLE t (a text CONSTRAINT c REFERENCES extra.users)`,
+    );
+    await expect(plan({ includeSchemas: ["public"] })).rejects.toThrow(
+      'Constraint "c" of "t" refers to rows that production does not have',
+    );
   });
 
   test("names the side that could not be read", async () => {

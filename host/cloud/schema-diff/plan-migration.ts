@@ -1,6 +1,6 @@
 import type { ClientBase } from "pg";
 import { AttachedChanges } from "./attached.ts";
-import type { SchemaSelection } from "./catalog/reading.ts";
+import { isSelected, type SchemaSelection } from "./catalog/reading.ts";
 import { type Catalog, toCatalog } from "./catalog/read-catalog.ts";
 import { type CatalogRows, readCatalogRows } from "./catalog/rows.ts";
 import { decideChanges } from "./changes.ts";
@@ -84,13 +84,20 @@ function planStatements(
   desired: CatalogRows,
   selection: SchemaSelection,
 ): MigrationStatement[] {
-  const renames = applyRenames(current, desired);
+  const renames = applyRenames(selectedPart(current, selection), selectedPart(desired, selection));
   const [old, next] = [toCatalog(current, selection), toCatalog(desired, selection)];
   markOutdated(old, renames);
   const changes = decideChanges(old, next, new ProductionRows(old, next, renames));
   const [server = { user: "", roles: [] }] = current.server;
   const steps = planSteps(changes, new AttachedChanges(server, old));
   return [...renameStatements(renames), ...steps];
+}
+
+/** The other schemas may belong to a service, which changes them itself. */
+function selectedPart(rows: CatalogRows, selection: SchemaSelection): CatalogRows {
+  const relations = rows.relations.filter(({ schema }) => isSelected(selection, schema));
+  const ids = new Set(relations.map(({ oid }) => oid));
+  return { ...rows, relations, indexes: rows.indexes.filter(({ relation }) => ids.has(relation)) };
 }
 
 /** Its text is not the old one any more, and nobody knows the new one. */

@@ -29,7 +29,9 @@ export class ProductionRows {
   /** Production's rows as they will be, under the table's new name. */
   rowsAfter(table: string): string {
     const object = this.#next.get(idOf({ kind: "table", target: table }));
-    const columns = (object?.kind === "table" ? object.columns : []).map((id) => {
+    // Of a schema that is not selected, so it stays as it is.
+    if (object?.kind !== "table") return table;
+    const columns = object.columns.map((id) => {
       const next = this.#next.get(id) as Column;
       const old = this.#old.get(id);
       const name = quoteIdentifier(next.name);

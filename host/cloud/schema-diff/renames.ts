@@ -161,8 +161,10 @@ function namesOfParts(rows: CatalogRows): Map<number, Set<string>> {
     names.set(table, (names.get(table) ?? new Set()).add(name));
   for (const { relation, name } of rows.indexes) add(relation, name);
   const relations = new Map(rows.relations.map(({ oid, name }) => [oid, name]));
-  for (const { relation, ownerTable } of rows.sequences)
-    if (ownerTable) add(ownerTable, relations.get(relation) ?? "");
+  for (const { relation, ownerTable } of rows.sequences) {
+    const name = relations.get(relation);
+    if (ownerTable && name) add(ownerTable, name);
+  }
   return names;
 }
 

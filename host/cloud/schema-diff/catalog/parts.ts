@@ -144,7 +144,7 @@ function toConstraint(
       row.kind === "f"
         ? {
             columns: reading.columnNames(row.relation, row.columns),
-            foreignTable: reading.relations.get(row.foreignRelation)?.target ?? "",
+            foreignTable: reading.nameOf(row.foreignRelation),
             foreignColumns: reading.columnNames(row.foreignRelation, row.foreignColumns),
           }
         : null,

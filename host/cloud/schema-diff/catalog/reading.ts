@@ -8,6 +8,13 @@ export interface SchemaSelection {
   excludeSchemas?: string[];
 }
 
+export function isSelected(
+  { includeSchemas, excludeSchemas }: SchemaSelection,
+  schema: string,
+): boolean {
+  return (includeSchemas?.includes(schema) ?? true) && !excludeSchemas?.includes(schema);
+}
+
 type CatalogName = "class" | "constraint" | "extension" | "namespace" | "policy" | "proc" | "type";
 type OtherCatalogName = "attrdef" | "rewrite" | "statistic_ext" | "trigger";
 
@@ -25,6 +32,8 @@ export class Reading {
   readonly relations = new Map<number, Relation>();
   readonly rows: CatalogRows;
   readonly #selection: SchemaSelection;
+  /** Those of all schemas. */
+  readonly #relations = new Map<number, Relation>();
   readonly #comments: Map<string, string>;
 
   constructor(rows: CatalogRows, selection: SchemaSelection) {
@@ -32,16 +41,15 @@ export class Reading {
     this.#selection = selection;
     this.#comments = new Map(rows.comments.map(({ address, text }) => [address, text]));
     for (const row of rows.relations) {
-      if (!this.isSelected(row.schema)) continue;
-      const target = qualifiedName(row.schema, row.name);
-      this.relations.set(row.oid, { row, target, columns: [] });
+      const relation = { row, target: qualifiedName(row.schema, row.name), columns: [] };
+      this.#relations.set(row.oid, relation);
+      if (this.isSelected(row.schema)) this.relations.set(row.oid, relation);
     }
-    for (const column of rows.columns) this.relations.get(column.relation)?.columns.push(column);
+    for (const column of rows.columns) this.#relations.get(column.relation)?.columns.push(column);
   }
 
   isSelected(schema: string): boolean {
-    const { includeSchemas, excludeSchemas } = this.#selection;
-    return (includeSchemas?.includes(schema) ?? true) && !excludeSchemas?.includes(schema);
+    return isSelected(this.#selection, schema);
   }
 
   address(catalog: CatalogName | OtherCatalogName, oid: number, part = 0): string {
@@ -62,10 +70,15 @@ export class Reading {
       object.comments = { ...object.comments, [id]: comment };
   }
 
+  /** The name of a relation, which may belong to a schema that is not selected. */
+  nameOf(relation: number): string {
+    return this.#relations.get(relation)?.target ?? "";
+  }
+
   /** The names of a relation's columns by their numbers. */
   columnNames(relation: number, positions: number[] | null): string[] {
     const names = new Map(
-      this.relations.get(relation)?.columns.map(({ position, name }) => [position, name]),
+      this.#relations.get(relation)?.columns.map(({ position, name }) => [position, name]),
     );
     return (positions ?? []).map((position) => names.get(position) ?? "");
   }
