@@ -141,8 +141,10 @@ export class OfficePackage {
     this.set(path, rewrite(this.xml(path), attributes, content));
   }
 
+  /** A file may declare a part that it lacks; a second declaration would make it invalid. */
   add(path: string, contentType: string, content: string | Uint8Array): void {
     this.set(path, content);
+    this.#removeChildren(contentTypesPart, ({ PartName }) => isPartName(PartName, path));
     const override = tag("Override", { PartName: `/${path}`, ContentType: contentType });
     this.#append(contentTypesPart, override);
   }
@@ -152,16 +154,22 @@ export class OfficePackage {
     this.relate(packageRoot, "officeDocument", path);
   }
 
-  /** The first path that is free, where "#" in the pattern stands for a number. */
+  /** The first path that the file neither has nor declares, where "#" stands for a number. */
   freePath(pattern: string): string {
+    const declared = this.xml(contentTypesPart).children;
     for (let number = 1; ; number++) {
       const path = pattern.replace("#", String(number));
-      if (!this.#parts.has(path)) return path;
+      const isDeclared = declared.some(({ attributes }) => isPartName(attributes.PartName, path));
+      if (!isDeclared && !this.#parts.has(path)) return path;
     }
   }
 
-  /** Returns the id of the new relationship. */
+  /** Returns the id of the relationship, which the file may have had before its target. */
   relate(from: string, type: string, target: string, base = namespaces.relationships): string {
+    const known = this.relationships(from).find(
+      (each) => each.type === type && each.target === target,
+    );
+    if (known) return known.id;
     const path = relationshipsPart(from);
     if (!this.#parts.has(path))
       this.set(path, tag("Relationships", { xmlns: `${schemas}/package/2006/relationships` }));
@@ -178,7 +186,7 @@ export class OfficePackage {
   remove(from: string, path: string): void {
     this.#parts.delete(path);
     this.#parts.delete(relationshipsPart(path));
-    this.#removeChildren(contentTypesPart, ({ PartName }) => PartName === `/${path}`);
+    this.#removeChildren(contentTypesPart, ({ PartName }) => isPartName(PartName, path));
     this.#removeChildren(
       relationshipsPart(from),
       ({ Target }) => resolveTarget(from, Target) === path,
@@ -215,6 +223,9 @@ export class OfficePackage {
     this.setContent(path, kept.map(outerXml).join(""));
   }
 }
+
+const isPartName = (name: string | undefined, path: string) =>
+  name?.toLowerCase() === `/${path}`.toLowerCase();
 
 function relationshipsPart(part: string): string {
   return posix.join(posix.dirname(part), "_rels", `${posix.basename(part)}.rels`);

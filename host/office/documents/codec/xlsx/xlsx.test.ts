@@ -1,4 +1,5 @@
 import ExcelJS from "exceljs";
+import { unzipSync, zipSync } from "fflate";
 import { expect, test, vi } from "vitest";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { changedParts, partsOf, validationErrors } from "../../test-support/office-files.ts";
@@ -157,4 +158,16 @@ test.each([
   ["SUM(A:B,1:2)*1E3", "SUM(B:C,3:4)*1E3"],
 ])("the shared formula %s is shifted", (formula, shifted) => {
   expect(shiftSharedFormula(formula, 2, 1)).toBe(shifted);
+});
+
+test("a part that the file declares but lacks is declared only once when it is added", async () => {
+  const { "xl/styles.xml": _, ...parts } = unzipSync(await foreignWorkbook());
+  const tree = await parseOfficeWorkbook(zipSync(parts));
+  cellOf(tree, "A2").style = { font: { bold: true } };
+  const written = await generateOfficeWorkbook(tree);
+
+  const places = ["[Content_Types].xml", "xl/_rels/workbook.xml.rels"];
+  const declarations = places.map((path) => partsOf(written)[path]?.match(/styles\.xml"/g));
+  expect(declarations).toEqual([['styles.xml"'], ['styles.xml"']]);
+  expect((await load(written)).worksheets[0]?.getCell("A2").font.bold).toBe(true);
 });
