@@ -28,11 +28,13 @@ export type ImageGenerationInvocationRef = z.infer<typeof imageGenerationInvocat
 
 const imageThemeModes = ["plain", "3d-clay", "real-photography", "isometric-illustration"] as const;
 
+export const maxImagePromptLength = 2000;
+
 /** A job as a window submits it. */
 export const imageGenerationJobSpecSchema = z.strictObject({
   id: text,
   startedAt: z.number(),
-  prompt: text.max(2000),
+  prompt: text.max(maxImagePromptLength),
   themeMode: z.enum(imageThemeModes),
   targetAppId: z.int().positive(),
   targetAppName: text,

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { page } from "vitest/browser";
 import { cleanup } from "vitest-browser-react";
+import { languageModelContracts } from "#bridge/contracts/language-model.ts";
 import type { ImageGenerationJob } from "#bridge/shared/machines/image-generation.ts";
 import { button, ComposerHost, type } from "../test-support/test-composer.tsx";
 
@@ -27,17 +28,32 @@ async function openWithJobs(jobs: Record<string, Partial<ImageGenerationJob>> = 
   return host;
 }
 
-test("the dialog stays open when the host refuses a job, and closes when it admits one", async () => {
-  const { machines, app } = await openWithJobs();
+test("the dialog says what is missing, stores the typed model, and stays open when the host refuses a job", async () => {
+  const host = await openWithJobs();
+  const { machines, app } = host;
+  host.answer(languageModelContracts.getProviders, () => [
+    { id: "openai", name: "OpenAI", type: "cloud" as const, generatesImages: true },
+  ]);
   await button("More actions").click();
   await page.getByText("Generate Image").click();
+  const says = (text: string) => expect.element(page.getByText(text)).toBeVisible();
+  await says("Choose an image model");
+  await page.getByRole("combobox", { name: "Image provider" }).click();
+  await page.getByRole("option", { name: "OpenAI" }).click();
+  await says("Enter the image model's id");
+  await page.getByLabelText("Image model id").fill("gpt-image-1");
+  await says("Enter a prompt to generate");
+  const prompt = page.getByRole("textbox", { name: "Prompt" });
+  await prompt.fill("a".repeat(2001));
+  await says("2,001 of 2,000 characters");
   await expect.element(button("Generate")).toBeDisabled();
-  await page.getByRole("textbox", { name: "Prompt" }).fill(" A fox ");
+  await prompt.fill(" A fox ");
   await page.getByRole("radio", { name: /Isometric/ }).click();
 
   machines.answer = () => ({ kind: "rejected", reason: "host-disposing" });
   await button("Generate").click();
   await expect.element(page.getByText(/temporarily unavailable/)).toBeVisible();
+  expect(host.settings.selectedImageModel).toEqual({ provider: "openai", name: "gpt-image-1" });
   machines.answer = () => ({ kind: "applied" });
   await button("Generate").click();
   await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();

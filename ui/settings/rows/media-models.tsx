@@ -1,8 +1,10 @@
 import { ImageModelPicker } from "#ui/shared/image-generation/image-model-picker.tsx";
+import { useImageModel } from "#ui/shared/image-generation/use-image-model.ts";
 import { RowWarning, SelectRow } from "./controls.tsx";
 import { useSettingWriter } from "./use-setting-writer.ts";
 
 export function ImageModelSetting() {
+  const model = useImageModel();
   return (
     <div className="flex flex-col gap-2 border-b py-3">
       <div>
@@ -11,7 +13,7 @@ export function ImageModelSetting() {
           Model used by the agent's generate_image tool and the Generate Image dialog.
         </p>
       </div>
-      <ImageModelPicker />
+      <ImageModelPicker model={model} />
       <p className="text-small text-3">
         Any configured provider works, including a custom OpenAI-compatible provider pointed at a
         local image server.

@@ -1,4 +1,5 @@
 import { useRef, useState } from "react";
+import { maxImagePromptLength } from "#bridge/shared/machines/image-generation.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { Field } from "#ui/kit/field.tsx";
@@ -10,6 +11,7 @@ import { ImageModelPicker } from "./image-model-picker.tsx";
 import { imageStyles } from "./image-styles.tsx";
 import { TargetAppSelector } from "./target-app-selector.tsx";
 import { type ImageRequest, useImageGeneration } from "./use-image-generation.ts";
+import { useImageModel } from "./use-image-model.ts";
 
 interface GenerateImageDialogProps {
   open: boolean;
@@ -24,8 +26,12 @@ export function GenerateImageDialog(props: GenerateImageDialogProps) {
 }
 
 function Form({ open, onOpenChange, defaultAppId, source }: GenerateImageDialogProps) {
-  const { apps } = useApps();
+  // The folder of chats without an app keeps only pictures that are made in such a chat.
+  const apps = useApps().apps.filter(
+    ({ id, isDefaultChatProject }) => !isDefaultChatProject || id === defaultAppId,
+  );
   const { start } = useImageGeneration();
+  const model = useImageModel();
   const [typedPrompt, setPrompt] = useState("");
   const [themeMode, setThemeMode] = useState<ImageRequest["themeMode"]>("plain");
   const [chosenAppId, setChosenAppId] = useState(defaultAppId);
@@ -34,7 +40,13 @@ function Form({ open, onOpenChange, defaultAppId, source }: GenerateImageDialogP
   const wasClosed = useRef(false);
 
   const prompt = typedPrompt.trim();
+  const isTooLong = prompt.length > maxImagePromptLength;
   const app = apps.length === 1 ? apps[0] : apps.find(({ id }) => id === chosenAppId);
+  const problem =
+    model.problem ??
+    missingHint(prompt !== "", app !== undefined) ??
+    (isTooLong ? "The prompt is too long" : null);
+  const lengthText = `${prompt.length.toLocaleString()} of ${maxImagePromptLength.toLocaleString()} characters`;
   const close = () => {
     wasClosed.current = true;
     onOpenChange(false);
@@ -44,7 +56,11 @@ function Form({ open, onOpenChange, defaultAppId, source }: GenerateImageDialogP
     if (!app) return;
     setStarting(true);
     const target = { targetAppId: app.id, targetAppName: app.name };
-    const jobId = await start({ prompt, themeMode, source, ...target });
+    const jobId = await model.store().then(
+      () => start({ prompt, themeMode, source, ...target }),
+      // A toast says why the model could not be stored.
+      () => null,
+    );
     setStarting(false);
     // A late answer must not close the dialog that the user has opened since.
     if (jobId && !wasClosed.current) close();
@@ -60,14 +76,12 @@ function Form({ open, onOpenChange, defaultAppId, source }: GenerateImageDialogP
       description="Describe the image you want to generate and choose a visual style."
       footer={
         <>
-          <span className="mr-auto self-center text-small text-3">
-            {missingHint(prompt !== "", app !== undefined)}
-          </span>
+          <span className="mr-auto self-center text-small text-3">{problem}</span>
           <Button onClick={close}>Cancel</Button>
           <Button
             variant="ink"
             busy={isStarting}
-            disabled={!prompt || !app}
+            disabled={problem !== null}
             onClick={() => void generate()}
           >
             {isStarting ? "Starting..." : "Generate"}
@@ -78,9 +92,9 @@ function Form({ open, onOpenChange, defaultAppId, source }: GenerateImageDialogP
       <div className="flex flex-col gap-4">
         <section className="rounded-2 border px-3 pt-2 pb-3">
           <h3 className="mb-1 font-medium">Image model</h3>
-          <ImageModelPicker />
+          <ImageModelPicker model={model} />
         </section>
-        <Field label="Prompt">
+        <Field label="Prompt" description={lengthText} error={isTooLong && lengthText}>
           <TextArea
             ref={promptField}
             rows={5}

@@ -1,27 +1,12 @@
-import { useState } from "react";
-import { modelSelectionKey } from "#bridge/shared/model-effort.ts";
-import type { ModelSelection } from "#bridge/shared/settings-record.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Select } from "#ui/kit/select.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { useLanguageModelProviders } from "#ui/base/data/use-language-model-providers.ts";
-import { useSettings } from "#ui/base/data/use-settings.ts";
+import type { ImageModel } from "./use-image-model.ts";
 
 /** Chooses the model that generates images. Its frame and heading are the caller's. */
-export function ImageModelPicker() {
-  const saved = useSettings().settings?.selectedImageModel;
-  // The form starts over when the stored model arrives or changes.
-  return <ImageModelForm key={saved && modelSelectionKey(saved)} saved={saved} />;
-}
-
-function ImageModelForm({ saved }: { saved: ModelSelection | undefined }) {
+export function ImageModelPicker({ model }: { model: ImageModel }) {
   const { data: providers = [] } = useLanguageModelProviders();
-  const { updateSettings } = useSettings();
-  const [provider, setProvider] = useState(saved?.provider ?? null);
-  const [typedName, setName] = useState(saved?.name ?? "");
-  const name = typedName.trim();
-  const isSaved = saved?.provider === provider && saved.name === name;
-
   return (
     <div className="flex flex-col gap-1">
       <div className="flex gap-2">
@@ -29,8 +14,8 @@ function ImageModelForm({ saved }: { saved: ModelSelection | undefined }) {
           aria-label="Image provider"
           placeholder="Select provider"
           className="w-xs shrink-0"
-          value={provider}
-          onValueChange={setProvider}
+          value={model.provider}
+          onValueChange={(provider) => model.change({ provider })}
           options={providers
             .filter(({ generatesImages }) => generatesImages)
             .map(({ id, name: label }) => ({ value: id, label }))}
@@ -39,22 +24,16 @@ function ImageModelForm({ saved }: { saved: ModelSelection | undefined }) {
           aria-label="Image model id"
           placeholder="Model id (e.g. gpt-image-1, gemini-2.5-flash-image)"
           className="min-w-0"
-          value={typedName}
-          onValueChange={setName}
+          value={model.typedName}
+          onValueChange={(name) => model.change({ name })}
         />
-        <Button
-          disabled={!provider || !name || isSaved}
-          onClick={() => {
-            if (provider)
-              updateSettings({ selectedImageModel: { provider, name } }).catch(() => {});
-          }}
-        >
+        <Button disabled={!model.canStore} onClick={() => void model.store().catch(() => {})}>
           Save
         </Button>
       </div>
-      {isSaved && (
+      {model.isStored && (
         <p className="text-small text-2">
-          Using {provider} / {name}
+          Using {model.provider} / {model.typedName.trim()}
         </p>
       )}
     </div>
