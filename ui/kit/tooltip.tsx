@@ -1,5 +1,5 @@
 import { Tooltip as BaseTooltip } from "@base-ui/react/tooltip";
-import type { ReactElement, ReactNode } from "react";
+import { type ComponentProps, type ReactElement, type ReactNode, useEffect } from "react";
 import { usePopupLandmark } from "./popup-landmark.ts";
 import { Shortcut } from "./shortcut.tsx";
 
@@ -16,7 +16,7 @@ interface TooltipProps {
 export function Tooltip({ text, shortcut, side = "bottom", children }: TooltipProps) {
   const landmark = usePopupLandmark("tooltip");
   return (
-    <BaseTooltip.Root>
+    <BaseTooltip.Root onOpenChange={keepClosedOnReturn}>
       <BaseTooltip.Trigger render={children} />
       <BaseTooltip.Portal {...landmark}>
         <BaseTooltip.Positioner side={side} sideOffset={6} collisionPadding={4}>
@@ -30,5 +30,20 @@ export function Tooltip({ text, shortcut, side = "bottom", children }: TooltipPr
   );
 }
 
+let lastKey = "";
+
+/** A closing dialog gives the focus back, and a tooltip would then cover the neighbours. */
+function keepClosedOnReturn(isOpen: boolean, details: BaseTooltip.Root.ChangeEventDetails): void {
+  const hasMovedByKey = lastKey === "Tab" || lastKey.startsWith("Arrow");
+  if (isOpen && details.reason === "trigger-focus" && !hasMovedByKey) details.cancel();
+}
+
 /** Once one tooltip has shown, its neighbours show at once. Stands at the root of a window. */
-export const TooltipProvider = BaseTooltip.Provider;
+export function TooltipProvider(props: ComponentProps<typeof BaseTooltip.Provider>) {
+  useEffect(() => {
+    const noteKey = ({ key }: KeyboardEvent) => void (lastKey = key);
+    window.addEventListener("keydown", noteKey, true);
+    return () => window.removeEventListener("keydown", noteKey, true);
+  }, []);
+  return <BaseTooltip.Provider {...props} />;
+}

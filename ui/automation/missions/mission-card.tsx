@@ -8,6 +8,7 @@ import {
   Target,
   TriangleAlert,
 } from "lucide-react";
+import { countOf } from "#bridge/shared/count-of.ts";
 import type { MissionStatus, MissionSummaryView } from "#bridge/contracts/mission.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Badge } from "#ui/kit/badge.tsx";
@@ -127,7 +128,7 @@ function MissionActions({ mission, onOpenDetails }: MissionCardProps) {
         <Tooltip text="View mission output reports & artifacts">
           <Button size="sm" variant="ghost" onClick={() => onOpenDetails("artifacts")}>
             <FileText />
-            {`${artifactsCount} Reports`}
+            {countOf(artifactsCount, "Report")}
           </Button>
         </Tooltip>
       )}

@@ -68,7 +68,7 @@ function FailedChip({ job, onDismiss }: JobChipProps) {
       <Square className="bg-danger-wash text-danger">
         <CircleAlert />
       </Square>
-      <span title={message} className="line-clamp-2 max-w-xs text-danger">
+      <span title={message} className="line-clamp-6 max-w-md text-danger">
         {message}
       </span>
       <IconButton
