@@ -56,7 +56,7 @@ export async function runSubtask(
   const subtask = await prepareSubtask(turn, task, "create_document" in offer.tools);
   const external =
     shouldUseOpenCodeRuntime(subtask.model, task) && (await tryOpenCode(turn, task, subtask));
-  const result = withOwnVerdict(external || (await runBuiltInLoop(subtask, offer)));
+  const result = withOwnVerdict(task.role, external || (await runBuiltInLoop(subtask, offer)));
   // What a stranger has written may go on in the sub-agent's words.
   return result.hasReadOutsideText
     ? { ...result, text: markOutsideText(result.text, "a sub-agent's report on outside text") }
@@ -64,10 +64,12 @@ export async function runSubtask(
 }
 
 /** A run that ends well may still have failed at its task, and says so. */
-function withOwnVerdict(result: SubtaskResult): SubtaskResult {
-  const verdict = /^[\s*_#]*(BLOCKED|PARTIAL)\b/.exec(result.text)?.[1];
+function withOwnVerdict(role: SubAgentRole, result: SubtaskResult): SubtaskResult {
+  const verdict = /^[\s*_#]*(BLOCKED|PARTIAL|FAIL(?:ED)?)\b/.exec(result.text)?.[1];
   if (!verdict || result.status !== "complete") return result;
-  const status = verdict === "BLOCKED" ? "blocked" : "partial";
+  // What was tested has failed, not the test.
+  if (verdict.startsWith("FAIL") && (role === "tester" || role === "verifier")) return result;
+  const status = verdict === "PARTIAL" ? "partial" : "blocked";
   return { ...result, status, notes: "The sub-agent says that it did not finish its task." };
 }
 

@@ -171,7 +171,7 @@ test("an answer that breaks off is partial, and is not reused", async () => {
 
 test("a sub-agent that could not do its task says so, and is asked again", async () => {
   const { spawn, tasks } = open();
-  model.reply("**BLOCKED:** I could not read the files.", "PARTIAL: One of two.", "Both read.");
+  model.reply("**FAIL:** I could not read the files.", "PARTIAL: One of two.", "Both read.");
   const read = async () => (await spawn({ description: "Read", role: "explorer" })).status;
   expect([await read(), await read(), await read()]).toEqual(["blocked", "partial", "complete"]);
   expect((await tasks()).map(({ status }) => status).toSorted()).toEqual([

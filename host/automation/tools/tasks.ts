@@ -78,7 +78,7 @@ const createCoworkerBotTool = defineTool({
     prompt: z.string().min(1).describe("Autonomous instructions and mission prompt for the bot."),
     bot_type: optionalText("sentinel | scout | steward | operator | custom (default: custom)"),
     role: optionalText(
-      "OpenCode role: tester | explorer | executor | debugger | reviewer | architect (default: executor)",
+      "Role: tester | explorer | executor | debugger | reviewer | architect (default: executor)",
     ),
     schedule_minutes: z
       .number()
@@ -148,21 +148,26 @@ const getCoworkerReportTool = defineTool({
 });
 
 function describeSchedule(minutes: number | null): string {
-  if (!minutes) return "It runs only when it is started (manual/on-demand).";
+  return minutes
+    ? `First run starts now, then ${describeInterval(minutes)}.`
+    : "It runs only when it is started (manual/on-demand).";
+}
+
+function describeInterval(minutes: number): string {
   const [count, unit] =
     minutes % 1440 === 0
       ? [minutes / 1440, "day"]
       : minutes % 60 === 0
         ? [minutes / 60, "hour"]
         : [minutes, "minute"];
-  return `First run starts now, then every ${count === 1 ? unit : countOf(count, unit)}.`;
+  return `every ${count === 1 ? unit : countOf(count, unit)}`;
 }
 
 function describeBot(bot: TaskRow): string {
   return [
     `Bot #${bot.id} "${bot.title}" [type=${bot.botType}, role=${bot.role}, status=${bot.lastStatus}]`,
     `scope=${bot.projectId === null ? "Default Workspace" : `Project #${bot.projectId}`}`,
-    `sched=${bot.scheduleMinutes ? `every ${bot.scheduleMinutes}m` : "manual"}`,
+    `sched=${bot.scheduleMinutes ? describeInterval(bot.scheduleMinutes) : "manual"}`,
     `lastRun=${bot.lastRunAt?.toISOString() ?? "never"}`,
   ].join(" | ");
 }

@@ -68,14 +68,10 @@ export function thrownError({
 export function buildError({
   payload: { message, file, frame },
 }: Report<"build-error-report">): PageError {
+  // Some bundlers put the place into the message instead.
+  const source = frame ? ["Source code:", frame] : [];
   return {
-    text: `${message} from file ${file}.\n\nSource code:\n${frame}`,
-    logged: formatConsoleArgs("Build error report:", [
-      message,
-      "from file",
-      file,
-      "Source code:",
-      frame,
-    ]),
+    text: `${message} from file ${file}.${frame && `\n\n${source.join("\n")}`}`,
+    logged: formatConsoleArgs("Build error report:", [message, "from file", file, ...source]),
   };
 }

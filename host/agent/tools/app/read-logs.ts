@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
 import { clamp } from "#bridge/shared/clamp.ts";
@@ -29,6 +30,7 @@ export const readLogsTool = defineTool({
   }),
   failure: () => "Error reading logs",
   async run({ lines }, { appId, inFolder, maxLength }) {
+    if (runningApps.has(appId)) await waitForQuiet(appId);
     const address = describeAddress(appId);
     const hasPrinted = getAppLogs(appId).length > 0;
     const log = hasPrinted
@@ -46,6 +48,16 @@ export const readLogsTool = defineTool({
     return address + markOutsideText(text, "the app's log");
   },
 });
+
+/** The server and the page take a moment to follow an edit, and until then they show its errors. */
+async function waitForQuiet(appId: number): Promise<void> {
+  const latest = () => getAppLogs(appId).at(-1);
+  for (let second = 0; second < 5; second++) {
+    const before = latest();
+    await setTimeout(1000);
+    if (latest() === before) return;
+  }
+}
 
 function describeAddress(appId: number): string {
   const run = runningApps.get(appId);

@@ -67,19 +67,21 @@ describe("documents", () => {
   });
 
   test("numbered items are counted, and each list begins anew", async () => {
-    const markdown = "1. Mix\n2. Bake\n\nLater:\n\n1. Eat\n- Rest";
+    const markdown = "1. Mix\n   - Salt\n2. Bake\n\nLater:\n\n1. Eat\n- Rest";
     const blocks = [{ type: "numbered_list", items: ["Wash up"] }];
     const numbersOf = async (input: DocumentInput) => {
       const bytes = await generateOfficeDocument(buildDocxFromToolInput(input));
       const { sections } = await parseOfficeDocument(bytes);
       return sections[0]!.children.map((block) => {
-        const { reference, isOrdered } = ("paragraph" in block && block.paragraph.numbering) || {};
-        return isOrdered ? reference : undefined;
+        const { reference, level, isOrdered } =
+          ("paragraph" in block && block.paragraph.numbering) || {};
+        return isOrdered ? reference : level;
       });
     };
-    const [mix, bake, text, eat, rest] = await numbersOf({ markdown });
-    expect([mix === bake, text, eat === mix, rest]).toEqual([true, undefined, false, undefined]);
-    expect([mix, eat, ...(await numbersOf({ blocks }))]).not.toContain(undefined);
+    const [mix, salt, bake, text, eat, rest] = await numbersOf({ markdown });
+    expect([mix === bake, salt, text, eat === mix, rest]).toEqual([true, 1, undefined, false, 0]);
+    const [washUp] = await numbersOf({ blocks });
+    expect([mix, eat, washUp]).toEqual(Array(3).fill(expect.stringMatching(/^list_/)));
   });
 
   test.each<[DocumentInput, string]>([

@@ -35,7 +35,7 @@ const table: BlockBuilder = ({ headers, rows, columnWidths }, scheme) =>
 const list: BlockBuilder = ({ items }) => textsOf(items).map((item) => styledListItem(item));
 const numberedList: BlockBuilder = ({ items }) => {
   const reference = randomUUID();
-  return textsOf(items).map((item) => styledListItem(item, reference));
+  return textsOf(items).map((item) => styledListItem(item, { numberedList: reference }));
 };
 const callout: BlockBuilder = ({ text }, scheme) => styledCallout(textOf(text), scheme);
 const rule: BlockBuilder = () => ruleParagraph();

@@ -3,6 +3,7 @@ import type { DocumentBlock } from "#bridge/shared/office/document-tree.ts";
 import type { OfficeColorScheme } from "../model/color-schemes.ts";
 import { ruleParagraph, singleLine } from "../model/docx-elements.ts";
 import {
+  type ListPlace,
   styledCallout,
   styledDocxTable,
   styledHeading,
@@ -16,21 +17,37 @@ const headingSpacings = [
   { before: 160, after: 60 },
 ];
 
-const numberedItem = /^\d+\.\s/;
+const itemMarker = /^(?:[-*+]|(\d+\.))\s+/;
 const isTableLine = (line: string) => line.startsWith("|") && line.endsWith("|");
 const isQuoteLine = (line: string) => line.startsWith(">");
 
-/** Headings, tables, rules, quotes and lists without nesting. */
+/** Headings, tables, rules, quotes and lists. */
 export function markdownToDocxBlocks(markdown: string, scheme: OfficeColorScheme): DocumentBlock[] {
-  const lines = markdown.split("\n").map((line) => line.trim());
+  const written = markdown.split("\n");
+  const lines = written.map((line) => line.trim());
   const blocks: DocumentBlock[] = [];
   let at = 0;
-  let numberedList: string | undefined;
+  /** The lists that the next items go on with, from the outermost. */
+  const lists: { indent: number; numberedList?: string }[] = [];
 
   function takeWhile(belongs: (line: string) => boolean): string[] {
     const start = at;
     while (belongs(lines[at] ?? "")) at++;
     return lines.slice(start, at);
+  }
+
+  function placeInLists(line: string): ListPlace {
+    const indent = written[at]!.replaceAll("\t", "    ").search(/\S/);
+    const item = itemMarker.exec(line);
+    // Below an item, an indented text belongs to it.
+    if (!item && indent > 0) return {};
+    while (lists.length > 0 && (!item || lists.at(-1)!.indent > indent)) lists.pop();
+    if (!item) return {};
+    if ((lists.at(-1)?.indent ?? -1) < indent) lists.push({ indent });
+    const list = lists.at(-1)!;
+    if (!item[1]) return { level: lists.length - 1 };
+    list.numberedList ??= randomUUID();
+    return { level: lists.length - 1, numberedList: list.numberedList };
   }
 
   while (at < lines.length) {
@@ -42,26 +59,20 @@ export function markdownToDocxBlocks(markdown: string, scheme: OfficeColorScheme
       const quoted = takeWhile(isQuoteLine).map((each) => each.replace(/^> ?/, ""));
       blocks.push(styledCallout(quoted.join(" "), scheme));
     } else {
-      if (numberedItem.test(line)) numberedList ??= randomUUID();
-      else if (line) numberedList = undefined;
-      if (line) blocks.push(lineToBlock(line, scheme, numberedList));
+      if (line) blocks.push(lineToBlock(line, scheme, placeInLists(line)));
       at++;
     }
   }
   return blocks;
 }
 
-function lineToBlock(
-  line: string,
-  scheme: OfficeColorScheme,
-  numberedList: string | undefined,
-): DocumentBlock {
+function lineToBlock(line: string, scheme: OfficeColorScheme, place: ListPlace): DocumentBlock {
   const level = /^#{1,3}(?= )/.exec(line)?.[0].length;
   if (level) return styledHeading(line.slice(level + 1), level, headingSpacings[level - 1], scheme);
   if (/^(\*{3,}|-{3,}|_{3,})$/.test(line))
     return ruleParagraph(singleLine(scheme.secondary, 6, 4), { before: 120, after: 180 });
-  const marker = /^([-*+]|\d+\.)\s+/.exec(line)?.[0];
-  return marker ? styledListItem(line.slice(marker.length), numberedList) : styledParagraph(line);
+  const marker = itemMarker.exec(line)?.[0];
+  return marker ? styledListItem(line.slice(marker.length), place) : styledParagraph(line);
 }
 
 function markdownTableRows(lines: string[]): string[][] {

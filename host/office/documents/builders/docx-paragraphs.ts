@@ -56,11 +56,21 @@ export function styledParagraph(text: string, alignment?: string): ParagraphBloc
   };
 }
 
-/** Numbered items belong to one list when they have the same reference. */
-export function styledListItem(text: string, numberedList?: string): ParagraphBlock {
-  const fields = listItemFields({ after: 60, line: 260, lineRule: "auto" });
-  const numbering = numberedList ? { reference: numberedList, isOrdered: true } : fields.numbering;
-  return { paragraph: { ...fields, numbering, children: inlineMarkdownRuns(text) } };
+export interface ListPlace {
+  /** Numbered items belong to one list when they have the same reference. */
+  numberedList?: string;
+  level?: number;
+}
+
+export function styledListItem(
+  text: string,
+  { numberedList, level = 0 }: ListPlace = {},
+): ParagraphBlock {
+  const { numbering, ...fields } = listItemFields({ after: 60, line: 260, lineRule: "auto" });
+  const list = numberedList ? { reference: numberedList, isOrdered: true } : numbering!;
+  return {
+    paragraph: { ...fields, numbering: { ...list, level }, children: inlineMarkdownRuns(text) },
+  };
 }
 
 export function styledCallout(text: string, scheme: OfficeColorScheme): ParagraphBlock {

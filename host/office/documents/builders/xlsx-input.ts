@@ -1,4 +1,5 @@
 // What the agent's spreadsheet tools take, apart from the builder, which brings the calculation.
+import { isRecord } from "#bridge/shared/json.ts";
 import type { ColorChoice } from "../model/color-schemes.ts";
 import { isFilledList, isFilledText } from "./loose-input.ts";
 
@@ -17,6 +18,9 @@ export const hasWorkbookContent = (input: WorkbookInput): boolean =>
 
 export function sheetSpecs({ title, sheets, worksheets, csv, records, data }: WorkbookInput) {
   const given = [sheets, worksheets].find(isFilledList);
+  // A title above several sheets belongs to none of them.
+  if (title && given?.length === 1 && isRecord(given[0]) && !given[0].title)
+    return [{ ...given[0], title }];
   if (given) return given;
   if (isFilledText(csv)) return [{ name: title || "Data", title, csv }];
   return [records, data].some(isFilledList)

@@ -62,6 +62,8 @@ export function typedValue(raw: unknown): TypedValue {
   if (typeof raw === "number") return typedNumber(raw);
   if (typeof raw === "boolean") return { value: raw };
   const text = textOf(raw).trim();
+  // An empty text is no number, so formulas that read the cell would fail.
+  if (text === "") return { value: null };
   if (/^=./.test(text)) return { value: null, formula: text.slice(1) };
   const { value, format } = readTypedText(text);
   if (typeof value === "string" || value === null) return { value: textOf(raw) };
