@@ -196,7 +196,7 @@ describe("workbooks", () => {
           { b: "y", c: 2 },
         ],
       },
-      "a|b|1|x||y",
+      "a|b|1|x|y",
     ],
     [{ sheets: [{ rows: [["x", "y"]] }] }, "Col 1|Col 2|x|y"],
   ])("%j gives %s", (input, expected) => {
