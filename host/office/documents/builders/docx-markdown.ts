@@ -39,10 +39,12 @@ export function markdownToDocxBlocks(markdown: string, scheme: OfficeColorScheme
   function placeInLists(line: string): ListPlace {
     const indent = written[at]!.replaceAll("\t", "    ").search(/\S/);
     const item = itemMarker.exec(line);
-    // Below an item, an indented text belongs to it.
-    if (!item && indent > 0) return {};
-    while (lists.length > 0 && (!item || lists.at(-1)!.indent > indent)) lists.pop();
-    if (!item) return {};
+    if (!item) {
+      // Below an item, an indented text belongs to it.
+      if (indent === 0) lists.length = 0;
+      return {};
+    }
+    while ((lists.at(-1)?.indent ?? 0) > indent) lists.pop();
     if ((lists.at(-1)?.indent ?? -1) < indent) lists.push({ indent });
     const list = lists.at(-1)!;
     if (!item[1]) return { level: lists.length - 1 };
