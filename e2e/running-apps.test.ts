@@ -74,6 +74,11 @@ test("the terminal is a real shell in the app's folder, and outlives a reload", 
     false,
   ]);
 
+  // As an emoji picker enters text: without a key.
+  await page.keyboard.insertText("touch picked-🐟");
+  await page.keyboard.press("Enter");
+  await waitUntil("the text arrives", () => existsSync(join(app.folder, "picked-🐟")));
+
   const columns = async () => {
     const file = `columns-${Date.now()}`;
     await run(`tput cols > next && mv next ${file}`);

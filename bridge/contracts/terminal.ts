@@ -54,12 +54,18 @@ export const terminalContracts = {
   }),
   resize: defineContract({
     channel: "terminal:resize",
-    input: z.object({ sessionId, ...size }),
+    input: z.object({
+      sessionId,
+      ...size,
+      /** Makes the program draw its screen again also if it has this size already. */
+      mustRedraw: z.boolean().optional(),
+    }),
     output: okSchema,
   }),
   serialize: defineContract({
     channel: "terminal:serialize",
     input: sessionRef,
-    output: z.object({ scrollback: z.string(), scrollbackEndOffset: offset }),
+    /** The size is the one for which the end of the output was written. */
+    output: z.object({ scrollback: z.string(), scrollbackEndOffset: offset, ...size }),
   }),
 };

@@ -17,7 +17,8 @@ function connect(host: TestHost, signal = new AbortController().signal) {
   host.answer(terminalContracts.open, () => session);
   host.answer(terminalContracts.close, () => ({ ok: true as const }));
   const shown: string[] = [];
-  const listener = { onOpen() {}, onExit() {}, onData: (text: string) => void shown.push(text) };
+  const show = (text: string) => void shown.push(text);
+  const listener = { onOpen() {}, onExit() {}, onReplay: show, onData: show };
   return { shown, connected: connectTerminal({ appId: 1, cols: 80, rows: 24 }, listener, signal) };
 }
 
@@ -31,7 +32,7 @@ test("output that arrives during the replay is neither lost nor shown twice", as
     print("cd", 2);
     print("efg", 4);
     print("h", 7);
-    return { scrollback: "abcde", scrollbackEndOffset: 5 };
+    return { scrollback: "abcde", scrollbackEndOffset: 5, cols: 80, rows: 24 };
   });
   const { shown, connected } = connect(host);
   await connected;

@@ -18,7 +18,9 @@ export type TerminalExit = NonNullable<TerminalOpenResult["exited"]>;
 
 export interface TerminalListener {
   onOpen(session: TerminalOpenResult): void;
-  /** Receives every character of the output exactly once, the scrollback first. */
+  /** Receives what the shell has printed so far, and the size for which it was. */
+  onReplay(text: string, size: TerminalSize): void;
+  /** Receives each later character of the output exactly once. */
   onData(text: string): void;
   onExit(exit: TerminalExit): void;
 }
@@ -59,13 +61,15 @@ export async function connectTerminal(
   listener.onOpen(session);
 
   try {
-    const { scrollback, scrollbackEndOffset } = await ipcClient.terminal.serialize({ sessionId });
+    const { scrollback, scrollbackEndOffset, ...size } = await ipcClient.terminal.serialize({
+      sessionId,
+    });
     signal.throwIfAborted();
     // What has arrived meanwhile may be part of the scrollback already.
     const newer = heldBack.map(({ chunk, startOffset }) =>
       chunk.slice(Math.max(0, scrollbackEndOffset - startOffset)),
     );
-    listener.onData(scrollback + newer.join(""));
+    listener.onReplay(scrollback + newer.join(""), size);
     return session;
   } finally {
     heldBack = null;

@@ -35,6 +35,8 @@ export class Emulator {
   #lengthSinceLastPiece = 0;
   #isWriting = false;
   #isSearching = false;
+  #onReplayed: (() => void) | undefined;
+  #isKeyDown = false;
 
   constructor(element: HTMLElement, onInput: (text: string) => void) {
     const openLink = (_event: MouseEvent, url: string) => openExternalUrl(url);
@@ -62,6 +64,7 @@ export class Emulator {
     terminal.unicode.activeVersion = "11";
     terminal.open(element);
     terminal.onData(onInput);
+    this.#sendTextWithoutKeys(terminal.textarea);
     terminal.onSelectionChange(() => {
       // A search selects its match, which must not replace what the user has copied.
       if (!this.#isSearching) this.copySelection();
@@ -73,8 +76,23 @@ export class Emulator {
     return { cols: this.#terminal.cols, rows: this.#terminal.rows };
   }
 
+  get isReplaying(): boolean {
+    return this.#onReplayed !== undefined;
+  }
+
+  get hasFullScreenProgram(): boolean {
+    return this.#terminal.buffer.active.type === "alternate";
+  }
+
   setLook(look: { theme: ITheme; fontSize: number }): void {
     this.#terminal.options = look;
+  }
+
+  /** Shows output from before in the size for which it was written. Don't fit until `onDone`. */
+  replay(text: string, { cols, rows }: TerminalSize, onDone: () => void): void {
+    this.#terminal.resize(cols, rows);
+    this.#onReplayed = onDone;
+    this.write(text);
   }
 
   write(text: string): void {
@@ -138,11 +156,29 @@ export class Emulator {
     this.#lengthSinceLastPiece = 0;
     const piece = this.#backlog.take(pieceLength);
     this.#isWriting = piece !== "";
-    if (!this.#isWriting) return;
+    if (!this.#isWriting) {
+      const onReplayed = this.#onReplayed;
+      this.#onReplayed = undefined;
+      onReplayed?.();
+      return;
+    }
     this.#terminal.write(piece, () => {
       // Without a pause, rendering would keep the page from reading the host's other messages.
       if (piece.length < pieceLength) this.#writeBacklog();
       else setTimeout(() => this.#writeBacklog(), pauseMs);
+    });
+  }
+
+  /**
+   * The emulator takes text from keys. For screen readers it leaves alone what the browser puts into
+   * its field, but an emoji picker or dictation does only that.
+   */
+  #sendTextWithoutKeys(field: HTMLTextAreaElement | undefined): void {
+    field?.addEventListener("keydown", () => (this.#isKeyDown = true));
+    field?.addEventListener("keyup", () => (this.#isKeyDown = false));
+    field?.addEventListener("blur", () => (this.#isKeyDown = false));
+    field?.addEventListener("input", ({ inputType, data }) => {
+      if (inputType === "insertText" && data && !this.#isKeyDown) this.#terminal.input(data);
     });
   }
 }

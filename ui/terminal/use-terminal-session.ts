@@ -34,11 +34,11 @@ function statusOf({ isReplayed, exit, error }: SessionState) {
 export function useTerminalSession({
   appId,
   getSize,
+  onReplay,
   onData,
-}: {
+}: Pick<TerminalListener, "onReplay" | "onData"> & {
   appId: number;
   getSize: () => TerminalSize;
-  onData: (text: string) => void;
 }) {
   const { t } = useTranslator("chat");
   const [state, update] = useReducer(merge, {});
@@ -46,6 +46,7 @@ export function useTerminalSession({
   const [target, setTarget] = useState({ appId });
   const fail = (error: unknown) => update({ error: errorMessage(error) });
 
+  const replay = useEffectEvent(onReplay);
   const receive = useEffectEvent(onData);
   const readSize = useEffectEvent(getSize);
   const announce = useEffectEvent(({ created, appName, evicted }: TerminalOpenResult) => {
@@ -56,6 +57,7 @@ export function useTerminalSession({
     const connection = new AbortController();
     const listener: TerminalListener = {
       onOpen: (session) => update({ session, exit: session.exited, error: undefined }),
+      onReplay: (text, size) => replay(text, size),
       onData: (text) => receive(text),
       onExit: (exit) => update({ exit }),
     };
@@ -84,8 +86,8 @@ export function useTerminalSession({
       for (const [data] of text.matchAll(new RegExp(`.{1,${maxWriteLength}}`, "gsu")))
         ipcClient.terminal.write({ sessionId, data }).catch(fail);
     },
-    resize(size: TerminalSize) {
-      if (sessionId) ipcClient.terminal.resize({ sessionId, ...size }).catch(() => {});
+    resize(size: TerminalSize, mustRedraw: boolean) {
+      if (sessionId) ipcClient.terminal.resize({ sessionId, ...size, mustRedraw }).catch(() => {});
     },
     kill() {
       void endShell();

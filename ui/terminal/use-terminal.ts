@@ -1,5 +1,5 @@
 import { useAtomValue } from "jotai";
-import { useEffect, useEffectEvent, useRef } from "react";
+import { useEffect, useEffectEvent, useReducer, useRef } from "react";
 import { useTheme } from "#ui/base/services/theme.tsx";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { Emulator } from "./emulator.ts";
@@ -13,18 +13,28 @@ const resizeDelayMs = 50;
 export function useTerminal(appId: number, fitSignal: number) {
   const screenRef = useRef<HTMLDivElement>(null);
   const emulatorRef = useRef<Emulator>(null);
+  /** A replay has only what the program has printed lately, which may not be its whole screen. */
+  const mustRedraw = useRef(false);
+  const [replayCount, countReplay] = useReducer((count: number) => count + 1, 0);
   const shell = useTerminalSession({
     appId,
     getSize: () => emulatorRef.current?.size ?? { cols: 80, rows: 24 },
+    onReplay: (text, size) =>
+      emulatorRef.current?.replay(text, size, () => {
+        mustRedraw.current = true;
+        countReplay();
+      }),
     onData: (text) => emulatorRef.current?.write(text),
   });
 
   const sendInput = useEffectEvent((text: string) => shell.write(text));
   const fit = useEffectEvent(() => {
     // Until then the panel is still on its way to its size.
-    if (fitSignal === 0 || !emulatorRef.current) return;
-    emulatorRef.current.fit();
-    shell.resize(emulatorRef.current.size);
+    const emulator = emulatorRef.current;
+    if (fitSignal === 0 || !emulator || emulator.isReplaying) return;
+    emulator.fit();
+    shell.resize(emulator.size, mustRedraw.current && emulator.hasFullScreenProgram);
+    mustRedraw.current = false;
   });
 
   useEffect(() => {
@@ -60,6 +70,9 @@ export function useTerminal(appId: number, fitSignal: number) {
     if (fitSignal > 0) fit();
     if (status === "ready") emulatorRef.current?.focus();
   }, [fitSignal, status]);
+  useEffect(() => {
+    if (replayCount > 0) fit();
+  }, [replayCount]);
 
   const restart = () => {
     emulatorRef.current?.reset();

@@ -20,8 +20,8 @@ export function registerTerminalHandlers(): void {
     terminals.write(sessionId, data, sender);
     return ok;
   });
-  registerContractHandler(terminalContracts.resize, ({ sender }, { sessionId, cols, rows }) => {
-    terminals.resize(sessionId, cols, rows, sender);
+  registerContractHandler(terminalContracts.resize, ({ sender }, { sessionId, ...size }) => {
+    terminals.resize(sessionId, size, sender);
     return ok;
   });
   registerContractHandler(terminalContracts.serialize, ({ sender }, { sessionId }) =>

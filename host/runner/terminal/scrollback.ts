@@ -3,18 +3,38 @@ import { isUtf8Continuation } from "#host/base/tail-output-buffer.ts";
 
 const maxBytes = 2 * 1024 * 1024;
 
+/** Of a terminal's switches, those that are on at the start: wrapping, and a visible cursor. */
+const modesOnAtStart = new Set(["7", "25"]);
+
 /** The end of a terminal's output, for a window that attaches later. */
 export class Scrollback {
   #text = "";
+  /** Switched in the output that was dropped, as by a program that has taken the whole screen. */
+  readonly #modes = new Map<string, "h" | "l">();
 
   append(piece: string): void {
     this.#text += piece;
     // Trimming reads the whole text, so it waits until there is much to drop.
-    if (this.#text.length > 2 * maxBytes) this.#text = trimScrollback(this.#text);
+    if (this.#text.length > 2 * maxBytes) this.#trim();
   }
 
   toString(): string {
-    return (this.#text = trimScrollback(this.#text));
+    this.#trim();
+    const modes = Array.from(this.#modes, ([mode, state]) => `\u001B[?${mode}${state}`);
+    return modes.join("") + this.#text;
+  }
+
+  #trim(): void {
+    const kept = trimScrollback(this.#text);
+    const dropped = this.#text.slice(0, this.#text.length - kept.length);
+    this.#text = kept;
+    // oxlint-disable-next-line no-control-regex
+    for (const [, modes = "", state] of dropped.matchAll(/\u001B\[\?([\d;]+)([hl])/g)) {
+      for (const mode of modes.split(";")) {
+        this.#modes.delete(mode);
+        if ((state === "h") !== modesOnAtStart.has(mode)) this.#modes.set(mode, state as "h" | "l");
+      }
+    }
   }
 }
 

@@ -5,7 +5,7 @@ import { loadApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
 import { killPtyProcess, type Pty, spawnPty } from "../processes/pty.ts";
-import { notRunning, PtySession } from "./session.ts";
+import { notRunning, PtySession, type Resize } from "./session.ts";
 import { findTerminalShell, type TerminalShell, terminalType } from "./shell.ts";
 
 const maxLiveSessions = 5;
@@ -47,8 +47,8 @@ class PtySessionManager {
     session.write(data);
   }
 
-  resize(sessionId: string, cols: number, rows: number, window: WindowEndpoint): void {
-    this.#findAuthorized(sessionId, window)?.resize(cols, rows);
+  resize(sessionId: string, resize: Resize, window: WindowEndpoint): void {
+    this.#findAuthorized(sessionId, window)?.resize(resize);
   }
 
   serialize(sessionId: string, window: WindowEndpoint) {
@@ -92,7 +92,7 @@ class PtySessionManager {
     const pty = spawnPty(shell, args, { name: terminalType, cols, rows, cwd, env });
     const evicted = this.#evictLeastRecentlyUsedSession();
     const details = { appId, appName: app.name, shell, cwd };
-    const session = new PtySession(details, pty, () => this.#end(appId));
+    const session = new PtySession(details, pty, { cols, rows }, () => this.#end(appId));
     this.#sessions.set(appId, session);
     return { ...session.attach(sender), created: true, ...(evicted && { evicted }) };
   }

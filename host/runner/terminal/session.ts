@@ -1,11 +1,13 @@
 import { randomUUID } from "node:crypto";
 import {
+  type terminalContracts,
   terminalDataChannelPrefix,
   type TerminalDataEvent,
   terminalExitChannelPrefix,
   type TerminalOpenResult,
 } from "#bridge/contracts/terminal.ts";
 import { safeSend } from "#bridge/host/broadcast.ts";
+import type { ContractOutput } from "#bridge/shared/contract.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
@@ -22,6 +24,9 @@ const maxPendingLength = 64 * 1024;
 /** How long a shell that has exited stays readable while no window shows it. */
 const reapDelayMs = 10 * 60_000;
 
+/** Long enough for a program to see the size in between. */
+const redrawDelayMs = 100;
+
 type Exit = NonNullable<TerminalOpenResult["exited"]>;
 
 export interface SessionDetails {
@@ -29,6 +34,15 @@ export interface SessionDetails {
   appName: string;
   shell: string;
   cwd: string;
+}
+
+interface Size {
+  cols: number;
+  rows: number;
+}
+
+export interface Resize extends Size {
+  mustRedraw?: boolean | undefined;
 }
 
 interface Subscriber {
@@ -54,15 +68,18 @@ export class PtySession {
   /** By the window's id. */
   readonly #subscribers = new Map<number, Subscriber>();
   readonly #scrollback = new Scrollback();
+  #size: Size;
   #pendingOutput = "";
   #outputEndOffset = 0;
   #exited: Exit | null = null;
   #flushTimer: NodeJS.Timeout | undefined;
   #reapTimer: NodeJS.Timeout | undefined;
+  #redrawTimer: NodeJS.Timeout | undefined;
 
   /** `onAbandoned` is called when the shell has exited and nobody has looked for a while. */
-  constructor(details: SessionDetails, pty: Pty, onAbandoned: () => void) {
+  constructor(details: SessionDetails, pty: Pty, size: Size, onAbandoned: () => void) {
     this.details = details;
+    this.#size = size;
     this.#pty = pty;
     this.#onAbandoned = onAbandoned;
     this.#subscriptions = [
@@ -113,17 +130,25 @@ export class PtySession {
     this.#pty.write(data);
   }
 
-  resize(cols: number, rows: number): void {
+  resize({ cols, rows, mustRedraw }: Resize): void {
     if (this.#exited) return;
     this.lastUsedAt = performance.now();
-    this.#pty.resize(cols, rows);
+    clearTimeout(this.#redrawTimer);
+    const isSame = cols === this.#size.cols && rows === this.#size.rows;
+    this.#size = { cols, rows };
+    if (mustRedraw && isSame) {
+      // Programs draw anew only when their size has changed.
+      this.#pty.resize(cols, rows === 1 ? 2 : rows - 1);
+      this.#redrawTimer = setTimeout(() => this.resize({ cols, rows }), redrawDelayMs);
+    } else this.#pty.resize(cols, rows);
   }
 
   /** What this returns is never sent to the window again, even if it is still pending. */
-  serialize(window: WindowEndpoint): { scrollback: string; scrollbackEndOffset: number } {
+  serialize(window: WindowEndpoint): ContractOutput<typeof terminalContracts.serialize> {
     const subscriber = this.#subscribers.get(window.id);
     if (subscriber) subscriber.nextOutputOffset = this.#outputEndOffset;
-    return { scrollback: this.#scrollback.toString(), scrollbackEndOffset: this.#outputEndOffset };
+    const scrollback = this.#scrollback.toString();
+    return { scrollback, scrollbackEndOffset: this.#outputEndOffset, ...this.#size };
   }
 
   dispose(options: { notify: boolean }): void {

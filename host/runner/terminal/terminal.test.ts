@@ -51,6 +51,19 @@ test("two windows that open a terminal at once share one shell, which no other w
   await expect(first.run("ls")).rejects.toThrow("not attached to this window");
 });
 
+test("a program draws anew for a window that has joined, though its size stays", async () => {
+  const { sessionId, window, run, text } = await open(host.addApp().id);
+  await run(`bash -c 'trap "stty size" WINCH; echo begun; while :; do sleep 0.01; done'`);
+  await expect.poll(text).toMatch(/^begun/m);
+  const size = { cols: 90, rows: 20 };
+  await window.request(terminalContracts.resize, { sessionId, ...size });
+  await expect.poll(text).toContain("20 90");
+  const replay = await window.request(terminalContracts.serialize, { sessionId });
+  expect(replay).toMatchObject(size);
+  await window.request(terminalContracts.resize, { sessionId, ...size, mustRedraw: true });
+  await expect.poll(text).toMatch(/19 90.*20 90/s);
+});
+
 test("a page that reloads leaves its terminal, and the shell runs on", async () => {
   const { id } = host.addApp();
   const before = await open(id);
@@ -126,6 +139,11 @@ test("there is no terminal without the app's folder", async () => {
 
 test.each([
   ["10,000 lines", `old\n${"a\r\n".repeat(9_999)}`, "a\r\n".repeat(9_999)],
+  [
+    "modes of a program that fills the screen",
+    `\u001B[?1049;2004h\u001B[?25l\u001B[?2004l${"a\r\n".repeat(10_000)}`,
+    `\u001B[?1049h\u001B[?25l${"a\r\n".repeat(9_999)}`,
+  ],
   ["2 MiB of whole characters", `${"😀".repeat(3_000_000)}!`, `${"😀".repeat(524_287)}!`],
 ])("the scrollback keeps the last %s", (_what, output, kept) => {
   const scrollback = new Scrollback();
