@@ -9,7 +9,7 @@ import { createMissionLedger } from "#host/agent/missions/ledger.ts";
 import { listCards } from "#host/automation/planner/cards.ts";
 import { waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
 import { db, messages } from "#host/core/database/index.ts";
-import { readSettings } from "#host/core/settings/index.ts";
+import { readSettings, writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
 import { TestPhone } from "#testing/phone.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
@@ -209,6 +209,17 @@ describe("what a phone asks for", () => {
       oldestMessageId: null,
     });
     expect(readSettings().selectedModel).toEqual({ name: "gpt-4o", provider: "openai" });
+  });
+
+  test("a model that its provider has switched off is not offered", async () => {
+    const before = readSettings();
+    onTestFinished(() => writeSettings(before));
+    const google = { apiKey: { value: "key" } };
+    const selectedModel = { provider: "google", name: "gemini-2.5-pro" };
+    writeSettings({ selectedModel, providerSettings: { google } });
+    const snapshot = await phone.request("desktop.snapshot.request");
+    expect(snapshot.currentDesktopModel).toMatchObject({ name: "gemini-3.1-pro-preview" });
+    expect(JSON.stringify(snapshot.availableModels)).not.toContain("gemini-2.5-pro");
   });
 
   test("cards are created, moved and deleted; an invalid request writes nothing", async () => {

@@ -9,6 +9,12 @@ const successors: Readonly<Record<string, Readonly<Record<string, string>>>> = {
     "gpt-5.1-codex": "gpt-5.6",
     "gpt-5.1-codex-mini": "gpt-5.4-mini",
   },
+  // Phones offered these for long.
+  anthropic: {
+    "claude-3-7-sonnet": "claude-sonnet-5-5",
+    "claude-3-5-sonnet-20241022": "claude-sonnet-5-5",
+    "claude-3-5-haiku": "claude-haiku-5-5",
+  },
   google: { "gemini-2.5-pro": "gemini-3.1-pro-preview" },
   vertex: { "gemini-2.5-pro": "gemini-3.1-pro-preview", "gemini-flash-latest": "gemini-3.5-flash" },
   xai: { "grok-3": "grok-4.7", "grok-4": "grok-4.7", "grok-code-fast-1": "grok-4.7" },

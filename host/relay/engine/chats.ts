@@ -3,6 +3,7 @@ import { z } from "zod";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { validationError } from "#bridge/shared/errors.ts";
+import { currentModel } from "#bridge/shared/models/retired-models.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { createChatForApp } from "#host/chat/records/create-chat.ts";
 import { updateChatRow } from "#host/chat/records/load-chat.ts";
@@ -46,8 +47,10 @@ export function findChat(chatId: number): ChatRow | undefined {
 
 /** Earlier versions stored the name under the key `model`. */
 export function modelNameOf(chat: ChatRow | undefined): string | undefined {
-  const selection: { name?: string; model?: string } = chat?.modelSelection ?? {};
-  return selection.model || selection.name;
+  const selection = chat?.modelSelection;
+  if (!selection) return undefined;
+  const { model }: typeof selection & { model?: string } = selection;
+  return model || currentModel(selection).name;
 }
 
 export function totalTokensOf(message: MessageRow): number | undefined {

@@ -1,4 +1,5 @@
 import { count, desc, inArray } from "drizzle-orm";
+import { currentModel } from "#bridge/shared/models/retired-models.ts";
 import {
   type AppRecord,
   apps,
@@ -18,7 +19,8 @@ const maxCards = 500;
 
 /** All that the phone's lists show. `previewsUrl` is where the cloud serves this host's apps. */
 export function getDesktopSnapshot(previewsUrl: string) {
-  const settings = readSettings();
+  const stored = readSettings();
+  const settings = { ...stored, selectedModel: currentModel(stored.selectedModel) };
   const projects = db.select().from(apps).orderBy(desc(apps.updatedAt), desc(apps.id)).all();
   const cards = db
     .select()
