@@ -84,7 +84,9 @@ describe("the plan turns one schema into the other", { timeout: 60_000 }, () => 
   });
 
   test.each(keptRows)("keeps %s", async (_, before, change, query, rows, own = "") => {
-    await setUp(before + own, before + change);
+    await setUp(before + own, before);
+    // Later than the tables themselves, as it is in development.
+    await postgres.query(desired, change);
     await expectExactMigration();
     expect(JSON.stringify(await postgres.query(current, query))).toBe(rows);
   });

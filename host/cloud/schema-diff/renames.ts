@@ -4,7 +4,8 @@ import { areRelated } from "./conversions.ts";
 import { columnId, qualifiedName } from "./names.ts";
 
 // Production has the schema that development had when it was last migrated. So what development
-// has renamed since can be told from what it has dropped and added, and keeps its rows.
+// has renamed since can be told from what it has dropped and added, and keeps its rows. A table that
+// was created anew has renamed nothing: its columns only stand where others stood.
 
 /** Old names by new ones. */
 export interface Renames {
@@ -127,6 +128,7 @@ function renamedTables(old: CatalogRows, next: CatalogRows): [RelationRow, Relat
     return [...(nextParts.get(after.oid) ?? [])].some((name) => parts?.has(name));
   };
   const isRenamed = (before: RelationRow, after: RelationRow): boolean => {
+    if (!after.mayBeRenamed) return false;
     if (before.schema !== after.schema || before.kind !== after.kind) return false;
     const columns = oldColumns.get(before.oid) ?? [];
     const columnsNow = new Set(nextColumns.get(after.oid)?.map(nameOf));
@@ -186,7 +188,7 @@ function renamedColumns(
 
   const canBe: CanBe = (a, b) => {
     if (a.name !== undefined && b.name !== undefined) {
-      const isRenamed = !nextNames.has(a.name) && !oldNames.has(b.name);
+      const isRenamed = !nextNames.has(a.name) && !oldNames.has(b.name) && b.mayBeRenamed === true;
       return a.name === b.name || (isRenamed && areRelated(a.type ?? "", b.type ?? ""));
     }
     const isGone = a.name === undefined || !nextNames.has(a.name);

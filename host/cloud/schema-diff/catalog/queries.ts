@@ -21,6 +21,13 @@ const grants = (acl: string, owner: string) => `CASE WHEN ${acl} IS NOT NULL THE
 /** What is still known of the type of a dropped column. */
 const shape = "attlen || attalign::text";
 
+/**
+ * Whether an entry was written after its table. The first system column has the transaction in which
+ * that was created, and keeps it.
+ */
+const isYoungerThanTable = (entry: string) =>
+  `${entry}.xmin <> (SELECT xmin FROM pg_attribute WHERE attrelid = c.oid AND attnum = -1) AS "mayBeRenamed"`;
+
 const owner = (role: string) => `pg_get_userbyid(${role}) AS owner`;
 
 export const catalogQueries = {
@@ -85,8 +92,8 @@ export const catalogQueries = {
       to_json(ARRAY(
         SELECT json_build_object('position', attnum, 'shape', ${shape})
         FROM pg_attribute WHERE attrelid = c.oid AND attisdropped
-      )) AS "droppedColumns"
-    FROM pg_class c
+      )) AS "droppedColumns", ${isYoungerThanTable("t")}
+    FROM pg_class c LEFT JOIN pg_type t ON t.oid = c.reltype
     WHERE c.relkind IN ('r', 'p', 'v', 'm', 'S') AND ${isUserObject("pg_class", "c.oid")}`,
 
   columns: `
@@ -99,7 +106,7 @@ export const catalogQueries = {
       d.oid AS "defaultOid", pg_get_expr(d.adbin, d.adrelid) AS expression, a.attinhcount > 0 AS "isInherited",
       a.attstorage AS storage, t.typstorage AS "usualStorage", a.attcompression AS compression,
       coalesce(a.attstattarget, -1) AS statistics, coalesce(a.attoptions, '{}') AS options,
-      ${grants("a.attacl", "c.relowner")}
+      ${grants("a.attacl", "c.relowner")}, ${isYoungerThanTable("a")}
     FROM pg_class c
     JOIN pg_attribute a ON a.attrelid = c.oid AND a.attnum > 0 AND NOT a.attisdropped
     JOIN pg_type t ON t.oid = a.atttypid

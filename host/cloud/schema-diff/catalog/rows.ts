@@ -60,6 +60,8 @@ export interface RelationRow extends Named, Granted {
   bound: string | null;
   parents: number[];
   droppedColumns: { position: number; shape: string }[];
+  /** False while it has the name with which it was created. */
+  mayBeRenamed: boolean;
 }
 
 export interface ColumnRow extends Granted {
@@ -82,6 +84,8 @@ export interface ColumnRow extends Granted {
   compression: "" | "p" | "l";
   statistics: number;
   options: string[];
+  /** False while it has the name with which its table was created. */
+  mayBeRenamed: boolean;
 }
 
 export interface SequenceRow {

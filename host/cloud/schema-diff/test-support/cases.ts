@@ -254,6 +254,13 @@ export const keptRows: [
     "ALTER TABLE t ADD x int; ALTER TABLE t DROP x;",
   ],
   [
+    "no values of a column under the name of another, after its table was created anew",
+    "CREATE TABLE t (id int PRIMARY KEY, phone text); INSERT INTO t VALUES (1, '555');",
+    "DROP TABLE t; CREATE TABLE t (id int PRIMARY KEY, address text);",
+    "SELECT * FROM t",
+    '[{"id":1,"address":null}]',
+  ],
+  [
     "a renamed and an added label",
     "CREATE TYPE e AS ENUM ('a', 'b'); CREATE TABLE t (c e); INSERT INTO t VALUES ('b');",
     "ALTER TYPE e RENAME VALUE 'b' TO 'c'; ALTER TYPE e ADD VALUE 'd' BEFORE 'a';",
