@@ -1,6 +1,7 @@
 // Renders the page into a PNG image when the panel asks for one.
 import { messageOf, overlayClass } from "../dom.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
+import { keepPaints } from "./drawings.ts";
 import { embedIcons } from "./icons.ts";
 import { fitsBudget, fitScreenshotToBudget, type Size } from "./plan.ts";
 
@@ -37,7 +38,10 @@ async function captureScreenshot(): Promise<string> {
   const plan = fitsBudget(page) ? page : planViewCapture(page);
   const picture = await htmlToImage.toSvg(document.body, {
     ...plan,
-    filter: (node) => !(node instanceof Element && node.matches(leftOut)),
+    filter(node: Node) {
+      if (node instanceof SVGSVGElement) keepPaints(node);
+      return !(node instanceof Element && node.matches(leftOut));
+    },
     // Without a handler, one broken image in the page fails the whole capture.
     onImageErrorHandler: () => {},
   });
