@@ -56,6 +56,8 @@ export interface Paragraph extends WithSourceId {
     autoStyle?: boolean;
     /** Numbers, not signs, stand before the items. */
     isOrdered?: boolean;
+    /** The number of a new list's first item. */
+    start?: number;
   };
   bullet?: { level: number };
   border?: Partial<Record<Side, Border>>;
@@ -87,6 +89,8 @@ export interface RunFormat {
 export interface Run extends RunFormat {
   /** "\n" is a line break and "\t" a tab. */
   text: string;
+  /** The address that a new run leads to. Those of a parsed file stay without being read. */
+  link?: string;
 }
 
 export interface Table extends WithSourceId {

@@ -7,8 +7,9 @@ import {
   parseOfficeDocument,
   parseOfficeWorkbook,
 } from "../codec/index.ts";
+import { documentToMarkdown } from "../model/to-markdown.ts";
 import { sampleMarkdown, sampleSheet, sampleSlides } from "../test-support/builder-samples.ts";
-import { validationErrors } from "../test-support/office-files.ts";
+import { partsOf, validationErrors } from "../test-support/office-files.ts";
 import { buildDocxFromToolInput, type DocumentInput } from "./docx.ts";
 import { buildPptxFromToolInput } from "./pptx.ts";
 import { buildXlsxFromToolInput } from "./xlsx.ts";
@@ -34,16 +35,21 @@ describe("documents", () => {
       "Results",
       "Sales |rose| by |a third|, see |report.csv|: 2 * 3.",
       "Regions",
+      "By |region|:",
       "Region|Sales||North|10||South|12|extra",
       "",
-      "Growth came from the south.",
+      "After it.",
+      "Growth came| |from the south.",
       "",
       "Plans",
       "Hire",
+      "soon",
+      "npm start",
       "Expand",
-      "#### Not a heading",
+      "Total",
     ]);
-    expect(blocks.slice(0, 4)).toMatchObject([
+    const byPlace = [0, 1, 2, 4, 10, 11, 13, 14].map((place) => blocks[place]);
+    expect(byPlace).toMatchObject([
       { paragraph: { heading: "Heading1", children: [{ color: "2F5233" }] } },
       {
         paragraph: {
@@ -60,10 +66,19 @@ describe("documents", () => {
       },
       { paragraph: { heading: "Heading2" } },
       { table: { columnWidths: [3360, 3360, 3360], borders: { top: { color: "BAE6FD" } } } },
+      { paragraph: { numbering: { isOrdered: true, start: 1 } } },
+      { paragraph: { numbering: { reference: "list_1", level: 1 } } },
+      { paragraph: { numbering: { isOrdered: true, start: 2 } } },
+      { paragraph: { heading: "Heading4", children: [{ text: "Total", bold: true }] } },
     ]);
-    expect(
-      await validationErrors(await generateOfficeDocument(buildDocxFromToolInput(input)), "docx"),
-    ).toEqual([]);
+    const bytes = await generateOfficeDocument(buildDocxFromToolInput(input));
+    expect(await validationErrors(bytes, "docx")).toEqual([]);
+    expect(partsOf(bytes)["word/_rels/document.xml.rels"]).toContain(
+      "https://example.com/a?b=1&amp;c=2",
+    );
+    expect(documentToMarkdown(await parseOfficeDocument(bytes))).toContain(
+      "| --- | ---: | --- |\n| North | 10 |  |\n| **South** | 12 | extra |",
+    );
   });
 
   test("numbered items are counted, and each list begins anew", async () => {

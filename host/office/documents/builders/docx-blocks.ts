@@ -3,18 +3,13 @@ import { clamp } from "#bridge/shared/clamp.ts";
 import { isRecord } from "#bridge/shared/json.ts";
 import type { DocumentBlock } from "#bridge/shared/office/document-tree.ts";
 import type { OfficeColorScheme } from "../model/color-schemes.ts";
-import {
-  bodyParagraph,
-  ruleParagraph,
-  spacerParagraph,
-  titleBlock,
-} from "../model/docx-elements.ts";
+import { ruleParagraph, spacerParagraph, titleBlock } from "../model/docx-elements.ts";
 import {
   styledCallout,
   styledDocxTable,
   styledHeading,
   styledListItem,
-  styledParagraph,
+  styledParagraphs,
 } from "./docx-paragraphs.ts";
 import { type LooseRecord, textOf, textsOf } from "./loose-input.ts";
 
@@ -30,25 +25,26 @@ const heading: BlockBuilder = (block, scheme) => {
 };
 const table: BlockBuilder = ({ headers, rows, columnWidths }, scheme) =>
   Array.isArray(headers) && Array.isArray(rows)
-    ? styledDocxTable(textsOf(headers), rows.map(textsOf), scheme, columnWidths)
+    ? styledDocxTable(textsOf(headers), rows.map(textsOf), scheme, { columnWidths })
     : [];
 const list: BlockBuilder = ({ items }) => textsOf(items).map((item) => styledListItem(item));
 const numberedList: BlockBuilder = ({ items }) => {
   const reference = randomUUID();
-  return textsOf(items).map((item) => styledListItem(item, { numberedList: reference }));
+  const numbering = { reference, isOrdered: true };
+  return textsOf(items).map((item) => styledListItem(item, { numbering }));
 };
 const callout: BlockBuilder = ({ text }, scheme) => styledCallout(textOf(text), scheme);
 const rule: BlockBuilder = () => ruleParagraph();
 
 const otherBlock: BlockBuilder = (block) => {
-  if (typeof block.text === "string") return bodyParagraph(block.text);
+  if (typeof block.text === "string") return styledParagraphs(block.text);
   return block.paragraph || block.table ? (block as DocumentBlock) : [];
 };
 
 const buildersByType = new Map<unknown, BlockBuilder>([
   ["heading", heading],
   ["title_block", ({ title, subtitle }) => titleBlock(textOf(title), textOf(subtitle))],
-  ["paragraph", ({ text, align }) => styledParagraph(textOf(text), textOf(align))],
+  ["paragraph", ({ text, align }) => styledParagraphs(textOf(text), textOf(align))],
   ["bullet_list", list],
   ["bullets", list],
   ["list", list],

@@ -3,7 +3,6 @@ import type {
   DocumentBlock,
   Paragraph,
   ParagraphBlock,
-  Run,
   RunFormat,
   TableCell,
 } from "#bridge/shared/office/document-tree.ts";
@@ -11,102 +10,114 @@ import { bodyTextColor, type OfficeColorScheme } from "../model/color-schemes.ts
 import {
   cellMargins,
   gridTable,
+  listIndent,
   listItemFields,
   shadedWith,
   singleLine,
   spacerParagraph,
   standardTextWidth,
-  textParagraph,
   twips,
 } from "../model/docx-elements.ts";
 import { longestRow, widthsOf } from "./loose-input.ts";
+import { codeFormat, type MarkedText, markdownLines, markdownRuns } from "./markdown.ts";
 
-const markedText = /(\*\*\*[^*]+\*\*\*|\*\*[^*]+\*\*|\*[^*]+\*|`[^`]+`)/;
-
-/** Bold, italic and code. A marker without a partner is plain text. */
-function inlineMarkdownRuns(text: string, size = 10.5, color = bodyTextColor): Run[] {
-  const runs = text.split(markedText).map((piece, index): Run => {
-    if (index % 2 === 0) return { text: piece, size, color };
-    if (piece.startsWith("`")) {
-      const code = { size: size * 0.9, font: { name: "Consolas" }, shading: { fill: "F1F5F9" } };
-      return { text: piece.slice(1, -1), color, ...code };
-    }
-    const stars = piece.search(/[^*]/);
-    const emphasis = { ...(stars > 1 && { bold: true }), ...(stars !== 2 && { italic: true }) };
-    return { text: piece.slice(stars, -stars), size, color, ...emphasis };
-  });
-  return text ? runs.filter((run) => run.text) : runs;
-}
+const bodyFormat = { size: 10.5, color: bodyTextColor };
 
 export function styledHeading(
-  text: string,
+  text: MarkedText,
   level: number,
   spacing: Paragraph["spacing"],
   scheme: OfficeColorScheme,
 ): ParagraphBlock {
   const size = [17, 14][level - 1] ?? 12;
   const color = level === 3 ? scheme.secondary : scheme.primary;
-  return textParagraph(text, { bold: true, size, color }, { heading: `Heading${level}`, spacing });
+  const children = markdownRuns(text, { bold: true, size, color });
+  return { paragraph: { heading: `Heading${level}`, spacing, children } };
 }
 
-export function styledParagraph(text: string, alignment?: string): ParagraphBlock {
+/** One for each line of the text. */
+export function styledParagraphs(text: MarkedText, alignment?: string): ParagraphBlock[] {
   const spacing = { after: 140, line: 276, lineRule: "auto" };
-  return {
-    paragraph: { spacing, ...(alignment && { alignment }), children: inlineMarkdownRuns(text) },
-  };
+  return markdownLines(text, bodyFormat).map((children) => ({
+    paragraph: { spacing, ...(alignment && { alignment }), children },
+  }));
 }
 
-export interface ListPlace {
+interface ListItemLook {
   /** Numbered items belong to one list when they have the same reference. */
-  numberedList?: string;
-  level?: number;
+  numbering?: Paragraph["numbering"];
+  /** A further paragraph of the item above. */
+  isContinued?: boolean;
+  /** Stands before the text, such as the box of a task. */
+  mark?: string;
 }
 
-export function styledListItem(
-  text: string,
-  { numberedList, level = 0 }: ListPlace = {},
-): ParagraphBlock {
-  const { numbering, ...fields } = listItemFields({ after: 60, line: 260, lineRule: "auto" });
-  const list = numberedList ? { reference: numberedList, isOrdered: true } : numbering!;
-  return {
-    paragraph: { ...fields, numbering: { ...list, level }, children: inlineMarkdownRuns(text) },
-  };
+export function styledListItem(text: MarkedText, look: ListItemLook = {}): ParagraphBlock {
+  const fields = listItemFields({ after: 60, line: 260, lineRule: "auto" });
+  const { numbering = fields.numbering, isContinued, mark } = look;
+  const children = [
+    ...(mark ? [{ ...bodyFormat, text: mark }] : []),
+    ...markdownRuns(text, bodyFormat),
+  ];
+  const place = isContinued
+    ? { numbering: undefined, indent: { left: listIndent(numbering?.level) } }
+    : { numbering };
+  return { paragraph: { ...fields, ...place, children } };
 }
 
-export function styledCallout(text: string, scheme: OfficeColorScheme): ParagraphBlock {
+export function styledCallout(text: MarkedText, scheme: OfficeColorScheme): ParagraphBlock {
   return {
     paragraph: {
       spacing: { before: 140, after: 160 },
       shading: shadedWith(scheme.surface),
       border: { left: singleLine(scheme.secondary, 24, 14) },
       indent: { left: 240, right: 240 },
-      children: inlineMarkdownRuns(text, 10, scheme.muted),
+      children: markdownRuns(text, { size: 10, color: scheme.muted }),
     },
   };
 }
 
+export function codeParagraph(code: string): ParagraphBlock {
+  const format = codeFormat(bodyFormat);
+  return {
+    paragraph: {
+      spacing: { before: 80, after: 160 },
+      shading: format.shading,
+      indent: { left: 120, right: 120 },
+      children: [{ ...format, text: code }],
+    },
+  };
+}
+
+interface TableLook {
+  columnWidths?: unknown;
+  alignments?: (string | null)[];
+}
+
 /** The table and the space after it. */
 export function styledDocxTable(
-  headers: string[],
-  rows: string[][],
+  headers: MarkedText[],
+  rows: MarkedText[][],
   scheme: OfficeColorScheme,
-  columnWidths?: unknown,
+  { columnWidths, alignments = [] }: TableLook = {},
 ): DocumentBlock[] {
   const count = longestRow([headers, ...rows]);
   const widths =
     widthsOf(columnWidths, count) ??
     Array<number>(count).fill(Math.floor(standardTextWidth / count));
-  const cellsOf = (texts: string[], fill: string, padding: number, format: RunFormat) =>
+  const cellsOf = (texts: MarkedText[], fill: string, padding: number, format: RunFormat) =>
     widths.map((width, column): TableCell => ({
       width: twips(width),
       shading: shadedWith(fill),
       margins: cellMargins(padding, 140),
       children: [
-        textParagraph(
-          texts[column] ?? "",
-          { size: 9.5, ...format },
-          { spacing: { before: 0, after: 0 } },
-        ),
+        {
+          paragraph: {
+            spacing: { before: 0, after: 0 },
+            ...(alignments[column] && { alignment: alignments[column] }),
+            children: markdownRuns(texts[column] ?? "", { size: 9.5, ...format }),
+          },
+        },
       ],
     }));
   const headerRow = cellsOf(headers, scheme.primary, 120, {

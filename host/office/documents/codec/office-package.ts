@@ -170,6 +170,17 @@ export class OfficePackage {
       (each) => each.type === type && each.target === target,
     );
     if (known) return known.id;
+    const Target = posix.relative(posix.dirname(`/${from}`), `/${target}`);
+    return this.#addRelationship(from, { Type: `${base}/${type}`, Target });
+  }
+
+  /** Returns the id of a relationship to an address outside of the file. */
+  relateToAddress(from: string, Target: string): string {
+    const Type = `${namespaces.relationships}/hyperlink`;
+    return this.#addRelationship(from, { Type, Target, TargetMode: "External" });
+  }
+
+  #addRelationship(from: string, fields: Attributes): string {
     const path = relationshipsPart(from);
     if (!this.#parts.has(path))
       this.set(path, tag("Relationships", { xmlns: `${schemas}/package/2006/relationships` }));
@@ -177,8 +188,7 @@ export class OfficePackage {
     let number = taken.size + 1;
     while (taken.has(`rId${number}`)) number++;
     const Id = `rId${number}`;
-    const Target = posix.relative(posix.dirname(`/${from}`), `/${target}`);
-    this.#append(path, tag("Relationship", { Id, Type: `${base}/${type}`, Target }));
+    this.#append(path, tag("Relationship", { Id, ...fields }));
     return Id;
   }
 

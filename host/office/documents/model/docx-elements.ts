@@ -63,6 +63,9 @@ export function bodyParagraph(text: string, format: RunFormat = {}): ParagraphBl
   return textParagraph(text, { size: 10.5, ...format }, { spacing: { after: 160 } });
 }
 
+/** From the margin to the text of an item. */
+export const listIndent = (level = 0): number => 500 + 360 * level;
+
 export function listItemFields(spacing: Paragraph["spacing"], reference = "list_1"): Paragraph {
   return { style: "ListParagraph", spacing, numbering: { reference, level: 0, autoStyle: false } };
 }

@@ -77,6 +77,11 @@ function paragraphText({ text, children = [], heading }: Paragraph): string {
 }
 
 function tableToMarkdown({ rows }: Table): string {
+  // Those of the last row: a header may be centred above amounts on the right.
+  const rules = rows.at(-1)?.cells.map(({ children: [block] }) => {
+    const alignment = block && "paragraph" in block ? block.paragraph.alignment : undefined;
+    return alignmentRules.get(alignment);
+  });
   return rowsToMarkdown(
     rows.map(({ cells }) =>
       cells.flatMap(({ children, columnSpan = 1 }) => [
@@ -84,8 +89,14 @@ function tableToMarkdown({ rows }: Table): string {
         ...Array<string>(Math.max(0, columnSpan - 1)).fill(""),
       ]),
     ),
+    rules,
   );
 }
+
+const alignmentRules = new Map<string | undefined, string>([
+  ["center", ":---:"],
+  ["right", "---:"],
+]);
 
 const cellText = (children: DocumentBlock[]) =>
   children
@@ -95,10 +106,14 @@ const cellText = (children: DocumentBlock[]) =>
     .filter(Boolean)
     .join(" / ");
 
-function rowsToMarkdown([header = [], ...rows]: string[][]): string {
+function rowsToMarkdown(
+  [header = [], ...rows]: string[][],
+  rules: (string | undefined)[] = [],
+): string {
   const line = (cells: string[]) =>
     `| ${cells.map((cell) => cell.replaceAll("|", "\\|").replace(/\s*\n\s*/g, " ")).join(" | ")} |`;
-  return [line(header), `|${" --- |".repeat(header.length)}`, ...rows.map(line)].join("\n");
+  const rule = line(header.map((_, column) => rules[column] ?? "---"));
+  return [line(header), rule, ...rows.map(line)].join("\n");
 }
 
 /** One line for each row. Every cell has its address, so that empty ones can be left out. */

@@ -3,18 +3,24 @@
 export const sampleMarkdown = `# Results
 Sales **rose** by *a third*, see \`report.csv\`: 2 * 3.
 ## Regions
+By [region](https://example.com/a?b=1&c=2):
 | Region | Sales |
 |:--|--:|
 | North | 10 |
-| South | 12 | extra |
+| **South** | 12 | extra |
+After it.
 
 > Growth came
 > from the south.
 ---
 ### Plans
 1. Hire
-- Expand
-#### Not a heading`;
+   - soon
+\`\`\`
+npm start
+\`\`\`
+2. Expand
+#### **Total**`;
 
 export const sampleSlides = [
   { cover: true, title: "Annual Plan", subtitle: "Where we go next", eyebrow: "2027" },

@@ -2,6 +2,8 @@ import type { Paragraph } from "#bridge/shared/office/document-tree.ts";
 import { namespaces, officeContentType, type OfficePackage } from "../office-package.ts";
 import { child, childrenNamed, prefixedAttribute, type XmlElement } from "../xml-reader.ts";
 import { innerXml, outerXml, setChildren } from "../xml-writer.ts";
+import { listIndent } from "../../model/docx-elements.ts";
+import { whole } from "../values.ts";
 import { numberAttribute, valueAt, w } from "./markup.ts";
 
 type ListReference = NonNullable<Paragraph["numbering"]>;
@@ -60,23 +62,23 @@ const suppliedStyles = new Map([
   ],
 ]);
 
-const listLevels = (numFmt: string, textOf: (level: number) => string | undefined) =>
+const listLevels = (numFmt: string, textOf: (level: number) => string | undefined, start = 1) =>
   Array.from({ length: 9 }, (_, level) =>
     w(
       "lvl",
       { ilvl: level },
-      w("start", { val: 1 }),
+      w("start", { val: whole(start) }),
       w("numFmt", { val: numFmt }),
       w("lvlText", { val: textOf(level) }),
       w("lvlJc", { val: "left" }),
-      w("pPr", {}, w("ind", { left: 500 + 360 * level, hanging: 280 })),
+      w("pPr", {}, w("ind", { left: listIndent(level), hanging: 280 })),
     ),
   );
 const bulletLevels = listLevels(
   "bullet",
   (level) => bulletCharacters[level % bulletCharacters.length],
 );
-const numberLevels = listLevels("decimal", (level) => `%${level + 1}.`);
+const numberLevels = (start?: number) => listLevels("decimal", (level) => `%${level + 1}.`, start);
 
 /** The styles and lists of a document. Those that a paragraph needs are added when it lacks them. */
 export class Definitions {
@@ -135,9 +137,9 @@ export class Definitions {
 
   /**
    * The id of the list with the reference "list_<id>". Otherwise each reference to a numbered list
-   * makes one, which counts from 1, and all others stand for a bulleted list.
+   * makes one, and all others stand for a bulleted list.
    */
-  listId({ reference = "", isOrdered }: Partial<ListReference> = {}): number {
+  listId({ reference = "", isOrdered, start }: Partial<ListReference> = {}): number {
     const path = this.#part("numbering", []);
     const root = this.#archive.xml(path);
     const [designs, lists] = [childrenNamed(root, "abstractNum"), childrenNamed(root, "num")];
@@ -145,7 +147,7 @@ export class Definitions {
     const named = listIds.find((id) => `list_${id}` === reference);
     if (named) return named;
     if (isOrdered) {
-      const id = this.#numberedLists.get(reference) ?? this.#addList(path, numberLevels);
+      const id = this.#numberedLists.get(reference) ?? this.#addList(path, numberLevels(start));
       this.#numberedLists.set(reference, id);
       return id;
     }

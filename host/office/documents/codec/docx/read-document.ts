@@ -38,10 +38,15 @@ export class ParsedDocument {
   readonly body: XmlElement;
   readonly definitions: Definitions;
   readonly sections: DocumentSection[] = [];
+  /** The part that is being written, to which its links belong. */
+  writtenPart: string;
+  readonly #archive: OfficePackage;
   readonly #origins = new Map<string, Origin<object>>();
 
   constructor(archive: OfficePackage) {
+    this.#archive = archive;
     this.path = archive.mainPart("document");
+    this.writtenPart = this.path;
     const body = child(archive.xml(this.path), "body");
     if (!body) throw new Error("The document has no body");
     refuseEndless(body);
@@ -59,6 +64,10 @@ export class ParsedDocument {
       children = [];
     }
     this.sections.push(this.#readSection(child(body, "sectPr"), children));
+  }
+
+  linkTo(address: string): string {
+    return this.#archive.relateToAddress(this.writtenPart, address);
   }
 
   /** Only once for each element: a second copy would repeat its bookmarks and picture ids. */

@@ -65,7 +65,12 @@ export function writeParagraph(
   const markup = { ...paragraphProperties(paragraph, document.definitions), sectPr };
   const isSpacer = paragraph.spacing && paragraph.text === undefined && !paragraph.children;
   if (!origin && isSpacer) return w("p", {}, writeProperties("pPr", { ...markup, rPr: smallMark }));
-  const newRuns = () => runsOf(paragraph).map((run) => writeRun(run));
+  const newRuns = () =>
+    runsOf(paragraph).map((run) =>
+      run.link && run.text
+        ? w("hyperlink", { "r:id": document.linkTo(run.link) }, writeRun(run))
+        : writeRun(run),
+    );
   if (!origin) return w("p", {}, writeProperties("pPr", markup), newRuns());
 
   const { element, node } = origin;

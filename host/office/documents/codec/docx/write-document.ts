@@ -59,7 +59,9 @@ function writeSection(
     if (!content) return "";
     // Numbered here and not by `partNames`: several sections may ask for the same name.
     const path = archive.freePath(`word/${kind}#.xml`);
+    document.writtenPart = path;
     const blocks = writeClosedBlocks(content.default, document);
+    document.writtenPart = document.path;
     archive.add(path, contentType(kind), w(kind === "header" ? "hdr" : "ftr", prefixes, blocks));
     const id = archive.relate(document.path, kind, path);
     return w(`${kind}Reference`, { type: "default", "r:id": id });

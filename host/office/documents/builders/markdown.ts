@@ -1,0 +1,109 @@
+// Markdown that a model wrote, as the nodes of its syntax tree and as the runs of a paragraph.
+import { fromMarkdown } from "mdast-util-from-markdown";
+import { gfmFromMarkdown } from "mdast-util-gfm";
+import { gfm } from "micromark-extension-gfm";
+import type { Run, RunFormat } from "#bridge/shared/office/document-tree.ts";
+
+export type MarkdownNode = ReturnType<typeof fromMarkdown>["children"][number];
+
+const gfmSyntax = gfm({ singleTilde: false });
+const blockSyntax = [
+  "blockQuote",
+  "codeFenced",
+  "definition",
+  "gfmFootnoteDefinition",
+  "headingAtx",
+  "list",
+  "table",
+  "thematicBreak",
+];
+/** Models indent text for its looks, and underline a line with a rule that is meant as one. */
+const unwantedSyntax = ["codeIndented", "htmlFlow", "setextUnderline"];
+
+const parse = (text: string, disabled: string[]) =>
+  fromMarkdown(text, {
+    extensions: [gfmSyntax, { disable: { null: disabled } }],
+    mdastExtensions: [gfmFromMarkdown()],
+  }).children;
+
+const isTableLine = (line = "") => /^\s*\|.*\|\s*$/.test(line);
+const isTableRule = (line = "") => /^\s*\|[\s\-:|]*\|\s*$/.test(line);
+
+/** A table may lack its rule or the empty lines around it, and is one all the same. */
+function completeTables(markdown: string): string {
+  let isCode = false;
+  const lines = markdown.split(/\r?\n/);
+  return lines
+    .flatMap((line, at) => {
+      if (/^\s*(```|~~~)/.test(line)) isCode = !isCode;
+      if (isCode || !isTableLine(line)) return line;
+      const isFirst = !isTableLine(lines[at - 1]);
+      const rule = line.trim().replace(/(?<!\\)\|[^|]+(?=\|)/g, "|---");
+      return [
+        ...(isFirst ? ["", line] : [line]),
+        ...(isFirst && !isTableRule(lines[at + 1]) ? [rule] : []),
+        ...(isTableLine(lines[at + 1]) ? [] : [""]),
+      ];
+    })
+    .join("\n");
+}
+
+export const parseMarkdown = (markdown: string): MarkdownNode[] =>
+  parse(completeTables(markdown), unwantedSyntax);
+
+/** A text with marks, or a node that was parsed. */
+export type MarkedText = string | MarkdownNode;
+
+/** What a line break is until soft ones, which end a line of the source, are told from it. */
+const hardBreak = "\u2028";
+
+/** The runs of each line of the source. There is at least one run. */
+export function markdownLines(content: MarkedText, format: RunFormat): Run[][] {
+  const nodes =
+    typeof content === "string"
+      ? parse(content.replaceAll("\n", hardBreak), [...unwantedSyntax, ...blockSyntax])
+      : [content];
+  const lines: Run[][] = [[]];
+  for (const run of nodes.flatMap((node) => runsOf(node, format)))
+    for (const [index, text] of run.text.split("\n").entries()) {
+      if (index > 0) lines.push([]);
+      if (text) lines.at(-1)?.push({ ...run, text: text.replaceAll(hardBreak, "\n") });
+    }
+  const filled = lines.filter((line) => line.length > 0);
+  return filled.length > 0 ? filled : [[{ text: "", ...format }]];
+}
+
+/** All of it as one paragraph. */
+export const markdownRuns = (content: MarkedText, format: RunFormat): Run[] =>
+  markdownLines(content, format).flatMap((line, index) =>
+    index === 0 ? line : [{ ...format, text: " " }, ...line],
+  );
+
+const emphasis: Partial<Record<MarkdownNode["type"], RunFormat>> = {
+  strong: { bold: true },
+  emphasis: { italic: true },
+  delete: { strike: true },
+};
+
+export const codeFormat = (format: RunFormat): RunFormat => ({
+  ...format,
+  size: (format.size ?? 10.5) * 0.9,
+  font: { name: "Consolas" },
+  shading: { fill: "F1F5F9" },
+});
+
+function runsOf(node: MarkdownNode, format: RunFormat): Run[] {
+  const plain = (text: string) => [{ text, ...format }];
+  if (node.type === "inlineCode") return [{ text: node.value, ...codeFormat(format) }];
+  if (node.type === "break") return plain(hardBreak);
+  if (node.type === "html") return plain(/^<br\s*\/?>$/i.test(node.value) ? hardBreak : node.value);
+  if (node.type === "footnoteReference") return plain(`[${node.identifier}]`);
+  if ("alt" in node) return plain(node.alt ?? "");
+  if ("value" in node) return plain(node.value);
+  if (!("children" in node)) return [];
+  const inner = { ...format, ...emphasis[node.type] };
+  const runs = node.children.flatMap((child) => runsOf(child, inner));
+  return node.type === "link" && /^(https?|mailto):/i.test(node.url)
+    ? runs.map((run) => ({ ...run, underline: true, link: node.url }))
+    : runs;
+}
