@@ -20,10 +20,7 @@ export const spawnSubagentTool = defineTool({
     allowed_files: list("The only files and folders that it may use."),
     context: text("What it needs to know."),
     tool_allowlist: list("The only tools that it gets."),
-    office: z
-      .boolean()
-      .describe("Lets it create and edit Word, Excel and PowerPoint files.")
-      .optional(),
+    office: z.boolean().describe("Gives it the office tools.").optional(),
     mcp_servers: list("Names of MCP servers whose tools it gets."),
     max_steps: z.number().describe("1 to 30.").optional(),
     resume_from: text("The id of an earlier subtask that it goes on with."),

@@ -40,7 +40,7 @@ export const webSearchTool = defineTool({
 
 const pageInput = z.object({
   url: z.string(),
-  offset: z.number().min(0).describe("Read on from this character of a long page.").optional(),
+  offset: z.number().min(0).describe("Read on from this character.").optional(),
 });
 
 export const webFetchTool = defineTool({

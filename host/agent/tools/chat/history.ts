@@ -50,8 +50,8 @@ export const readChatTool = defineTool({
   description: "Read the messages of this chat, or of another one of this project.",
   input: z.object({
     chat_id: z.number().describe("This chat when absent.").optional(),
-    from: z.number().describe("The number of the first message (default 1).").optional(),
-    limit: z.number().describe("How many messages (default 20).").optional(),
+    from: z.number().describe("Number of the first message.").optional(),
+    limit: z.number().describe("Default 20.").optional(),
   }),
   failure: () => "Error reading chat",
   run({ chat_id, from = 1, limit = 20 }, { appId, chatId }) {
