@@ -1,3 +1,5 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { neonContracts } from "#bridge/contracts/neon.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
@@ -5,6 +7,8 @@ import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { NpmRegistry } from "#testing/services/npm-registry.ts";
 import { accountTokens } from "#testing/services/oauth-relay.ts";
+import { Rollback } from "../rollback.ts";
+import { setUpNitroServerLayer } from "./server-layer.ts";
 import { addNitroPlugin } from "./vite-config.ts";
 
 const server = serveForTests(new NpmRegistry({ nitro: ["3.0.260903-beta"], jiti: ["2.0.0"] }));
@@ -40,6 +44,19 @@ test.each([
   await expect(addNitroPlugin("vite.config.ts", source)).rejects.toThrow(reason);
 });
 
+test("type checks cover the new server", async () => {
+  server.reset();
+  const app = host.addApp({
+    "package.json": "{}",
+    "vite.config.ts": config("{ plugins: [] }"),
+    "tsconfig.node.json": '{ "include": ["vite.config.ts"] }',
+  });
+  await setUpNitroServerLayer(app.folder, new Rollback());
+  expect(readFileSync(join(app.folder, "tsconfig.node.json"), "utf8")).toBe(
+    '{ "include": ["server", "vite.config.ts"] }',
+  );
+});
+
 test.each([
   ["the installation", /\/npm\/jiti/, "Failed to set up Nitro server layer"],
   ["a later step", /\/neon\//, "Failed to fetch Neon organizations"],
@@ -51,6 +68,7 @@ test.each([
     "package.json": "{}",
     "package-lock.json": "{}",
     "vite.config.ts": config("{ plugins: [] }"),
+    "tsconfig.node.json": '{ "include": [] }',
     "server/mine.ts": "",
   });
   server.reset();

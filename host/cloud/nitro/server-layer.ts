@@ -14,6 +14,9 @@ import { addNitroPlugin, ViteConfigPatchError } from "./vite-config.ts";
 const nitroPackages = ["nitro@3.0.260903-beta", "jiti"];
 const viteConfigNames = ["js", "ts", "mjs", "cjs", "mts", "cts"].map((end) => `vite.config.${end}`);
 
+/** Of the code that runs in Node. */
+const typesConfig = "tsconfig.node.json";
+
 const nitroConfig = `import { defineConfig } from "nitro";
 
 export default defineConfig({
@@ -57,6 +60,10 @@ async function addServerLayer(appPath: string, rollback: Rollback): Promise<stri
   const created = await mkdir(join(appPath, "server/routes/api"), { recursive: true });
   if (created) rollback.add(`remove ${created}`, () => rm(created, { recursive: true }));
   await files.write("server/routes/api/.gitkeep", "");
+  // So that type checks cover it.
+  const types = await readFile(join(appPath, typesConfig), "utf8").catch(() => "");
+  if (!types.includes('"server"') && types.includes('"include": ['))
+    await files.write(typesConfig, types.replace('"include": [', '"include": ["server", '));
   // Read again: the install took a while, in which somebody may have changed the file.
   await files.write(configName, await patchConfig());
   return warningMessages;
