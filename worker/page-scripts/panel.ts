@@ -25,7 +25,7 @@ export function onPanelMessages(handlers: MessageHandlers<PanelMessage>): void {
  */
 export function onRecorderCommands(
   tokenAttribute: string,
-  handlers: MessageHandlers<RecorderCommand>,
+  handlers: MessageHandlers<RecorderCommand & { token: string }>,
 ): void {
   const token = document.currentScript?.getAttribute(tokenAttribute);
   document.currentScript?.removeAttribute(tokenAttribute);
@@ -36,7 +36,7 @@ export function onRecorderCommands(
     "message",
     ({ source, data }: MessageEvent<{ token?: unknown } | null>) => {
       if (source === panel && data?.token === token)
-        dispatchMessage(handlers, data as RecorderCommand);
+        dispatchMessage(handlers, data as RecorderCommand & { token: string });
     },
   );
 }

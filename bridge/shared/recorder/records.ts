@@ -20,8 +20,7 @@ export const recordingAuthSetupSchema = z.discriminatedUnion("mode", [
 ]);
 export type RecordingAuthSetup = z.infer<typeof recordingAuthSetupSchema>;
 
-/** How a recorded element is found again. */
-const recorderLocatorSchema = z.object({
+const locatorInPage = z.object({
   kind: z.enum(["testid", "role", "placeholder", "label", "text", "css"]),
   value: z.string().max(1024),
   /** The accessible name that goes with a role. */
@@ -31,6 +30,12 @@ const recorderLocatorSchema = z.object({
   nth: z.int().nonnegative().optional(),
   /** The row of a list or table that holds the element, by a text in it. */
   within: z.object({ role: z.string().max(1024), text: z.string().max(1024) }).optional(),
+});
+
+/** How a recorded element is found again. */
+const recorderLocatorSchema = locatorInPage.extend({
+  /** The frames that the app embeds around the element, the outermost first. */
+  frames: z.array(locatorInPage).max(10).optional(),
 });
 export type RecorderLocator = z.infer<typeof recorderLocatorSchema>;
 
@@ -64,6 +69,8 @@ export const recordedActionSchema = z.discriminatedUnion("kind", [
   }),
   z.object({ kind: z.literal("dblclick"), ...clickPlace }),
   z.object({ kind: z.literal("hover"), locator }),
+  /** For what appears a moment after typing, and which the next key chooses. */
+  z.object({ kind: z.literal("waitFor"), locator }),
   /** A drop on the dragged element itself is one beside it, on no other element. */
   z.object({ kind: z.literal("drag"), locator, from: position, to: locator, at: position }),
   /** Something that no test can do again, such as choosing a file. */

@@ -23,11 +23,12 @@ const locatorMethods = {
 export function playwrightLocatorCode(locator: RecorderLocator): string {
   const options = locatorOptions(locator).join(", ");
   const call = `${locatorMethods[locator.kind]}(${quote(locator.value)}${options && `, { ${options} }`})`;
-  const { nth, within } = locator;
+  const { nth, within, frames = [] } = locator;
+  const page = frames.map((frame) => `${playwrightLocatorCode(frame)}.contentFrame().`).join("");
   const row = within
     ? `getByRole(${quote(within.role)}).filter({ hasText: ${quote(within.text)} }).`
     : "";
-  return `${row}${call}${nth === undefined ? "" : `.nth(${nth})`}`;
+  return `${page}${row}${call}${nth === undefined ? "" : `.nth(${nth})`}`;
 }
 
 function locatorOptions({ kind, name, exact }: RecorderLocator): string[] {

@@ -7,6 +7,8 @@ import { ensurePreviewProxy } from "./preview-proxy.ts";
 import { isCurrentRun, type LocalRun } from "./running-apps.ts";
 
 const pollMs = 2_000;
+/** For an app that may never have a page. */
+const laterPollMs = 15_000;
 const requestTimeoutMs = 2_000;
 
 /** Servers that print their address do so within this time. */
@@ -14,7 +16,9 @@ const pollsBeforeNotice = 5;
 
 /** Shows the page of a server that does not print its address, once it accepts connections. */
 export async function followListeners(run: LocalRun): Promise<void> {
-  for (let polls = 0; ; await wait(pollMs, undefined, { ref: false })) {
+  const pause = (polls: number) =>
+    wait(polls < pollsBeforeNotice ? pollMs : laterPollMs, undefined, { ref: false });
+  for (let polls = 0; ; await pause(polls)) {
     if (run.proxy || run.isStopping || !isCurrentRun(run)) return;
     if (!run.isInstalled) continue;
     const port = polls > 0 ? await findPage(run) : undefined;

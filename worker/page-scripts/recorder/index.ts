@@ -8,7 +8,7 @@ const recorder = new Recorder({ allowUntrusted: Reflect.get(window, untrustedSwi
 Reflect.deleteProperty(window, untrustedSwitch);
 
 onRecorderCommands("data-velkrin-studio-recorder-token", {
-  "activate-velkrin-studio-recorder": () => recorder.activate(),
+  "activate-velkrin-studio-recorder": ({ token }) => recorder.activate(token),
   "deactivate-velkrin-studio-recorder": () => recorder.deactivate(),
   // Messages keep their order, so this reply follows every step that was recorded.
   "flush-velkrin-studio-recorder": ({ requestId }) => {

@@ -1,4 +1,4 @@
-import type { RecordedAction } from "#bridge/shared/recorder/records.ts";
+import type { RecordedAction, RecorderLocator } from "#bridge/shared/recorder/records.ts";
 import { isEditable, isInputOfType, retarget } from "./elements.ts";
 import { keyText, shouldRecordIfHandled, shouldRecordPress } from "./keys.ts";
 import { selectorFor } from "./locator.ts";
@@ -62,12 +62,17 @@ export class Keyboard {
     const isRecorded = shouldRecordPress(event, target);
     if (!isRecorded && !shouldRecordIfHandled(event, target)) return;
     const action = pressAction(event, target, this.#steps.typedField);
+    const chosen = event.key === "Enter" ? activeOption(target) : undefined;
+    const post = () => {
+      if (chosen) this.#steps.post({ kind: "waitFor", locator: chosen }, event);
+      this.#steps.post(action, event);
+    };
     if (isRecorded) {
       if (event.key === "Enter") this.#lastEnter = { target, time: event.timeStamp };
-      this.#steps.post(action, event);
+      post();
     } else {
       this.#steps.afterApp(() => {
-        if (event.defaultPrevented) this.#steps.post(action, event);
+        if (event.defaultPrevented) post();
       });
     }
   }
@@ -76,6 +81,17 @@ export class Keyboard {
     const { typedField } = this.#steps;
     if (typedField?.element === target) typedField.onKeyUp();
   }
+}
+
+/** What Enter chooses in the list of a field. Many lists follow the typing only after a moment. */
+function activeOption(field: Element): RecorderLocator | undefined {
+  const id = field.getAttribute("aria-activedescendant");
+  const root = field.getRootNode();
+  const option =
+    id && (root instanceof Document || root instanceof ShadowRoot) && root.getElementById(id);
+  const locator = option ? selectorFor(option) : undefined;
+  // By its place among others it could be found before they have changed.
+  return locator?.kind === "role" && locator.nth === undefined ? locator : undefined;
 }
 
 function pressAction(

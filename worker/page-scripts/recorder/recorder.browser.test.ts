@@ -40,7 +40,9 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-/** Frames an app with this body. The panel sends `command` to each of its documents. */
+const embedded = "<button>Pay</button>";
+
+/** Frames an app with this body. At "/embedded" it has another page. The panel sends `command` to each of its documents. */
 async function open(body: string, command: RecorderCommand, sentToken = token): Promise<void> {
   const contentType = "text/html; charset=utf-8";
   const app = inject(`<!doctype html><html><head></head><body>${body}</body></html>`);
@@ -53,7 +55,10 @@ async function open(body: string, command: RecorderCommand, sentToken = token): 
     };
   </script><iframe name="app" src="http://localhost:2001/" width="1200" height="700"></iframe>`;
   await panel.route("http://localhost:2001/*", (route) =>
-    route.fulfill({ contentType, body: app }),
+    route.fulfill({
+      contentType,
+      body: route.request().url().endsWith("/embedded") ? inject(embedded) : app,
+    }),
   );
   await panel.route("http://localhost:2000/", (route) =>
     route.fulfill({ contentType, body: framing }),
@@ -181,7 +186,9 @@ const trickyControls = `
   <ul id="todos"></ul>
   <label class="switch"><input type="checkbox" onchange="note('switch', this.checked)"><i></i></label>
   <input aria-label="Day" onclick="note('picker')">
-  <input aria-label="Search" onkeyup="clearTimeout(this.t); this.t = setTimeout(() => note('search', this.value), 100)">
+  <input aria-label="Search" onkeyup="clearTimeout(this.t); this.t = setTimeout(() => note('search', this.value), 500)">
+  <input aria-label="Tag" oninput="setTimeout(offer, 300, this)" onkeydown="if (event.key === 'Enter') choose(this)">
+  <div role="listbox" id="tags"></div>
   <textarea aria-label="Message" onkeydown="if (event.key === 'Enter') { note('send', this.value); event.preventDefault() }"></textarea>
   <nav onmouseenter="this.lastChild.hidden = false"><b>Products</b><menu hidden><a href="#" onclick="note('menu')">Chairs</a></menu></nav>
   <button class="hint" onclick="note('hint')">Oslo</button>
@@ -192,6 +199,11 @@ const trickyControls = `
   </div>
   <script>
     const note = (...entry) => log.append(Object.assign(document.createElement("li"), { textContent: entry.join(" ") }));
+    const offer = (field) => {
+      tags.innerHTML = \`<div role="option" id="tag">Add \${field.value}</div>\`;
+      field.setAttribute("aria-activedescendant", "tag");
+    };
+    const choose = (field) => field.hasAttribute("aria-activedescendant") && note(tags.innerText);
     const items = [["Milk", false], ["Bread", false], ["Eggs", false]];
     // Each change draws all rows anew, so that no checkbox lives to see its own change.
     const draw = () => {
@@ -212,6 +224,9 @@ test("a replay does again what was done, also with controls that hide, cover and
   await page.getByLabel("Day").click();
   await page.getByLabel("Search").pressSequentially("sofa");
   await page.getByText("search sofa").waitFor();
+  await page.getByLabel("Tag").fill("new");
+  await page.getByText("Add new").waitFor();
+  await page.getByLabel("Tag").press("Enter");
   await page.getByLabel("Message").fill("Hello");
   await page.getByLabel("Message").press("Enter");
   await page.getByText("Products").hover();
@@ -223,7 +238,7 @@ test("a replay does again what was done, also with controls that hide, cover and
   await page.getByText("Card").dragTo(page.locator("#done"));
   const statements = await takeStatements();
   const done = await page.locator("#log > li").allTextContents();
-  expect(done).toHaveLength(12);
+  expect(done).toHaveLength(13);
 
   const replay = await browser.newPage();
   replay.setDefaultTimeout(30_000);
@@ -240,6 +255,26 @@ test("a replay does again what was done, also with controls that hide, cover and
     .poll(async () => (await replay.locator("#log > li").allTextContents()).toSorted())
     .toEqual(done.toSorted());
   await replay.close();
+});
+
+test("a click in a frame of the app is recorded, and one in a foreign page is said to be missing", async () => {
+  await record(`<iframe title="Checkout" src="/embedded"></iframe>
+    <iframe srcdoc="<button>Foreign</button>"></iframe>`);
+  const all: string[] = [];
+  await page.frameLocator("[title]").getByRole("button").click();
+  await page.frameLocator("[srcdoc]").getByRole("button").click();
+  await expect
+    .poll(async () => {
+      all.push(...(await takeStatements()));
+      return all.length;
+    })
+    .toBe(2);
+  expect(all).toEqual([
+    expect.stringMatching(
+      /^await page\..*\.contentFrame\(\)\.getByRole\("button", .*\.click\(\);$/,
+    ),
+    "// Not recorded: what was done in an embedded page.",
+  ]);
 });
 
 test("no secret leaves the page, also from a field that is shown in the clear", async () => {

@@ -1,4 +1,5 @@
 import { deepTarget } from "./elements.ts";
+import { EmbeddedFrames } from "./embedded-frames.ts";
 import { removeHoverBox } from "./hover-box.ts";
 import { Keyboard } from "./keyboard.ts";
 import { Pointer } from "./pointer.ts";
@@ -12,14 +13,16 @@ export class Recorder {
   readonly #secrets = new SecretFields();
   readonly #keyboard = new Keyboard(this.#steps, this.#secrets);
   readonly #pointer = new Pointer(this.#steps, this.#secrets, this.#keyboard);
+  readonly #frames = new EmbeddedFrames(this.#steps);
   #listening: AbortController | undefined;
 
   constructor({ allowUntrusted }: { allowUntrusted: boolean }) {
     this.#allowUntrusted = allowUntrusted;
   }
 
-  activate(): void {
+  activate(token: string): void {
     if (this.#listening) return;
+    this.#frames.arm(token);
     this.#listening = new AbortController();
     this.#secrets.watch();
     this.#pointer.reveals.watch();
@@ -46,6 +49,7 @@ export class Recorder {
     this.settle();
     this.#listening?.abort();
     this.#listening = undefined;
+    this.#frames.disarm();
     this.#secrets.stopWatching();
     this.#pointer.reveals.stopWatching();
     removeHoverBox();
@@ -54,6 +58,7 @@ export class Recorder {
   /** Posts what still waits for the app to react. */
   settle(): void {
     this.#steps.settle();
+    this.#frames.followFocus();
   }
 
   #listen<Type extends keyof DocumentEventMap>(

@@ -12,7 +12,7 @@ export class Steps {
   #last = { text: "", time: -Infinity };
   #decide: (() => void) | undefined;
 
-  post(action: RecordedAction, { timeStamp: time }: Event): void {
+  post(action: RecordedAction, { timeStamp: time }: Pick<Event, "timeStamp">): void {
     if (action.kind !== "fill") this.typedField = undefined;
     // A click on a label arrives twice: at the label and at its button.
     const text = JSON.stringify(action);
