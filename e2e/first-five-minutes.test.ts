@@ -154,7 +154,7 @@ onEmptyMachine("with an OpenRouter key the saved prompt is sent once", async (st
 });
 
 onEmptyMachine(
-  "a custom provider gets its key and model while the prompt stays in the composer",
+  "a custom provider is ready once it has a model, and gets the saved prompt",
   async () => {
     models.mock.on({ model: "own-model" }, { content: "Which pantry?" });
     await sendIdeaWithoutModel("A pantry planner");
@@ -162,6 +162,10 @@ onEmptyMachine(
     await button(/^Add custom provider/).click();
     await page.getByLabel("Provider ID").fill("office");
     await page.getByLabel("Display Name").fill("Office");
+    await page
+      .getByLabel("API Base URL")
+      .fill(`${server.url}${models.path}/v1`.slice("http://".length));
+    await button("Add Provider").click();
     await page.getByLabel("API Base URL").fill(`${server.url}${models.path}/v1`);
     await button("Add Provider").click();
     await button(/^Office/).click();
@@ -170,11 +174,6 @@ onEmptyMachine(
     await page.getByLabel("Model ID").fill("own-model");
     await page.getByLabel("Name*").fill("Own");
     await button("Add Model").click();
-    await button(/Start building/).click();
-
-    await pickModel(/^Office/, /^Own/);
-    await page.getByTestId("model-picker").getByText("Own").waitFor();
-    await button("Send message").click();
     await page.getByText("Which pantry?").waitFor();
     expect(server.requests.at(-1)?.body).toContain("A pantry planner");
   },

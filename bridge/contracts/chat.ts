@@ -109,6 +109,8 @@ export const chatContracts = {
       z.object({
         appId: z.number(),
         initialChatMode: chatModeSchema.optional(),
+        /** The chat that the user comes from. The new one keeps its model. */
+        fromChatId: z.number().optional(),
         /** Ties the chat to a first prompt that may still be called off. */
         firstPromptCreationOperationId: z.string().min(1).optional(),
       }),

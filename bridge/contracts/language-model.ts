@@ -127,6 +127,12 @@ export const languageModelContracts = {
     input: customModelRefSchema,
     output: z.void(),
   }),
+  /** The ids of the models that the server of a custom provider lists, if it does. */
+  listServerModels: defineContract({
+    channel: "list-server-models",
+    input: ofProvider,
+    output: z.array(z.string()),
+  }),
   listOllamaModels: defineContract({
     channel: "local-models:list-ollama",
     input: z.void(),

@@ -3,14 +3,18 @@ import type {
   ResolvedModelSelection,
   UserSettings,
 } from "#bridge/shared/settings-record.ts";
-import { findProvider } from "./catalog/lists.ts";
+import { AUTO_ALIAS_IDS } from "./catalog/aliases.ts";
+import { resolveModelAlias } from "./catalog/catalog.ts";
+import { findProvider, listCustomModels, listLanguageModelProviders } from "./catalog/lists.ts";
 import { findCatalogModel, resolveModelSelection } from "./catalog/selection.ts";
 import { isGatewayInUse } from "./gateway/access.ts";
+import { fetchOllamaModels, listLmStudioModels } from "./local/lists.ts";
 import { findProviderKey } from "./provider-key.ts";
 
 /**
  * Replaces the model "auto" by the first of the user's candidates that can be called. Without
- * such a candidate it stays, and its client makes the built-in choice.
+ * such a candidate it stays, and its client makes the built-in choice; if that has nothing to
+ * choose from, the user's own models serve.
  */
 export async function chooseAutoCandidate(
   model: ResolvedModelSelection,
@@ -21,7 +25,35 @@ export async function chooseAutoCandidate(
     if (await canBeCalled(candidate, settings))
       return resolveModelSelection({ model: candidate, preferredEffortLevel: model.effortLevel });
   }
-  return model;
+  if (isGatewayInUse(settings) || (await findAutoAlias(settings))) return model;
+  const own = await findOwnModel();
+  return own ? resolveModelSelection({ model: own }) : model;
+}
+
+/** The built-in choice: the first model whose provider has a key. */
+export async function findAutoAlias(settings: UserSettings) {
+  for (const id of AUTO_ALIAS_IDS) {
+    const alias = await resolveModelAlias(id);
+    const provider = alias && (await findProvider(alias.providerId));
+    if (provider && (await findProviderKey(provider, settings))) return alias;
+  }
+  return undefined;
+}
+
+/** Of a provider that the user added, or of a local server that runs. */
+async function findOwnModel(): Promise<ModelSelection | undefined> {
+  for (const { id, type } of await listLanguageModelProviders()) {
+    const [model] = type === "custom" ? listCustomModels(id) : [];
+    if (model) return { provider: id, name: model.apiName, customModelId: model.id };
+  }
+  for (const list of [fetchOllamaModels, listLmStudioModels]) {
+    const [model] = await list().then(
+      ({ models }) => models,
+      () => [],
+    );
+    if (model) return { provider: model.provider, name: model.modelName };
+  }
+  return undefined;
 }
 
 async function canBeCalled(candidate: ModelSelection, settings: UserSettings): Promise<boolean> {

@@ -147,6 +147,7 @@ export const queryKeys = {
     byProviders: ["language-models-by-providers"],
     forProvider: ({ providerId }: { providerId: string }) =>
       ["language-models", providerId] as const,
+    onServer: ({ providerId }: { providerId: string }) => ["server-models", providerId] as const,
     ollamaLocal: ["language-models", "ollama-local"],
     lmStudioLocal: ["language-models", "lmstudio-local"],
   },

@@ -13,6 +13,12 @@ export const PROVIDER_TO_ENV_VAR: Readonly<Record<string, string>> = {
 /** Stands before the id that the user gave a provider of their own. */
 export const CUSTOM_PROVIDER_ID_PREFIX = "custom::";
 
+/** What the two fields of such a provider must look like, for the field as for the host. */
+export const customProviderPatterns = {
+  id: "\\s*\\S+\\s*",
+  apiBaseUrl: "\\s*https?://\\S+\\s*",
+};
+
 /** How a message to the user names a model. */
 export const modelLabel = ({ provider, name }: { provider: string; name: string }): string =>
   `${provider.replace(CUSTOM_PROVIDER_ID_PREFIX, "")}/${name}`;

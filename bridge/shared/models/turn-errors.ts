@@ -1,6 +1,7 @@
-// A failed turn is reported as a text. By these two the chat knows what to offer after it.
+// A failed turn is reported as a text. By these the chat knows what to offer after it.
 
 const withoutTools = "cannot use tools, which this mode needs.";
+const nothingToCall = "No API keys available for any model";
 const gone = "is not, or no longer, among the models of this provider.";
 
 export const needsBuildMode = (model: string) =>
@@ -8,8 +9,11 @@ export const needsBuildMode = (model: string) =>
 
 export const modelIsGone = (model: string) => `${model} ${gone}`;
 
+export const autoFindsNoModel = `${nothingToCall} supported by the 'auto' provider.`;
+
 /** What would let the user go on with the same prompt. */
-export function remedyFor(error: string): "build-mode" | "other-model" | undefined {
+export function remedyFor(error: string): "build-mode" | "other-model" | "connect" | undefined {
   if (error.includes(withoutTools)) return "build-mode";
+  if (error.includes(nothingToCall)) return "connect";
   return error.includes(gone) ? "other-model" : undefined;
 }

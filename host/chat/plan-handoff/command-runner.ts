@@ -69,7 +69,12 @@ async function handOver(
 
   checkpoint("preparing-chat");
   const targetChatId = acceptInNewChat
-    ? await createChatForApp({ appId, title: intent.plan.title, initialChatMode: "local-agent" })
+    ? await createChatForApp({
+        appId,
+        title: intent.plan.title,
+        initialChatMode: "local-agent",
+        fromChatId: sourceChatId,
+      })
     : sourceChatId;
   const present = () =>
     presentPlanHandoff({ handoffId, sourceChatId, targetChatId, appId }, originWindowSessionId);

@@ -10,6 +10,7 @@ import { type AppRecord, apps, chats, db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { gitResolveRef } from "#host/git/index.ts";
 import { assertAppAvailable } from "../turns/holds.ts";
+import { loadChat } from "./load-chat.ts";
 
 const logger = createLogger("chat_creation_utils");
 
@@ -18,10 +19,13 @@ export async function createChatForApp({
   appId,
   title,
   initialChatMode,
+  fromChatId,
 }: {
   appId: number;
   title?: string;
   initialChatMode?: ChatMode;
+  /** Whose model it keeps. */
+  fromChatId?: number;
 }): Promise<number> {
   assertAppAvailable(appId);
   const request: AppOperationRequest = {
@@ -42,9 +46,10 @@ export async function createChatForApp({
     if (!app) throw new VelkrinStudioError("App not found", ErrorKind.NotFound);
     const initialCommitHash = app.type === "chat" ? null : await commitOf(app);
     const chatMode = initialChatMode ?? (app.type === "chat" ? "local-agent" : null);
+    const modelSelection = fromChatId === undefined ? null : loadChat(fromChatId).modelSelection;
     const { id } = db
       .insert(chats)
-      .values({ appId, title, initialCommitHash, chatMode })
+      .values({ appId, title, initialCommitHash, chatMode, modelSelection })
       .returning({ id: chats.id })
       .get();
     logger.info(

@@ -75,6 +75,11 @@ test("the automatic model is the first candidate that can be called, with its ow
   await chat.send("Hello");
   expect(model.requests.at(-1)).toMatchObject({ model: "small", max_tokens: 900 });
   expect(loadChatWithApp(chat.id).modelSelection).toMatchObject({ name: "auto" });
+
+  // Without candidates and keys the user's own model is all that can answer.
+  useSettings({ autoModelCandidates: [] });
+  await chat.send("And now?");
+  expect(model.requests).toMatchObject([{ model: "small" }, { model: "small" }]);
 });
 
 test("earlier answers lose their reasoning, and in ask mode their tags", async () => {

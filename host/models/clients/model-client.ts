@@ -1,5 +1,6 @@
 import type { LanguageModelProvider } from "#bridge/contracts/language-model.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { autoFindsNoModel } from "#bridge/shared/models/turn-errors.ts";
 import type {
   ModelSelection,
   ResolvedModelSelection,
@@ -7,15 +8,13 @@ import type {
 } from "#bridge/shared/settings-record.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { engineUrlOverride } from "#host/core/service-addresses.ts";
-import { AUTO_ALIAS_IDS } from "../catalog/aliases.ts";
+import { findAutoAlias } from "../auto-candidates.ts";
 import { FREE_OPENROUTER_MODELS, OPENROUTER_FREE_MODEL } from "../catalog/built-in-models.ts";
-import { resolveModelAlias } from "../catalog/catalog.ts";
 import { findProvider, requireProvider } from "../catalog/lists.ts";
 import { resolveSelectedModel } from "../catalog/selection.ts";
 import { findGatewayAccess, type GatewayAccess } from "../gateway/access.ts";
 import { createEngineProvider } from "../gateway/engine-provider.ts";
 import { selectEngineModel } from "../gateway/select-model.ts";
-import { findProviderKey } from "../provider-key.ts";
 import { FallbackLanguageModel } from "./fallback-model.ts";
 import { withCommonMiddleware } from "./middleware.ts";
 import { createProviderClient } from "./provider-client.ts";
@@ -90,20 +89,14 @@ async function firstProviderWithKey(
   { effortLevel }: ResolvedModelSelection,
   settings: UserSettings,
 ): Promise<ModelClientResult> {
-  for (const aliasId of AUTO_ALIAS_IDS) {
-    const alias = await resolveModelAlias(aliasId);
-    const provider = alias && (await findProvider(alias.providerId));
-    if (!provider || !(await findProviderKey(provider, settings))) continue;
-    logger.info(`Using provider: ${provider.id} model: ${alias.apiName}`);
-    const model = { provider: provider.id, name: alias.apiName, effortLevel };
-    return provider.id === "openrouter"
-      ? openRouterFallbackClient([alias.apiName, OPENROUTER_FREE_MODEL], model, settings)
-      : chooseClient(model, settings);
-  }
-  throw new VelkrinStudioError(
-    "No API keys available for any model supported by the 'auto' provider.",
-    ErrorKind.Precondition,
-  );
+  const alias = await findAutoAlias(settings);
+  if (!alias) throw new VelkrinStudioError(autoFindsNoModel, ErrorKind.Precondition);
+  const { providerId: provider, apiName: name } = alias;
+  logger.info(`Using provider: ${provider} model: ${name}`);
+  const model = { provider, name, effortLevel };
+  return provider === "openrouter"
+    ? openRouterFallbackClient([name, OPENROUTER_FREE_MODEL], model, settings)
+    : chooseClient(model, settings);
 }
 
 async function openRouterFallbackClient(

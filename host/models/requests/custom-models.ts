@@ -1,23 +1,49 @@
 import { and, eq } from "drizzle-orm";
+import { z } from "zod";
 import {
   type CustomModelInput,
   type CustomModelRef,
   languageModelContracts,
 } from "#bridge/contracts/language-model.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { db, languageModels } from "#host/core/database/index.ts";
+import { readSettings } from "#host/core/settings/index.ts";
 import { isModelOfProvider } from "../catalog/lists.ts";
+import { findProviderKey } from "../provider-key.ts";
 import { requireRemoteProvider, requireText } from "./checks.ts";
 
 const logger = createLogger("language_model_handlers");
 
 export function registerCustomModelHandlers(): void {
-  const { createCustomModel, deleteModel, deleteCustomModel } = languageModelContracts;
+  const { createCustomModel, deleteModel, deleteCustomModel, listServerModels } =
+    languageModelContracts;
+  registerContractHandler(listServerModels, (_event, { providerId }) =>
+    fetchServerModels(providerId),
+  );
   registerContractHandler(createCustomModel, (_event, input) => saveModel(input));
   registerContractHandler(deleteModel, (_event, input) => deleteModelOfProvider(input));
   registerContractHandler(deleteCustomModel, (_event, input) => deleteModelsNamed(input.modelId));
+}
+
+const serverModelsSchema = z.object({ data: z.array(z.object({ id: z.string() })) });
+
+/** Not every server lists its models, so a failure is an empty list. */
+async function fetchServerModels(providerId: string): Promise<string[]> {
+  const provider = await requireRemoteProvider(providerId, "fetched");
+  if (!provider.apiBaseUrl) return [];
+  try {
+    const key = await findProviderKey(provider, readSettings());
+    const response = await fetch(`${provider.apiBaseUrl.replace(/\/+$/, "")}/models`, {
+      headers: key ? { authorization: `Bearer ${key}` } : {},
+      signal: AbortSignal.timeout(5_000),
+    });
+    return serverModelsSchema.parse(await response.json()).data.map(({ id }) => id);
+  } catch (error) {
+    logger.info(`Provider "${providerId}" lists no models:`, errorMessage(error));
+    return [];
+  }
 }
 
 async function saveModel(input: CustomModelInput): Promise<void> {

@@ -6,7 +6,10 @@ import {
 } from "#bridge/contracts/language-model.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { CUSTOM_PROVIDER_ID_PREFIX } from "#bridge/shared/models/providers.ts";
+import {
+  CUSTOM_PROVIDER_ID_PREFIX,
+  customProviderPatterns,
+} from "#bridge/shared/models/providers.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { db, languageModelProviders } from "#host/core/database/index.ts";
 import { providerNotFound, requireText } from "./checks.ts";
@@ -24,6 +27,7 @@ export function registerCustomProviderHandlers(): void {
 
 function createProvider(input: CustomProviderInput): LanguageModelProvider {
   const row = toRow(input);
+  requireMatch("id", input.id, "A provider ID has no spaces");
   const { changes } = db.insert(languageModelProviders).values(row).onConflictDoNothing().run();
   if (changes === 0) {
     throw new VelkrinStudioError(
@@ -54,12 +58,18 @@ function toRow({ id, name, apiBaseUrl, envVarName }: CustomProviderInput) {
   requireText(id, "Provider ID is required");
   requireText(name, "Provider name is required");
   requireText(apiBaseUrl, "API base URL is required");
+  requireMatch("apiBaseUrl", apiBaseUrl, "An API base URL begins with http:// or https://");
   return {
     id: CUSTOM_PROVIDER_ID_PREFIX + id,
     name,
     api_base_url: apiBaseUrl,
     env_var_name: envVarName || null,
   };
+}
+
+function requireMatch(field: keyof typeof customProviderPatterns, text: string, problem: string) {
+  if (!new RegExp(`^(?:${customProviderPatterns[field]})$`).test(text))
+    throw new VelkrinStudioError(problem, ErrorKind.Validation);
 }
 
 function hasId(id: string) {

@@ -25,6 +25,10 @@ describe("providers and models of the user", () => {
     await expect(window.request(contracts.createCustomProvider, input)).rejects.toMatchObject({
       kind: "conflict",
     });
+    for (const mistake of [{ id: "my own" }, { apiBaseUrl: "localhost:1234/v1" }])
+      await expect(
+        window.request(contracts.createCustomProvider, { ...input, ...mistake }),
+      ).rejects.toMatchObject({ kind: "validation" });
     await window.request(contracts.editCustomProvider, { ...input, envVarName: "MY_KEY" });
     expect((await window.request(contracts.getProviders, undefined)).at(-1)).toEqual({
       ...input,

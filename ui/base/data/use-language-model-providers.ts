@@ -1,7 +1,9 @@
 import { useQuery } from "@tanstack/react-query";
+import { isCustomProviderId } from "#bridge/shared/models/providers.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "../query-keys.ts";
 import { isProviderConfigured } from "./provider-configured.ts";
+import { modelsByProviderQuery } from "./use-language-models.ts";
 import { useSettings } from "./use-settings.ts";
 
 /** The model providers, and whether the user has set them up. */
@@ -13,8 +15,18 @@ export function useLanguageModelProviders() {
   const { settings, envVars } = useSettings();
   const { data: providerData, isLoading } = query;
 
+  // Providers of the user's own may need no key, but they have no models until the user adds one.
+  const hasCustom = providerData?.some(({ type }) => type === "custom") ?? false;
+  const { data: models } = useQuery({ ...modelsByProviderQuery, enabled: hasCustom });
+  const hasOwnModels = (providerId: string) =>
+    isCustomProviderId(providerId) && (models?.[providerId]?.length ?? 0) > 0;
+
   const isProviderSetup = (providerId: string) =>
+    hasOwnModels(providerId) ||
     isProviderConfigured(providerId, { settings, envVars, providerData, isLoading });
+
+  const canAnswer = (providerId: string) =>
+    isCustomProviderId(providerId) ? hasOwnModels(providerId) : isProviderSetup(providerId);
 
   const isLocal = (providerId: string) =>
     providerData?.some(({ id, type }) => id === providerId && type === "local") ?? false;
@@ -23,7 +35,7 @@ export function useLanguageModelProviders() {
     const model = settings?.selectedModel;
     if (model && isLocal(model.provider) && model.name.trim()) return true;
     const remote = (providerData ?? []).filter(({ type }) => type !== "local");
-    return remote.some(({ id }) => isProviderSetup(id));
+    return remote.some(({ id }) => canAnswer(id));
   };
 
   /** Whether a prompt could be sent now. The gateway serves the models of every cloud provider. */
@@ -31,10 +43,12 @@ export function useLanguageModelProviders() {
     const provider = settings?.selectedModel.provider;
     if (provider === undefined) return false;
     if (isLocal(provider) || isProviderSetup("auto")) return true;
-    if (provider !== "auto") return isProviderSetup(provider);
+    if (provider !== "auto") return canAnswer(provider);
     const candidates = settings?.autoModelCandidates?.map((model) => model.provider) ?? [];
-    const ofAuto = (providerData ?? []).flatMap(({ id, servesAuto }) => (servesAuto ? id : []));
-    return [...candidates, ...ofAuto].some(isProviderSetup);
+    const ofAuto = (providerData ?? []).flatMap(({ id, servesAuto }) =>
+      servesAuto || isCustomProviderId(id) ? id : [],
+    );
+    return [...candidates, ...ofAuto].some(canAnswer);
   };
 
   return { ...query, isProviderSetup, isAnyProviderSetup, isSelectedModelSetup };

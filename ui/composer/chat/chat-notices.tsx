@@ -15,7 +15,7 @@ import { ErrorRemedy } from "./error-remedy.tsx";
 export function ChatNotices({ chatId, error }: { chatId: number; error: string | null }) {
   const { t } = useTranslator("chat");
   const proposal = useProposal(chatId);
-  const startNewChat = useStartNewChat();
+  const startNewChat = useStartNewChat(chatId);
   const [dismissed, setDismissed] = useState<string | null>(null);
   // The next turn may fail with the same words.
   if (dismissed !== null && dismissed !== error) setDismissed(null);
@@ -54,7 +54,7 @@ function LoadingProposal() {
   return isSlow && <p className="text-small text-3">{t("loadingProposal")}</p>;
 }
 
-function useStartNewChat(): () => Promise<void> {
+function useStartNewChat(fromChatId: number): () => Promise<void> {
   const appId = useAtomValue(selectedAppIdAtom);
   const createChat = useCreateChat();
   const navigate = useNavigate();
@@ -62,7 +62,7 @@ function useStartNewChat(): () => Promise<void> {
   return async () => {
     if (appId === null) return navigate({ to: "/" });
     try {
-      return selectChat({ chatId: await createChat({ appId }), appId });
+      return selectChat({ chatId: await createChat({ appId, fromChatId }), appId });
     } catch (error) {
       return showError(`Failed to create new chat: ${errorMessage(error)}`);
     }

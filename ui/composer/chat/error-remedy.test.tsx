@@ -1,11 +1,16 @@
 import { expect, test } from "vitest";
 import { languageModelContracts } from "#bridge/contracts/language-model.ts";
-import { modelIsGone, needsBuildMode } from "#bridge/shared/models/turn-errors.ts";
+import {
+  autoFindsNoModel,
+  modelIsGone,
+  needsBuildMode,
+} from "#bridge/shared/models/turn-errors.ts";
 import { button, ComposerHost, message } from "../test-support/test-composer.tsx";
 
 test.each([
   ["Too long", "Start new chat", {}],
   [needsBuildMode("gemma3"), "Switch to Build mode", { chatMode: "build" }],
+  [autoFindsNoModel, "Connect a model", {}],
   [modelIsGone("auto"), "Use Free", { modelSelection: { name: "free" } }],
 ])('after "%s" the chat offers "%s"', async (error, name, change) => {
   const host = new ComposerHost();

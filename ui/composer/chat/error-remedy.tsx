@@ -1,4 +1,4 @@
-import { Hammer, MessageSquarePlus, Sparkles } from "lucide-react";
+import { Hammer, KeyRound, MessageSquarePlus, Sparkles } from "lucide-react";
 import { remedyFor } from "#bridge/shared/models/turn-errors.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
@@ -7,6 +7,8 @@ import {
   candidateFromCatalogModel,
   useLanguageModelsByProviders,
 } from "#ui/base/data/use-language-models.ts";
+import { SettingsSectionId } from "#ui/base/settings-page/setting-ids.ts";
+import { useScrollToSetting } from "#ui/base/settings-page/use-scroll-to-setting.ts";
 import { useModelChoice } from "#ui/shared/models/use-model-choice.ts";
 
 interface ErrorRemedyProps {
@@ -22,6 +24,7 @@ export function ErrorRemedy({ chatId, error, onStartNewChat, onMended }: ErrorRe
   const remedy = remedyFor(error);
   if (remedy === "build-mode") return <BuildModeButton chatId={chatId} onMended={onMended} />;
   if (remedy === "other-model") return <OtherModelButton chatId={chatId} onMended={onMended} />;
+  if (remedy === "connect") return <ConnectModelButton onMended={onMended} />;
   return (
     <Tooltip side="top" text="Starting a new chat can fix some issues">
       <Button size="sm" onClick={onStartNewChat}>
@@ -39,6 +42,21 @@ function BuildModeButton({ chatId, onMended }: RemedyButtonProps) {
     // A failed write has been shown to the user.
     <Button size="sm" onClick={() => void setChatMode("build").then(onMended, () => {})}>
       Switch to Build mode <Hammer />
+    </Button>
+  );
+}
+
+function ConnectModelButton({ onMended }: Pick<ErrorRemedyProps, "onMended">) {
+  const scrollToSetting = useScrollToSetting();
+  return (
+    <Button
+      size="sm"
+      onClick={() => {
+        onMended();
+        void scrollToSetting(SettingsSectionId.providers);
+      }}
+    >
+      Connect a model <KeyRound />
     </Button>
   );
 }

@@ -71,7 +71,11 @@ export function useSubmitChatMessage({
   const sendToNewPlanChat = async (draft: Draft, inApp: number) => {
     planSwitch.setPending(false);
     try {
-      const planChatId = await createChat({ appId: inApp, initialChatMode: "plan" });
+      const planChatId = await createChat({
+        appId: inApp,
+        initialChatMode: "plan",
+        fromChatId: chatId,
+      });
       selectChat({ chatId: planChatId, appId: inApp });
       showInfo("We've switched you to a new chat for a clean context");
       const request = requestOf(planChatId, { ...draft, selectedComponents: undefined });

@@ -4,7 +4,7 @@ import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { FormDialog } from "#ui/kit/form-dialog.tsx";
-import { useSaveCustomModel } from "./use-provider-models.ts";
+import { useSaveCustomModel, useServerModels } from "./use-provider-models.ts";
 
 // The browser lets the form through only with both texts, and with whole numbers.
 const count = { type: "number", min: 0 };
@@ -73,7 +73,13 @@ export function CustomModelDialog({ providerId, model, ...dialog }: CustomModelD
     maxOutputTokens: String(model?.maxOutputTokens ?? ""),
     contextWindow: String(model?.contextWindow ?? ""),
   });
+  /** Until the user names the model, its name is its id. */
+  const change = (name: keyof typeof values, value: string) => {
+    const isUnnamed = name === "apiName" && values.displayName === values.apiName;
+    setValues({ ...values, ...(isUnnamed && { displayName: value }), [name]: value });
+  };
   const { mutate, isPending } = useSaveCustomModel(providerId, model);
+  const offered = useServerModels(providerId, { enabled: dialog.open });
   const { title, description, submit, saving, saved } = model ? texts.edit : texts.add;
   const save = () =>
     mutate(
@@ -99,14 +105,20 @@ export function CustomModelDialog({ providerId, model, ...dialog }: CustomModelD
       isSaving={isPending}
       onSubmit={save}
     >
+      <datalist id="server-models">
+        {offered.map((id) => (
+          <option key={id} value={id} />
+        ))}
+      </datalist>
       {fields.map(({ name, label, input }) => (
         <Field key={name} label={label} disabled={isPending}>
           <TextField
             {...input}
             id={model ? `edit-${input.id}` : input.id}
             size="lg"
+            list={name === "apiName" ? "server-models" : undefined}
             value={values[name]}
-            onValueChange={(value) => setValues({ ...values, [name]: value })}
+            onValueChange={(value) => change(name, value)}
           />
         </Field>
       ))}

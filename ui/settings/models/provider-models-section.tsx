@@ -1,6 +1,7 @@
 import { Pencil, Plus, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { LanguageModel } from "#bridge/contracts/language-model.ts";
+import { isCustomProviderId } from "#bridge/shared/models/providers.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
@@ -43,7 +44,10 @@ export function ProviderModelsSection({ providerId }: { providerId: string }) {
         </Banner>
       )}
       {models?.length === 0 && (
-        <p className="py-3 text-2">No custom models have been added for this provider yet.</p>
+        <p className="py-3 text-2">
+          No custom models have been added for this provider yet.
+          {isCustomProviderId(providerId) && " Add the one that is to answer you."}
+        </p>
       )}
       <ul>
         {models?.map((model) => (

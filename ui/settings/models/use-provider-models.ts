@@ -1,7 +1,9 @@
 import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
 import type { CustomModelInput, LanguageModel } from "#bridge/contracts/language-model.ts";
+import { isCustomProviderId } from "#bridge/shared/models/providers.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
+import { useLanguageModelProviders } from "#ui/base/data/use-language-model-providers.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 
@@ -10,6 +12,16 @@ export function useProviderModels(providerId: string) {
     queryKey: queryKeys.languageModels.forProvider({ providerId }),
     queryFn: () => ipcClient.languageModel.getModels({ providerId }),
   });
+}
+
+/** What the server of the user's own provider offers. */
+export function useServerModels(providerId: string, { enabled }: { enabled: boolean }): string[] {
+  const { data = [] } = useQuery({
+    queryKey: queryKeys.languageModels.onServer({ providerId }),
+    queryFn: () => ipcClient.languageModel.listServerModels({ providerId }),
+    enabled: enabled && isCustomProviderId(providerId),
+  });
+  return data;
 }
 
 export function useRefreshModels(providerId: string) {
@@ -21,15 +33,21 @@ export function useRefreshModels(providerId: string) {
   };
 }
 
-/** Adds a model, or replaces `edited`. The default model follows a change of its API name. */
+/**
+ * Adds a model, or replaces `edited`. The default model follows a change of its API name, and
+ * becomes the new one where it could not be called.
+ */
 export function useSaveCustomModel(providerId: string, edited: LanguageModel | undefined) {
   const { settings, updateSettings } = useSettings();
+  const { isSelectedModelSetup } = useLanguageModelProviders();
   return useMutation({
     async mutationFn(model: Omit<CustomModelInput, "providerId" | "id">) {
       await ipcClient.languageModel.createCustomModel({ ...model, providerId, id: edited?.id });
       const selected = settings?.selectedModel;
-      if (selected?.provider !== providerId || selected.name !== edited?.apiName) return;
-      await updateSettings({ selectedModel: { ...selected, name: model.apiName } }).catch(
+      const isEdited = selected?.provider === providerId && selected.name === edited?.apiName;
+      if (!isEdited && (edited || isSelectedModelSetup())) return;
+      const kept = isEdited ? selected : { provider: providerId };
+      await updateSettings({ selectedModel: { ...kept, name: model.apiName } }).catch(
         (cause: unknown) => {
           throw new Error("Failed to update settings", { cause });
         },

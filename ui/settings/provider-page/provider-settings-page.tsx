@@ -6,10 +6,12 @@ import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Page, PageHeader } from "#ui/kit/page.tsx";
 import { Skeleton } from "#ui/kit/skeleton.tsx";
+import { candidateFromCatalogModel } from "#ui/base/data/use-language-models.ts";
 import { useLanguageModelProviders } from "#ui/base/data/use-language-model-providers.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { GoBackButton } from "#ui/shared/go-back-button.tsx";
 import { ProviderModelsSection } from "../models/provider-models-section.tsx";
+import { useProviderModels } from "../models/use-provider-models.ts";
 import { ApiKeyConfiguration } from "./api-key-configuration.tsx";
 import { AzureOpenAiSettings } from "./azure-settings.tsx";
 import { ProviderSettingsHeader } from "./provider-settings-header.tsx";
@@ -55,7 +57,7 @@ export function ProviderSettingsPage({ id }: { id: string }) {
 
 function ProviderSetup({ provider }: { provider: LanguageModelProvider }) {
   const { loading, error } = useSettings();
-  const { isProviderSetup, isAnyProviderSetup } = useLanguageModelProviders();
+  const { isProviderSetup, isAnyProviderSetup, isSelectedModelSetup } = useLanguageModelProviders();
   const isConfigured = isProviderSetup(provider.id);
   const pasteHighlight = usePasteHighlight();
   const [isFirstProvider, setFirstProvider] = useState(false);
@@ -77,7 +79,9 @@ function ProviderSetup({ provider }: { provider: LanguageModelProvider }) {
 
   return (
     <Page>
-      {isFirstProvider && isConfigured && <ReadyBanner />}
+      {isFirstProvider &&
+        isConfigured &&
+        (isSelectedModelSetup() ? <ReadyBanner /> : <ChooseModelBanner providerId={provider.id} />)}
       <ProviderSettingsHeader
         provider={provider}
         isConfigured={isConfigured}
@@ -103,6 +107,31 @@ function usePasteHighlight() {
     showOnReturn: () => setState("away"),
     dismiss: () => setState("off"),
   };
+}
+
+/** The selected model is one of another provider, so nothing could answer yet. */
+function ChooseModelBanner({ providerId }: { providerId: string }) {
+  const { data: models = [] } = useProviderModels(providerId);
+  const { updateSettings } = useSettings();
+  return (
+    <Banner title="Which model shall answer you?" className="mb-3">
+      {models.length === 0 && "Add it under Models."}
+      <div className="flex flex-wrap gap-2 empty:hidden">
+        {models.map((model) => {
+          const selectedModel = candidateFromCatalogModel(providerId, model);
+          return (
+            <Button
+              key={model.id ?? model.apiName}
+              size="sm"
+              onClick={() => void updateSettings({ selectedModel })}
+            >
+              {model.displayName}
+            </Button>
+          );
+        })}
+      </div>
+    </Banner>
+  );
 }
 
 function ReadyBanner() {

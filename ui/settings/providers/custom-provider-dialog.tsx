@@ -1,6 +1,9 @@
 import { useState } from "react";
 import type { LanguageModelProvider } from "#bridge/contracts/language-model.ts";
-import { CUSTOM_PROVIDER_ID_PREFIX } from "#bridge/shared/models/providers.ts";
+import {
+  CUSTOM_PROVIDER_ID_PREFIX,
+  customProviderPatterns,
+} from "#bridge/shared/models/providers.ts";
 import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { FormDialog } from "#ui/kit/form-dialog.tsx";
@@ -12,24 +15,31 @@ const fields = [
     label: "Provider ID",
     placeholder: "E.g., my-provider",
     help: "A unique identifier for this provider (no spaces).",
+    input: { pattern: customProviderPatterns.id, title: "No spaces, please." },
   },
   {
     id: "name",
     label: "Display Name",
     placeholder: "E.g., My Provider",
     help: "The name that will be displayed in the UI.",
+    input: {},
   },
   {
     id: "apiBaseUrl",
     label: "API Base URL",
     placeholder: "E.g., https://api.example.com/v1",
     help: "The base URL for the API endpoint.",
+    input: {
+      pattern: customProviderPatterns.apiBaseUrl,
+      title: "It begins with http:// or https://",
+    },
   },
   {
     id: "envVarName",
     label: "Environment Variable (Optional)",
     placeholder: "E.g., MY_PROVIDER_API_KEY",
     help: "Environment variable name for the API key.",
+    input: {},
   },
 ] as const;
 
@@ -74,7 +84,7 @@ export function CustomProviderDialog({ editingProvider, ...dialog }: CustomProvi
       isSaving={isPending}
       onSubmit={() => mutate(values, { onSuccess: () => dialog.onOpenChange(false) })}
     >
-      {fields.map(({ id, label, placeholder, help }) => (
+      {fields.map(({ id, label, placeholder, help, input }) => (
         <Field
           key={id}
           label={label}
@@ -82,6 +92,7 @@ export function CustomProviderDialog({ editingProvider, ...dialog }: CustomProvi
           disabled={isPending || (id === "id" && editingProvider !== undefined)}
         >
           <TextField
+            {...input}
             id={id}
             size="lg"
             required={id !== "envVarName"}

@@ -25,6 +25,7 @@ export function useSummarizeToNewChat(): { handleSummarize: () => Promise<void> 
       const chatId = await createChat({
         appId,
         initialChatMode: chatMode ?? undefined,
+        fromChatId: oldChatId,
       });
       selectChat({ chatId, appId });
       // The host recognises this prompt and answers with the summary.

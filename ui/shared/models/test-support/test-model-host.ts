@@ -14,7 +14,13 @@ export class TestModelHost extends TestHost {
   envVars: Record<string, string> = {};
   providers: LanguageModelProvider[] = [
     { id: "openai", name: "OpenAI", type: "cloud", envVarName: "OPENAI_API_KEY" },
-    { id: "google", name: "Google", type: "cloud", websiteUrl: "https://keys.example" },
+    {
+      id: "google",
+      name: "Google",
+      type: "cloud",
+      websiteUrl: "https://keys.example",
+      servesAuto: true,
+    },
     { id: "auto", name: "VelkrinStudio", type: "cloud" },
     { id: "azure", name: "Azure OpenAI", type: "cloud" },
     { id: "vertex", name: "Google Vertex AI", type: "cloud" },
