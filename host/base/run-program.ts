@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import { resolveStartCommand } from "./start-command.ts";
 import { userEnvironment } from "./user-environment.ts";
 
 export interface ProgramResult {
@@ -17,8 +18,11 @@ export type RunProgram = (
 
 export const runProgram: RunProgram = (program, args, { env, timeoutMs } = {}) =>
   new Promise((resolve, reject) => {
-    const child = spawn(program, args, {
-      env: { ...process.env, ...env },
+    const wholeEnv = { ...process.env, ...env };
+    const start = resolveStartCommand(program, args, { env: wholeEnv });
+    const child = spawn(start.command, start.args, {
+      ...start,
+      env: wholeEnv,
       stdio: ["ignore", "pipe", "ignore"],
       windowsHide: true,
     });

@@ -1,5 +1,6 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
+import { resolveStartCommand } from "#host/base/start-command.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 
 const run = promisify(execFile);
@@ -11,6 +12,7 @@ export async function runDiagnostic(
   args: string[],
   env: NodeJS.ProcessEnv = userEnvironment(),
 ): Promise<string> {
-  const { stdout } = await run(program, args, { ...limits, env });
+  const start = resolveStartCommand(program, args, { env });
+  const { stdout } = await run(start.command, start.args, { ...limits, ...start, env });
   return stdout;
 }
