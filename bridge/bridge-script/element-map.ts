@@ -1,26 +1,73 @@
 /// <reference lib="dom" />
-import type { MappedElement } from "../shared/embedded-view.ts";
+import type { MappedElement, ViewPoint } from "../shared/embedded-view.ts";
 
 const indexAttribute = "data-morvint-index";
 const badgeAttribute = "data-morvint-overlay";
 const interactive =
-  "a, button, input, textarea, select, summary, [role=button], [role=link], [role=textbox], [tabindex]";
+  "a, button, input, textarea, select, summary, [role=button], [role=link], [role=textbox], [role=checkbox], [role=switch], [tabindex]";
+// With the page, when that scrolls.
 const badgeStyle =
-  "position:fixed;z-index:2147483647;pointer-events:none;padding:1px 3px;border-radius:3px;background:#17181b;color:#fff;font:10px/12px monospace";
+  "position:absolute;z-index:2147483647;pointer-events:none;padding:1px 3px;border-radius:3px;background:#17181b;color:#fff;font:10px/12px monospace";
 const longestLabel = 80;
 
-export const findMappedElement = (index: number) =>
-  document.querySelector<HTMLElement>(`[${indexAttribute}="${index}"]`);
+type Root = Document | ShadowRoot;
+
+const contentOf = (element: Element) =>
+  element.matches("iframe, frame") ? (element as HTMLIFrameElement).contentDocument : null;
+
+/** The document, with the frames and shadow trees in it that its scripts can reach. */
+export function reachableRoots(root: Root = document): Root[] {
+  const inner = Array.from(root.querySelectorAll("*"), (element) => {
+    const content = element.shadowRoot ?? contentOf(element);
+    return content ? reachableRoots(content) : [];
+  });
+  return [root, ...inner.flat()];
+}
+
+/** The sites of the visible frames that are out of reach. */
+export function namesOfClosedFrames(): string[] {
+  const frames = reachableRoots().flatMap((root) => [
+    ...root.querySelectorAll<HTMLIFrameElement>("iframe, frame"),
+  ]);
+  const closed = frames.filter((frame) => !contentOf(frame) && frame.checkVisibility());
+  return [...new Set(closed.map(({ src }) => URL.parse(src)?.host || "a closed frame"))];
+}
+
+export function findMappedElement(index: number): HTMLElement | undefined {
+  return reachableRoots()
+    .map((root) => root.querySelector<HTMLElement>(`[${indexAttribute}="${index}"]`))
+    .find((element) => element !== null);
+}
+
+/** Where the frame of an element is in the page. */
+export function placeOfFrame(element: Element): ViewPoint {
+  let place = { x: 0, y: 0 };
+  let frame = element.ownerDocument.defaultView?.frameElement;
+  while (frame) {
+    const { left, top } = frame.getBoundingClientRect();
+    place = { x: place.x + left + frame.clientLeft, y: place.y + top + frame.clientTop };
+    frame = frame.ownerDocument.defaultView?.frameElement;
+  }
+  return place;
+}
+
+export function removeBadges(): void {
+  for (const root of reachableRoots())
+    for (const badge of root.querySelectorAll(`[${badgeAttribute}]`)) badge.remove();
+}
 
 /** Numbers the visible interactive elements, and shows each number on the page. */
 export function elementIndexOverlayScript(): MappedElement[] {
-  for (const badge of document.querySelectorAll(`[${badgeAttribute}]`)) badge.remove();
+  removeBadges();
+  const roots = reachableRoots();
   // An element that has been hidden since would keep a number that now belongs to another.
-  for (const element of document.querySelectorAll(`[${indexAttribute}]`))
-    element.removeAttribute(indexAttribute);
+  for (const root of roots)
+    for (const element of root.querySelectorAll(`[${indexAttribute}]`))
+      element.removeAttribute(indexAttribute);
 
   // Everything is measured before anything changes, so that the page is laid out once.
-  const found = Array.from(document.querySelectorAll<HTMLElement>(interactive))
+  const found = roots
+    .flatMap((root) => [...root.querySelectorAll<HTMLElement>(interactive)])
     .map((element) => ({ element, box: element.getBoundingClientRect() }))
     .filter(({ box }) => box.width > 0 && box.height > 0)
     .filter(({ element }) => getComputedStyle(element).visibility !== "hidden")
@@ -28,19 +75,43 @@ export function elementIndexOverlayScript(): MappedElement[] {
 
   return found.map(({ element, box, text }, index) => {
     element.setAttribute(indexAttribute, String(index));
+    const { documentElement, defaultView } = element.ownerDocument;
+    const { scrollX = 0, scrollY = 0 } = defaultView ?? {};
     const badge = document.createElement("span");
     badge.setAttribute(badgeAttribute, "true");
     badge.textContent = `[${index}]`;
-    badge.style.cssText = `${badgeStyle};left:${Math.max(0, box.left)}px;top:${Math.max(0, box.top)}px`;
-    document.documentElement.append(badge);
+    badge.style.cssText = `${badgeStyle};left:${Math.max(0, box.left + scrollX)}px;top:${Math.max(0, box.top + scrollY)}px`;
+    documentElement.append(badge);
     return { index, tag: element.localName, text };
   });
 }
 
 function labelOf(element: HTMLElement): string {
+  const state = stateOf(element);
+  const text = element.innerText || element.getAttribute("aria-label") || ownLabelOf(element);
+  return [text.trim().slice(0, longestLabel).toWellFormed(), state].filter(Boolean).join(" ");
+}
+
+function ownLabelOf(element: HTMLElement): string {
+  const { labels } = element as HTMLInputElement;
   // The user's password must reach neither the model nor the stored chat.
-  const hasValue = "value" in element && !element.matches("input[type=password]");
-  const label =
-    element.innerText || element.getAttribute("aria-label") || (hasValue ? element.value : "");
-  return String(label).trim().slice(0, longestLabel).toWellFormed();
+  const isSecret = element.matches("input[type=password]");
+  // Its value is what a form would send, and says nothing.
+  const isCheckable = element.matches("input[type=checkbox], input[type=radio]");
+  const value = "value" in element && !isSecret && !isCheckable ? String(element.value) : "";
+  return value || labels?.[0]?.innerText || "";
+}
+
+function stateOf(element: HTMLElement): string {
+  const isInput = element.matches("input[type=checkbox], input[type=radio]");
+  const isChecked = isInput
+    ? (element as HTMLInputElement).checked
+    : element.getAttribute("aria-checked") === "true";
+  const hasState = isInput || element.hasAttribute("aria-checked");
+  return [
+    hasState && (isChecked ? "(checked)" : "(not checked)"),
+    element.matches(":disabled") && "(disabled)",
+  ]
+    .filter(Boolean)
+    .join(" ");
 }

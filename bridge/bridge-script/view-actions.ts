@@ -1,7 +1,14 @@
 /// <reference lib="dom" />
 // What the host does in the page of an embedded view. It is sent along with each call.
 import type { PageActions } from "../shared/embedded-view.ts";
-import { elementIndexOverlayScript, findMappedElement } from "./element-map.ts";
+import {
+  elementIndexOverlayScript,
+  findMappedElement,
+  namesOfClosedFrames,
+  placeOfFrame,
+  reachableRoots,
+  removeBadges,
+} from "./element-map.ts";
 
 const longestText = 50_000;
 
@@ -23,8 +30,9 @@ function scrollTarget(index: number | null): Element {
 
 function requireDropdown(index: number): HTMLSelectElement {
   const element = findMappedElement(index);
-  return element instanceof HTMLSelectElement
-    ? element
+  // Not by its class: a frame has classes of its own.
+  return element?.localName === "select"
+    ? (element as HTMLSelectElement)
     : fail("Mapped element is not a native dropdown.");
 }
 
@@ -36,8 +44,9 @@ function fill(element: HTMLElement, text: string): void {
   element.focus();
   // An editor has no value, and announces the change itself.
   if (element.isContentEditable) {
-    getSelection()?.selectAllChildren(element);
-    document.execCommand("insertText", false, text);
+    const { ownerDocument } = element;
+    ownerDocument.getSelection()?.selectAllChildren(element);
+    ownerDocument.execCommand("insertText", false, text);
     return;
   }
   // By the setter of its class: frameworks put their own on the element, and would see no change.
@@ -64,6 +73,21 @@ function findText(parent: Element, text: string): Element | null {
   return null;
 }
 
+function textOf(root: Document | ShadowRoot): string {
+  const parts = "body" in root ? [root.body] : [...root.children];
+  return parts
+    .map((part) =>
+      part && "innerText" in part && part.localName !== "style" ? part.innerText : "",
+    )
+    .join("\n")
+    .trim();
+}
+
+function describeElement(element: Element): string {
+  const text = "innerText" in element ? String(element.innerText).trim().slice(0, 40) : "";
+  return `<${element.localName}>${text && ` "${text}"`}`;
+}
+
 const actions: PageActions = {
   afterQueuedTasks() {
     // A timer would take a second in a hidden page.
@@ -81,16 +105,39 @@ const actions: PageActions = {
     url: location.href,
     title: document.title,
     elements: elementIndexOverlayScript(),
+    leftOut: namesOfClosedFrames(),
   }),
   readText: () => ({
     url: location.href,
     title: document.title,
-    text: (document.body?.innerText ?? "").slice(0, longestText).toWellFormed(),
+    text: reachableRoots()
+      .map(textOf)
+      .filter(Boolean)
+      .join("\n\n")
+      .slice(0, longestText)
+      .toWellFormed(),
+    leftOut: namesOfClosedFrames(),
   }),
-  click(index) {
+  removeBadges,
+  locate(index) {
     const element = requireElement(index);
-    element.scrollIntoView({ block: "center", behavior: "instant" });
-    click(element);
+    if (element.matches(":disabled")) fail(`Element ${index} is disabled.`);
+    element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
+    // A link may run over several lines, with nothing of it in their middle.
+    const { left, top, width, height } = element.getClientRects()[0] ?? new DOMRect();
+    const [x, y] = [left + width / 2, top + height / 2];
+    const hit = (element.getRootNode() as Document).elementFromPoint(x, y);
+    const labels = Array.from((element as HTMLInputElement).labels ?? []);
+    const isReached =
+      [element, ...labels].some((own) => own.contains(hit)) || hit?.contains(element);
+    if (!isReached)
+      fail(
+        hit
+          ? `Element ${index} is covered by ${describeElement(hit)}. Deal with that first.`
+          : `Element ${index} is outside of the visible page.`,
+      );
+    const frame = placeOfFrame(element);
+    return { x: frame.x + x, y: frame.y + y };
   },
   input: (index, text) => fill(requireElement(index), text),
   scrollToPercent(index, percent) {
@@ -105,11 +152,6 @@ const actions: PageActions = {
     const element = findText(document.body, text.toLowerCase());
     element?.scrollIntoView({ block: "center", behavior: "instant" });
     return element?.localName ?? null;
-  },
-  sendKeys(key) {
-    const target = document.activeElement ?? document.body;
-    for (const type of ["keydown", "keyup"])
-      target.dispatchEvent(new KeyboardEvent(type, { key, bubbles: true }));
   },
   dropdownOptions: (index) =>
     Array.from(requireDropdown(index).options, ({ text, value, selected }) => ({

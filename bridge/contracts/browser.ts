@@ -53,7 +53,8 @@ export const browserContracts = {
   createSession: defineContract({
     channel: "browser:create-session",
     input: z.object({ profileId }),
-    output: z.object({ sessionId, profile: browserProfileSchema }),
+    /** `homePage` is the start page, and the site of typed searches. */
+    output: z.object({ sessionId, profile: browserProfileSchema, homePage: z.string() }),
   }),
   setBounds: defineContract({
     channel: "browser:set-bounds",

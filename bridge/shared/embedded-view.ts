@@ -86,15 +86,17 @@ export interface PageActions {
   afterQueuedTasks(): Promise<void>;
   clickSelector(selector: string): void;
   fillSelector(selector: string, value: string): void;
-  mapElements(): { url: string; title: string; elements: MappedElement[] };
-  readText(): { url: string; title: string; text: string };
-  click(index: number): void;
+  /** Both include the frames and shadow trees that scripts of the page can reach. */
+  mapElements(): { url: string; title: string; elements: MappedElement[]; leftOut: string[] };
+  readText(): { url: string; title: string; text: string; leftOut: string[] };
+  removeBadges(): void;
+  /** Brings an element into view, and returns where a click reaches it. */
+  locate(index: number): ViewPoint;
   input(index: number, text: string): void;
   scrollToPercent(index: number | null, percent: number): void;
   scrollByPage(index: number | null, direction: number): void;
   /** Returns the tag of the element that holds the text. */
   scrollToText(text: string): string | null;
-  sendKeys(keys: string): void;
   dropdownOptions(index: number): { text: string; value: string; selected: boolean }[];
   selectOption(index: number, wanted: string): { selected: string; value: string };
 }

@@ -4,7 +4,7 @@
  */
 
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.d.ts";
-import type { PageActions } from "#bridge/shared/embedded-view.ts";
+import type { PageActions, SurfaceMessage } from "#bridge/shared/embedded-view.ts";
 
 /** Calls `listener` for every `event`; the returned function ends the subscription. */
 export interface EventSource<Events extends Record<string, unknown[]>> {
@@ -147,7 +147,18 @@ export interface ViewOptions {
   owner: WindowEndpoint;
 }
 
+/** An alert, confirm, prompt or "Leave this page?" of a view's page, which waits for its answer. */
+export interface PageDialog {
+  type: string;
+  message: string;
+}
+
 export type ViewEvents = {
+  dialog: [PageDialog];
+  /** The page opens another one, which comes up in a window of its own. */
+  "page-opened": [url: string];
+  /** Nothing would tell the user of a file that a page has put on the disk. */
+  "download-refused": [name: string];
   /** The address, the title or `isLoading`. */
   changed: [];
   "load-failed": [details: { url: string; description: string }];
@@ -176,6 +187,10 @@ export interface EmbeddedView extends EventSource<ViewEvents> {
     name: Name,
     ...args: Parameters<PageActions[Name]>
   ): Promise<Awaited<ReturnType<PageActions[Name]>>>;
+  /** As from a surface: the page cannot tell it from what the user's own hand does. */
+  input(message: SurfaceMessage): Promise<unknown>;
+  openDialog(): PageDialog | null;
+  answerDialog(accept: boolean, text?: string): Promise<void>;
   setSize(width: number, height: number): void;
   /** A hidden view sends no pictures, and its page is throttled like one in a background tab. */
   setVisible(isVisible: boolean): void;

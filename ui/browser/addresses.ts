@@ -2,13 +2,17 @@ import type { BrowserAutomationEvent } from "#bridge/contracts/browser.ts";
 import { browserSearchUrl } from "#bridge/shared/browser-addresses.ts";
 
 const webScheme = /^https?:\/\//i;
-const hostAndPath = /^[\w.-]+\.[a-z]{2,}(\/.*)?$/i;
+const hostAndPath = /^[\w.-]+\.[a-z]{2,}(:\d+)?([/?#].*)?$/i;
+/** Of this machine or its network, where hardly any server has a certificate. */
+const localHostAndPath =
+  /^(localhost|[\w-]+\.(localhost|local)|\d+(\.\d+){3}|\[[\da-f:]+\]|[\w-]+(?=:\d))(:\d+)?([/?#].*)?$/i;
 
 /** What is neither an address nor a host name is a search. */
-export function normalizeBrowserAddress(typed: string): string {
+export function normalizeBrowserAddress(typed: string, homePage?: string): string {
   const text = typed.trim();
   if (webScheme.test(text)) return text;
-  return hostAndPath.test(text) ? `https://${text}` : browserSearchUrl(text);
+  if (localHostAndPath.test(text)) return `http://${text}`;
+  return hostAndPath.test(text) ? `https://${text}` : browserSearchUrl(text, homePage);
 }
 
 export function browserHostLabel(url: string): string {

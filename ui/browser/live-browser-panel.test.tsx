@@ -12,6 +12,7 @@ import { LiveBrowserPanel } from "./live-browser-panel.tsx";
 import "#ui/styles/base.css";
 
 const sessionId = "one";
+const homePage = "https://search.test/";
 const button = (name: string) => page.getByRole("button", { name, exact: true });
 const address = () => page.getByRole("combobox", { name: "Browser address" });
 const shows = (text: string) => expect.element(page.getByText(text, { exact: true })).toBeVisible();
@@ -24,7 +25,7 @@ async function openPanel() {
   const arrive = (url: string, title = "") =>
     host.send(browserEvents.changed, { sessionId, url, title, loading: false });
   const profile = { id: "work", name: "Work", persistent: true };
-  host.answer(browserContracts.createSession, () => ({ sessionId, profile }));
+  host.answer(browserContracts.createSession, () => ({ sessionId, profile, homePage }));
   host.accept(
     browserContracts.setBounds,
     browserContracts.setVisible,
@@ -47,6 +48,11 @@ async function openPanel() {
 test.each([
   [" example.com/a b ", "https://example.com/a b"],
   ["HTTP://Example.com", "HTTP://Example.com"],
+  ["localhost:3000/a?b", "http://localhost:3000/a?b"],
+  ["192.168.0.4", "http://192.168.0.4"],
+  ["nas:8080", "http://nas:8080"],
+  ["example.com:8443", "https://example.com:8443"],
+  ["note: buy tea", "https://www.google.com/search?q=note%3A%20buy%20tea"],
   ["tea & cake", "https://www.google.com/search?q=tea%20%26%20cake"],
   ["file:///etc/passwd", "https://www.google.com/search?q=file%3A%2F%2F%2Fetc%2Fpasswd"],
 ])("the typed text %j leads to %s", (typed, url) => {

@@ -9,7 +9,6 @@ import {
   X,
 } from "lucide-react";
 import { useRef, useState } from "react";
-import { browserHomePage } from "#bridge/shared/browser-addresses.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
@@ -69,7 +68,7 @@ export function LiveBrowserPanel({ onClose }: { onClose: () => void }) {
             <Icon />
           </IconButton>
         ))}
-        <IconButton label="Home" onClick={() => go(browserHomePage)}>
+        <IconButton label="Home" onClick={() => go(browser.homePage)}>
           <House />
         </IconButton>
         <AddressField

@@ -13,6 +13,7 @@ import { automationEventUrl, normalizeBrowserAddress } from "./addresses.ts";
 /** The window's work session, and what the agent does in it. The session outlives this hook. */
 export function useBrowserSession(recordVisit: (url: string, title?: string) => void) {
   const [session, setSession] = useState<BrowserChangedEvent | null>(null);
+  const [homePage, setHomePage] = useState(browserHomePage);
   const [address, setAddress] = useState(browserHomePage);
   const [status, setStatus] = useState("");
   const [failure, setFailure] = useState<string | null>(null);
@@ -26,13 +27,15 @@ export function useBrowserSession(recordVisit: (url: string, title?: string) => 
   useEffect(() => {
     let isCurrent = true;
     ipcClient.browser.createSession({ profileId: "work" }).then(
-      ({ sessionId }) => {
+      ({ sessionId, homePage: ownHomePage }) => {
         // The user has closed the panel while the browser was starting.
         if (isClosing.current) void endSession(sessionId);
         if (!isCurrent) return;
+        setHomePage(ownHomePage);
+        setAddress((known) => (known === browserHomePage ? ownHomePage : known));
         const fresh = {
           sessionId,
-          url: browserHomePage,
+          url: ownHomePage,
           title: "Browser automation",
           loading: true,
         };
@@ -64,7 +67,7 @@ export function useBrowserSession(recordVisit: (url: string, title?: string) => 
   }
 
   async function go(text: string): Promise<void> {
-    const url = normalizeBrowserAddress(text);
+    const url = normalizeBrowserAddress(text, homePage);
     loadingUrl.current = url;
     setAddress(url);
     await run({ type: "navigate", url });
@@ -96,6 +99,7 @@ export function useBrowserSession(recordVisit: (url: string, title?: string) => 
 
   return {
     session,
+    homePage,
     address,
     status: failure ?? status,
     isAutomating,

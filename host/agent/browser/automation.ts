@@ -1,13 +1,15 @@
 import { z } from "zod";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { isRecord } from "#bridge/shared/json.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
 import { stringifyToolOutput } from "../tool-set/output.ts";
 import { markOutsideText } from "../tool-set/outside-text.ts";
 import { ToolFailure } from "../tool-set/tool.ts";
 import { executeEmbeddedBrowserOperation } from "./embedded/execute.ts";
-import type { BrowserSessions } from "./embedded/sessions.ts";
+import type { BrowserSession, BrowserSessions } from "./embedded/sessions.ts";
 import { fillRecipeVariables, type RecipeStep } from "./recipes/steps.ts";
 import {
   getRecipeByFingerprint,
@@ -23,6 +25,8 @@ import {
   type OperationArgs,
 } from "./vocabulary.ts";
 
+const log = createLogger("browser");
+
 export interface BrowserAutomationServices {
   sessions: BrowserSessions;
   extension: Extension;
@@ -32,6 +36,7 @@ interface Caller {
   /** The one that sent the chat request, if it is open. */
   window: WindowEndpoint | undefined;
   abortSignal: AbortSignal | undefined;
+  chatId: number;
 }
 
 const noWindow = () => new ToolFailure("Embedded browser is unavailable for this window.");
@@ -42,6 +47,9 @@ export class BrowserAutomation {
   readonly #extension: Extension;
   /** The steps of each window's task in progress. */
   readonly #windowRecipeRecordings = new WeakMap<WindowEndpoint, RecipeStep[]>();
+
+  /** The chats whose turns have put numbers on a page. */
+  readonly #numberingChats = new Set<number>();
 
   constructor({ sessions, extension }: BrowserAutomationServices) {
     this.#sessions = sessions;
@@ -94,12 +102,13 @@ export class BrowserAutomation {
       throw new ToolFailure(`No saved browser recipe was found for fingerprint ${fingerprint}.`);
     const { window, abortSignal } = caller;
     if (!window) throw noWindow();
+    const replay = { ...caller, window };
 
     const variables = isRecord(args.variables) ? args.variables : {};
     const outputs: string[] = [];
     for (const step of fillRecipeVariables(recipe.steps, variables)) {
       try {
-        outputs.push(await this.#replayStep(step, { window, abortSignal }));
+        outputs.push(await this.#replayStep(step, replay));
       } catch (error) {
         // A turn that the user stops says nothing about the recipe.
         abortSignal?.throwIfAborted();
@@ -122,10 +131,20 @@ export class BrowserAutomation {
     return output;
   }
 
+  /** They are for the model, and in the way of the user. */
+  #removeNumbersAfterTurn(chatId: number, { view }: BrowserSession): void {
+    if (this.#numberingChats.has(chatId)) return;
+    this.#numberingChats.add(chatId);
+    waitForChatActorIdle(chatId)
+      .finally(() => this.#numberingChats.delete(chatId))
+      .then(() => view.act("removeBadges"))
+      .catch((error: unknown) => log.debug("A page kept its numbers:", error));
+  }
+
   async #routeBrowserOperation(
     { name, embedded, isEmbeddedOnly }: BrowserOperation,
     args: OperationArgs,
-    { window, abortSignal }: Caller,
+    { window, abortSignal, chatId }: Caller,
   ): Promise<string> {
     const mark = (output: string) =>
       readsPage.has(name) ? markOutsideText(output, "a web page") : output;
@@ -135,6 +154,7 @@ export class BrowserAutomation {
     }
     if (!window) throw noWindow();
     const session = await this.#sessions.ensureWindowWorkSession(window);
+    if (embedded === "browser_read_page") this.#removeNumbersAfterTurn(chatId, session);
     const result = await executeEmbeddedBrowserOperation(session, embedded, args, abortSignal);
     return mark(formatReading(result) ?? stringifyToolOutput(result));
   }
@@ -144,6 +164,7 @@ const readingSchema = z.object({
   url: z.string(),
   title: z.string(),
   elements: z.array(z.object({ index: z.number(), tag: z.string(), text: z.string() })),
+  leftOut: z.array(z.string()),
 });
 
 /** A line for each element, which takes a fifth of the room. Undefined for any other result. */
@@ -153,7 +174,8 @@ function formatReading(result: unknown): string | undefined {
   const elements = reading.elements.map(
     ({ index, tag, text }) => `[${index}] ${tag} ${text.replaceAll(/\s+/g, " ")}`,
   );
-  return [`${reading.title} (${reading.url})`, ...elements].join("\n");
+  const closed = reading.leftOut.map((site) => `Left out: a frame of ${site}.`);
+  return [`${reading.title} (${reading.url})`, ...elements, ...closed].join("\n");
 }
 
 /** Their results hold what the page says. */

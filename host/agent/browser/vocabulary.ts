@@ -47,6 +47,13 @@ const pageOperations: BrowserOperation[] = [
     embedded: "browser_select_dropdown_option",
     args: "{index,option}",
   },
+  {
+    name: "answer_dialog",
+    embedded: "browser_answer_dialog",
+    isEmbeddedOnly: true,
+    args: "{accept,text?}",
+    note: "for an alert, confirm or prompt of the page",
+  },
   { name: "execute_js", embedded: "browser_execute_js", args: "{code}" },
   {
     name: "cache_content",

@@ -1,3 +1,4 @@
+import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { ProtocolSession } from "../browser/protocol-client.ts";
 import type { Dialogs, ShellWindow } from "../types.ts";
@@ -59,6 +60,7 @@ export function showFileChoosers(
     dialogs
       .open(window, { title: "Choose a file to upload", folders: false })
       .then((files) => files && frame.send("DOM.setFileInputFiles", { files, backendNodeId }))
+      .catch((error: unknown) => dialogs.error("No file could be chosen", errorMessage(error)))
       .catch((error: unknown) => logger.warn("No file was chosen for a page:", error));
   });
   return frame.send("Page.setInterceptFileChooserDialog", { enabled: true });

@@ -6,6 +6,8 @@ import { Screencast } from "./screencast.ts";
 
 const logger = createLogger("desktop");
 
+const restAfterMs = 10_000;
+
 type ChooseOption = (index: number) => Promise<unknown>;
 
 /** Joins a view's page to the surface that shows it: pictures go one way, input the other. */
@@ -15,6 +17,8 @@ export class SurfaceLink {
   #socket: WebSocket | null = null;
   #isVisible = true;
   #isWindowVisible = false;
+  #isOperated = false;
+  #rest: NodeJS.Timeout | undefined;
   #title = "";
   #chooseOption: ChooseOption | null = null;
   // A surface gets one picture at a time, so a slow one skips pictures and never lags behind.
@@ -41,7 +45,9 @@ export class SurfaceLink {
     socket.on("error", (error) => logger.warn("A view's connection failed:", error));
     socket.on("message", (data: Buffer) => {
       if (this.#socket !== socket) return;
-      this.#receive(data).catch((error: unknown) => logger.debug("A view lost input:", error));
+      this.receive(JSON.parse(data.toString()) as SurfaceMessage).catch((error: unknown) =>
+        logger.debug("A view lost input:", error),
+      );
     });
     socket.on("close", () => {
       if (this.#socket === socket) this.end();
@@ -54,7 +60,21 @@ export class SurfaceLink {
     this.#socket = null;
     this.#nextPicture = null;
     this.#isWindowVisible = false;
-    this.#updateCast();
+    this.#isOperated = false;
+    clearTimeout(this.#rest);
+    void this.#updateCast();
+  }
+
+  /** Input that comes from no surface. A page that nobody watches would take seconds for each. */
+  async operate(message: SurfaceMessage): Promise<unknown> {
+    this.#isOperated = true;
+    clearTimeout(this.#rest);
+    this.#rest = setTimeout(() => {
+      this.#isOperated = false;
+      void this.#updateCast();
+    }, restAfterMs);
+    await this.#updateCast();
+    return this.receive(message);
   }
 
   setSize(width: number, height: number): void {
@@ -63,7 +83,7 @@ export class SurfaceLink {
 
   setVisible(isVisible: boolean): void {
     this.#isVisible = isVisible;
-    this.#updateCast();
+    void this.#updateCast();
   }
 
   /** A page of another site runs in a new process, which starts with the size of its window. */
@@ -85,8 +105,9 @@ export class SurfaceLink {
     this.#socket?.send(JSON.stringify(notice));
   }
 
-  #updateCast(change: { pixelRatio?: number } = {}): void {
-    void this.#cast.update({ ...change, isWatched: this.#isVisible && this.#isWindowVisible });
+  #updateCast(change: { pixelRatio?: number } = {}): Promise<void> {
+    const isSeen = this.#isVisible && this.#isWindowVisible;
+    return this.#cast.update({ ...change, isWatched: isSeen || this.#isOperated });
   }
 
   #sendPicture(): void {
@@ -96,8 +117,7 @@ export class SurfaceLink {
     this.#isDrawing = true;
   }
 
-  async #receive(data: Buffer): Promise<unknown> {
-    const message = JSON.parse(data.toString()) as SurfaceMessage;
+  async receive(message: SurfaceMessage): Promise<unknown> {
     const page = this.#page;
     switch (message.type) {
       case "display":

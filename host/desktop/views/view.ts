@@ -2,10 +2,11 @@ import { randomUUID } from "node:crypto";
 import type { Protocol } from "devtools-protocol/types/protocol.d.ts";
 import type { WebSocket } from "ws";
 import type { ViewScripts } from "#bridge/bridge-script/settings.ts";
+import type { SurfaceMessage } from "#bridge/shared/embedded-view.ts";
 import { TimeLimitError, untilAborted, withTimeLimit } from "#host/base/time-limit.ts";
 import type { ProtocolSession } from "../browser/protocol-client.ts";
 import { Emitter } from "../emitter.ts";
-import type { Dialogs, EmbeddedView, ShellWindow, ViewEvents } from "../types.ts";
+import type { Dialogs, EmbeddedView, PageDialog, ShellWindow, ViewEvents } from "../types.ts";
 import { runInOwnWorld } from "../windows/bridge-world.ts";
 import { followFrames } from "../windows/frames.ts";
 import { showFileChoosers, showPageDialogs } from "./page-dialogs.ts";
@@ -36,6 +37,8 @@ export class View implements EmbeddedView {
   readonly #events = new Emitter<ViewEvents>();
   readonly on: EmbeddedView["on"] = (event, listener) => this.#events.on(event, listener);
   readonly #end = new AbortController();
+  #refusedDownload: string | null = null;
+  #dialog: PageDialog | null = null;
   #state = { url: "", title: "", isLoading: false };
 
   constructor(target: ViewTarget, context: ViewContext) {
@@ -54,6 +57,8 @@ export class View implements EmbeddedView {
   forward = () => this.#moveInHistory(1);
   setSize = (width: number, height: number) => this.#surface.setSize(width, height);
   setVisible = (isVisible: boolean) => this.#surface.setVisible(isVisible);
+  input = (message: SurfaceMessage) => this.#surface.operate(message);
+  openDialog = () => this.#dialog;
   connect = (socket: WebSocket) => this.#surface.connect(socket);
 
   /** Prepares the page and lets it run. */
@@ -61,6 +66,7 @@ export class View implements EmbeddedView {
     const session = this.#session;
     const { dialogs, window } = this.#context;
     this.#followNavigation();
+    this.#followDialogs();
     showPageDialogs(session, dialogs, window, this.#end.signal);
     await Promise.all([
       this.#prepareFrame(session),
@@ -72,10 +78,14 @@ export class View implements EmbeddedView {
 
   async load(url: string): Promise<void> {
     await this.#prepareToLeave();
+    this.#refusedDownload = null;
     const { errorText } = await this.#session.send("Page.navigate", { url });
     if (errorText) {
-      this.#events.emit("load-failed", { url, description: errorText });
-      throw new Error(`Failed to load ${url}: ${errorText}`);
+      const file = this.#refusedDownload;
+      // The browser calls this an aborted load.
+      const description = file ? `${file} is a download, and this browser keeps none` : errorText;
+      this.#events.emit("load-failed", { url, description });
+      throw new Error(`Failed to load ${url}: ${description}`);
     }
     await this.settle();
   }
@@ -115,6 +125,10 @@ export class View implements EmbeddedView {
     return result as Promise<never>;
   };
 
+  async answerDialog(accept: boolean, text?: string): Promise<void> {
+    await this.#session.send("Page.handleJavaScriptDialog", { accept, promptText: text });
+  }
+
   close(): void {
     if (this.isDestroyed()) return;
     this.#end.abort(new Error("The browser page was closed."));
@@ -138,6 +152,14 @@ export class View implements EmbeddedView {
     ]);
   }
 
+  #followDialogs(): void {
+    this.#session.on("Page.javascriptDialogOpening", ({ type, message }) => {
+      this.#dialog = { type, message };
+      this.#events.emit("dialog", this.#dialog);
+    });
+    this.#session.on("Page.javascriptDialogClosed", () => (this.#dialog = null));
+  }
+
   #followNavigation(): void {
     const session = this.#session;
     const mainFrameId = this.#target.id;
@@ -156,6 +178,11 @@ export class View implements EmbeddedView {
       this.#change({ url, title: "" });
       this.#surface.redraw();
     });
+    session.on("Page.downloadWillBegin", ({ suggestedFilename: name }) => {
+      this.#refusedDownload = name;
+      this.#events.emit("download-refused", name);
+    });
+    session.on("Page.windowOpen", ({ url }) => this.#events.emit("page-opened", url));
     session.on("Inspector.targetCrashed", () => {
       // Its last picture stays, so the title has to tell.
       const description = "The page has crashed";

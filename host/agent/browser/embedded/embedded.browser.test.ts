@@ -90,7 +90,7 @@ describe("the agent's tool", () => {
     const { operations } = JSON.parse(await call({ action: "discover" })) as {
       operations: object[];
     };
-    expect(operations).toHaveLength(26);
+    expect(operations).toHaveLength(27);
     expect(await call({ action: "fly" })).toMatch(/^Use action=discover/);
     expect(await run("fly")).toMatch(/^Unknown browser operation fly\./);
     expect(events()).toEqual([]);
@@ -111,7 +111,9 @@ describe("the agent's tool", () => {
     await evaluate("document.querySelector('input').style.display = 'none'");
     const reading = await run("read_page");
     expect(reading).not.toMatch(/secret|Hidden|Unseen/);
-    expect(await evaluate("document.querySelectorAll('[data-morvint-overlay]').length")).toBe(6);
+    // No turn runs, so the numbers go at once.
+    const badges = "document.querySelectorAll('[data-morvint-overlay]').length";
+    await expect.poll(() => evaluate(badges), { timeout: 20_000 }).toBe(0);
     await run("input", { index: 0, text: "other" });
     expect(await evaluate("document.forms[0].password.value")).toBe("other");
 
@@ -148,7 +150,6 @@ describe("the agent's tool", () => {
     await evaluate("onkeyup = ({ key }) => (window.pressed = key)");
     await run("send_keys", { keys: "Escape" });
     expect(await evaluate("pressed")).toBe("Escape");
-    expect(await evaluate("confirm('Sure?')")).toBe(true);
 
     expect(await result("search", { query: "a&b" })).toEqual({
       url: site("search?q=a%26b"),
@@ -158,6 +159,52 @@ describe("the agent's tool", () => {
     await expect
       .poll(() => window.received(browserEvents.changed.channel).at(-1), { timeout: 20_000 })
       .toMatchObject({ url: site(), title: expect.stringMatching(/\w/), loading: false });
+  });
+
+  test("does what the user's hand does, and tells what came of it", async () => {
+    const html = `<!doctype html><title>Shop</title>
+      <a href="cookies" target="_blank">Help</a>
+      <form action="search"><input name="q"></form>
+      <label>Terms <input type="checkbox"></label>
+      <button onclick="document.title = prompt('Name?')">Ask</button>
+      <a href="price.zip" download>Prices</a>
+      <div style="position: relative"><button>Below</button><p style="position: absolute; inset: 0; margin: 0">Cover</p></div>
+      <iframe srcdoc="<button onclick='top.document.title = innerText'>Framed</button>"></iframe>
+      <iframe src="http://localhost:9/"></iframe>
+      <div id="host"></div>
+      <script>host.attachShadow({ mode: "open" }).innerHTML = "<button disabled>Hidden deep</button>"</script>`;
+    const serve = (path: RegExp, body: string, headers: Record<string, string>) =>
+      server.script(path, () => new Response(body, { headers }));
+    serve(/shop/, html, { "Content-Type": "text/html" });
+    serve(/price.zip/, "", { "Content-Disposition": "attachment" });
+    await run("go_to_url", { url: site("shop") });
+    const reading = await run("read_page");
+    expect(reading).toContain(
+      "[2] input Terms (not checked)\n[3] button Ask\n[4] a Prices\n[5] button Below\n[6] button Framed\n[7] button Hidden deep (disabled)\nLeft out: a frame of localhost:9.",
+    );
+    const click = (index: number) => run("click", { index });
+    expect(await click(0)).toContain(`${site("cookies")} came up in a window of its own`);
+    await click(2);
+    expect(await run("read_page")).toContain("Terms (checked)");
+    expect(await click(4)).toContain("price.zip is a download");
+    expect(await click(5)).toBe(
+      failed('Element 5 is covered by <p> "Cover". Deal with that first.'),
+    );
+    await click(6);
+    expect(await evaluate("return document.title")).toBe("Framed");
+
+    Object.assign(host.desktop.shell.dialogs, { message: () => new Promise(() => {}) });
+    expect(await click(3)).toMatch(/dialog \(prompt\)[^]*\nName\?\n/);
+    expect(await run("cache_content")).toContain("answer_dialog");
+    await run("answer_dialog", { accept: true, text: "Ada" });
+    expect(await evaluate("document.title")).toBe("Ada");
+
+    await click(1);
+    await run("send_keys", { keys: "tea" });
+    expect(await result("send_keys", { keys: "Enter" })).toMatchObject({
+      url: site("search?q=tea"),
+    });
+    await run("go_to_url", { url: site() });
   });
 
   test.each([

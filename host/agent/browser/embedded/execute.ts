@@ -1,7 +1,9 @@
 import { browserEvents } from "#bridge/contracts/browser.ts";
 import { safeSend } from "#bridge/host/broadcast.ts";
+import type { PageDialog } from "#host/desktop/types.ts";
 import { untilAborted, withTimeLimit } from "#host/base/time-limit.ts";
 import { withAutomationProgress } from "../progress.ts";
+import { markOutsideText } from "../../tool-set/outside-text.ts";
 import type { OperationArgs } from "../vocabulary.ts";
 import { type EmbeddedOperationName, embeddedOperations } from "./operations.ts";
 import type { BrowserSession } from "./sessions.ts";
@@ -19,10 +21,28 @@ export function executeEmbeddedBrowserOperation(
   return withAutomationProgress(
     { tool, args },
     (event) => safeSend(window, browserEvents.automation.channel, event),
-    () => {
-      const work = embeddedOperations[tool](view, args);
-      const limited = withTimeLimit(work, longestOperationMs, "The page did not respond.");
-      return abortSignal ? untilAborted(limited, abortSignal) : limited;
+    async () => {
+      const waiting = view.openDialog();
+      if (waiting && !worksBesideDialogs.has(tool)) throw new Error(describeDialog(waiting));
+      const dialog = Promise.withResolvers<PageDialog>();
+      const stopListening = view.on("dialog", dialog.resolve);
+      try {
+        const work = embeddedOperations[tool](view, args);
+        // A page does nothing more, and answers nothing, until its dialog is closed.
+        const until = Promise.race([work, dialog.promise.then(describeDialog)]);
+        const limited = withTimeLimit(until, longestOperationMs, "The page did not respond.");
+        return await (abortSignal ? untilAborted(limited, abortSignal) : limited);
+      } finally {
+        stopListening();
+      }
     },
   );
 }
+
+const worksBesideDialogs = new Set<EmbeddedOperationName>([
+  "browser_answer_dialog",
+  "browser_done",
+]);
+
+const describeDialog = ({ type, message }: PageDialog) =>
+  `The page shows a dialog (${type}). It does nothing more until you answer it with answer_dialog.\n${markOutsideText(message, "a web page")}`;

@@ -1,8 +1,10 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { browserSearchUrl } from "#bridge/shared/browser-addresses.ts";
 import { clamp } from "#bridge/shared/clamp.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
 import type { EmbeddedView } from "#host/desktop/types.ts";
 import { asText, type OperationArgs } from "../vocabulary.ts";
+import { clickAt, sendKeys } from "./input.ts";
 import { homePage, normalizeBrowserUrl } from "./addresses.ts";
 
 type Operation = (view: EmbeddedView, args: OperationArgs) => Promise<unknown>;
@@ -17,6 +19,26 @@ const numberOr = (value: unknown, fallback: number) =>
 const withUrl =
   (operation: (view: EmbeddedView, args: OperationArgs) => Promise<object | void>): Operation =>
   async (view, args) => ({ ...(await operation(view, args)), url: view.url() });
+
+/** Waits for the page that an input may load, and tells what else has come of it. */
+async function effectsOf(view: EmbeddedView, input: () => Promise<void>): Promise<object> {
+  const notes: string[] = [];
+  const stops = [
+    view.on("page-opened", (url) =>
+      notes.push(`${url} came up in a window of its own. Read it here with go_to_url.`),
+    ),
+    view.on("download-refused", (name) =>
+      notes.push(`${name} is a download, and this browser keeps none.`),
+    ),
+  ];
+  try {
+    await input();
+    await view.settle();
+  } finally {
+    for (const stop of stops) stop();
+  }
+  return notes.length > 0 ? { note: notes.join(" ") } : {};
+}
 
 const scrollToEnd = (position: "top" | "bottom") =>
   withUrl(async (view, args) => {
@@ -42,8 +64,9 @@ export const embeddedOperations = {
   browser_read_page: (view) => view.act("mapElements"),
   browser_click: withUrl(async (view, args) => {
     const index = Number(args.index);
-    await view.act("click", index);
-    return { clicked: true, index };
+    const place = await view.act("locate", index);
+    const effects = await effectsOf(view, () => clickAt(view, place));
+    return { clicked: true, index, ...effects };
   }),
   browser_input: withUrl(async (view, args) => {
     const index = Number(args.index);
@@ -75,8 +98,8 @@ export const embeddedOperations = {
   }),
   browser_send_keys: withUrl(async (view, { keys }) => {
     const sent = asText(keys);
-    await view.act("sendKeys", sent);
-    return { sent };
+    const effects = await effectsOf(view, () => sendKeys(view, sent));
+    return { sent, ...effects };
   }),
   browser_get_dropdown_options: withUrl(async (view, args) => {
     const index = Number(args.index);
@@ -89,7 +112,13 @@ export const embeddedOperations = {
   async browser_execute_js(view, args) {
     const code = asText(args.code);
     if (!code.trim()) throw new Error("JavaScript code is required.");
-    return view.evaluate(code);
+    try {
+      return await view.evaluate(code);
+    } catch (error) {
+      // Models like to write the body of a function.
+      if (!/Illegal return|await is only valid/.test(errorMessage(error))) throw error;
+      return view.evaluate(`(async () => {${code}\n})()`);
+    }
   },
   browser_cache_content: (view) => view.act("readText"),
   browser_open_tab: withUrl(async (view, { url }) => {
@@ -105,6 +134,13 @@ export const embeddedOperations = {
     tabId,
     closed: false,
     note: "The task tab stays available until the browser panel is closed.",
+  }),
+  browser_answer_dialog: withUrl(async (view, args) => {
+    if (!view.openDialog()) throw new Error("No dialog is open.");
+    const accept = args.accept !== false && args.accept !== "false";
+    await view.answerDialog(accept, args.text === undefined ? undefined : asText(args.text));
+    await view.settle();
+    return { answered: true, accept };
   }),
   browser_done: withUrl(async () => ({ completed: true })),
 } satisfies Record<string, Operation>;

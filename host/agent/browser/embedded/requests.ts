@@ -3,7 +3,7 @@ import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import type { EmbeddedView } from "#host/desktop/types.ts";
-import { normalizeBrowserUrl } from "./addresses.ts";
+import { homePage, normalizeBrowserUrl } from "./addresses.ts";
 import { type BrowserSessions, emitBrowserChanged } from "./sessions.ts";
 
 const ok = { ok: true } as const;
@@ -12,7 +12,7 @@ const sideLength = (length: number) => clamp(Math.round(length), 1, 10_000);
 export function registerBrowserSessionHandlers(sessions: BrowserSessions): void {
   registerContractHandler(browserContracts.createSession, async ({ sender }, { profileId }) => {
     const { id, profile } = await sessions.open(sender, profileId);
-    return { sessionId: id, profile };
+    return { sessionId: id, profile, homePage: homePage() };
   });
 
   // The position is of no use here: the window draws the view into its own page.

@@ -1,0 +1,92 @@
+// The agent's own hand: the browser cannot tell it from the user's.
+import { modifierBits, type ViewKeyInput, type ViewPoint } from "#bridge/shared/embedded-view.ts";
+import type { EmbeddedView } from "#host/desktop/types.ts";
+
+export async function clickAt(view: EmbeddedView, place: ViewPoint): Promise<void> {
+  const press = { button: "left", clickCount: 1 } as const;
+  await view.input({ type: "mouse", input: { type: "mouseMoved", modifiers: 0, ...place } });
+  for (const type of ["mousePressed", "mouseReleased"] as const)
+    await view.input({ type: "mouse", input: { type, modifiers: 0, ...press, ...place } });
+}
+
+/** The names of keys, with the code that the browser knows them by, and what they type. */
+const namedKeys: Record<string, [code: number, text?: string]> = {
+  Backspace: [8],
+  Tab: [9],
+  Enter: [13, "\r"],
+  Escape: [27],
+  Space: [32, " "],
+  PageUp: [33],
+  PageDown: [34],
+  End: [35],
+  Home: [36],
+  ArrowLeft: [37],
+  ArrowUp: [38],
+  ArrowRight: [39],
+  ArrowDown: [40],
+  Delete: [46],
+  ...Object.fromEntries(Array.from({ length: 12 }, (_, n) => [`F${n + 1}`, [112 + n]])),
+};
+
+/** As models write them. */
+const otherNames: Record<string, string> = {
+  return: "Enter",
+  esc: "Escape",
+  " ": "Space",
+  left: "ArrowLeft",
+  up: "ArrowUp",
+  right: "ArrowRight",
+  down: "ArrowDown",
+  del: "Delete",
+};
+
+const modifiers: Record<string, number> = {
+  alt: modifierBits.altKey,
+  option: modifierBits.altKey,
+  control: modifierBits.ctrlKey,
+  ctrl: modifierBits.ctrlKey,
+  meta: modifierBits.metaKey,
+  cmd: modifierBits.metaKey,
+  command: modifierBits.metaKey,
+  shift: modifierBits.shiftKey,
+};
+
+/** A key such as "Enter", one with modifiers such as "Control+a", or a text that is typed. */
+export async function sendKeys(view: EmbeddedView, keys: string): Promise<void> {
+  const parts = keys.length > 1 ? keys.split("+") : [keys];
+  const wanted = parts.at(-1) ?? "";
+  const held = parts.slice(0, -1).map((name) => modifiers[name.trim().toLowerCase()]);
+  const key = findKey(wanted.length > 1 ? wanted.trim() : wanted);
+  if (!key || held.includes(undefined)) {
+    await view.input({ type: "text", text: keys });
+    return;
+  }
+  const bits = held.reduce<number>((sum, bit) => sum | (bit ?? 0), 0);
+  const input = { ...key, modifiers: bits, autoRepeat: false };
+  // With Control held a key types nothing.
+  const types = key.text && (bits & ~modifierBits.shiftKey) === 0;
+  const press: ViewKeyInput = types
+    ? { ...input, type: "keyDown" }
+    : { ...input, text: undefined, type: "rawKeyDown", commands: commandsOf(key.key, bits) };
+  await view.input({ type: "key", input: press });
+  await view.input({ type: "key", input: { ...input, text: undefined, type: "keyUp" } });
+}
+
+function findKey(name: string) {
+  const wanted = otherNames[name.toLowerCase()] ?? name;
+  const known = Object.keys(namedKeys).find((key) => key.toLowerCase() === wanted.toLowerCase());
+  if (known) {
+    const [code, text] = namedKeys[known] ?? [0];
+    return { key: text === " " ? " " : known, code: known, windowsVirtualKeyCode: code, text };
+  }
+  if (!/^.$/u.test(name)) return undefined;
+  const code = /[a-z]/i.test(name) ? `Key${name.toUpperCase()}` : "";
+  const number = /[a-z0-9]/i.test(name) ? (name.toUpperCase().codePointAt(0) ?? 0) : 0;
+  return { key: name, code, windowsVirtualKeyCode: number, text: name };
+}
+
+/** The browser without windows has no menu whose shortcuts these would be. */
+const commandsOf = (key: string, bits: number) =>
+  bits & (modifierBits.ctrlKey | modifierBits.metaKey) && key.toLowerCase() === "a"
+    ? ["selectAll"]
+    : [];
