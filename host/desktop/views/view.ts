@@ -37,7 +37,6 @@ export class View implements EmbeddedView {
   readonly #events = new Emitter<ViewEvents>();
   readonly on: EmbeddedView["on"] = (event, listener) => this.#events.on(event, listener);
   readonly #end = new AbortController();
-  #refusedDownload: string | null = null;
   #dialog: PageDialog | null = null;
   #state = { url: "", title: "", isLoading: false };
 
@@ -78,10 +77,11 @@ export class View implements EmbeddedView {
 
   async load(url: string): Promise<void> {
     await this.#prepareToLeave();
-    this.#refusedDownload = null;
-    const { errorText } = await this.#session.send("Page.navigate", { url });
+    const downloads: string[] = [];
+    const stopListening = this.on("download-refused", (name) => downloads.push(name));
+    const { errorText } = await this.#session.send("Page.navigate", { url }).finally(stopListening);
     if (errorText) {
-      const file = this.#refusedDownload;
+      const [file] = downloads;
       // The browser calls this an aborted load.
       const description = file ? `${file} is a download, and this browser keeps none` : errorText;
       this.#events.emit("load-failed", { url, description });
@@ -178,10 +178,9 @@ export class View implements EmbeddedView {
       this.#change({ url, title: "" });
       this.#surface.redraw();
     });
-    session.on("Page.downloadWillBegin", ({ suggestedFilename: name }) => {
-      this.#refusedDownload = name;
-      this.#events.emit("download-refused", name);
-    });
+    session.on("Page.downloadWillBegin", ({ suggestedFilename }) =>
+      this.#events.emit("download-refused", suggestedFilename),
+    );
     session.on("Page.windowOpen", ({ url }) => this.#events.emit("page-opened", url));
     session.on("Inspector.targetCrashed", () => {
       // Its last picture stays, so the title has to tell.
