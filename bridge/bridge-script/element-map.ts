@@ -99,7 +99,7 @@ function ownLabelOf(element: HTMLElement): string {
   // Its value is what a form would send, and says nothing.
   const isCheckable = element.matches("input[type=checkbox], input[type=radio]");
   const value = "value" in element && !isSecret && !isCheckable ? String(element.value) : "";
-  return value || labels?.[0]?.innerText || "";
+  return value || labels?.[0]?.innerText || element.getAttribute("placeholder") || "";
 }
 
 function stateOf(element: HTMLElement): string {
