@@ -60,9 +60,13 @@ export class SurfaceLink {
     this.#socket = null;
     this.#nextPicture = null;
     this.#isWindowVisible = false;
-    this.#isOperated = false;
-    clearTimeout(this.#rest);
     void this.#updateCast();
+  }
+
+  /** For a view that closes. */
+  dispose(): void {
+    clearTimeout(this.#rest);
+    this.end();
   }
 
   /** Input that comes from no surface. A page that nobody watches would take seconds for each. */

@@ -132,7 +132,7 @@ export class View implements EmbeddedView {
   close(): void {
     if (this.isDestroyed()) return;
     this.#end.abort(new Error("The browser page was closed."));
-    this.#surface.end();
+    this.#surface.dispose();
     this.#target.close();
     this.#events.emit("destroyed");
   }
