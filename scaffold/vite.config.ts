@@ -12,5 +12,9 @@ export default defineConfig({
     entries: ['index.html', 'src/**/*.tsx'],
     include: ['date-fns', 'zod', '@hookform/resolvers/zod'],
   },
-  resolve: { alias: { '@': path.resolve(import.meta.dirname, 'src') } },
+  resolve: {
+    alias: { '@': path.resolve(import.meta.dirname, 'src') },
+    // A package that brings a React of its own would leave the page blank.
+    dedupe: ['react', 'react-dom'],
+  },
 });

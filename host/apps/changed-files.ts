@@ -37,6 +37,11 @@ export class ChangedFiles {
     await writeWholeFile(join(this.#appPath, name), content);
   }
 
+  async remove(name: string): Promise<void> {
+    this.#files.set(name, { before: await this.#read(name), written: null });
+    await rm(join(this.#appPath, name), { force: true });
+  }
+
   /** Leaves every file alone that is no longer as this change has written it. */
   async putBack(): Promise<void> {
     const manifest = this.#files.get(manifestName)!.before;

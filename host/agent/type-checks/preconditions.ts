@@ -43,9 +43,12 @@ export function resolveTypeScriptCli(appPath: string, mayRunTools: boolean): str
   return cliPath;
 }
 
-export function findTypeCheckConfig(appPath: string): string {
+/** Vite apps have a second configuration for what runs in Node, such as their server. */
+export function findTypeCheckConfigs(appPath: string): string[] {
   const path = findTsconfig(appPath);
-  if (path) return path;
+  const ofServer = join(appPath, "tsconfig.node.json");
+  const hasServer = existsSync(join(appPath, "server")) && existsSync(ofServer);
+  if (path) return hasServer ? [path, ofServer] : [path];
   throw new TypeCheckPreconditionError(
     `No TypeScript configuration file found in ${appPath}. Expected one of: ${tsconfigNames.join(", ")}`,
     "tsconfig-not-found",

@@ -13,7 +13,7 @@ import {
   isConfigProblem,
   parseTypeScriptDiagnostics,
 } from "./diagnostics.ts";
-import { findTypeCheckConfig, resolveTypeScriptCli } from "./preconditions.ts";
+import { findTypeCheckConfigs, resolveTypeScriptCli } from "./preconditions.ts";
 
 const log = createLogger("tsc");
 
@@ -46,9 +46,24 @@ export function runTypeCheck(project: Project): Promise<ProblemReport> {
 }
 
 async function check(project: Project): Promise<ProblemReport> {
-  const { appPath, mayRunTools } = project;
-  const cliPath = resolveTypeScriptCli(appPath, mayRunTools);
-  const configPath = findTypeCheckConfig(appPath);
+  const { appPath } = project;
+  const cliPath = resolveTypeScriptCli(appPath, project.mayRunTools);
+  const reports: ProblemReport[] = [];
+  for (const configPath of findTypeCheckConfigs(appPath))
+    reports.push(await checkConfig(project, cliPath, configPath));
+  const outcomes = reports.map(({ outcome }) => outcome);
+  return {
+    problems: reports.flatMap(({ problems }) => problems),
+    outcome: (["incomplete", "errors"] as const).find((one) => outcomes.includes(one)) ?? "passed",
+  };
+}
+
+async function checkConfig(
+  project: Project,
+  cliPath: string,
+  configPath: string,
+): Promise<ProblemReport> {
+  const { appPath } = project;
   const version = await typeScriptCliVersion(project, cliPath);
   const cacheFolder = getTypeScriptCachePath();
   const cacheName = hash("sha256", [appPath, configPath, version].join("\0"));

@@ -47,6 +47,22 @@ test.each([6, 7] as const)(
   },
 );
 
+test("a server's files are checked with the configuration for Node", async () => {
+  const nodeConfig = tsconfig.replace('"src"', '"server"');
+  const broken = "export const count: number = '1';";
+  const app = host.addApp({
+    "tsconfig.app.json": tsconfig,
+    "tsconfig.node.json": nodeConfig,
+    "src/a.ts": "export {};",
+    "server/b.ts": broken,
+  });
+  installTypeScript(app.folder, 7);
+  expect(await check(app.id)).toMatchObject({
+    outcome: "errors",
+    problems: [{ file: "server/b.ts" }],
+  });
+});
+
 test("the agent sees which errors were there before", async () => {
   const broken = "export const count: number = '1';";
   const app = host.addApp({ "tsconfig.json": tsconfig, "src/old.ts": broken });

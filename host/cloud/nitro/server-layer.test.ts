@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { neonContracts } from "#bridge/contracts/neon.ts";
@@ -44,14 +44,20 @@ test.each([
   await expect(addNitroPlugin("vite.config.ts", source)).rejects.toThrow(reason);
 });
 
-test("type checks cover the new server", async () => {
+const viteApp = {
+  ".gitignore": "node_modules\n",
+  "package.json": "{}",
+  "package-lock.json": "{}",
+  "vite.config.ts": config("{ plugins: [] }"),
+  "vercel.json": '{ "rewrites": [{ "source": "/(.*)", "destination": "/index.html" }] }',
+  "tsconfig.node.json": '{ "include": ["vite.config.ts"] }',
+};
+
+test("type checks cover the new server, and no rewrite hides its routes", async () => {
   server.reset();
-  const app = host.addApp({
-    "package.json": "{}",
-    "vite.config.ts": config("{ plugins: [] }"),
-    "tsconfig.node.json": '{ "include": ["vite.config.ts"] }',
-  });
+  const app = host.addApp(viteApp);
   await setUpNitroServerLayer(app.folder, new Rollback());
+  expect(existsSync(join(app.folder, "vercel.json"))).toBe(false);
   expect(readFileSync(join(app.folder, "tsconfig.node.json"), "utf8")).toBe(
     '{ "include": ["server", "vite.config.ts"] }',
   );
@@ -63,14 +69,7 @@ test.each([
 ])("when %s fails, every file is as it was", async (_, failing, message) => {
   process.env.MORVINT_NEON_API_URL = `${server.url}/neon`;
   writeSettings({ neon: accountTokens() });
-  const app = host.addApp({
-    ".gitignore": "node_modules\n",
-    "package.json": "{}",
-    "package-lock.json": "{}",
-    "vite.config.ts": config("{ plugins: [] }"),
-    "tsconfig.node.json": '{ "include": [] }',
-    "server/mine.ts": "",
-  });
+  const app = host.addApp({ ...viteApp, "server/mine.ts": "" });
   server.reset();
   server.script(failing, () => new Response(null, { status: 404 }), { times: Infinity });
   const creation = host.window.request(neonContracts.createProject, { appId: app.id, name: "db" });

@@ -2,7 +2,9 @@
 import { existsSync } from "node:fs";
 import { mkdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { errorMessage, externalError } from "#bridge/shared/errors.ts";
+import { parseJson } from "#bridge/shared/json.ts";
 import { readRulesWithServerLayer } from "#host/apps/ai-rules.ts";
 import { ChangedFiles } from "#host/apps/changed-files.ts";
 import { detectAppFramework } from "#host/apps/framework.ts";
@@ -23,6 +25,10 @@ export default defineConfig({
   serverDir: "./server",
 });
 `;
+
+const vercelConfig = "vercel.json";
+/** What makes a static host answer every address with the page, and with it those of the routes. */
+const pageRewrites = { rewrites: [{ source: "/(.*)", destination: "/index.html" }] };
 
 /**
  * Adds the layer to a plain Vite app and returns the installation's warnings; leaves any other app
@@ -57,11 +63,14 @@ async function addServerLayer(appPath: string, rollback: Rollback): Promise<stri
   const rules = await readRulesWithServerLayer(appPath);
   if (rules !== null) await files.write("AI_RULES.md", rules);
   await files.write("nitro.config.ts", nitroConfig);
+  const read = (name: string) => readFile(join(appPath, name), "utf8").catch(() => "");
+  if (isDeepStrictEqual(parseJson(await read(vercelConfig)), pageRewrites))
+    await files.remove(vercelConfig);
   const created = await mkdir(join(appPath, "server/routes/api"), { recursive: true });
   if (created) rollback.add(`remove ${created}`, () => rm(created, { recursive: true }));
   await files.write("server/routes/api/.gitkeep", "");
   // So that type checks cover it.
-  const types = await readFile(join(appPath, typesConfig), "utf8").catch(() => "");
+  const types = await read(typesConfig);
   if (!types.includes('"server"') && types.includes('"include": ['))
     await files.write(typesConfig, types.replace('"include": [', '"include": ["server", '));
   // Read again: the install took a while, in which somebody may have changed the file.
