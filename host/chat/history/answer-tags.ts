@@ -24,7 +24,8 @@ export const RETRIED_EDIT =
 const verdicts = {
   approved: "Carried out from your last answer",
   rejected: "The user rejected these changes of your last answer, so nothing of them was done",
-  pending: "Not carried out yet, since the user has not approved them",
+  pending:
+    "Not carried out yet, since the user has not approved them. They still can, so do not write them again unless asked",
 };
 
 /** The text without the tags that changed something, and what became of those. */

@@ -8,19 +8,21 @@ import { readSettings } from "#host/core/settings/index.ts";
 import { estimateMessagesTokens, getModelContextWindow } from "#host/models/limits.ts";
 import { getCodebaseTokenCount } from "../proposals/codebase-tokens.ts";
 import { actionsSuggestedBy, codeProposalOf } from "../proposals/describe-answer.ts";
+import { asksOnlyForSql, parseExecuteSqlTags } from "../response-tags/parsers.ts";
 
 const logger = createLogger("proposal_handlers");
 
 /** Beyond these, answers get worse and dearer even where the model could take more. */
 const comfortable = { messages: 10, contextTokens: 100_000, share: 0.8 };
 
-type Answer = NonNullable<ReturnType<typeof latestAnswer>>;
+type Answer = ReturnType<typeof latestAnswers>[number];
 
 export function registerGetProposal(): void {
   registerContractHandler(proposalContracts.getProposal, (_event, { chatId }) =>
     withKeyedLock(`get-proposal:${chatId}`, async () => {
       try {
-        const answer = latestAnswer(chatId);
+        const answers = latestAnswers(chatId);
+        const answer = answers.findLast(isUndecided) ?? answers[0];
         return answer
           ? { proposal: await proposalFor(chatId, answer), chatId, messageId: answer.id }
           : null;
@@ -32,14 +34,27 @@ export function registerGetProposal(): void {
   );
 }
 
-function latestAnswer(chatId: number) {
+/** From the newest to the oldest. */
+function latestAnswers(chatId: number) {
   return db
     .select({ id: messages.id, content: messages.content, approvalState: messages.approvalState })
     .from(messages)
     .where(and(eq(messages.chatId, chatId), eq(messages.role, "assistant")))
     .orderBy(desc(messages.createdAt), desc(messages.id))
-    .limit(1)
-    .get();
+    .limit(comfortable.messages)
+    .all();
+}
+
+/**
+ * SQL waits for its decision however the chat goes on, and later SQL may build on it. Files do not:
+ * once a later answer has been applied, those of this one are out of date.
+ */
+function isUndecided({ approvalState, content }: Answer, index: number, answers: Answer[]) {
+  if (approvalState || parseExecuteSqlTags(content).length === 0) return false;
+  const isLatestState = answers
+    .slice(0, index)
+    .every((later) => later.approvalState !== "approved");
+  return isLatestState || asksOnlyForSql(content);
 }
 
 async function proposalFor(chatId: number, answer: Answer): Promise<ChatProposal> {

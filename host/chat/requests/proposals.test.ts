@@ -38,6 +38,21 @@ test("lists the changes of the latest answer until it is rejected", async () => 
   expect(await suggestions(chatId)).toEqual(["refactor-file", "restart", "keep-going"]);
 });
 
+test("SQL waits for its decision however the chat goes on, and the oldest comes first", async () => {
+  const chatId = host.addChat(host.addApp().id);
+  const sql = (text: string) => tag("execute-sql", {}, text);
+  const first = addAnswer(chatId, sql("CREATE TABLE a ()"));
+  const second = addAnswer(chatId, sql("DROP TABLE a") + tag("delete", { path: "a.ts" }));
+  const applied = addAnswer(chatId, "Hello");
+  const shown = async () => (await window.request(getProposal, { chatId }))?.messageId;
+  expect(await shown()).toBe(first.messageId);
+  await window.request(rejectProposal, first);
+  expect(await shown()).toBe(second.messageId);
+  // Its files are out of date now.
+  await window.request(approveProposal, applied);
+  expect(await shown()).toBe(applied.messageId);
+});
+
 test("suggests a new chat for many messages or a large codebase", async () => {
   const chatId = host.addChat(host.addApp().id);
   for (let count = 0; count < 10; count++) addAnswer(chatId, "```js");
