@@ -89,6 +89,24 @@ test("a new app gets a questionnaire and a blueprint, and after the approval its
   expect(app.git("status", "--short")).toBe("M src/shop.ts");
 });
 
+test("a blueprint that follows the connecting of a database keeps the user's request", async () => {
+  const { window, chat } = await openChat("local-agent", { needsAppBlueprint: true });
+  model.reply("<velkrin-studio-add-integration></velkrin-studio-add-integration>", {
+    tools: {
+      write_app_blueprint: { app_name: "Tea", design_direction: "Calm", primary_color: "#0F766E" },
+    },
+  });
+  await chat.send("A tea shop");
+  const [asked] = await window.request(userInputContracts.getPending, undefined);
+  const { requestId } = asked!.descriptor;
+  const response = { kind: "integration", provider: "neon", completed: true } as const;
+  await window.request(userInputContracts.respond, { requestId, response });
+  await chat.completionOf({ intentId: requestId });
+  expect(window.received(appBlueprintEvents.update.channel)).toMatchObject([
+    { data: { userPrompt: "A tea shop" } },
+  ]);
+});
+
 test("ask mode changes no file, whatever the model calls or writes", async () => {
   const { app, chat } = await openChat("ask", { needsAppBlueprint: true });
   model.reply(

@@ -19,6 +19,7 @@ import {
 import { isToolCallingMode } from "../records/chat-mode.ts";
 import type { ChatServices } from "../records/services.ts";
 import { requestAgentToolConsent, requestQuestionnaire } from "../user-input/index.ts";
+import { readStoredPrompt } from "./input/attachments.ts";
 import { buildTurnMessages, CHAT_SUMMARY_COMMAND, maxEarlierTurns } from "./messages.ts";
 import type { ResponseWriter } from "./response-writer.ts";
 import {
@@ -111,6 +112,17 @@ async function readCodebase(
   return { files: files.map(focus) };
 }
 
+/** What the user has asked for. The report that a database is connected only continues that. */
+async function readRequest({ chatId, userMessageId, inFolder, request, input }: Turn) {
+  const asked =
+    request.userInputRequestId &&
+    loadMessagesSinceCompaction(chatId).findLast(
+      ({ id, role }) => role === "user" && id < userMessageId,
+    );
+  if (!asked) return { text: request.prompt, attachments: input.attachments };
+  return inFolder((folder) => readStoredPrompt(asked.content, folder));
+}
+
 async function buildTools(
   agent: ChatServices["agent"],
   turn: Turn,
@@ -119,6 +131,7 @@ async function buildTools(
 ): Promise<ToolSet> {
   const { app, chatId, mode, request, settings, signal, toolReports } = turn;
   if (!isToolCallingMode(mode) || request.prompt.startsWith(CHAT_SUMMARY_COMMAND)) return {};
+  const { text: prompt, attachments } = await readRequest(turn);
   return agent.buildTurnTools({
     appId: app.id,
     inFolder: turn.inFolder,
@@ -127,8 +140,8 @@ async function buildTools(
     chatMode: isSecurityReviewPrompt(request.prompt) ? "ask" : mode,
     isChatProject: app.type === "chat",
     usesPlanner: request.includePlannerTasks === true,
-    prompt: request.prompt,
-    attachmentNames: turn.input.attachments.map(({ logicalName }) => logicalName),
+    prompt,
+    attachmentNames: attachments.map(({ logicalName }) => logicalName),
     settings,
     selectedModel: turn.model,
     modelClient,

@@ -143,4 +143,6 @@ test("an answer that asks for a database is followed up once the user has connec
     "Tables",
   ]);
   expect(await pending()).toEqual([]);
+  // In the chat's own mode.
+  expect(model.requests.at(-1)?.tools).toBeUndefined();
 });

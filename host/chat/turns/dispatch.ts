@@ -137,7 +137,6 @@ export function dispatchUserInputFollowUp(followUp: DueFollowUp): Promise<TurnAd
       intentId: requestId,
       chatId,
       prompt,
-      requestedChatMode: "local-agent",
       userInputRequestId: requestId,
       owner: { kind: "user-input-follow-up", requestId },
     }),
