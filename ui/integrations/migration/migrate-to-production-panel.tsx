@@ -56,6 +56,7 @@ export function MigrateToProductionPanel({ app }: { app: AppDetails }) {
           ? t("integrations.migration.descriptionWithBranches", names)
           : t("integrations.migration.description")}
       </p>
+      <p className="text-2">{t("integrations.migration.rowsNotCopied")}</p>
       <Banner variant="warn">{t("integrations.migration.backupWarning")}</Banner>
       <Button
         variant="ink"

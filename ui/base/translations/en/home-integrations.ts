@@ -366,6 +366,8 @@ export const integrations = {
       "This changes the schema of {{targetBranchName}} in the project {{projectName}} to that of {{sourceBranchName}}. Continue?",
     cancel: "Cancel",
     backToReview: "Back to review",
+    rowsNotCopied:
+      "Only the tables are copied, not the rows in them. If your app needs some from the start, ask in the chat to keep them in its code.",
     backupWarning: "Turn on database backups first. Without them, this cannot be undone.",
     computingMigrationPlan: "Comparing the schemas...",
     preview: {

@@ -357,6 +357,8 @@ export const integrations: Translation<typeof english> = {
       "Esto cambia el esquema de {{targetBranchName}} en el proyecto {{projectName}} por el de {{sourceBranchName}}. ¿Continuar?",
     cancel: "Cancelar",
     backToReview: "Volver a la revisión",
+    rowsNotCopied:
+      "Solo se copian las tablas, no sus filas. Si tu aplicación necesita algunas desde el principio, pide en el chat que se guarden en su código.",
     backupWarning:
       "Activa primero las copias de seguridad de la base de datos. Sin ellas, esto no se puede deshacer.",
     computingMigrationPlan: "Comparando los esquemas...",

@@ -351,6 +351,8 @@ export const integrations: Translation<typeof english> = {
       "{{projectName}} 프로젝트에서 {{targetBranchName}}의 스키마를 {{sourceBranchName}}의 스키마로 바꿉니다. 계속할까요?",
     cancel: "취소",
     backToReview: "검토로 돌아가기",
+    rowsNotCopied:
+      "테이블만 복사되고 그 안의 행은 복사되지 않습니다. 앱에 처음부터 필요한 행이 있다면 채팅에서 코드에 넣어 달라고 요청하세요.",
     backupWarning: "먼저 데이터베이스 백업을 켜세요. 백업이 없으면 되돌릴 수 없습니다.",
     computingMigrationPlan: "스키마 비교 중...",
     preview: {

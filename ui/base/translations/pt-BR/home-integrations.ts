@@ -356,6 +356,8 @@ export const integrations: Translation<typeof english> = {
       "Isso altera o esquema de {{targetBranchName}} no projeto {{projectName}} para o de {{sourceBranchName}}. Continuar?",
     cancel: "Cancelar",
     backToReview: "Voltar à revisão",
+    rowsNotCopied:
+      "Só as tabelas são copiadas, não as suas linhas. Se o seu app precisar de algumas desde o início, peça no chat para mantê-las no código.",
     backupWarning:
       "Ative primeiro os backups do banco de dados. Sem eles, isso não pode ser desfeito.",
     computingMigrationPlan: "Comparando os esquemas...",

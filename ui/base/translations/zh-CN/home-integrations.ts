@@ -335,6 +335,8 @@ export const integrations: Translation<typeof english> = {
       "这会将项目 {{projectName}} 中 {{targetBranchName}} 的结构更改为 {{sourceBranchName}} 的结构。要继续吗？",
     cancel: "取消",
     backToReview: "返回检查",
+    rowsNotCopied:
+      "只复制表，不复制其中的数据行。如果应用一开始就需要某些数据，请在聊天中要求将其保存在代码里。",
     backupWarning: "请先开启数据库备份。没有备份，此操作无法撤销。",
     computingMigrationPlan: "正在比较结构...",
     preview: {
