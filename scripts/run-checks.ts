@@ -1,6 +1,6 @@
 // Every check of the project, in the order in which a fault is cheapest to find.
 import { spawn } from "node:child_process";
-import { installScaffold } from "#testing/scaffold.ts";
+import { installTaughtPackages } from "#testing/scaffold.ts";
 import { build } from "./build.ts";
 
 interface Check {
@@ -16,11 +16,11 @@ const staticChecks: Check[] = [
 ];
 
 const started = performance.now();
-// None of these keeps all cores busy, and the first install of the scaffold waits for the network.
+// None of these keeps all cores busy, and the first install of the packages waits for the network.
 const [results] = await Promise.all([
   Promise.all(staticChecks.map(run)),
   build(),
-  installScaffold(),
+  installTaughtPackages(),
 ]);
 const failed = results.flat();
 failed.push(

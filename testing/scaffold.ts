@@ -8,7 +8,7 @@ import { globSync } from "tinyglobby";
 import { spawnBuffered } from "#host/base/spawn-buffered.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { builtInAllowBuildsList } from "#host/runner/pnpm/allow-builds-list.ts";
-import { defaultPnpmInstallCommand } from "#host/runner/pnpm/commands.ts";
+import { defaultPnpmInstallCommand, pnpmSafeFlags } from "#host/runner/pnpm/commands.ts";
 import { pnpmPackageFor } from "#host/runner/pnpm/managed-pnpm.ts";
 import { applyAllowBuildsList } from "#host/runner/pnpm/workspace-edits.ts";
 
@@ -58,17 +58,45 @@ async function install(): Promise<string> {
   const hash = createHash("sha256").update(nodeVersion);
   for (const file of globSync(["package.json", "pnpm-*", "vendor/*"], { cwd: scaffold }).toSorted())
     hash.update(readFileSync(join(scaffold, file)));
-  const folder = join(cache, `scaffold-${hash.digest("hex").slice(0, 12)}`);
-  if (existsSync(folder)) return folder;
-
-  await mkdir(cache, { recursive: true });
-  const staging = await mkdtemp(`${folder}-`);
-  try {
+  return keepInCache(`scaffold-${hash.digest("hex").slice(0, 12)}`, async (staging) => {
     const app = join(staging, "app");
     await run(`npm install --prefix pnpm ${pnpmPackageFor(nodeVersion)}`, staging);
     await cp(scaffold, app, { recursive: true });
     await allowBuilds(join(app, "pnpm-workspace.yaml"));
     await run(`../pnpm/node_modules/.bin/${defaultPnpmInstallCommand}`, app);
+  });
+}
+
+/** What the prompts tell a model to install, and Next.js, in the versions that they teach. */
+const taughtPackages = [
+  "@neondatabase/auth@0.5.0-beta",
+  "@neondatabase/serverless@1.2.2",
+  "@supabase/auth-ui-react@0.4.7",
+  "@supabase/auth-ui-shared@0.1.8",
+  "@supabase/supabase-js@2.120.1",
+  "next@16.2.11",
+  "nitro@3.0.260903-beta",
+];
+
+/** Resolves a folder with the packages of the scaffold and of all that the prompts teach. */
+export async function installTaughtPackages(): Promise<string> {
+  const installation = await installScaffold();
+  const hash = createHash("sha256").update([installation, ...taughtPackages].join());
+  return keepInCache(`taught-${hash.digest("hex").slice(0, 12)}`, async (staging) => {
+    for (const name of ["package.json", "pnpm-lock.yaml", "pnpm-workspace.yaml", "vendor"])
+      await cp(join(installation, "app", name), join(staging, name), { recursive: true });
+    const pnpm = join(installation, "pnpm", "node_modules", ".bin", "pnpm");
+    await run(`${pnpm} ${pnpmSafeFlags.join(" ")} add ${taughtPackages.join(" ")}`, staging);
+  });
+}
+
+async function keepInCache(name: string, fill: (staging: string) => Promise<void>) {
+  const folder = join(cache, name);
+  if (existsSync(folder)) return folder;
+  await mkdir(cache, { recursive: true });
+  const staging = await mkdtemp(`${folder}-`);
+  try {
+    await fill(staging);
     // Another process may have been faster.
     if (!existsSync(folder)) await rename(staging, folder);
     return folder;
