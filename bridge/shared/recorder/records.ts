@@ -69,6 +69,15 @@ export const recordedActionSchema = z.discriminatedUnion("kind", [
   }),
   z.object({ kind: z.literal("dblclick"), ...clickPlace }),
   z.object({ kind: z.literal("hover"), locator }),
+  /** For a row that is not in the page, or not yet loaded, before its list has scrolled that far. */
+  z.object({
+    kind: z.literal("scroll"),
+    locator,
+    /** Absent when the page itself scrolls. */
+    list: locator.optional(),
+    left: z.number(),
+    top: z.number(),
+  }),
   /** For what appears a moment after typing, and which the next key chooses. */
   z.object({ kind: z.literal("waitFor"), locator }),
   /** A drop on the dragged element itself is one beside it, on no other element. */

@@ -40,11 +40,26 @@ function locatorOptions({ kind, name, exact }: RecorderLocator): string[] {
 export function recordedActionStatement(action: RecordedAction): string {
   // On one line, whatever the page put into it.
   if (action.kind === "skipped") return `// Not recorded: ${action.what.replaceAll(/\s+/g, " ")}`;
+  if (action.kind === "scroll") return scrollStatement(action);
   const target = "locator" in action && action.locator && playwrightLocatorCode(action.locator);
   return `await page.${target ? `${target}.` : ""}${callOf(action)};`;
 }
 
-function callOf(action: Exclude<RecordedAction, { kind: "skipped" }>): string {
+/** A list that loads its rows in parts has to be scrolled again after each. */
+function scrollStatement({
+  locator,
+  list,
+  left,
+  top,
+}: Extract<RecordedAction, { kind: "scroll" }>): string {
+  const scroll = list
+    ? `page.${playwrightLocatorCode(list)}.evaluate((list) => list.scrollTo(${left}, ${top}))`
+    : `page.evaluate(() => scrollTo(${left}, ${top}))`;
+  const row = `page.${playwrightLocatorCode(locator)}.waitFor({ timeout: 1000 })`;
+  return `await expect(async () => { await ${scroll}; await ${row}; }).toPass();`;
+}
+
+function callOf(action: Exclude<RecordedAction, { kind: "skipped" | "scroll" }>): string {
   switch (action.kind) {
     case "navigate":
       return `goto(${quote(action.path)})`;

@@ -1,4 +1,8 @@
-import type { ClickPlace, RecorderLocator } from "#bridge/shared/recorder/records.ts";
+import type {
+  ClickPlace,
+  RecordedAction,
+  RecorderLocator,
+} from "#bridge/shared/recorder/records.ts";
 import {
   interactiveAround,
   isInputOfType,
@@ -14,6 +18,8 @@ export interface Aim extends ClickPlace {
   element: Element;
   /** What has to be hovered first. */
   hover?: RecorderLocator | undefined;
+  /** What has to be scrolled before that. */
+  scroll?: Extract<RecordedAction, { kind: "scroll" }> | undefined;
 }
 
 /** The element that a click on `target` concerns. */

@@ -89,5 +89,9 @@ function inFrame(action: RecordedAction, frame: RecorderLocator): RecordedAction
     ...action,
     ...("locator" in action && action.locator && { locator: within(action.locator) }),
     ...("to" in action && { to: within(action.to) }),
+    // Without a list of its own, the frame's whole page scrolls.
+    ...(action.kind === "scroll" && {
+      list: within(action.list ?? { kind: "css", value: "html" }),
+    }),
   };
 }

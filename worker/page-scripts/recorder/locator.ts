@@ -190,7 +190,7 @@ const labelsOf = (element: Element, texts: TextCache) =>
   getElementLabels(texts, element).map(({ normalized }) => normalized);
 
 /** From the nearest element that has a name of its own. */
-function cssPath(element: Element): string {
+export function cssPath(element: Element): string {
   const segments: string[] = [];
   for (const node of [element, ...ancestorsOf(element)]) {
     const anchor = idAnchor(node) ?? classAnchor(node);

@@ -7,12 +7,14 @@ import { HoverReveals } from "./hover-reveals.ts";
 import type { Keyboard } from "./keyboard.ts";
 import { heldModifiers } from "./keys.ts";
 import { selectorFor } from "./locator.ts";
+import { ScrollReveals } from "./scroll-reveals.ts";
 import type { SecretFields } from "./secrets.ts";
 import type { Steps } from "./steps.ts";
 
 /** Records clicks and drags. */
 export class Pointer {
   readonly reveals = new HoverReveals();
+  readonly scrolls = new ScrollReveals();
   readonly #steps: Steps;
   readonly #secrets: SecretFields;
   readonly #keyboard: Keyboard;
@@ -141,8 +143,14 @@ export class Pointer {
   #aim(target: Element, at?: Point): Aim | undefined {
     this.#secrets.note(aimedAt(target));
     const aim = aimOfClick(target, at);
-    const cause = aim && at && this.reveals.causeOf(aim.element);
-    return cause ? { ...aim, hover: selectorFor(retarget(cause)) } : aim;
+    if (!aim) return undefined;
+    const cause = at && this.reveals.causeOf(aim.element);
+    const scroll = this.scrolls.causeOf(aim.element);
+    return {
+      ...aim,
+      ...(cause && { hover: selectorFor(retarget(cause)) }),
+      ...(scroll && { scroll: { kind: "scroll", locator: aim.locator, ...scroll } }),
+    };
   }
 }
 

@@ -1,7 +1,14 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { type Browser, chromium, type Frame, type Locator, type Page } from "@playwright/test";
+import {
+  type Browser,
+  chromium,
+  expect as expectPage,
+  type Frame,
+  type Locator,
+  type Page,
+} from "@playwright/test";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
 import type { PageMessage, RecorderCommand } from "#bridge/shared/preview-page/messages.ts";
 import { collapseActions } from "#bridge/shared/recorder/collapse.ts";
@@ -183,6 +190,7 @@ const trickyControls = `
     #board { display: flex } #board div { width: 150px; height: 60px } p { margin: 0 }
   </style>
   <ol id="log"></ol>
+  <div id="rows" style="height: 60px; overflow: auto; position: relative" onscroll="fill()"><div style="height: 20000px"></div></div>
   <ul id="todos"></ul>
   <label class="switch"><input type="checkbox" onchange="note('switch', this.checked)"><i></i></label>
   <input aria-label="Day" onclick="note('picker')">
@@ -199,6 +207,13 @@ const trickyControls = `
   </div>
   <script>
     const note = (...entry) => log.append(Object.assign(document.createElement("li"), { textContent: entry.join(" ") }));
+    // As a virtual list, it holds only the rows in view.
+    const fill = () => {
+      rows.querySelectorAll("button").forEach((row) => row.remove());
+      const first = Math.floor(rows.scrollTop / 20);
+      for (let i = first; i < first + 3; i++)
+        rows.insertAdjacentHTML("beforeend", \`<button style="position:absolute;height:20px;left:0;top:\${i * 20}px" onclick="note('row', \${i})">Row \${i}</button>\`);
+    };
     const offer = (field) => {
       tags.innerHTML = \`<div role="option" id="tag">Add \${field.value}</div>\`;
       field.setAttribute("aria-activedescendant", "tag");
@@ -224,6 +239,8 @@ test("a replay does again what was done, also with controls that hide, cover and
   await page.getByLabel("Day").click();
   await page.getByLabel("Search").pressSequentially("sofa");
   await page.getByText("search sofa").waitFor();
+  await page.locator("#rows").evaluate((rows) => rows.scrollTo(0, 8000));
+  await page.getByText("Row 401").click();
   await page.getByLabel("Tag").fill("new");
   await page.getByText("Add new").waitFor();
   await page.getByLabel("Tag").press("Enter");
@@ -238,17 +255,18 @@ test("a replay does again what was done, also with controls that hide, cover and
   await page.getByText("Card").dragTo(page.locator("#done"));
   const statements = await takeStatements();
   const done = await page.locator("#log > li").allTextContents();
-  expect(done).toHaveLength(13);
+  expect(done).toHaveLength(14);
 
   const replay = await browser.newPage();
   replay.setDefaultTimeout(30_000);
   await replay.setContent(trickyControls);
   for (const statement of statements) {
     // oxlint-disable-next-line no-implied-eval -- The generated code is what is tested.
-    const run = new Function("page", `return (async () => { ${statement} })()`) as (
+    const run = new Function("page", "expect", `return (async () => { ${statement} })()`) as (
       page: Page,
+      expect: typeof expectPage,
     ) => Promise<void>;
-    await run(replay);
+    await run(replay, expectPage);
   }
   // The search waits for the next key, and a replay is faster than a hand.
   await expect

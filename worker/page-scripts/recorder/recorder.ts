@@ -26,6 +26,7 @@ export class Recorder {
     this.#listening = new AbortController();
     this.#secrets.watch();
     this.#pointer.reveals.watch();
+    this.#pointer.scrolls.watch(this.#listening.signal);
     const [pointer, keyboard] = [this.#pointer, this.#keyboard];
     this.#listen("pointerover", (_event, target) => pointer.onOver(target));
     this.#listen("pointermove", (event, target) => pointer.onMove(event, target));

@@ -21,8 +21,9 @@ export class Steps {
     postToPanel({ type: "velkrin-studio-recorder-action", action });
   }
 
-  /** Posts what was done to an element, after the hover that makes it show. */
-  postOn({ hover }: Aim, action: RecordedAction, event: Event): void {
+  /** Posts what was done to an element, after what makes it show. */
+  postOn({ scroll, hover }: Aim, action: RecordedAction, event: Event): void {
+    if (scroll) this.post(scroll, event);
     if (hover) this.post({ kind: "hover", locator: hover }, event);
     this.post(action, event);
   }
