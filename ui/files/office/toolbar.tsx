@@ -1,5 +1,10 @@
-import type { ReactNode } from "react";
+import { Redo2, Undo2 } from "lucide-react";
+import { type ReactNode, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
+import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
+import { IconButton } from "#ui/kit/icon-button.tsx";
+import type { EditSession } from "./edit-session.ts";
+import { type History, type HistoryStep, redo, undo } from "./history.ts";
 
 /** A bar of small controls that wraps in a narrow pane. */
 export function Toolbar({ children }: { children: ReactNode }) {
@@ -12,21 +17,78 @@ export function Toolbar({ children }: { children: ReactNode }) {
 
 export const ToolbarRule = () => <span className="mx-1 h-box border-l" />;
 
-interface SaveControlsProps {
-  fileLabel: string;
-  isDirty: boolean;
-  isSaving: boolean;
-  onSave: () => void;
+interface HistoryControlsProps {
+  history: History<unknown>;
+  onTravel: (step: HistoryStep) => void;
 }
 
-export function SaveControls({ fileLabel, isDirty, isSaving, onSave }: SaveControlsProps) {
+export function HistoryControls({ history, onTravel }: HistoryControlsProps) {
+  return (
+    <>
+      <IconButton
+        size="sm"
+        label="Undo (Ctrl+Z)"
+        disabled={history.past.length === 0}
+        onClick={() => onTravel(undo)}
+      >
+        <Undo2 />
+      </IconButton>
+      <IconButton
+        size="sm"
+        label="Redo (Ctrl+Y)"
+        disabled={history.future.length === 0}
+        onClick={() => onTravel(redo)}
+      >
+        <Redo2 />
+      </IconButton>
+      <ToolbarRule />
+    </>
+  );
+}
+
+export interface SavedFileProps {
+  fileLabel: string;
+  /** Loads the file again as it is on the disk. */
+  onDiscard: () => void;
+}
+
+export function SaveControls({
+  fileLabel,
+  onDiscard,
+  session,
+}: SavedFileProps & { session: EditSession }) {
+  const [isAsking, setAsking] = useState(false);
+  const { isDirty } = session;
+  const { isSaving } = session.state;
   return (
     <div className="flex min-w-0 flex-1 basis-thumb-lg items-center justify-end gap-2 pl-2">
       <span className="truncate font-mono text-micro text-3">{fileLabel}</span>
       {isDirty && <span className="text-accent">•</span>}
-      <Button size="sm" variant="ink" busy={isSaving} disabled={!isDirty} onClick={onSave}>
+      {isDirty && (
+        <Button size="sm" variant="ghost" disabled={isSaving} onClick={() => setAsking(true)}>
+          Discard
+        </Button>
+      )}
+      <Button
+        size="sm"
+        variant="ink"
+        busy={isSaving}
+        disabled={!isDirty}
+        onClick={() => void session.save()}
+      >
         Save
       </Button>
+      <ConfirmDialog
+        isOpen={isAsking}
+        title="Discard your edits?"
+        message="The file is shown again as it was last saved. This can't be undone."
+        confirmText="Discard edits"
+        onConfirm={() => {
+          setAsking(false);
+          onDiscard();
+        }}
+        onCancel={() => setAsking(false)}
+      />
     </div>
   );
 }

@@ -27,7 +27,9 @@ const loadCsv: LoadSession<SpreadsheetSession> = async (file, writeUnlessChanged
 export default function CsvEditor(file: ViewedFile) {
   return (
     <EditedFile file={file} load={loadCsv}>
-      {(session) => <SpreadsheetEditor fileLabel={file.filePath} session={session} />}
+      {(session, onDiscard) => (
+        <SpreadsheetEditor fileLabel={file.filePath} session={session} onDiscard={onDiscard} />
+      )}
     </EditedFile>
   );
 }

@@ -1,9 +1,10 @@
 import { Trash2 } from "lucide-react";
-import { type KeyboardEvent, memo } from "react";
+import { type ClipboardEvent, type KeyboardEvent, memo } from "react";
 import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { cellId, type DocxBlock, type TableBlock, type TextBlock } from "./blocks.ts";
-import { EditableArea } from "./editable-area.tsx";
+import { isCaretAtStart } from "./area-content.ts";
+import { EditableArea, pasteAsText } from "./editable-area.tsx";
 import { paragraphToHtml } from "./runs.ts";
 import type { DocumentSession } from "./session.ts";
 import { cellToHtml } from "./write-document.ts";
@@ -35,8 +36,9 @@ export const BlockView = memo(function BlockView({ block, session }: BlockProps)
       <IconButton
         size="sm"
         label={`Delete ${block.kind}`}
-        tabIndex={-1}
-        className="absolute top-0 left-full opacity-0 group-hover:opacity-100"
+        // Backspace deletes an empty paragraph; a divider has nowhere to press it.
+        tabIndex={block.kind === "divider" ? 0 : -1}
+        className="absolute top-0 left-full opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
         onClick={() => session.remove(block.id)}
       >
         <Trash2 />
@@ -55,16 +57,29 @@ function ObjectPlaceholder() {
 
 function TextView({ block, session }: BlockProps<TextBlock>) {
   const { id, kind, look, paragraph } = block;
-  function handleKey(event: KeyboardEvent) {
-    if (
-      kind !== "paragraph" ||
-      event.key !== "Enter" ||
-      event.shiftKey ||
-      event.nativeEvent.isComposing
-    )
-      return;
-    event.preventDefault();
-    session.insert("paragraph", id);
+  function handleKey(event: KeyboardEvent<HTMLElement>) {
+    const { key, currentTarget: area } = event;
+    if (event.nativeEvent.isComposing) return;
+    if (key === "Enter" && kind === "paragraph" && !event.shiftKey) {
+      event.preventDefault();
+      session.splitAtCaret(id, ["", ""]);
+    } else if (key === "Backspace" || key === "Delete") {
+      const isEmpty = area.textContent === "" && !paragraph.hasObjects;
+      if (isEmpty) session.remove(id, key === "Delete" ? "after" : "before");
+      else if (key === "Delete" || !isCaretAtStart(area) || !session.joinWithPrevious(id)) return;
+      event.preventDefault();
+    }
+  }
+  function handlePaste(event: ClipboardEvent) {
+    const lines = event.clipboardData
+      .getData("text/plain")
+      .split(/[\r\n]+/)
+      .filter((line) => line.trim() !== "");
+    if (kind !== "paragraph" || lines.length < 2) pasteAsText(event);
+    else {
+      event.preventDefault();
+      session.splitAtCaret(id, lines);
+    }
   }
   return (
     <>
@@ -80,6 +95,7 @@ function TextView({ block, session }: BlockProps<TextBlock>) {
         )}
         style={{ textAlign: look.alignment }}
         onKeyDown={handleKey}
+        onPaste={handlePaste}
       />
       {paragraph.hasObjects && <ObjectPlaceholder />}
     </>

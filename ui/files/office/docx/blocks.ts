@@ -30,6 +30,8 @@ export type DocxBlock =
   | (Placed & { kind: "divider" })
   | (Placed & { kind: "other"; raw: DocumentBlock; hidden: boolean });
 
+export const isTextBlock = (block: DocxBlock): block is TextBlock => "look" in block;
+
 export type InsertedKind = Exclude<DocxBlock["kind"], "other">;
 
 let blockCount = 0;
@@ -89,7 +91,7 @@ export function readBlocks({ sections }: DocumentTree): DocxBlock[] {
 
 export const outlineOf = (blocks: DocxBlock[]) =>
   blocks
-    .filter((block) => "look" in block)
+    .filter(isTextBlock)
     .filter(({ look }) => look.headingLevel > 0)
     .map(({ id, look, paragraph }) => ({
       id,
@@ -98,7 +100,7 @@ export const outlineOf = (blocks: DocxBlock[]) =>
     }));
 
 export function statisticsOf(blocks: DocxBlock[]): { words: number; minutes: number } {
-  const texts = blocks.filter((block) => "look" in block).map(({ paragraph }) => textOf(paragraph));
+  const texts = blocks.filter(isTextBlock).map(({ paragraph }) => textOf(paragraph));
   const words = texts.join(" ").match(/\S+/g)?.length ?? 0;
   return { words, minutes: Math.max(1, Math.ceil(words / 200)) };
 }

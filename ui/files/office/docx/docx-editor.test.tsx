@@ -113,3 +113,69 @@ test("a long document is rendered where it is in view, and saved as a whole", as
   expect(JSON.stringify(written[3])).toContain("Line 3!");
   expect(written[9_000]).toEqual(paragraphs[9_000]);
 });
+
+test("one history takes back what was typed, pasted, split and deleted, and edits can be discarded", async () => {
+  await page.viewport(900, 700);
+  const host = new TestHost();
+  let written: unknown;
+  const red = { text: " in red", color: "FF0000" };
+  const data = documentOf(
+    { paragraph: { sourceId: "1", spacing: { after: 80 }, children: [{ text: "Write" }, red] } },
+    { paragraph: { sourceId: "2", text: "Second" } },
+  );
+  host.answer(officeContracts.getFileVersion, () => "1");
+  host.answer(officeContracts.parseFile, () => ({ kind: "docx" as const, data }));
+  host.answer(officeContracts.writeDocxFile, ({ document }) => {
+    written = document;
+    return {};
+  });
+  await renderWithToasts(() => <DocxEditor appId={7} filePath="history.docx" />);
+  const lines = () =>
+    [...document.querySelectorAll<HTMLElement>("[data-area]")].map((area) => area.innerText.trim());
+  const shows = (...expected: string[]) => expect.poll(lines).toEqual(expected);
+  const press = (keys: string) => userEvent.keyboard(keys);
+  const undo = "{Control>}z{/Control}";
+
+  await page.getByText("Second").click();
+  await press("{End} one two");
+  await shows("Write in red", "Second one two");
+  await page.getByText("Second one two").hover();
+  await button("Delete paragraph").last().click();
+  await shows("Write in red");
+  await press(undo);
+  await shows("Write in red", "Second one two");
+  await press(`${undo}!`);
+  await shows("Write in red", "Second one!");
+
+  await press("{Enter}");
+  await shows("Write in red", "Second one!", "");
+  await press("{Backspace}?");
+  await shows("Write in red", "Second one!?");
+
+  await page.getByText("Write in red").click();
+  await press("{Home}{ArrowRight>5/}");
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/plain", "!\r\nMiddle\r\n\r\nLast");
+  document.activeElement?.dispatchEvent(
+    new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
+  );
+  await shows("Write!", "Middle", "Last in red", "Second one!?");
+  await press(`${undo}{Enter}`);
+  await shows("Write", "in red", "Second one!?");
+  await press("{Control>}s{/Control}");
+  await expect
+    .poll(() => written)
+    .toEqual(
+      documentOf(
+        { paragraph: { sourceId: "1", spacing: { after: 80 }, children: [{ text: "Write" }] } },
+        { paragraph: { spacing: { after: 80 }, children: [red] } },
+        { paragraph: { sourceId: "2", children: [{ text: "Second one!?" }] } },
+      ),
+    );
+
+  await press("{Backspace}");
+  await shows("Write in red", "Second one!?");
+  await button("Discard").click();
+  await button("Discard edits").click();
+  await shows("Write in red", "Second");
+});

@@ -1,5 +1,13 @@
 import { ListTree, Plus } from "lucide-react";
-import { useMemo, useState, useSyncExternalStore } from "react";
+import {
+  type KeyboardEvent,
+  useEffect,
+  useEffectEvent,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from "react";
 import { flushSync } from "react-dom";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
@@ -9,12 +17,20 @@ import type { ViewedFile } from "../../viewers/viewed-file.ts";
 import { EditedFile } from "../edited-file.tsx";
 import { parseOfficeFile } from "../office-file.tsx";
 import type { LoadSession } from "../open-office-file.ts";
-import { SaveControls, Toolbar, ToolbarRule } from "../toolbar.tsx";
+import { type HistoryStep, redo, undo } from "../history.ts";
+import {
+  HistoryControls,
+  SaveControls,
+  type SavedFileProps,
+  Toolbar,
+  ToolbarRule,
+} from "../toolbar.tsx";
+import { placeCaret } from "./area-content.ts";
 import { BlockView } from "./block-view.tsx";
 import { outlineOf, statisticsOf } from "./blocks.ts";
 import { DocumentControls } from "./document-controls.tsx";
 import { runEditingCommand } from "./editable-area.tsx";
-import { DocumentSession } from "./session.ts";
+import { DocumentSession, holdsArea } from "./session.ts";
 
 const loadDocument: LoadSession<DocumentSession> = async (file, writeUnlessChanged) =>
   new DocumentSession(await parseOfficeFile("docx", file), (document) =>
@@ -39,14 +55,22 @@ const outlineLooks = ["", "font-semibold text-1", "pl-4", "pl-6 text-micro", "pl
 export default function DocxEditor(file: ViewedFile) {
   return (
     <EditedFile file={file} load={loadDocument}>
-      {(session) => <LoadedDocument fileLabel={file.filePath} session={session} />}
+      {(session, onDiscard) => (
+        <LoadedDocument fileLabel={file.filePath} session={session} onDiscard={onDiscard} />
+      )}
     </EditedFile>
   );
 }
 
-function LoadedDocument({ fileLabel, session }: { fileLabel: string; session: DocumentSession }) {
+/** The area that an event of the page belongs to. */
+const areaIdOf = ({ target }: { target: EventTarget | null }) =>
+  target instanceof Element ? target.closest<HTMLElement>("[data-area]")?.dataset.area : undefined;
+
+function LoadedDocument({ session, ...file }: SavedFileProps & { session: DocumentSession }) {
   const { areas } = session;
-  const { blocks, isSaving } = useSyncExternalStore(session.subscribe, () => session.state);
+  const { history } = useSyncExternalStore(session.subscribe, () => session.state);
+  const { blocks } = history.present;
+  const article = useRef<HTMLElement>(null);
   const [focusedId, setFocusedId] = useState<string>();
   const [isOutlineOpen, setOutlineOpen] = useState(false);
   const [wantedId, setWantedId] = useState<string>();
@@ -57,7 +81,7 @@ function LoadedDocument({ fileLabel, session }: { fileLabel: string; session: Do
       ),
     [blocks],
   );
-  const wantedPage = pages.find((page) => page.some(({ id }) => id === wantedId));
+  const wantedPage = pages.find((page) => page.some((block) => holdsArea(block, wantedId)));
   const outline = useMemo(() => outlineOf(blocks), [blocks]);
   const { words, minutes } = useMemo(() => statisticsOf(blocks), [blocks]);
   const selected = blocks.find(({ id }) => id === focusedId);
@@ -66,8 +90,44 @@ function LoadedDocument({ fileLabel, session }: { fileLabel: string; session: Do
   function format(command: string) {
     if (!focusedArea?.isConnected) return;
     focusedArea.focus();
+    session.noteCaret(focusedId!);
     runEditingCommand(command);
-    session.markChanged();
+  }
+
+  function travel(step: HistoryStep) {
+    const caret = session.travel(step);
+    if (!caret) return;
+    flushSync(() => setWantedId(caret.areaId));
+    const area = areas.get(caret.areaId);
+    if (!area?.isConnected) return;
+    placeCaret(area, caret.path);
+    area.scrollIntoView({ block: "nearest" });
+  }
+
+  // The browser's own history knows nothing of paragraphs that were added or deleted.
+  const handleBeforeInput = useEffectEvent((event: InputEvent) => {
+    const step = { historyUndo: undo, historyRedo: redo }[event.inputType];
+    if (step) {
+      event.preventDefault();
+      travel(step);
+    } else session.noteCaret(areaIdOf(event) ?? "");
+  });
+  useEffect(() => {
+    const { current } = article;
+    const listener = (event: InputEvent) => handleBeforeInput(event);
+    current?.addEventListener("beforeinput", listener);
+    return () => current?.removeEventListener("beforeinput", listener);
+  }, []);
+
+  function handleKey(event: KeyboardEvent) {
+    if (!(event.ctrlKey || event.metaKey) || event.getModifierState("AltGraph")) return;
+    const key = event.key.toLowerCase();
+    if (key === "s") void session.save();
+    else if (key === "z") travel(event.shiftKey ? redo : undo);
+    else if (key === "y") travel(redo);
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
   }
 
   function goTo(id: string) {
@@ -79,8 +139,9 @@ function LoadedDocument({ fileLabel, session }: { fileLabel: string; session: Do
   }
 
   return (
-    <div className="flex h-full min-w-0 flex-col bg-paper">
+    <div className="flex h-full min-w-0 flex-col bg-paper" onKeyDown={handleKey}>
       <Toolbar>
+        <HistoryControls history={history} onTravel={travel} />
         <DocumentControls
           look={selected && "look" in selected ? selected.look : undefined}
           focusedArea={focusedArea}
@@ -103,12 +164,7 @@ function LoadedDocument({ fileLabel, session }: { fileLabel: string; session: Do
         <span className="px-1 text-micro text-3">
           {words} words • ~{minutes}m
         </span>
-        <SaveControls
-          fileLabel={fileLabel}
-          isDirty={session.isDirty}
-          isSaving={isSaving}
-          onSave={() => void session.save()}
-        />
+        <SaveControls session={session} {...file} />
       </Toolbar>
       <div className="flex min-h-0 flex-1">
         {isOutlineOpen && outline.length > 0 && (
@@ -131,7 +187,11 @@ function LoadedDocument({ fileLabel, session }: { fileLabel: string; session: Do
         <div className="min-w-0 flex-1 overflow-y-auto bg-sunken p-3">
           <article
             className="mx-auto flex max-w-2xl flex-col gap-2 border bg-paper px-6 py-6 text-read"
-            onInput={() => session.markChanged()}
+            ref={article}
+            onInput={(event) => {
+              const areaId = areaIdOf(event);
+              if (areaId) session.noteTyping(areaId, event.nativeEvent);
+            }}
             onFocus={({ target }) => target.dataset.area && setFocusedId(target.dataset.area)}
           >
             {pages.map((page, index) => (

@@ -2,12 +2,12 @@ import { type ClipboardEvent, type ComponentProps, useCallback } from "react";
 import { cn } from "#ui/kit/cn.ts";
 import type { Areas } from "./write-document.ts";
 
-/** The only way to edit that the browser's undo follows. */
+/** Edits as the user's own typing does. */
 export const runEditingCommand = (command: string, value?: string) =>
   document.execCommand(command, false, value);
 
 /** Foreign markup would show what the file cannot keep. */
-function pasteAsText(event: ClipboardEvent): void {
+export function pasteAsText(event: ClipboardEvent): void {
   event.preventDefault();
   runEditingCommand(
     "insertText",

@@ -48,6 +48,29 @@ export function paragraphToHtml(paragraph: Paragraph): string {
   return html.join("") + (endsEmpty ? "<br>" : "");
 }
 
+/** A paragraph of the same looks. Runs that end the old one keep their fonts and colours. */
+export function likeParagraph(paragraph: Paragraph, runs: Run[]): Paragraph {
+  const { sourceId: _id, hasObjects: _objects, text: _text, children = [], ...look } = paragraph;
+  let rest = textOf({ children: runs }).length;
+  const end: Run[] = [];
+  for (const run of children.toReversed()) {
+    if (rest === 0 || typeof run === "string") break;
+    const text = run.text.slice(-rest);
+    rest -= text.length;
+    end.unshift({ ...run, text });
+  }
+  const isEnd = rest === 0 && JSON.stringify(simplify(end)) === JSON.stringify(simplify(runs));
+  return { ...look, children: isEnd ? end : withFontOf(paragraph, runs) };
+}
+
+/** In a file that is written from the tree alone, a run has only the looks that it names. */
+function withFontOf({ children = [] }: Paragraph, runs: Run[]): Run[] {
+  const [first] = children;
+  if (typeof first !== "object") return runs;
+  const { text: _text, bold: _b, italic: _i, underline: _u, strike: _s, ...font } = first;
+  return runs.map((run) => ({ ...font, ...run }));
+}
+
 /** The runs that nodes of an editable area show. */
 export function readRuns(nodes: Iterable<Node>): Run[] {
   const runs: Run[] = [];
@@ -71,5 +94,6 @@ export function readRuns(nodes: Iterable<Node>): Run[] {
 /** Returns the very same paragraph when it already reads like the runs. */
 export function withRuns(paragraph: Paragraph, runs: Run[]): Paragraph {
   if (JSON.stringify(runs) === JSON.stringify(runsOf(paragraph))) return paragraph;
-  return { ...paragraph, text: undefined, children: runs };
+  const children = paragraph.sourceId ? runs : withFontOf(paragraph, runs);
+  return { ...paragraph, text: undefined, children };
 }

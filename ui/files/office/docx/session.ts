@@ -1,74 +1,210 @@
 import { flushSync } from "react-dom";
-import type { DocumentTree } from "#bridge/shared/office/document-tree.ts";
+import type { DocumentTree, Run } from "#bridge/shared/office/document-tree.ts";
 import { EditSession } from "../edit-session.ts";
+import { commit, type History, type HistoryStep, startHistory } from "../history.ts";
+import {
+  type Caret,
+  copyContent,
+  cutBehindCaret,
+  placeCaret,
+  readCaret,
+  showContent,
+} from "./area-content.ts";
 import {
   createBlock,
   type DocxBlock,
   type InsertedKind,
+  isTextBlock,
   type ParagraphLook,
   readBlocks,
 } from "./blocks.ts";
+import { likeParagraph, readRuns } from "./runs.ts";
 import { type Areas, writeDocument } from "./write-document.ts";
 
-interface DocumentState {
+interface Snapshot {
   blocks: DocxBlock[];
-  /** Counted, so that what is edited during a save stays unsaved. */
-  edits: number;
-  savedEdits: number;
+  /** What was typed, by area. An area that is missing shows what it did at first. */
+  contents: ReadonlyMap<string, Node>;
+  /** Where the caret was before and after the edit that led here. */
+  before?: Caret;
+  after?: Caret;
+  /** Further typing of this kind belongs to the same edit. */
+  typing?: string;
+}
+
+interface DocumentState {
+  history: History<Snapshot>;
+  /** The snapshot that is in the file. What is edited during a save stays unsaved. */
+  saved: Snapshot;
   isSaving: boolean;
 }
 
 /** The id of a table cell begins with that of its table. */
-const holdsArea = ({ id }: DocxBlock, areaId?: string) =>
-  areaId === id || areaId?.startsWith(`${id}-`);
+export const holdsArea = ({ id }: DocxBlock, areaId?: string): boolean =>
+  areaId === id || (areaId?.startsWith(`${id}-`) ?? false);
 
 export class DocumentSession extends EditSession<DocumentState> {
   readonly areas: Areas = new Map();
   readonly #tree: DocumentTree;
   readonly #onSave: (document: DocumentTree) => Promise<unknown>;
+  /** What each area showed before it was edited. */
+  readonly #originals = new Map<string, Node>();
+  #caret: Caret | undefined;
 
   constructor(tree: DocumentTree, onSave: (document: DocumentTree) => Promise<unknown>) {
-    super({ blocks: readBlocks(tree), edits: 0, savedEdits: 0, isSaving: false });
+    const opened: Snapshot = { blocks: readBlocks(tree), contents: new Map() };
+    super({ history: startHistory(opened), saved: opened, isSaving: false });
     this.#tree = tree;
     this.#onSave = onSave;
   }
 
   get isDirty(): boolean {
-    return this.state.edits !== this.state.savedEdits;
+    return this.#present !== this.state.saved;
   }
 
-  markChanged(blocks = this.state.blocks): void {
-    this.set({ blocks, edits: this.state.edits + 1 });
+  get blocks(): DocxBlock[] {
+    return this.#present.blocks;
+  }
+
+  get #present(): Snapshot {
+    return this.state.history.present;
+  }
+
+  /** To be called before an area changes. */
+  noteCaret(areaId: string): void {
+    const area = this.areas.get(areaId);
+    if (!area) return;
+    if (!this.#originals.has(areaId)) this.#originals.set(areaId, copyContent(area));
+    this.#caret = { areaId, path: readCaret(area) };
+  }
+
+  /** To be called after an area changed. Letters of one word are one edit. */
+  noteTyping(areaId: string, { inputType = "", data = "" }: Partial<InputEvent> = {}): void {
+    const isTyping = /^(insertText|insertCompositionText|delete\w+)$/.test(inputType);
+    const typing = isTyping ? `${inputType} ${areaId}` : undefined;
+    const { typing: earlier, after, before } = this.#present;
+    const isSamePlace = JSON.stringify(after) === JSON.stringify(this.#caret);
+    const goesOn = typing !== undefined && typing === earlier && isSamePlace && data !== " ";
+    const contents = this.#contentsWith(areaId);
+    const path = readCaret(this.areas.get(areaId)!);
+    const next = { ...this.#present, contents, typing, after: { areaId, path } };
+    const { history } = this.state;
+    if (goesOn && this.#present !== this.state.saved)
+      this.set({ history: { ...history, present: { ...next, before }, future: [] } });
+    else this.set({ history: commit(history, { ...next, before: this.#caret }) });
+  }
+
+  /** Returns where the caret belongs. */
+  travel(step: HistoryStep): Caret | undefined {
+    const { history } = this.state;
+    const left = history.present;
+    const travelled = step(history);
+    const { present } = travelled;
+    if (present === left) return undefined;
+    for (const id of new Set([...left.contents.keys(), ...present.contents.keys()])) {
+      const content = present.contents.get(id) ?? this.#originals.get(id);
+      const area = this.areas.get(id);
+      if (area && content && content !== left.contents.get(id)) showContent(area, content);
+    }
+    this.set({ history: travelled });
+    return history.past.at(-1) === present ? left.before : present.after;
   }
 
   /** Inserts after the block that holds the area, else at the end. */
   insert(kind: InsertedKind, areaId?: string): void {
-    const { blocks } = this.state;
+    const { blocks } = this;
     const index = blocks.findIndex((one) => holdsArea(one, areaId)) + 1 || blocks.length;
     const block = createBlock(kind, blocks[index - 1]?.sectionIndex ?? 0);
-    flushSync(() => this.markChanged(blocks.toSpliced(index, 0, block)));
-    this.areas.get(block.id)?.focus();
+    this.#commit(blocks.toSpliced(index, 0, block), { areaId: block.id });
   }
 
-  remove(id: string): void {
-    const { blocks } = this.state;
-    this.markChanged(blocks.length > 1 ? blocks.filter((block) => block.id !== id) : blocks);
+  /**
+   * Replaces the selection in a paragraph by lines, each of which begins a new paragraph but the
+   * first. What stood behind the caret goes with the last.
+   */
+  splitAtCaret(id: string, [first = "", ...lines]: string[]): void {
+    const index = this.blocks.findIndex((block) => block.id === id);
+    const block = this.blocks[index];
+    const area = this.areas.get(id);
+    if (!area || !block || !isTextBlock(block)) return;
+    this.noteCaret(id);
+    const behind = readRuns(cutBehindCaret(area, first).childNodes);
+    const added = lines.map((line, at) => {
+      const isLast = at === lines.length - 1;
+      const runs: Run[] = [...(line ? [{ text: line }] : []), ...(isLast ? behind : [])];
+      // A new line at the end of a heading or list is plain, as after its last word.
+      const isPlain = runs.length === 0 || (line !== "" && block.look.headingLevel > 0);
+      const created = createBlock("paragraph", block.sectionIndex);
+      return isPlain || !isTextBlock(created)
+        ? { ...created, ...(runs.length > 0 && { paragraph: { children: runs } }) }
+        : { ...created, look: block.look, paragraph: likeParagraph(block.paragraph, runs) };
+    }) as DocxBlock[];
+    const last = lines.at(-1) ?? "";
+    const after = { areaId: added.at(-1)?.id ?? id, path: last ? [0, last.length] : [0] };
+    this.#commit(this.blocks.toSpliced(index + 1, 0, ...added), after, this.#contentsWith(id));
+  }
+
+  /** Joins a paragraph that was made here with the one before it. Returns whether it did. */
+  joinWithPrevious(id: string): boolean {
+    const index = this.blocks.findIndex((block) => block.id === id);
+    const [previous, block] = [this.blocks[index - 1], this.blocks[index]];
+    const [target, area] = [this.areas.get(previous?.id ?? ""), this.areas.get(id)];
+    // One of the file may hold notes and marks that only its own markup shows.
+    if (!block || !isTextBlock(block) || block.paragraph.sourceId || !target || !area) return false;
+    this.noteCaret(id);
+    const caret = this.#caret;
+    this.noteCaret(previous!.id);
+    this.#caret = caret;
+    if (!target.textContent) target.replaceChildren();
+    const path = [target.childNodes.length];
+    target.append(...area.cloneNode(true).childNodes);
+    const blocks = this.blocks.toSpliced(index, 1);
+    this.#commit(blocks, { areaId: previous!.id, path }, this.#contentsWith(previous!.id));
+    return true;
+  }
+
+  /** The last block stays. The caret goes to the paragraph before, or the one after. */
+  remove(id: string, towards: "before" | "after" = "before"): void {
+    const { blocks } = this;
+    if (blocks.length === 1) return;
+    const index = blocks.findIndex((block) => block.id === id);
+    const [before, after] = [
+      blocks.slice(0, index).findLast(isTextBlock),
+      blocks.slice(index + 1).find(isTextBlock),
+    ];
+    const next = towards === "before" ? (before ?? after) : (after ?? before);
+    this.#caret = { areaId: id };
+    const path = next === after ? [0] : undefined;
+    this.#commit(blocks.toSpliced(index, 1), next && { areaId: next.id, path });
   }
 
   setLook(id: string, change: Partial<ParagraphLook>): void {
-    this.markChanged(
-      this.state.blocks.map((block) =>
-        block.id === id && "look" in block
-          ? { ...block, look: { ...block.look, ...change } }
-          : block,
-      ),
+    const blocks = this.blocks.map((block) =>
+      block.id === id && isTextBlock(block)
+        ? { ...block, look: { ...block.look, ...change } }
+        : block,
     );
+    this.noteCaret(id);
+    this.#commit(blocks, this.#caret);
+  }
+
+  #contentsWith(areaId: string): ReadonlyMap<string, Node> {
+    const area = this.areas.get(areaId);
+    const { contents } = this.#present;
+    return area ? new Map(contents).set(areaId, copyContent(area)) : contents;
+  }
+
+  #commit(blocks: DocxBlock[], after?: Caret, contents = this.#present.contents): void {
+    const next = { blocks, contents, before: this.#caret, after };
+    flushSync(() => this.set({ history: commit(this.state.history, next) }));
+    const area = after && this.areas.get(after.areaId);
+    if (area?.isConnected) placeCaret(area, after?.path);
   }
 
   protected async write(): Promise<string> {
-    const { blocks, edits } = this.state;
-    await this.#onSave(writeDocument(this.#tree, blocks, this.areas));
-    this.set({ savedEdits: edits });
+    const { present } = this.state.history;
+    await this.#onSave(writeDocument(this.#tree, present.blocks, this.areas));
+    this.set({ saved: present });
     return "Document saved";
   }
 }

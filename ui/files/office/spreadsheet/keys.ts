@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from "react";
 import { clearSelection, copy, cut, paste, toggleStyle } from "./commands.ts";
-import { redo, undo } from "./history.ts";
+import { redo, undo } from "../history.ts";
 import type { SpreadsheetSession as Session } from "./session.ts";
 
 type Keys = Partial<Record<string, (session: Session, shift: boolean) => unknown>>;

@@ -26,7 +26,7 @@ import {
   type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
 import type { CopiedCells } from "./clipboard.ts";
-import { commitWorkbook, type History, startHistory } from "./history.ts";
+import { commit, type History, type HistoryStep, startHistory } from "../history.ts";
 import { withTypedText } from "./typed-cell.ts";
 
 interface SpreadsheetOptions {
@@ -44,7 +44,7 @@ export interface CellEdit {
 }
 
 interface SpreadsheetState {
-  history: History;
+  history: History<Workbook>;
   /** The snapshot that the file holds. */
   saved: Workbook;
   isSaving: boolean;
@@ -187,10 +187,10 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   }
 
   commit(workbook: Workbook, activeIndex = this.state.activeIndex): void {
-    this.set({ history: commitWorkbook(this.state.history, workbook), activeIndex });
+    this.set({ history: commit(this.state.history, workbook), activeIndex });
   }
 
-  travel(step: (history: History) => History): void {
+  travel(step: HistoryStep): void {
     this.set({ history: step(this.state.history) });
   }
 

@@ -1,48 +1,28 @@
-import { Plus, Redo2, Search, Undo2 } from "lucide-react";
+import { Plus, Search } from "lucide-react";
 import { useState, useSyncExternalStore } from "react";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { cellAddress } from "#bridge/shared/office/formula/addresses.ts";
-import { SaveControls, Toolbar, ToolbarRule } from "../toolbar.tsx";
+import { HistoryControls, SaveControls, type SavedFileProps, Toolbar } from "../toolbar.tsx";
 import { appendColumn, appendRows } from "./commands.ts";
 import { EditField } from "./edit-field.tsx";
 import { FindBar } from "./find-bar.tsx";
 import { FormatControls } from "./format-controls.tsx";
 import { aggregate } from "./grid-operations.ts";
-import { redo, undo } from "./history.ts";
 import { formatUpToTwoDecimals } from "./number-formats.ts";
 import type { SessionProps } from "./session.ts";
 import { SheetGrid } from "./sheet-grid.tsx";
 import { SheetTabs } from "./sheet-tabs.tsx";
 
-export function SpreadsheetEditor({ session, fileLabel }: SessionProps & { fileLabel: string }) {
+export function SpreadsheetEditor({ session, ...file }: SessionProps & SavedFileProps) {
   const { options } = session;
-  const { history, isSaving, isFindOpen } = useSyncExternalStore(
-    session.subscribe,
-    () => session.state,
-  );
+  const { history, isFindOpen } = useSyncExternalStore(session.subscribe, () => session.state);
   return (
     <div className="flex h-full min-w-0 flex-col overflow-y-auto bg-paper">
       <Toolbar>
-        <IconButton
-          size="sm"
-          label="Undo (Ctrl+Z)"
-          disabled={history.past.length === 0}
-          onClick={() => session.travel(undo)}
-        >
-          <Undo2 />
-        </IconButton>
-        <IconButton
-          size="sm"
-          label="Redo (Ctrl+Y)"
-          disabled={history.future.length === 0}
-          onClick={() => session.travel(redo)}
-        >
-          <Redo2 />
-        </IconButton>
-        <ToolbarRule />
+        <HistoryControls history={history} onTravel={(step) => session.travel(step)} />
         {options.allowFormatting && <FormatControls session={session} />}
         <Button size="sm" variant="ghost" onClick={() => appendRows(session, 1)}>
           <Plus />
@@ -60,12 +40,7 @@ export function SpreadsheetEditor({ session, fileLabel }: SessionProps & { fileL
         >
           <Search />
         </IconButton>
-        <SaveControls
-          fileLabel={fileLabel}
-          isDirty={session.isDirty}
-          isSaving={isSaving}
-          onSave={() => void session.save()}
-        />
+        <SaveControls session={session} {...file} />
       </Toolbar>
       <div className="flex shrink-0 border-b">
         <output

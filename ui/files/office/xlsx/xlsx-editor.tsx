@@ -28,7 +28,9 @@ const loadWorkbook: LoadSession<SpreadsheetSession> = async (file, writeUnlessCh
 export default function XlsxEditor(file: ViewedFile) {
   return (
     <EditedFile file={file} load={loadWorkbook}>
-      {(session) => <SpreadsheetEditor fileLabel={file.filePath} session={session} />}
+      {(session, onDiscard) => (
+        <SpreadsheetEditor fileLabel={file.filePath} session={session} onDiscard={onDiscard} />
+      )}
     </EditedFile>
   );
 }

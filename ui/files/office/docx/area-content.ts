@@ -1,0 +1,67 @@
+// What an editable area shows, as nodes that can be put back, and where its caret is.
+
+/** The indexes of the nodes that lead from the area to the caret, and the place in the last one. */
+export type CaretPath = readonly number[];
+
+export interface Caret {
+  areaId: string;
+  /** Without one, the caret is at the end. */
+  path?: CaretPath;
+}
+
+export const copyContent = (area: HTMLElement): Node => area.cloneNode(true);
+
+export function showContent(area: HTMLElement, content: Node): void {
+  area.replaceChildren(...content.cloneNode(true).childNodes);
+}
+
+export function readCaret(area: HTMLElement): CaretPath | undefined {
+  const { focusNode, focusOffset = 0 } = getSelection() ?? {};
+  if (!focusNode || !area.contains(focusNode)) return undefined;
+  const path = [focusOffset];
+  for (let node: Node = focusNode; node !== area && node.parentNode; node = node.parentNode)
+    path.unshift([...node.parentNode.childNodes].indexOf(node as ChildNode));
+  return path;
+}
+
+export function placeCaret(area: HTMLElement, path?: CaretPath): void {
+  area.focus({ preventScroll: true });
+  const selection = getSelection();
+  selection?.selectAllChildren(area);
+  selection?.collapseToEnd();
+  if (!path) return;
+  const node = path
+    .slice(0, -1)
+    .reduce<Node | undefined>((at, index) => at?.childNodes[index], area);
+  const length = node instanceof Text ? node.length : node?.childNodes.length;
+  if (node && length !== undefined) selection?.collapse(node, Math.min(path.at(-1) ?? 0, length));
+}
+
+/** Whether nothing is selected and nothing stands before the caret. */
+export function isCaretAtStart(area: HTMLElement): boolean {
+  const selection = getSelection();
+  if (!selection?.isCollapsed || !selection.focusNode || !area.contains(selection.focusNode))
+    return false;
+  const before = document.createRange();
+  before.setStart(area, 0);
+  before.setEnd(selection.focusNode, selection.focusOffset);
+  return before.toString() === "" && !before.cloneContents().querySelector("br");
+}
+
+/** Replaces the selection by the text, and takes away what stands behind it. */
+export function cutBehindCaret(area: HTMLElement, text: string): DocumentFragment {
+  const selection = getSelection();
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : document.createRange();
+  if (!area.contains(range.commonAncestorContainer)) {
+    range.selectNodeContents(area);
+    range.collapse(false);
+  }
+  range.deleteContents();
+  if (text) range.insertNode(new Text(text));
+  range.collapse(false);
+  range.setEnd(area, area.childNodes.length);
+  const behind = range.extractContents();
+  // Without a break, an empty line has no height.
+  if (!area.textContent) area.replaceChildren(document.createElement("br"));
+  return behind;
+}
