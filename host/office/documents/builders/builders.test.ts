@@ -133,9 +133,21 @@ test("each slide gets the layout that its name or its fields ask for, and the de
     "“It just works.”|— A customer",
     "Outlook|The next year",
     "Drinks|Wine|Beer|Coffee",
-    "Thank You|team@example.com",
+    "Next|Hire|Ann: Sell|team@example.com",
   ]);
   expect(await validationErrors(await generateOfficePresentation(tree), "pptx")).toEqual([]);
+});
+
+test("four long figures stay whole, and a short list is large enough for a room", () => {
+  const stats = Array.from({ length: 4 }, () => ({ value: "$1,250,000", label: "Sales" }));
+  const { slides } = buildPptxFromToolInput({ slides: [{ stats }, { items: ["One", "Two"] }] });
+  const [figure, point] = slides.map(({ children }) => {
+    const last = children.at(-1);
+    return last && "shape" in last ? last.shape.textBody?.paragraphs[0]?.children[0]?.size : 0;
+  });
+  // The card has room for some 178 points, and a bold digit takes half of its size.
+  expect(figure! * 10 * 0.5).toBeLessThan(178);
+  expect(point).toBeGreaterThanOrEqual(20);
 });
 
 describe("workbooks", () => {

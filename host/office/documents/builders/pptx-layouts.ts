@@ -1,5 +1,6 @@
 // One function for each layout of the presentation builder.
 import type { SlideElement, TextParagraph } from "#bridge/shared/office/presentation-tree.ts";
+import { isRecord } from "#bridge/shared/json.ts";
 import { bodyTextColor, type OfficeColorScheme } from "../model/color-schemes.ts";
 import {
   bulletFormat,
@@ -8,6 +9,8 @@ import {
   centeredSlideText,
   contentFrame,
   contentWidth,
+  fits,
+  fittingSize,
   frameAt,
   sideMargin,
   slideBackdrop,
@@ -25,7 +28,6 @@ import {
   listOf,
   longestRow,
   type LooseRecord,
-  recordOf,
   textOf,
   textsOf,
   widthsOf,
@@ -42,33 +44,62 @@ const accentStrip = ({ secondary }: OfficeColorScheme) => slideTopBar(80_000, se
 
 // Every text is the user's own: whatever a slide lacks stays away.
 
+/** The texts of an item that has several, such as a title and a detail, are one line. */
+const itemText = (item: unknown): string =>
+  isRecord(item) ? Object.values(item).map(textOf).filter(Boolean).join(": ") : textOf(item);
+
+/** All running text that a slide may name. */
+const bodyTexts = ({ items, bullets, paragraphs, content, text }: LooseRecord): string[] => [
+  ...[items, bullets, paragraphs, content].flatMap(listOf).map(itemText),
+  ...[content, text].filter(isFilledText),
+];
+
 const eyebrowOf = ({ eyebrow, category }: SlideSpec) => textOf(eyebrow ?? category).toUpperCase();
 
 function slideHeader(spec: SlideSpec, scheme: OfficeColorScheme): SlideElement[] {
   const eyebrow = eyebrowOf(spec);
-  const eyebrowStyle = { bold: true, size: 11, color: scheme.secondary };
+  const eyebrowStyle = { bold: true, size: 14, color: scheme.secondary };
+  const oneLine = contentFrame(660_000, 600_000);
+  const titleFrame = fits(spec.title, 26, oneLine) ? oneLine : contentFrame(340_000, 940_000);
+  const titleSize = fittingSize([spec.title], titleFrame, [26, 22, 18]);
   return [
     accentStrip(scheme),
-    ...(eyebrow ? [slideText(contentFrame(380_000, 280_000), eyebrow, eyebrowStyle)] : []),
-    slideText(contentFrame(660_000, 600_000), spec.title, {
-      bold: true,
-      size: 26,
-      color: scheme.primary,
-    }),
+    ...(eyebrow && titleFrame === oneLine
+      ? [slideText(contentFrame(340_000, 320_000), eyebrow, eyebrowStyle)]
+      : []),
+    slideText(titleFrame, spec.title, { bold: true, size: titleSize, color: scheme.primary }),
     slideRect(contentFrame(1_300_000, 18_000), scheme.border),
   ];
+}
+
+/** Text on the primary colour of every scheme. */
+const onDark = "D6E0EA";
+
+/** What a slide of few words has beyond them. */
+function linesBelow(y: number, texts: string[], color: string, alignment = {}): SlideElement[] {
+  const frame = contentFrame(y, 5_850_000 - y);
+  const size = fittingSize(texts, frame, [20, 18, 16, 14]);
+  const lines = texts.map((text) =>
+    slideParagraph(text, { size, color }, { ...alignment, spaceAfter: 6 }),
+  );
+  return lines.length > 0 ? [slideTextBox(frame, lines)] : [];
 }
 
 export const coverLayout: SlideLayout = (spec, scheme) => {
   const eyebrow = eyebrowOf(spec);
   const bottomLine = textOf(spec.meta ?? spec.author ?? spec.date);
-  const pill = frameAt(sideMargin, 1_500_000, 2_400_000, 380_000);
+  const pill = frameAt(
+    sideMargin,
+    1_500_000,
+    Math.max(2_400_000, eyebrow.length * 130_000),
+    380_000,
+  );
   return [
     slideBackdrop(scheme.primary),
     ...(eyebrow
       ? [
           slideRect(pill, scheme.secondary),
-          centeredSlideText(pill, eyebrow, { bold: true, size: 11, color: "FFFFFF" }),
+          centeredSlideText(pill, eyebrow, { bold: true, size: 12, color: "FFFFFF" }),
         ]
       : []),
     slideText(contentFrame(2_150_000, 1_600_000), spec.title, {
@@ -77,27 +108,60 @@ export const coverLayout: SlideLayout = (spec, scheme) => {
       color: scheme.primaryText,
     }),
     ...(spec.subtitle
-      ? [slideText(contentFrame(3_850_000, 600_000), spec.subtitle, { size: 17, color: "94A3B8" })]
+      ? [slideText(contentFrame(3_850_000, 600_000), spec.subtitle, { size: 20, color: onDark })]
       : []),
+    ...linesBelow(4_450_000, bodyTexts(spec), onDark),
     ...(bottomLine
-      ? [slideText(contentFrame(6_008_000, 350_000), bottomLine, { size: 11.5, color: "64748B" })]
+      ? [slideText(contentFrame(5_958_000, 400_000), bottomLine, { size: 14, color: onDark })]
       : []),
   ];
 };
 
 export const statsLayout: SlideLayout = (spec, scheme) => {
-  const stats = listOf(spec.stats ?? spec.items).map(recordOf);
-  const cards = stats.map(({ value, label }, index) =>
+  const stats = listOf(spec.stats ?? spec.items).map((one) =>
+    isRecord(one) ? one : { value: one },
+  );
+  const rowCount = Math.ceil(stats.length / 4);
+  const inRow = Math.ceil(stats.length / rowCount);
+  const rowHeight = rowCount > 1 ? (4_700_000 - (rowCount - 1) * 250_000) / rowCount : 2_800_000;
+  const frames = stats.map((_, index) => {
+    const y = 1_650_000 + Math.floor(index / inRow) * (rowHeight + 250_000);
+    return cardFrame(
+      contentFrame(Math.round(y), Math.round(rowHeight)),
+      index % inRow,
+      inRow,
+      350_000,
+    );
+  });
+  // One size for all, at which the longest figure stays whole.
+  const values = stats.map(({ value }) => textOf(value));
+  const size = [40, 36, 32, 28, 24, 20].find((each) =>
+    values.every((value) => fits(value, each, frames[0]!)),
+  );
+  const cards = stats.map(({ value: _value, label, ...others }, index) =>
     slideCard(
-      cardFrame(contentFrame(1_650_000, 2_800_000), index, stats.length, 350_000),
+      frames[index]!,
       scheme.surface,
       [
-        slideParagraph(textOf(value), { bold: true, size: 40, color: scheme.primary }, centered),
+        slideParagraph(
+          values[index]!,
+          { bold: true, size: size ?? 18, color: scheme.primary },
+          centered,
+        ),
         slideParagraph(
           textOf(label).toUpperCase(),
-          { bold: true, size: 11.5, color: scheme.muted },
+          { bold: true, size: 14, color: scheme.muted },
           { ...centered, spaceBefore: 12 },
         ),
+        ...Object.values(others)
+          .filter(isFilledText)
+          .map((text) =>
+            slideParagraph(
+              text,
+              { size: 14, color: bodyTextColor },
+              { ...centered, spaceBefore: 6 },
+            ),
+          ),
       ],
       { color: scheme.border, width: 15_000 },
     ),
@@ -115,33 +179,27 @@ export const tableLayout: SlideLayout = (spec, scheme) => {
   return [...slideHeader(spec, scheme), slideTable(1_550_000, widths, rows, scheme.primary)];
 };
 
+const panelText = frameAt(0, 1_750_000, 4_567_300, 4_258_000);
+
 export const splitLayout: SlideLayout = (spec, scheme) => {
-  const items = listOf(spec.items);
+  const items = bodyTexts(spec);
   const half = Math.ceil(items.length / 2);
   const left = spec.left ?? { items: items.slice(0, half) };
   const right = spec.right ?? { items: items.slice(half) };
   const panels = [left, right].flatMap((panel, index) => {
-    const {
-      title,
-      text,
-      items: points,
-    } = typeof panel === "string" ? recordOf({ text: panel }) : recordOf(panel);
-    const bodyStyle = { size: 14, color: bodyTextColor };
+    const { title, ...body } = isRecord(panel) ? panel : { text: textOf(panel) };
+    const [heading, points] = [textOf(title), listOf(body.items ?? body.bullets).map(itemText)];
+    const texts = [body.text, body.content].filter(isFilledText);
+    const size = fittingSize([heading, ...texts, ...points], panelText, [20, 18, 16, 14]);
+    const bodyStyle = { size, color: bodyTextColor };
+    const headingStyle = { bold: true, size: 22, color: scheme.primary };
     const paragraphs = [
-      ...(title
-        ? [
-            slideParagraph(
-              textOf(title),
-              { bold: true, size: 18, color: scheme.primary },
-              { spaceAfter: 12 },
-            ),
-          ]
-        : []),
-      ...(text ? [slideParagraph(textOf(text), bodyStyle, { spaceAfter: 12 })] : []),
-      ...textsOf(points).map((item) => slideParagraph(item, bodyStyle, bulletFormat(10))),
+      ...(heading ? [slideParagraph(heading, headingStyle, { spaceAfter: 12 })] : []),
+      ...texts.map((text) => slideParagraph(text, bodyStyle, { spaceAfter: 12 })),
+      ...points.map((item) => slideParagraph(item, bodyStyle, bulletFormat(10))),
     ];
     const frame = cardFrame(contentFrame(1_500_000, 4_758_000), index, 2, sideMargin);
-    const inner = frameAt(frame.x + 250_000, 1_750_000, 4_567_300, 4_258_000);
+    const inner = { ...panelText, x: frame.x + 250_000 };
     return [slideRect(frame, scheme.surface), slideTextBox(inner, paragraphs)];
   });
   return [...slideHeader(spec, scheme), ...panels];
@@ -149,7 +207,7 @@ export const splitLayout: SlideLayout = (spec, scheme) => {
 
 export const quoteLayout: SlideLayout = (spec, scheme) => {
   const quotation = `“${textOf(spec.quote) || spec.title}”`;
-  const attribution = textOf(spec.author) || spec.subtitle;
+  const attribution = [textOf(spec.author), spec.subtitle].filter(Boolean).join(", ");
   const paragraphs = [
     slideParagraph(quotation, { italic: true, size: 26, color: scheme.primary }, centered),
   ];
@@ -160,11 +218,20 @@ export const quoteLayout: SlideLayout = (spec, scheme) => {
   return [
     slideBackdrop(scheme.surface),
     accentStrip(scheme),
+    ...(spec.quote && spec.title
+      ? [
+          centeredSlideText(contentFrame(660_000, 600_000), spec.title, {
+            bold: true,
+            size: 20,
+            color: scheme.primary,
+          }),
+        ]
+      : []),
     slideTextBox(frameAt(1_028_700, 2_229_000, 10_134_600, 2_200_000), paragraphs, "center"),
   ];
 };
 
-export const sectionLayout: SlideLayout = ({ index, title, subtitle }, scheme) => [
+export const sectionLayout: SlideLayout = ({ index, title, subtitle, ...body }, scheme) => [
   slideBackdrop(scheme.surface),
   accentStrip(scheme),
   ...(textOf(index)
@@ -182,49 +249,54 @@ export const sectionLayout: SlideLayout = ({ index, title, subtitle }, scheme) =
     color: scheme.primary,
   }),
   ...(subtitle
-    ? [slideText(contentFrame(4_200_000, 600_000), subtitle, { size: 16, color: scheme.muted })]
+    ? [slideText(contentFrame(4_200_000, 600_000), subtitle, { size: 20, color: scheme.muted })]
     : []),
+  ...linesBelow(4_800_000, bodyTexts(body), scheme.muted),
 ];
 
-export const closingLayout: SlideLayout = ({ title, subtitle, contact }, scheme) => [
-  slideBackdrop(scheme.primary),
-  centeredSlideText(contentFrame(2_829_000, 800_000), title || "Thank You", {
-    bold: true,
-    size: 38,
-    color: scheme.primaryText,
-  }),
-  centeredSlideText(contentFrame(3_679_000, 500_000), subtitle || textOf(contact), {
-    size: 17,
-    color: "D6E0EA",
-  }),
-];
+export const closingLayout: SlideLayout = ({ title, subtitle, contact, ...body }, scheme) => {
+  const lines = [subtitle, ...bodyTexts(body), textOf(contact)].filter(Boolean);
+  const heading = title || (lines.length > 0 ? "" : "Thank You");
+  return [
+    slideBackdrop(scheme.primary),
+    centeredSlideText(contentFrame(2_200_000, 900_000), heading, {
+      bold: true,
+      size: 38,
+      color: scheme.primaryText,
+    }),
+    ...linesBelow(3_300_000, lines, onDark, centered),
+  ];
+};
 
 export const bulletsLayout: SlideLayout = (spec, scheme) => {
-  const given = [
-    ...[spec.items, spec.bullets, spec.paragraphs].flatMap(textsOf),
-    ...[spec.content, spec.text].filter(isFilledText),
-  ];
-  const texts = given.length > 0 ? given : [spec.subtitle].filter(Boolean);
+  const texts = bodyTexts(spec);
+  const frame = contentFrame(1_550_000, 4_758_000);
+  const size = fittingSize([spec.subtitle, ...texts], frame, [24, 22, 20, 18, 16, 14]);
+  const lead = { size, color: scheme.muted };
   return [
     ...slideHeader(spec, scheme),
-    slideTextBox(
-      contentFrame(1_550_000, 4_758_000),
-      texts.map((text) => bulletParagraph(text, scheme)),
-    ),
+    slideTextBox(frame, [
+      ...(spec.subtitle ? [slideParagraph(spec.subtitle, lead, { spaceAfter: 14 })] : []),
+      ...texts.map((text) => bulletParagraph(text, size, scheme)),
+    ]),
   ];
 };
 
 /** The colon of an address or of a time of day ends no label. */
 const labelled = /^([^:]+):(?!\/\/|(?<=\d:)\d)\s*(\S.*)$/s;
 
-function bulletParagraph(marked: string, { primary }: OfficeColorScheme): TextParagraph {
+function bulletParagraph(
+  marked: string,
+  size: number,
+  { primary }: OfficeColorScheme,
+): TextParagraph {
   const text = marked.replaceAll("**", "");
   const [, label, rest = ""] = labelled.exec(text) ?? [];
   const children = label
     ? [
-        slideRun(`${label}: `, { bold: true, size: 15.5, color: primary }),
-        slideRun(rest, { size: 14.5, color: bodyTextColor }),
+        slideRun(`${label}: `, { bold: true, size, color: primary }),
+        slideRun(rest, { size, color: bodyTextColor }),
       ]
-    : [slideRun(text, { size: 15, color: bodyTextColor })];
+    : [slideRun(text, { size, color: bodyTextColor })];
   return { properties: { ...bulletFormat(14), spaceBefore: 6 }, children };
 }

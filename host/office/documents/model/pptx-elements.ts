@@ -28,6 +28,27 @@ export function frameAt(x: number, y: number, width: number, height: number): Fr
 export const contentFrame = (y: number, height: number): Frame =>
   frameAt(sideMargin, y, contentWidth, height);
 
+const toPoints = (emu: number): number => emu / 12_700;
+/** A text box has a margin on each side. */
+const innerWidth = ({ width }: Frame): number => toPoints(width) - 16;
+/** The width of a letter as a part of its font size, in running text and in bold titles. */
+const [letterWidth, boldLetterWidth] = [0.5, 0.56];
+
+/** Whether a bold text stays on one line. */
+export const fits = (text: string, size: number, frame: Frame): boolean =>
+  text.length * size * boldLetterWidth <= innerWidth(frame);
+
+/** The first of the sizes at which the paragraphs fit into the frame, or else the last. */
+export function fittingSize(texts: string[], frame: Frame, sizes: number[]): number {
+  const heightOf = (text: string, size: number) =>
+    Math.ceil((text.length * size * letterWidth) / (innerWidth(frame) - 18)) * size * 1.2 + 14;
+  const fitting = sizes.find(
+    (size) =>
+      texts.reduce((height, text) => height + heightOf(text, size), 0) <= toPoints(frame.height),
+  );
+  return fitting ?? sizes.at(-1) ?? 18;
+}
+
 export function slideRect(frame: Frame, color: string, fields: Partial<Shape> = {}): ShapeElement {
   return { shape: { ...frame, geometry: "rect", fill: solid(color), outline: {}, ...fields } };
 }

@@ -86,8 +86,8 @@ export function coverSlide(
       slideBackdrop(primary),
       slideText(contentFrame(2_529_000, 400_000), eyebrow, {
         bold: true,
-        size: 12,
-        color: secondary,
+        size: 14,
+        color: lightSubtitle.color,
       }),
       slideText(contentFrame(2_929_000, 900_000), title, {
         bold: true,
@@ -95,7 +95,7 @@ export function coverSlide(
         color: primaryText,
       }),
       slideText(contentFrame(3_929_000, 500_000), subtitle, lightSubtitle),
-      slideText(contentFrame(5_958_000, 300_000), footer, { size: 11, color: "9DB3C4" }),
+      slideText(contentFrame(5_958_000, 300_000), footer, { size: 12, color: lightSubtitle.color }),
     ],
   };
 }

@@ -46,7 +46,12 @@ export const sampleSlides = [
   { quote: "It just works.", author: "A customer" },
   { layout: "section", title: "Outlook", desc: "The next year" },
   { layout: "split", title: "Drinks", items: ["Wine", "Beer", "Coffee"] },
-  { closing: true, contact: "team@example.com" },
+  {
+    closing: true,
+    title: "Next",
+    items: ["Hire", { who: "Ann", what: "Sell" }],
+    contact: "team@example.com",
+  },
 ];
 
 export const sampleSheet = {

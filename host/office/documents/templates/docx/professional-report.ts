@@ -130,11 +130,7 @@ export const professionalReport: DocxTemplate = {
       ),
       footers: marginText(
         "footer",
-        textParagraph(
-          "Confidential  |  Page ",
-          { color: lightGrey, size: 8 },
-          { alignment: "right" },
-        ),
+        textParagraph("Confidential  |  Page ", { color: grey, size: 8 }, { alignment: "right" }),
       ),
     },
   ],
