@@ -25,4 +25,10 @@ const unattended = new Set([
 
 export const describeLongOperation = (operation: string) => longOperations[operation];
 
-export const isAttended = (operation: string) => !unattended.has(operation);
+/** Whether someone must be told that the operation waits for this work. */
+export const needsNotice = (operation: string, work: string) =>
+  !unattended.has(operation) && !isSecondStart(operation, work);
+
+/** Who opens an app again while its server starts sees in the preview how far that is. */
+const isSecondStart = (operation: string, work: string) =>
+  operation === "app-runtime:start" && work === longOperations[operation];

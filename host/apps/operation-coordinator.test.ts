@@ -11,8 +11,9 @@ let coordinator: AppOperationCoordinator;
 let started: string[];
 let finish: Record<string, () => void>;
 let runs: Promise<unknown>[];
+let awaited: string | undefined;
 beforeEach(() => {
-  coordinator = new AppOperationCoordinator();
+  coordinator = new AppOperationCoordinator((_, work) => (awaited = work));
   started = [];
   finish = {};
   runs = [];
@@ -54,6 +55,17 @@ test("readers share, a writer waits for them, and no later reader passes the wri
   finish.writer!();
   await settle();
   expect(started.slice(4)).toEqual(["late reader"]);
+});
+
+test("says what others wait for, but not to a second start, whose preview shows it", async () => {
+  begin("app-runtime:start", "runtime");
+  const first = finish["app-runtime:start"]!;
+  await settle();
+  begin("app-runtime:start", "runtime");
+  expect(awaited).toBeUndefined();
+  begin("delete-packages", "runtime");
+  expect(awaited).toBe("the start of its server");
+  first();
 });
 
 test("a failure reaches its caller alone", async () => {

@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { describeLongOperation, isAttended } from "./long-operations.ts";
+import { describeLongOperation, needsNotice } from "./long-operations.ts";
 import { assertNotRecording } from "./recording-holds.ts";
 import { noticeWaiting } from "./waiting-notices.ts";
 
@@ -245,7 +245,7 @@ export class AppOperationCoordinator {
       waiting.push(entry);
       const work = longWorkAmong(running);
       if (work === undefined) inLine.push(entry);
-      else if (isAttended(entry.operation)) longWork ??= work;
+      else if (needsNotice(entry.operation, work)) longWork ??= work;
     }
     state.queue = waiting;
     if (isQuiet(state)) for (const wake of state.deletion?.drainWaiters ?? []) wake();

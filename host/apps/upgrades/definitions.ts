@@ -25,7 +25,7 @@ export function listAppUpgradeDefinitions(toolchain: AppToolchain): AppUpgradeDe
       id: "capacitor",
       title: "Upgrade to hybrid mobile app with Capacitor",
       description:
-        "Adds Capacitor to your app lets it run on iOS and Android in addition to the web.",
+        "Adds Capacitor to your app, which lets it run on iOS and Android in addition to the web.",
       documentationPath: "/docs/guides/mobile-app#upgrade-your-app",
       isNeeded: needsCapacitorUpgrade,
       apply: async (app) => addCapacitorToApp({ ...app, toolchain }),

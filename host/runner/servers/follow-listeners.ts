@@ -14,6 +14,9 @@ const requestTimeoutMs = 2_000;
 /** Servers that print their address do so within this time. */
 const pollsBeforeNotice = 5;
 
+/** An API is often up before the page that belongs to it, and would keep the preview. */
+const pollsBeforeApi = 4;
+
 /** Shows the page of a server that does not print its address, once it accepts connections. */
 export async function followListeners(run: LocalRun): Promise<void> {
   const pause = (polls: number) =>
@@ -21,7 +24,7 @@ export async function followListeners(run: LocalRun): Promise<void> {
   for (let polls = 0; ; await pause(polls)) {
     if (run.proxy || run.isStopping || !isCurrentRun(run)) return;
     if (!run.isInstalled) continue;
-    const port = polls > 0 ? await findPage(run) : undefined;
+    const port = polls > 0 ? await findPage(run, polls >= pollsBeforeApi) : undefined;
     if (port !== undefined && !run.proxy) {
       await ensurePreviewProxy(run, `http://localhost:${port}/`);
       return;
@@ -39,12 +42,12 @@ export async function listPorts(run: LocalRun): Promise<number[]> {
 }
 
 /** Of several, a page is preferred to an API. A debugger's port is none of them. */
-async function findPage(run: LocalRun): Promise<number | undefined> {
+async function findPage(run: LocalRun, orApi: boolean): Promise<number | undefined> {
   const ownPort = getAppPort(run.appId);
   const ports = await listPorts(run);
   const found = await Promise.all(ports.map(async (port) => ({ port, rank: await rankOf(port) })));
   const [best] = found
-    .filter(({ rank }) => rank > 0)
+    .filter(({ rank }) => rank > (orApi ? 0 : 1))
     .toSorted((a, b) => b.rank - a.rank || Number(b.port === ownPort) - Number(a.port === ownPort));
   return best?.port;
 }

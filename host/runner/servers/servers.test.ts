@@ -109,7 +109,7 @@ test("a server that prints only the addresses of others is found by its port", a
       response.setHeader("content-type", type).end(text);
     }).listen(0);
     serve("application/json", "{}");
-    serve("text/html", "<head></head>Silent");`;
+    setTimeout(serve, 3_000, "text/html", "<head></head>Silent");`;
   const app = addRunnableApp(host, { "server.cjs": servers });
   await app.start();
   expect(await app.get()).toContain("Silent");
