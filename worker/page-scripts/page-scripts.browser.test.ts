@@ -34,6 +34,9 @@ const app = `<!doctype html><html><head></head><body style="margin:0">
   <svg style="position:fixed;inset:0 auto auto 0" width="20" height="20">
     <use href="/icons.svg#square"/>
   </svg>
+  <svg style="position:fixed;inset:0 auto auto 60px" width="20" height="20">
+    <use xlink:href="/icons.svg#square"/>
+  </svg>
   <style>.logo { fill: blue }</style>
   <svg style="position:fixed;inset:0 auto auto 30px" width="20" height="20">
     <path class="logo" d="M0 0h20v20H0z"/>
@@ -280,10 +283,11 @@ test.each([
   const { data, info } = await sharp(png).raw().toBuffer({ resolveWithObject: true });
   expect(info).toMatchObject({ width: 600, height });
   const pixel = (x: number) => [...data.subarray(4 * x, 4 * x + 4)];
-  // An icon and a drawing lie on the header.
-  expect([pixel(5), pixel(40), pixel(100)]).toEqual([
+  // Two icons and a drawing lie on the header.
+  expect([pixel(5), pixel(40), pixel(70), pixel(100)]).toEqual([
     [0, 255, 0, 255],
     [0, 0, 255, 255],
+    [0, 255, 0, 255],
     [255, 0, 0, 255],
   ]);
 });

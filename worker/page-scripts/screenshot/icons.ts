@@ -14,7 +14,7 @@ export async function embedIcons(pictureUrl: string): Promise<string> {
   const files = new Map<string, Promise<Document>>();
 
   const embed = async (use: Element, index: number) => {
-    const link = use.getAttribute("href") ?? use.getAttribute("xlink:href") ?? "";
+    const link = use.getAttribute("href") ?? "";
     const icon = link.startsWith("#") ? null : URL.parse(link, document.baseURI);
     if (!icon?.hash) return;
     const id = decodeURIComponent(icon.hash.slice(1));
