@@ -41,15 +41,15 @@ function blockToMarkdown(block: DocumentBlock, numbers: Map<string, number>): st
   const indent = "  ".repeat(list.level);
   if (!list.isOrdered) return `${indent}- ${text}`;
   const key = `${list.reference} ${list.level}`;
-  const number = (numbers.get(key) ?? 0) + 1;
+  const number = (numbers.get(key) ?? list.start - 1) + 1;
   numbers.set(key, number);
   return `${indent}${number}. ${text}`;
 }
 
 function listOf({ numbering, bullet }: Paragraph) {
   if (!numbering && !bullet) return undefined;
-  const { reference = "", level = 0, isOrdered = false } = { ...bullet, ...numbering };
-  return { reference, level, isOrdered };
+  const { reference = "", level = 0, isOrdered = false, start = 1 } = { ...bullet, ...numbering };
+  return { reference, level, isOrdered, start };
 }
 
 function paragraphText({ text, children = [], heading }: Paragraph): string {

@@ -11,6 +11,8 @@ import { cellToHtml } from "./write-document.ts";
 
 interface BlockProps<Block = DocxBlock> {
   block: Block;
+  /** Of an item in a numbered list. */
+  itemNumber?: number;
   session: DocumentSession;
 }
 
@@ -23,7 +25,7 @@ const headingLooks = [
   "mt-2 text-[1.07em] font-medium",
 ];
 
-export const BlockView = memo(function BlockView({ block, session }: BlockProps) {
+export const BlockView = memo(function BlockView({ block, itemNumber, session }: BlockProps) {
   if (block.kind === "other") return block.hidden ? null : <ObjectPlaceholder />;
   if (block.kind === "table") return <TableView block={block} session={session} />;
   return (
@@ -31,7 +33,7 @@ export const BlockView = memo(function BlockView({ block, session }: BlockProps)
       {block.kind === "divider" ? (
         <hr className="my-3" />
       ) : (
-        <TextView block={block} session={session} />
+        <TextView block={block} itemNumber={itemNumber} session={session} />
       )}
       <IconButton
         size="sm"
@@ -55,8 +57,9 @@ function ObjectPlaceholder() {
   );
 }
 
-function TextView({ block, session }: BlockProps<TextBlock>) {
+function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
   const { id, kind, look, paragraph } = block;
+  const level = (paragraph.numbering ?? paragraph.bullet)?.level ?? 0;
   function handleKey(event: KeyboardEvent<HTMLElement>) {
     const { key, currentTarget: area } = event;
     if (event.nativeEvent.isComposing) return;
@@ -90,10 +93,15 @@ function TextView({ block, session }: BlockProps<TextBlock>) {
         initialHtml={paragraphToHtml(paragraph)}
         className={cn(
           headingLooks[look.headingLevel],
-          look.bulleted && "ml-6 list-item list-disc",
+          look.bulleted && "list-item",
+          look.bulleted && (itemNumber === undefined ? "list-disc" : "list-decimal"),
           kind === "callout" && "rounded-2 border bg-sunken px-3 py-2",
         )}
-        style={{ textAlign: look.alignment }}
+        style={{
+          textAlign: look.alignment,
+          ...(look.bulleted && { marginLeft: `${(level + 1) * 1.5}rem` }),
+          ...(itemNumber !== undefined && { counterSet: `list-item ${itemNumber}` }),
+        }}
         onKeyDown={handleKey}
         onPaste={handlePaste}
       />

@@ -89,6 +89,22 @@ export function readBlocks({ sections }: DocumentTree): DocxBlock[] {
   return blocks.length > 0 ? blocks : [createBlock("paragraph", 0)];
 }
 
+/** The numbers of the items in numbered lists, by the ids of their blocks. */
+export function itemNumbersOf(blocks: DocxBlock[]): Map<string, number> {
+  const numbers = new Map<string, number>();
+  /** The last number of each level, by list. */
+  const lists = new Map<string, number[]>();
+  for (const { id, look, paragraph } of blocks.filter(isTextBlock)) {
+    const { reference = "", level = 0, isOrdered, start = 1 } = paragraph.numbering ?? {};
+    if (!isOrdered || !look.bulleted) continue;
+    const counts = lists.get(reference)?.slice(0, level + 1) ?? [];
+    counts[level] = (counts[level] ?? start - 1) + 1;
+    lists.set(reference, counts);
+    numbers.set(id, counts[level]);
+  }
+  return numbers;
+}
+
 export const outlineOf = (blocks: DocxBlock[]) =>
   blocks
     .filter(isTextBlock)

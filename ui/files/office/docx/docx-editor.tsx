@@ -27,7 +27,7 @@ import {
 } from "../toolbar.tsx";
 import { placeCaret } from "./area-content.ts";
 import { BlockView } from "./block-view.tsx";
-import { outlineOf, statisticsOf } from "./blocks.ts";
+import { itemNumbersOf, outlineOf, statisticsOf } from "./blocks.ts";
 import { DocumentControls } from "./document-controls.tsx";
 import { runEditingCommand } from "./editable-area.tsx";
 import { DocumentSession, holdsArea } from "./session.ts";
@@ -82,6 +82,7 @@ function LoadedDocument({ session, ...file }: SavedFileProps & { session: Docume
     [blocks],
   );
   const wantedPage = pages.find((page) => page.some((block) => holdsArea(block, wantedId)));
+  const itemNumbers = useMemo(() => itemNumbersOf(blocks), [blocks]);
   const outline = useMemo(() => outlineOf(blocks), [blocks]);
   const { words, minutes } = useMemo(() => statisticsOf(blocks), [blocks]);
   const selected = blocks.find(({ id }) => id === focusedId);
@@ -203,7 +204,12 @@ function LoadedDocument({ session, ...file }: SavedFileProps & { session: Docume
               >
                 <div className="flex flex-col gap-2">
                   {page.map((block) => (
-                    <BlockView key={block.id} block={block} session={session} />
+                    <BlockView
+                      key={block.id}
+                      block={block}
+                      itemNumber={itemNumbers.get(block.id)}
+                      session={session}
+                    />
                   ))}
                 </div>
               </LazyMount>

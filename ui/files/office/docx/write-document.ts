@@ -35,7 +35,7 @@ export const cellToHtml = ({ children }: TableCell): string =>
   children
     .map((child, index) =>
       "paragraph" in child
-        ? `<div data-child="${index}">${paragraphToHtml(child.paragraph)}</div>`
+        ? `<div data-child="${index}" style="text-align:${lookOf(child.paragraph).alignment}">${paragraphToHtml(child.paragraph)}</div>`
         : "",
     )
     .join("") || "<br>";

@@ -33,6 +33,8 @@ interface SpreadsheetOptions {
   initialSheets: Workbook;
   allowMultipleSheets: boolean;
   allowFormatting: boolean;
+  /** In pixels, by the ids of the sheets. */
+  columnWidths?: Record<string, readonly number[]>;
   onSave: (workbook: Workbook, values: WorkbookValues) => Promise<unknown>;
 }
 
@@ -88,7 +90,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
       edit: null,
       copied: null,
       fillTarget: null,
-      columnWidths: {},
+      columnWidths: options.columnWidths ?? {},
       popup: null,
       isFindOpen: false,
     });

@@ -1,3 +1,4 @@
+import { clamp } from "#bridge/shared/clamp.ts";
 import type {
   SheetCell as XlsxCell,
   SheetRow,
@@ -15,6 +16,7 @@ import {
   gridSizeFor,
   placeCells,
   type SheetCell,
+  gridWidth,
   type SheetModel,
   type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
@@ -61,6 +63,15 @@ function xlsxSheetToGrid(
   const name = record.name || "Sheet";
   const hasHiddenRows = record.rows.some(({ hidden }) => hidden);
   return { id, name, loadedName: name, grid, names, hasHiddenRows, record, outside };
+}
+
+/** In pixels. The file counts in digits of its standard font. */
+export function columnWidthsOf({ record, grid }: LoadedSheet): number[] {
+  const widths: number[] = [];
+  for (const { min, max, width } of record.columns ?? record.cols ?? [])
+    for (let column = min; column <= Math.min(max, gridWidth(grid)); column++)
+      if (width) widths[column - 1] = clamp(Math.round(width * 7 + 5), 24, 600);
+  return widths;
 }
 
 export function readSheets(tree: WorkbookTree): LoadedSheet[] {

@@ -5,7 +5,7 @@ import { parseOfficeFile } from "../office-file.tsx";
 import type { LoadSession } from "../open-office-file.ts";
 import { SpreadsheetSession } from "../spreadsheet/session.ts";
 import { SpreadsheetEditor } from "../spreadsheet/spreadsheet-editor.tsx";
-import { readSheets, writeSheets } from "./workbook.ts";
+import { columnWidthsOf, readSheets, writeSheets } from "./workbook.ts";
 
 const loadWorkbook: LoadSession<SpreadsheetSession> = async (file, writeUnlessChanged) => {
   const tree = await parseOfficeFile("xlsx", file);
@@ -14,6 +14,7 @@ const loadWorkbook: LoadSession<SpreadsheetSession> = async (file, writeUnlessCh
     initialSheets: sheets,
     allowMultipleSheets: true,
     allowFormatting: true,
+    columnWidths: Object.fromEntries(sheets.map((sheet) => [sheet.id, columnWidthsOf(sheet)])),
     onSave: (edited, values) =>
       writeUnlessChanged(() =>
         ipcClient.office.writeXlsxFile({

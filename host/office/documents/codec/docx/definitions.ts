@@ -1,6 +1,12 @@
 import type { Paragraph } from "#bridge/shared/office/document-tree.ts";
 import { namespaces, officeContentType, type OfficePackage } from "../office-package.ts";
-import { child, childrenNamed, prefixedAttribute, type XmlElement } from "../xml-reader.ts";
+import {
+  child,
+  childrenNamed,
+  prefixedAttribute,
+  toNumber,
+  type XmlElement,
+} from "../xml-reader.ts";
 import { innerXml, outerXml, setChildren } from "../xml-writer.ts";
 import { listIndent } from "../../model/docx-elements.ts";
 import { whole } from "../values.ts";
@@ -88,7 +94,7 @@ export class Definitions {
   readonly #headings = new Map<string, string>();
   readonly #styleIds = new Set<string>();
   /** By list id. */
-  #orderedLevels: Map<number, Set<number>> | undefined;
+  #orderedLevels: Map<number, Map<number, number>> | undefined;
   /** The ids of numbered lists that were added, by their references. */
   readonly #numberedLists = new Map<string, number>();
 
@@ -128,11 +134,12 @@ export class Definitions {
     return name;
   }
 
-  isOrderedList(listId: number, level: number): boolean {
+  /** The first number of a list, or undefined when its items have signs. */
+  firstNumberOf(listId: number, level: number): number | undefined {
     this.#orderedLevels ??= readOrderedLevels(
       this.#archive.relatedXml(this.#document, "numbering"),
     );
-    return this.#orderedLevels.get(listId)?.has(level) ?? false;
+    return this.#orderedLevels.get(listId)?.get(level);
   }
 
   /**
@@ -190,19 +197,22 @@ export class Definitions {
   }
 }
 
-function readOrderedLevels(numbering: XmlElement | undefined): Map<number, Set<number>> {
+function readOrderedLevels(numbering: XmlElement | undefined): Map<number, Map<number, number>> {
   const byDesign = new Map(
     childrenNamed(numbering, "abstractNum").map((design) => {
       const ordered = childrenNamed(design, "lvl").filter(
         (level) => !["bullet", "none", undefined].includes(valueAt(level, "numFmt")),
       );
-      const levels = ordered.map((level) => numberAttribute(level, "ilvl") ?? 0);
-      return [prefixedAttribute(design, "abstractNumId"), new Set(levels)];
+      const levels = ordered.map((level): [number, number] => [
+        numberAttribute(level, "ilvl") ?? 0,
+        toNumber(valueAt(level, "start")) ?? 1,
+      ]);
+      return [prefixedAttribute(design, "abstractNumId"), new Map(levels)];
     }),
   );
-  const lists = childrenNamed(numbering, "num").map((list): [number, Set<number>] => [
+  const lists = childrenNamed(numbering, "num").map((list): [number, Map<number, number>] => [
     numberAttribute(list, "numId") ?? 0,
-    byDesign.get(valueAt(list, "abstractNumId")) ?? new Set(),
+    byDesign.get(valueAt(list, "abstractNumId")) ?? new Map(),
   ]);
   return new Map(lists);
 }

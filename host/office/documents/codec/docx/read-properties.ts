@@ -72,6 +72,7 @@ export function readParagraphFormat(properties: Properties, definitions: Definit
   const heading = style && definitions.headingOf(style);
   const listId = toNumber(valueAt(properties, "numPr", "numId"));
   const level = toNumber(valueAt(properties, "numPr", "ilvl")) ?? 0;
+  const start = listId && definitions.firstNumberOf(listId, level);
   const spacing = child(properties, "spacing");
   return {
     heading,
@@ -81,7 +82,8 @@ export function readParagraphFormat(properties: Properties, definitions: Definit
       ? {
           reference: `list_${listId}`,
           level,
-          ...(definitions.isOrderedList(listId, level) && { isOrdered: true }),
+          ...(start !== undefined && { isOrdered: true }),
+          ...(start !== undefined && start !== 1 && { start }),
         }
       : undefined,
     spacing:

@@ -42,7 +42,7 @@ function darkSlide(title: string, subtitle: string, name: string, details: strin
     textAt(frameAt(731_520, 3_337_560, 10_058_400, 548_640), subtitle, {
       size: 16,
       italic: true,
-      color: steel,
+      color: paper,
     }),
     slideRect(frameAt(731_520, 4_160_520, 1_463_040, 36_576), steel),
     slideTextBox(
