@@ -19,6 +19,8 @@ interface GridCellProps {
   row: number;
   col: number;
   width: number;
+  /** How wide a text may be that goes on over the empty cells beside it. */
+  room: number | undefined;
   cell: SheetCell;
   value: FormulaValue;
   isSelected: boolean;
@@ -35,7 +37,7 @@ function faultOf(cell: SheetCell, value: FormulaValue): string | undefined {
 }
 
 export const GridCell = memo(function GridCell(props: GridCellProps) {
-  const { row, col, width, cell, isSelected } = props;
+  const { row, col, width, room, cell, isSelected } = props;
   const { bold, italic, underline, align, color, options } = cell.style ?? {};
   const fault = faultOf(cell, props.value);
   const fill = isSelected ? undefined : cell.style?.fill;
@@ -50,7 +52,8 @@ export const GridCell = memo(function GridCell(props: GridCellProps) {
       title={fault}
       className={cn(
         // Neither positioned nor `overflow: hidden`: each would give every cell a layer to paint.
-        "shrink-0 cursor-cell overflow-clip text-ellipsis whitespace-nowrap border-r border-b px-1.5 py-1 aria-selected:bg-accent-wash",
+        "shrink-0 cursor-cell text-ellipsis whitespace-nowrap border-r border-b px-1.5 py-1 aria-selected:bg-accent-wash",
+        room === undefined && "overflow-clip",
         bold && "font-semibold",
         italic && "italic",
         underline && "underline",
@@ -63,7 +66,13 @@ export const GridCell = memo(function GridCell(props: GridCellProps) {
         color: fault ? undefined : contrastTextColor(color, fill),
       }}
     >
-      {options ? <OptionPill text={shown} index={options.indexOf(cell.text)} /> : shown}
+      {options && <OptionPill text={shown} index={options.indexOf(cell.text)} />}
+      {!options && room === undefined && shown}
+      {!options && room !== undefined && (
+        <span className="block overflow-clip text-ellipsis" style={{ width: room }}>
+          {shown}
+        </span>
+      )}
     </div>
   );
 });

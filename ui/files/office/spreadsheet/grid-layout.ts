@@ -1,4 +1,6 @@
 import type { CellRange } from "#bridge/shared/office/formula/addresses.ts";
+import type { SheetCell } from "#bridge/shared/office/formula/sheet.ts";
+import type { FormulaValue } from "#bridge/shared/office/formula/values.ts";
 
 export const rowHeight = 24;
 export const rowHeaderWidth = 44;
@@ -41,6 +43,24 @@ export function visibleLines(view: Box, rowCount: number, edges: number[]) {
 }
 
 /** Scrolls as little as is needed to show a box beside the sticky headers. */
+const cellPadding = 12;
+
+/** Undefined for what has to stay in its own cell. */
+export function roomForText(
+  cells: readonly SheetCell[],
+  value: FormulaValue | undefined,
+  col: number,
+  widths: readonly number[],
+): number | undefined {
+  const isFree = (cell: SheetCell | undefined) => cell?.text === "" && !cell.style?.fill;
+  const { align = "left", options } = cells[col]?.style ?? {};
+  if (typeof value !== "string" || value === "" || options || align !== "left") return undefined;
+  if (!isFree(cells[col + 1])) return undefined;
+  let end = col + 1;
+  while (isFree(cells[end])) end++;
+  return widths.slice(col, end).reduce((sum, width) => sum + width, -cellPadding);
+}
+
 export function scrollToShow(scroller: HTMLElement, { left, top, width, height }: Box): void {
   const { scrollLeft, scrollTop, clientWidth, clientHeight } = scroller;
   scroller.scrollTo(

@@ -13,6 +13,7 @@ import {
   type Box,
   boxOf,
   columnEdges,
+  roomForText,
   rowHeaderWidth,
   rowHeight,
   scrollToShow,
@@ -140,6 +141,7 @@ export function SheetGrid({ session }: SessionProps) {
                   row={row}
                   col={col}
                   width={widths[col] ?? 0}
+                  room={roomForText(grid[row] ?? [], values[row]?.[col], col, widths)}
                   cell={cellAt(grid, { row, col })}
                   value={values[row]?.[col] ?? ""}
                   isSelected={isInRange(range, { row, col })}
