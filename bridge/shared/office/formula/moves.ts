@@ -5,6 +5,11 @@ export interface SheetMove {
   axis: "row" | "col";
   at: number;
   count: number;
+  /**
+   * Of rows that were sorted, with a count of 0: for each place, which of them stands there now. Only
+   * notes and links go with them; the editor moves the cells, and ranges stay.
+   */
+  order?: readonly number[];
 }
 
 /** First and last of some rows or columns. */
@@ -28,6 +33,14 @@ export const moveSpan = (
     (moved, move) => (moved && move.axis === axis ? moveSpanOnce(moved, move) : moved),
     span,
   );
+
+/** Where the row of a note or link is now, also after a sort; undefined when it was deleted. */
+export const moveOwnRow = (row: number, moves: readonly SheetMove[]): number | undefined =>
+  moves.reduce<number | undefined>((at, move) => {
+    if (at === undefined) return undefined;
+    const place = move.order?.indexOf(at - move.at) ?? -1;
+    return place < 0 ? moveSpan([at, at], "row", [move])?.[0] : move.at + place;
+  }, row);
 
 /** Whether it lies in one row, where rows move, or in one column where columns do. */
 function runsAcross({ from, to = from }: Reference, axis: SheetMove["axis"]): boolean {

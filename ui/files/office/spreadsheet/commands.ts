@@ -14,7 +14,7 @@ import {
 import { shownText } from "#bridge/shared/office/formula/cell-values.ts";
 import { cellsToPaste, gridToTsv } from "./clipboard.ts";
 import { findCells, mapRange, replaceInText } from "./grid-operations.ts";
-import { findTableRows, sortRows } from "./sort.ts";
+import { findTableRows, orderOfRows, sortRows } from "./sort.ts";
 import { defaultColumnWidth, type SpreadsheetSession as Session } from "./session.ts";
 
 export function clearSelection(session: Session): void {
@@ -89,7 +89,15 @@ export function replaceAll(session: Session, find: string, replacement: string):
 
 export function sortByColumn(session: Session, col: number, direction: 1 | -1): void {
   const rows = findTableRows(session.grid, { row: session.position.row, col });
-  session.updateGrid(sortRows(session.grid, session.values, rows, col, direction));
+  const order = orderOfRows(session.values, rows, col, direction);
+  if (order.every((row, index) => row === index)) return;
+  const grid = sortRows(session.grid, rows, order);
+  const sort = { axis: "row", at: rows.from, count: 0, order } as const;
+  session.commit(
+    session.workbook.map((sheet) =>
+      sheet === session.sheet ? { ...sheet, grid, moves: [...(sheet.moves ?? []), sort] } : sheet,
+    ),
+  );
 }
 
 export function appendRows(session: Session, count: number): void {

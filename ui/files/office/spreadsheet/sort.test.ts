@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { openWorkbook } from "#bridge/shared/office/formula/recalculate.ts";
 import { sheetOf, textsOf } from "#bridge/shared/office/test-support/sheets.ts";
-import { findTableRows, sortRows } from "./sort.ts";
+import { findTableRows, orderOfRows, sortRows } from "./sort.ts";
 
 test("a sort leaves titles, totals and other tables where they are", () => {
   const sheet = sheetOf([
@@ -19,7 +19,8 @@ test("a sort leaves titles, totals and other tables where they are", () => {
   ]);
   const values = openWorkbook([sheet]).values.get(sheet.id)!;
   const rows = findTableRows(sheet.grid, { row: 4, col: 1 });
-  expect(textsOf(sortRows(sheet.grid, values, rows, 1, -1), 11, 3)).toEqual([
+  const order = orderOfRows(values, rows, 1, -1);
+  expect(textsOf(sortRows(sheet.grid, rows, order), 11, 3)).toEqual([
     ["Budget", "", ""],
     ["", "", ""],
     ["Name", "Cost", "Taxed"],

@@ -74,25 +74,26 @@ function compareForSort(a: FormulaValue, b: FormulaValue, direction: 1 | -1): nu
   return orderOf(a, b) * direction;
 }
 
-export function sortRows(
-  grid: Grid,
+/** For each place, which of the rows belongs there. */
+export function orderOfRows(
   values: ValueGrid,
   { from, to }: Rows,
   col: number,
   direction: 1 | -1,
-): Grid {
-  const sorted = grid
-    .slice(from, to + 1)
-    .map((cells, index) => ({
-      cells,
-      row: from + index,
-      value: values[from + index]?.[col] ?? null,
-    }))
+): number[] {
+  return Array.from({ length: to - from + 1 }, (_, index) => ({
+    index,
+    value: values[from + index]?.[col] ?? null,
+  }))
     .toSorted((a, b) => compareForSort(a.value, b.value, direction))
-    .map(({ cells, row }, index) => {
-      const distance = from + index - row;
-      return distance === 0 ? cells : cells.map((cell) => moveWithin(cell, distance, { from, to }));
-    });
+    .map(({ index }) => index);
+}
+
+export function sortRows(grid: Grid, { from, to }: Rows, order: readonly number[]): Grid {
+  const sorted = order.map((row, index) => {
+    const cells = grid[from + row] ?? [];
+    return row === index ? cells : cells.map((cell) => moveWithin(cell, index - row, { from, to }));
+  });
   return grid.toSpliced(from, sorted.length, ...sorted);
 }
 

@@ -2,6 +2,7 @@
 // notes, rules, filters, tables, charts, names. It is done before the tree's sheets are written.
 import {
   moveFormula,
+  moveOwnRow,
   moveRanges,
   moveSpan,
   type SheetMove,
@@ -75,6 +76,19 @@ const rangeAttributes = words("ref sqref activeCell topLeftCell");
 /** They go on without their range. */
 const alwaysKept = new Set(words("selection pane sheetView dimension f"));
 
+/** What belongs to one cell, and goes with it when rows are sorted. */
+const ownedByCell = new Set(words("comment threadedComment hyperlink"));
+
+/** "" for a deleted cell. */
+function moveCell(reference: string, moves: Moves): string {
+  const column = columnFromOne(reference) - 1;
+  const newColumn = moveSpan([column, column], "col", moves)?.[0];
+  const newRow = moveOwnRow(Number(/\d+$/.exec(reference)?.[0]) - 1, moves);
+  return newColumn === undefined || newRow === undefined
+    ? ""
+    : columnLettersFromOne(newColumn + 1) + (newRow + 1);
+}
+
 /** "" for what belonged to deleted cells. */
 function moveElement(element: XmlElement, moves: Moves): string {
   const { name, attributes, children } = element;
@@ -86,7 +100,8 @@ function moveElement(element: XmlElement, moves: Moves): string {
   for (const key of rangeAttributes) {
     const ranges = attributes[key];
     if (ranges === undefined) continue;
-    const moved = moveRanges(ranges, moves);
+    const isOwned = ownedByCell.has(name) && isOneCell(ranges);
+    const moved = isOwned ? moveCell(ranges, moves) : moveRanges(ranges, moves);
     // A merge of a single cell is none.
     const isGone = moved === "" || (name === "mergeCell" && isOneCell(moved));
     if (isGone && !alwaysKept.has(name)) return "";
@@ -188,19 +203,23 @@ function moveNoteBoxes(text: string, moves: Moves): string {
     const lineOf = (name: string) => toNumber(new RegExp(`<x:${name}>(\\d+)`).exec(shape)?.[1]);
     const [row, col] = [lineOf("Row"), lineOf("Column")];
     if (row === undefined || col === undefined) return shape;
-    const place = [moveSpan([row, row], "row", moves), moveSpan([col, col], "col", moves)];
-    if (!place[0] || !place[1]) return "";
+    const newRow = moveOwnRow(row, moves);
+    const newColumn = moveSpan([col, col], "col", moves)?.[0];
+    if (newRow === undefined || newColumn === undefined) return "";
+    const sortedBy = newRow - moveLine(row, "row", moves);
     return shape
-      .replace(/<x:Row>\d+/, `<x:Row>${place[0][0]}`)
-      .replace(/<x:Column>\d+/, `<x:Column>${place[1][0]}`)
+      .replace(/<x:Row>\d+/, `<x:Row>${newRow}`)
+      .replace(/<x:Column>\d+/, `<x:Column>${newColumn}`)
       .replace(/(<x:Anchor>)([^<]+)/, (_, start: string, anchor: string) => {
         const numbers = anchor.split(",").map(Number);
         return (
           start +
           numbers
-            .map((number, index) =>
-              index % 2 ? number : moveLine(number, index % 4 ? "row" : "col", moves),
-            )
+            .map((number, index) => {
+              if (index % 2) return number;
+              if (index % 4 === 0) return moveLine(number, "col", moves);
+              return Math.max(0, moveLine(number, "row", moves) + sortedBy);
+            })
             .join(", ")
         );
       });

@@ -121,3 +121,32 @@ test("all that a tree does not show follows inserted and deleted rows and column
     (await validationErrors(written, "xlsx")).filter((error) => !known.includes(error)),
   ).toEqual([]);
 });
+
+test("notes and links go with their rows when these are sorted", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const sheet = workbook.addWorksheet("Data");
+  sheet.addRows([["Name"], ["Rent"], ["Food"], ["Fun"]]);
+  sheet.getCell("A2").note = "Too much";
+  sheet.getCell("A4").value = { text: "Fun", hyperlink: "https://example.com" };
+  const tree = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
+  const moves: SheetMove[] = [
+    { axis: "row", at: 1, count: 0, order: [1, 2, 0] },
+    { axis: "row", at: 0, count: 1 },
+  ];
+  const [data] = tree.worksheets;
+  const texts = ["Name", "Food", "Fun", "Rent"];
+  const rows = texts.map((value, index) => ({
+    rowNumber: index + 2,
+    cells: [{ reference: `A${index + 2}`, value }],
+  }));
+  const written = await generateOfficeWorkbook({
+    ...tree,
+    worksheets: [{ ...data!, rows, moves }],
+  });
+  const markup = Object.values(partsOf(written)).join("\n");
+  expect(markup.match(/<(?:comment|hyperlink) ref="\w+"|<x:Row>\d+/g)?.toSorted()).toEqual([
+    '<comment ref="A5"',
+    '<hyperlink ref="A4"',
+    "<x:Row>4",
+  ]);
+});
