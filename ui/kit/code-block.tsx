@@ -26,7 +26,7 @@ export const CodeBlock = memo(function CodeBlock({
   // The first column of a diff says what its line is, and may be blank.
   const text = language === "diff" ? code.trimEnd() : code.trim();
   return (
-    <div className={cn("min-w-0 overflow-clip rounded-2 border bg-sunken", className)}>
+    <div dir="ltr" className={cn("min-w-0 overflow-clip rounded-2 border bg-sunken", className)}>
       {text && (
         <div
           data-plan-annotation-ignore

@@ -53,6 +53,8 @@ export function Markdown({ text, streaming, components, onOpenLink, className }:
   return (
     <div
       data-markdown
+      // Arabic and Hebrew begin at the right.
+      dir="auto"
       className={cn(
         "min-w-0 text-read wrap-anywhere",
         endlessWord.test(text) && "[font-kerning:none]",

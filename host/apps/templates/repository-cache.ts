@@ -102,7 +102,12 @@ async function cloneAnew({ organisation, name }: Repository, folder: string): Pr
   const { exitCode, stderr } = await runGit(args, dirname(folder), { env });
   if (exitCode !== 0) {
     log.error(`Failed to clone ${url}:`, stderr);
-    throw new VelkrinStudioError(stderr.trim(), ErrorKind.Conflict);
+    // Git's own words also name the folder of the cache.
+    const reason = /^fatal: (?:unable to access '[^']*': )?(.*)$/m.exec(stderr)?.[1];
+    throw new VelkrinStudioError(
+      `The template ${organisation}/${name} could not be fetched${reason ? ` (${reason})` : ""}.`,
+      ErrorKind.Conflict,
+    );
   }
   await rm(folder, { recursive: true, force: true });
   await renamePath(fresh, folder);

@@ -159,6 +159,7 @@ test.each<[ZoomLevel | undefined, string, ZoomLevel?]>([
   await userEvent.keyboard(`{Control>}${key}{/Control}${key}`);
   await userEvent.click(screen.getByLabelText("Text"));
   await userEvent.keyboard(`{Control>}${key}{/Control}`);
-  const changes = expected ? [{ zoomLevel: expected }] : [];
+  // Also while one writes, which the composer is there for.
+  const changes = expected ? [{ zoomLevel: expected }, { zoomLevel: expected }] : [];
   expect(host.take(settingsContracts.setUserSettings)).toEqual(changes);
 });

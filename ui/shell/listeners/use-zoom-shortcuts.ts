@@ -19,7 +19,7 @@ export function useZoomShortcuts(): void {
 
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const step = steps[event.key];
-    if (!step || !hasCommandModifier(event) || isTextInput(event.target)) return;
+    if (!step || !hasCommandModifier(event)) return;
     event.preventDefault();
     const level = step(levels.indexOf(zoomLevelSchema.catch("100").parse(settings?.zoomLevel)));
     // A failure is shown by the settings themselves.
@@ -31,8 +31,3 @@ export function useZoomShortcuts(): void {
     return () => document.removeEventListener("keydown", onKeyDown);
   }, []);
 }
-
-const isTextInput = (target: EventTarget | null): boolean =>
-  target instanceof HTMLInputElement ||
-  target instanceof HTMLTextAreaElement ||
-  (target instanceof HTMLElement && target.isContentEditable);

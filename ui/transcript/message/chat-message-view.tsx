@@ -63,6 +63,10 @@ export const ChatMessageView = memo(function ChatMessageView({
   );
 });
 
+/** What is sent after a plan was accepted names its file. */
+const nameThePlan = (prompt: string) =>
+  /^\/implement-plan=\S+$/.test(prompt) ? "Implement the accepted plan." : prompt;
+
 function Prompt({
   message: { id, content },
   canRestore,
@@ -70,7 +74,7 @@ function Prompt({
   message: ChatMessage;
   canRestore: boolean;
 }) {
-  const text = useMemo(() => stripAttachmentTags(content), [content]);
+  const text = useMemo(() => stripAttachmentTags(nameThePlan(content)), [content]);
   const attachments = useMemo(() => parseMessageAttachments(content), [content]);
   const size = attachments.length === 1 ? "lg" : attachments.length <= 3 ? "md" : "sm";
   return (

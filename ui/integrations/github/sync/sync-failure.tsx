@@ -69,6 +69,7 @@ function ForcePush({ ops }: { ops: GitHubOps }) {
   const disabled = !ops.capabilities.canForcePush;
   return (
     <>
+      <p className="text-2">Sync again to merge what others have pushed meanwhile.</p>
       <Button variant="danger-line" disabled={disabled} onClick={() => setAsking(true)}>
         Force Push (Dangerous)
       </Button>
