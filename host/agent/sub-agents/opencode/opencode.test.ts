@@ -68,7 +68,7 @@ test("a session calls our model with the role's limits, asks the user, and becom
   expect(model.requests).toMatchObject([
     {
       max_tokens: 24_192,
-      messages: [{ content: expect.stringMatching(/--- ASSIGNED SUBTASK ---\nDo it$/) }],
+      messages: [{ content: expect.stringMatching(/--- ASSIGNED SUBTASK ---\nDo it\n/) }],
     },
   ]);
   expect(turn.onFilesChanged).toHaveBeenCalled();
