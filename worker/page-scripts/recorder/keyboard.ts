@@ -85,13 +85,17 @@ export class Keyboard {
 
 /** What Enter chooses in the list of a field. Many lists follow the typing only after a moment. */
 function activeOption(field: Element): RecorderLocator | undefined {
-  const id = field.getAttribute("aria-activedescendant");
-  const root = field.getRootNode();
-  const option =
-    id && (root instanceof Document || root instanceof ShadowRoot) && root.getElementById(id);
+  const named = (attribute: string) => {
+    const root = field.getRootNode();
+    const id = field.getAttribute(attribute) ?? "";
+    return root instanceof Document || root instanceof ShadowRoot ? root.getElementById(id) : null;
+  };
+  // Some lists only mark it, and in others the marked ones are those chosen before.
+  const marked = named("aria-controls")?.querySelectorAll("[aria-selected=true]") ?? [];
+  const option = named("aria-activedescendant") ?? (marked.length === 1 ? marked[0] : undefined);
   const locator = option ? selectorFor(option) : undefined;
   // By its place among others it could be found before they have changed.
-  return locator?.kind === "role" && locator.nth === undefined ? locator : undefined;
+  return locator?.kind !== "css" && locator?.nth === undefined ? locator : undefined;
 }
 
 function pressAction(
