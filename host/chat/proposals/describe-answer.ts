@@ -23,7 +23,8 @@ export function codeProposalOf(answer: string): CodeProposal | undefined {
   const packagesAdded = tags.parseAddDependencyTags(answer);
   const sqlQueries = tags.parseExecuteSqlTags(answer);
   if (filesChanged.length + packagesAdded.length + sqlQueries.length === 0) return undefined;
-  const title = tags.parseChatSummary(answer) ?? "Proposed File Changes";
+  const subject = tags.asksOnlyForSql(answer) ? "Database" : "File";
+  const title = tags.parseChatSummary(answer) ?? `Proposed ${subject} Changes`;
   return {
     type: "code-proposal",
     title,
