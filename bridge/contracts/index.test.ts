@@ -23,7 +23,7 @@ const events = [
 ].flatMap((table) => Object.values(table).map(({ channel }) => channel));
 
 test("no channel is lost or new by accident", () => {
-  expect(new Set(requests).size).toBe(366);
+  expect(new Set(requests).size).toBe(372);
   expect(events).toHaveLength(53);
   expect(sends).toHaveLength(2);
 });

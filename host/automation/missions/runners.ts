@@ -1,4 +1,5 @@
 // At most one runner works on a mission.
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { historyEntry } from "#host/agent/missions/ledger-format.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -30,6 +31,8 @@ export function startMissionRun(ref: MissionRef): void {
     })
     .finally(() => {
       if (runningMissions.get(key)?.controller === controller) runningMissions.delete(key);
+      // One that was cancelled leaves its ledger as it is, but no chat works on it any more.
+      publishInvalidations([{ family: "missions" }]);
     });
   runningMissions.set(key, { projectId: ref.projectId, controller, ended });
 }

@@ -45,7 +45,7 @@ test("an app runs in a sandbox that holds its files, and none that don't belong 
     "pnpm-workspace.yaml",
     "src/main.ts",
   ]);
-  expect(await app.get()).toMatch(/<script>.*Cloudy/s);
+  expect(await app.get()).toMatch(/<script[^>]*>.*Cloudy/s);
   const creation = server.requests.findLast(({ path }) => path.endsWith("/sandboxes"));
   expect(creation?.headers.authorization).toBe("Bearer the-key");
   expect(JSON.parse(creation?.body ?? "")).toMatchObject({

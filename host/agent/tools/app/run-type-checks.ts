@@ -82,7 +82,10 @@ function formatProblem({ file, line, column, code, message, snippet }: Problem):
   ];
 }
 
+/** The times of files lag some milliseconds behind the clock. */
+const fileTimeLagMs = 20;
+
 async function hasChangedSince(startedAt: number, path: string): Promise<boolean> {
   const status = await stat(path).catch(() => null);
-  return status !== null && status.mtimeMs >= startedAt;
+  return status !== null && status.mtimeMs + fileTimeLagMs >= startedAt;
 }

@@ -41,10 +41,6 @@ export const apps = sqliteTable(
     supabaseParentProjectId: text("supabase_parent_project_id"),
     /** The organization whose tokens serve this app. */
     supabaseOrganizationSlug: text("supabase_organization_slug"),
-    /** The edge functions that this app has deployed to the linked project. */
-    supabaseDeployedFunctions: text("supabase_deployed_functions", { mode: "json" }).$type<
-      string[]
-    >(),
     themeId: text("theme_id"),
     neonActiveBranchId: text("neon_active_branch_id"),
     /** The first turn still owes the app its blueprint. */
@@ -71,6 +67,10 @@ export const apps = sqliteTable(
     googleDriveFolderId: text("google_drive_folder_id"),
     googleDriveFolderName: text("google_drive_folder_name"),
     googleDriveLastSyncedAt: time("google_drive_last_synced_at"),
+    /** The edge functions that this app has deployed to the linked project. */
+    supabaseDeployedFunctions: text("supabase_deployed_functions", { mode: "json" }).$type<
+      string[]
+    >(),
   },
   (table) => [
     uniqueIndex("apps_default_chat_project_unique")

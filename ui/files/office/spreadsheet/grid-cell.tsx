@@ -69,7 +69,8 @@ export const GridCell = memo(function GridCell(props: GridCellProps) {
       {options && <OptionPill text={shown} index={options.indexOf(cell.text)} />}
       {!options && room === undefined && shown}
       {!options && room !== undefined && (
-        <span className="block overflow-clip text-ellipsis" style={{ width: room }}>
+        // No wider than its text: a click beside it is meant for the next cell.
+        <span className="block w-max overflow-clip text-ellipsis" style={{ maxWidth: room }}>
           {shown}
         </span>
       )}

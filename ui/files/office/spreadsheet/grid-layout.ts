@@ -42,7 +42,6 @@ export function visibleLines(view: Box, rowCount: number, edges: number[]) {
   };
 }
 
-/** Scrolls as little as is needed to show a box beside the sticky headers. */
 const cellPadding = 12;
 
 /** Undefined for what has to stay in its own cell. */
@@ -61,6 +60,7 @@ export function roomForText(
   return widths.slice(col, end).reduce((sum, width) => sum + width, -cellPadding);
 }
 
+/** Scrolls as little as is needed to show a box beside the sticky headers. */
 export function scrollToShow(scroller: HTMLElement, { left, top, width, height }: Box): void {
   const { scrollLeft, scrollTop, clientWidth, clientHeight } = scroller;
   scroller.scrollTo(
