@@ -9,6 +9,7 @@ import { appContracts } from "#bridge/contracts/app.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
 import type { ContractInput, ContractOutput, IpcContract } from "#bridge/shared/contract.ts";
 import { findBrowser } from "#host/desktop/browser-path.ts";
+import { boxPath } from "#host/desktop/server/paths.ts";
 import { startTestDisplay, type TestDisplay } from "#host/desktop/test-support/test-display.ts";
 import { type AppPorts, reserveAppPorts } from "#testing/ports.ts";
 import {
@@ -136,7 +137,10 @@ export class Studio {
     contract: C,
     input: ContractInput<C>,
   ): Promise<ContractOutput<C>> {
-    const page = await this.window();
+    // A message box has no connection to the host, and may be gone in a moment.
+    const findPage = () => this.windows().find((page) => !page.url().includes(boxPath));
+    await waitUntil("the first window opens", () => findPage() !== undefined);
+    const page = findPage()!;
     await page.waitForFunction(() => globalThis.hostBridge);
     const result = await page.evaluate(
       ([channel, value]) => globalThis.hostBridge?.ipc.invoke(channel as string, value),
