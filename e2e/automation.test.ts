@@ -53,7 +53,7 @@ test("a mission waits for an approval, is paused and resumed, and goes on after 
   await button((await studio.window()).getByRole("dialog"), "OK").click();
   page = await studio.open("/tasks");
   await page.getByText("3/3 Phases (100%)").waitFor();
-  await button(page, "1 Reports").click();
+  await button(page, "1 Report").click();
   await button(page, "View").click();
   await page.getByText("Three suppliers.").waitFor();
   await page.keyboard.press("Escape");
