@@ -187,12 +187,13 @@ test("the window stays on the product page, whatever route it shows", async () =
     const reloaded = loaded();
     await page.reload();
     await reloaded;
-    expect(await page.title()).toBe("Page");
+    await expect.poll(() => page.title()).toBe("Page");
     expect(await page.evaluate(`hostBridge.ipc.invoke("echo", 5)`)).toBe(5);
 
     const returned = loaded();
     await page.evaluate(`void (location.href = "about:blank")`);
     await returned;
-    expect(await page.title()).toBe("Page");
+    // The browser names the address for a moment before it has read the page's own title.
+    await expect.poll(() => page.title()).toBe("Page");
   });
 });
