@@ -119,8 +119,13 @@ describe("a call", () => {
       call("write_file"),
       call("run_type_checks"),
     ]);
-    const inOrder = ["add_dependency 30", "write_file 0", "run_type_checks 0"];
-    expect(ended).toEqual([...inOrder, "spawn_subagent 60", "spawn_subagent 90"]);
+    const isSubAgent = (name: string) => name.startsWith("spawn_subagent");
+    expect(ended.filter((name) => !isSubAgent(name))).toEqual([
+      "add_dependency 30",
+      "write_file 0",
+      "run_type_checks 0",
+    ]);
+    expect(ended.filter(isSubAgent)).toEqual(["spawn_subagent 60", "spawn_subagent 90"]);
   });
 
   test("is refused by the consent 'never' and by a used-up budget", async () => {

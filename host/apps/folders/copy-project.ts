@@ -137,7 +137,9 @@ async function repeatProject(
         batch.map(({ entry, path }) => placeEntry(entry, path)),
       );
       // Only now: after a failure, nothing may still be writing into the target.
-      for (const result of placed) if (result.status === "rejected") throw result.reason;
+      for (const [index, result] of placed.entries())
+        if (result.status === "rejected" && (await isThere(below(source, batch[index]!.path))))
+          throw result.reason;
     }
     for (const { entry, path, name, fullPath, isKept } of entries) {
       if (!entry.isDirectory()) continue;
@@ -151,6 +153,13 @@ async function repeatProject(
 
   await repeatFolder(".", rootFilter);
 }
+
+/** Running programs delete files while others are copied. */
+const isThere = (path: Buffer) =>
+  lstat(path).then(
+    () => true,
+    (error: NodeJS.ErrnoException) => error.code !== "ENOENT",
+  );
 
 function below(root: string, path: string): Buffer {
   return Buffer.concat([Buffer.from(`${root}/`), Buffer.from(path, "latin1")]);
