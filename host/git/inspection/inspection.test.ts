@@ -181,7 +181,8 @@ test("nothing that a repository names runs while the status and the changes are 
   for (const key of ["filter.f.clean", "diff.f.textconv", "diff.external", "core.fsmonitor"])
     repo.git("config", key, attack);
 
-  repo.write({ "inner/a.txt": "b", "src/app.ts": "new\n" });
+  // Git may overlook a change of the same length within the same moment.
+  repo.write({ "inner/a.txt": "b", "src/app.ts": "new and longer\n" });
   expect((await readGitStatus(repo)).unstaged).toContain("src/app.ts");
   expect(JSON.stringify(await readGitDiff(repo))).toContain("+new");
   expect(readdirSync(repo.home)).toEqual([]);
