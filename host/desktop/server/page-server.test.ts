@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { createServer, get, type IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { WebSocket, WebSocketServer } from "ws";
 import { pageOrigin } from "./access.ts";
 import { PageServer } from "./page-server.ts";
@@ -57,8 +57,13 @@ test("in development the page and its reloads come from the development server",
 });
 
 test("no page draws an app's SVG itself, which may have no end", async () => {
+  const closeFile = vi.fn();
   server.serveScheme("files", async () => {
-    return new Response("<svg/>", { headers: { "Content-Type": "image/svg+xml" } });
+    const file = new ReadableStream(
+      { pull: (stream) => stream.close(), cancel: closeFile },
+      { highWaterMark: 0 },
+    );
+    return new Response(file, { headers: { "Content-Type": "image/svg+xml" } });
   });
   const load = async (destination: string) => {
     const options = { host: "127.0.0.1", port, path: "/files/a.svg" };
@@ -68,7 +73,10 @@ test("no page draws an app's SVG itself, which may have no end", async () => {
     response.resume();
     return response.statusCode;
   };
-  expect([await load("image"), await load("empty")]).toEqual([403, 200]);
+  expect(await load("empty")).toBe(200);
+  expect(closeFile).not.toHaveBeenCalled();
+  expect(await load("image")).toBe(403);
+  expect(closeFile).toHaveBeenCalled();
 });
 
 test("another site cannot open the page's sockets", async () => {

@@ -114,8 +114,11 @@ export class PageServer {
       response.writeHead(200, { "Content-Type": "text/html; charset=utf-8" }).end(layerPage.html);
     } else if (handler) {
       const answer = await handler(schemeRequest(scheme, request));
-      if (isDrawnByPage(request, answer)) response.writeHead(403).end("Forbidden");
-      else await write(answer, response, isolation);
+      if (isDrawnByPage(request, answer)) {
+        // Else the file would stay open.
+        await answer.body?.cancel();
+        response.writeHead(403).end("Forbidden");
+      } else await write(answer, response, isolation);
     } else if (this.#options.pageServer) {
       forwardRequest(this.#options.pageServer, request, response);
     } else {
