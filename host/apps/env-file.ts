@@ -44,21 +44,31 @@ function quote(value: string): string {
   return `"${value.replaceAll('"', '\\"')}"`;
 }
 
+/**
+ * Puts what `change` returns in the place of each variable, or nothing for null, and keeps the rest
+ * byte for byte.
+ */
+export function mapEnvText(text: string, change: (entry: EnvVar) => EnvVar | null): string {
+  return text.replace(statement, (lines) => {
+    const entry = parseAssignment(lines);
+    const changed = entry && change(entry);
+    if (changed === entry) return lines;
+    return changed ? serializeEnvFile([changed]) + (/\r?\n$/.exec(lines)?.[0] ?? "") : "";
+  });
+}
+
 /** By key: the new value, or null to remove the variable. */
 export type EnvChanges = Record<string, string | null>;
 
-/** Changes only the lines of these variables and keeps the rest byte for byte. New ones go last. */
+/** Changes only these variables. New ones go last. */
 export function changeEnvText(text: string, changes: EnvChanges): string {
   const values = new Map(Object.entries(changes));
   const missing = new Map(values);
-  const changed = text.replace(statement, (lines) => {
-    const entry = parseAssignment(lines);
-    const value = entry && values.get(entry.key);
-    if (!entry || value === undefined) return lines;
+  const changed = mapEnvText(text, (entry) => {
+    const value = values.get(entry.key);
     missing.delete(entry.key);
-    if (value === null) return "";
-    if (value === entry.value) return lines;
-    return serializeEnvFile([{ key: entry.key, value }]) + (/\r?\n$/.exec(lines)?.[0] ?? "");
+    if (value === undefined || value === entry.value) return entry;
+    return value === null ? null : { key: entry.key, value };
   });
   const lineEnd = text.includes("\r\n") ? "\r\n" : "\n";
   const added = [...missing].flatMap(([key, value]) =>

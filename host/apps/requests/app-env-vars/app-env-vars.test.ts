@@ -22,12 +22,12 @@ test("an app's variables are listed by name, revealed one by one, and changed in
     { to: { key: "URL", value: "https://a.b" } },
     { to: { key: "NAME", value: "Shop" } },
   );
-  expect(file()).toBe("URL=https://a.b\nNAME=Shop");
+  expect(file()).toBe("URL=https://a.b\nNAME=Shop\n");
   expect(statSync(join(folder, ".env.local")).mode & 0o077).toBe(0);
   expect(synced).toEqual([{ appId, changedPaths: [".env.local"] }]);
 
   await change({ from: "URL", to: { key: "SITE", value: "My shop" } });
-  expect(file()).toBe('SITE="My shop"\nNAME=Shop');
+  expect(file()).toBe('SITE="My shop"\nNAME=Shop\n');
   expect(await window.request(getAppEnvVars, { appId })).toEqual(["SITE", "NAME"]);
   expect(await window.request(revealAppEnvVar, { appId, key: "SITE" })).toBe("My shop");
   await change({ from: "SITE" }, { from: "NAME" });
@@ -36,11 +36,11 @@ test("an app's variables are listed by name, revealed one by one, and changed in
 
 test("a file of variables that several apps share by links stays shared, with its comments", async () => {
   const { id: appId, folder } = projects.add("shop");
-  const shared = join(projects.folder("shared", { env: "# Shared\nA=0" }), "env");
+  const shared = join(projects.folder("shared", { env: "# Shared\nA=0\n\n# Own\nB=0" }), "env");
   symlinkSync(shared, join(folder, ".env.local"));
-  const changes = [{ from: "A", to: { key: "A", value: "1" } }];
+  const changes = [{ from: "A", to: { key: "NEW", value: "1" } }, { to: { key: "B", value: "1" } }];
   await window.request(changeAppEnvVars, { appId, changes });
-  expect(readFileSync(shared, "utf8")).toBe("# Shared\nA=1");
+  expect(readFileSync(shared, "utf8")).toBe("# Shared\nNEW=1\n\n# Own\nB=1");
 });
 
 test.each([

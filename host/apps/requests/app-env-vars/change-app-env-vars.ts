@@ -1,8 +1,14 @@
 import { isDeepStrictEqual } from "node:util";
-import { type EnvVar, type EnvVarChange, miscContracts } from "#bridge/contracts/misc.ts";
+import { type EnvVarChange, miscContracts } from "#bridge/contracts/misc.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { validationError } from "#bridge/shared/errors.ts";
-import { changeEnvText, parseEnvFile, rewriteEnvLocal, serializeEnvFile } from "../../env-file.ts";
+import {
+  changeEnvText,
+  mapEnvText,
+  parseEnvFile,
+  rewriteEnvLocal,
+  serializeEnvFile,
+} from "../../env-file.ts";
 import type { CloudSandboxSync } from "../../services.ts";
 import { writeInFolder } from "../../work-in-folder.ts";
 import { explained } from "./explained.ts";
@@ -18,28 +24,18 @@ export function registerChangeAppEnvVars(sandboxes: CloudSandboxSync): void {
           );
       }
       await writeInFolder(appId, "change-app-env-vars", (folder) =>
-        rewriteEnvLocal(folder, (text) =>
-          withVariables(text, changes.reduce(applyChange, parseEnvFile(text ?? ""))),
-        ),
+        rewriteEnvLocal(folder, (text) => changes.reduce(applyChange, text ?? "")),
       );
       sandboxes.scheduleCloudSandboxSync({ appId, changedPaths: [".env.local"] });
     }),
   );
 }
 
-function applyChange(envVars: EnvVar[], { from, to }: EnvVarChange): EnvVar[] {
-  if (to && !envVars.some(({ key }) => key === from))
-    return [...envVars.filter(({ key }) => key !== to.key), to];
-  return envVars.flatMap((entry) => (entry.key === from ? (to ?? []) : entry));
-}
-
-/** Keeps the user's comments and layout, unless the order of the variables has changed. */
-function withVariables(text: string | null, envVars: EnvVar[]): string {
-  if (!text) return serializeEnvFile(envVars);
-  const changes = Object.fromEntries<string | null>([
-    ...parseEnvFile(text).map(({ key }) => [key, null] as const),
-    ...envVars.map(({ key, value }) => [key, value] as const),
-  ]);
-  const changed = changeEnvText(text, changes);
-  return isDeepStrictEqual(parseEnvFile(changed), envVars) ? changed : serializeEnvFile(envVars);
+/** Keeps the user's comments and layout. */
+function applyChange(text: string, { from, to }: EnvVarChange): string {
+  const isThere = parseEnvFile(text).some(({ key }) => key === from);
+  if (to && (!isThere || to.key === from)) return changeEnvText(text, { [to.key]: to.value });
+  // Another one of the new name would count in its place.
+  const others = to ? changeEnvText(text, { [to.key]: null }) : text;
+  return mapEnvText(others, (entry) => (entry.key === from ? (to ?? null) : entry));
 }
