@@ -5,6 +5,7 @@ import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { menuHint, menuPopup, menuRow } from "#ui/kit/menu-look.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { type BrowserHistoryEntry, suggestSites } from "./history.ts";
 
 interface AddressFieldProps {
@@ -16,6 +17,7 @@ interface AddressFieldProps {
 
 /** Its suggestions take the width of the nearest positioned ancestor: the field alone is too narrow. */
 export function AddressField({ ref, address, history, onGo }: AddressFieldProps) {
+  const { t } = useTranslator("home");
   // What the user is typing stays, whatever the page does meanwhile.
   const [typed, setTyped] = useState<string | null>(null);
   const [isOpen, setIsOpen] = useState(false);
@@ -53,11 +55,11 @@ export function AddressField({ ref, address, history, onGo }: AddressFieldProps)
         ref={ref}
         edge="quiet"
         role="combobox"
-        aria-label="Browser address"
+        aria-label={t("browser.browserAddress")}
         aria-expanded={suggestions.length > 0}
         aria-controls={listId}
         aria-activedescendant={suggestions[highlight] && `${listId}-${highlight}`}
-        placeholder="Search or enter address"
+        placeholder={t("browser.searchOrEnterAddress")}
         autoComplete="off"
         spellCheck={false}
         className="pr-0.5"
@@ -76,7 +78,7 @@ export function AddressField({ ref, address, history, onGo }: AddressFieldProps)
         trailing={
           <IconButton
             size="sm"
-            label={isBookmarked ? "Remove bookmark" : "Bookmark page"}
+            label={isBookmarked ? t("browser.removeBookmark") : t("browser.bookmarkPage")}
             onClick={() => setIsBookmarked(!isBookmarked)}
           >
             <Star className={cn(isBookmarked && "fill-current")} />
@@ -87,7 +89,7 @@ export function AddressField({ ref, address, history, onGo }: AddressFieldProps)
         <div
           id={listId}
           role="listbox"
-          aria-label="Suggested sites"
+          aria-label={t("browser.suggestedSites")}
           className={cn(menuPopup, "absolute inset-x-2 top-full z-10")}
         >
           {suggestions.map(({ url, title, visitedAt }, index) => (

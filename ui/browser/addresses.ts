@@ -1,5 +1,6 @@
 import type { BrowserAutomationEvent } from "#bridge/contracts/browser.ts";
 import { browserSearchUrl } from "#bridge/shared/browser-addresses.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 const webScheme = /^https?:\/\//i;
 const hostAndPath = /^[\w.-]+\.[a-z]{2,}(:\d+)?([/?#].*)?$/i;
@@ -16,7 +17,8 @@ export function normalizeBrowserAddress(typed: string, homePage?: string): strin
 }
 
 export function browserHostLabel(url: string): string {
-  return URL.parse(url)?.hostname.replace(/^www\./, "") ?? "Search or enter address";
+  const hostname = URL.parse(url)?.hostname.replace(/^www\./, "");
+  return hostname ?? String(phrase("home:browser.searchOrEnterAddress"));
 }
 
 /** The page that an operation works on, if its event tells. */

@@ -12,6 +12,7 @@ import { useRef, useState } from "react";
 import { Badge } from "#ui/kit/badge.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { AddressField } from "./address-field.tsx";
 import { useBrowserHistory } from "./history.ts";
 import { PageArea } from "./page-area.tsx";
@@ -19,17 +20,18 @@ import { ElementMap, RecentSites } from "./strips.tsx";
 import { useBrowserSession } from "./use-browser-session.ts";
 
 const navigationButtons = [
-  { type: "back", label: "Back", Icon: ArrowLeft },
-  { type: "forward", label: "Forward", Icon: ArrowRight },
-  { type: "reload", label: "Reload", Icon: RotateCw },
+  { type: "back", label: phrase("common:back"), Icon: ArrowLeft },
+  { type: "forward", label: phrase("home:browser.forward"), Icon: ArrowRight },
+  { type: "reload", label: phrase("home:browser.reload"), Icon: RotateCw },
 ] as const;
 
 /** The page in which the agent works, and in which the user can take over at any time. */
 export function LiveBrowserPanel({ onClose }: { onClose: () => void }) {
+  const { t } = useTranslator("home");
   const history = useBrowserHistory();
   const browser = useBrowserSession(history.record);
   const { session, isAutomating, elements } = browser;
-  const isLoading = session ? session.loading : browser.status === "";
+  const isLoading = session ? session.loading : !browser.status;
   const [showsRecentSites, setShowsRecentSites] = useState(false);
   const addressRef = useRef<HTMLInputElement>(null);
   const go = (text: string) => void browser.go(text);
@@ -47,28 +49,35 @@ export function LiveBrowserPanel({ onClose }: { onClose: () => void }) {
     <div className="flex h-full min-w-0 flex-col">
       <header className="flex shrink-0 items-center gap-2 border-b py-1 pr-2 pl-3">
         <div className="min-w-0 flex-1">
-          <h2 className="font-semibold">Live browser</h2>
+          <h2 className="font-semibold">{t("browser.liveBrowser")}</h2>
           <p className="flex items-center gap-1 text-micro text-3 icon-12">
             <ShieldCheck />
-            Manual control stays available
+            {t("browser.manualControlStaysAvailable")}
           </p>
         </div>
         <Badge variant={isAutomating ? "ask" : "plain"}>
           {(isAutomating || isLoading) && <Spinner />}
-          {isAutomating ? "Automating" : isLoading ? "Loading" : "Ready"}
+          {isAutomating
+            ? t("browser.automating")
+            : isLoading
+              ? t("browser.loading")
+              : t("common:ready")}
         </Badge>
-        <IconButton label="Close browser panel" onClick={() => void browser.close().then(onClose)}>
+        <IconButton
+          label={t("browser.closeBrowserPanel")}
+          onClick={() => void browser.close().then(onClose)}
+        >
           <X />
         </IconButton>
       </header>
 
       <div className="relative flex h-bar shrink-0 items-center gap-1 border-b px-2">
         {navigationButtons.map(({ type, label, Icon }) => (
-          <IconButton key={type} label={label} onClick={() => void browser.run({ type })}>
+          <IconButton key={type} label={t(label)} onClick={() => void browser.run({ type })}>
             <Icon />
           </IconButton>
         ))}
-        <IconButton label="Home" onClick={() => go(browser.homePage)}>
+        <IconButton label={t("browser.home")} onClick={() => go(browser.homePage)}>
           <House />
         </IconButton>
         <AddressField
@@ -78,13 +87,13 @@ export function LiveBrowserPanel({ onClose }: { onClose: () => void }) {
           onGo={go}
         />
         <IconButton
-          label="Website history"
+          label={t("browser.websiteHistory")}
           pressed={showsRecentSites}
           onClick={() => setShowsRecentSites(!showsRecentSites)}
         >
           <History />
         </IconButton>
-        <IconButton label="Browser menu" disabled>
+        <IconButton label={t("browser.browserMenu")} disabled>
           <EllipsisVertical />
         </IconButton>
       </div>
@@ -98,15 +107,17 @@ export function LiveBrowserPanel({ onClose }: { onClose: () => void }) {
         {session ? (
           <PageArea sessionId={session.sessionId} takesKey={takesKey} onEnd={browser.reopen} />
         ) : (
-          <p className="text-2">Opening your interactive browser…</p>
+          <p className="text-2">{t("browser.openingYourInteractiveBrowser")}</p>
         )}
       </div>
 
       <footer className="flex h-control shrink-0 items-center justify-between gap-4 border-t px-3 text-small text-3">
         <span role="status" className="truncate">
-          {browser.status}
+          {browser.status && t(browser.status)}
         </span>
-        <span className="max-w-1/2 shrink-0 truncate">{session?.title || "Browser"}</span>
+        <span className="max-w-1/2 shrink-0 truncate">
+          {session?.title || t("browser.browser")}
+        </span>
       </footer>
     </div>
   );

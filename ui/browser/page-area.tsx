@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { mountViewSurface } from "#bridge/window/view-surface/surface.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 interface PageAreaProps {
   sessionId: string;
@@ -32,7 +33,7 @@ export function PageArea({ sessionId, ...props }: PageAreaProps) {
     observer.observe(area);
     const surface = mountViewSurface(area, {
       viewId: sessionId,
-      label: "Web page",
+      label: String(phrase("home:browser.webPage")),
       takesKey,
       onEnd,
     });

@@ -3,6 +3,7 @@ import type { MappedElement } from "#bridge/shared/embedded-view.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { BrowserHistoryEntry } from "./history.ts";
 
 function Strip({
@@ -39,14 +40,17 @@ interface RecentSitesProps {
 }
 
 export function RecentSites({ history, onGo, onClear }: RecentSitesProps) {
+  const { t } = useTranslator("home");
   const clear = (
     <Button variant="ghost" size="sm" className="-mr-1" onClick={onClear}>
-      Clear
+      {t("browser.clear")}
     </Button>
   );
   return (
-    <Strip caption="Recent sites" end={clear}>
-      {history.length === 0 && <span className="text-3">Visited sites will appear here.</span>}
+    <Strip caption={t("browser.recentSites")} end={clear}>
+      {history.length === 0 && (
+        <span className="text-3">{t("browser.visitedSitesWillAppearHere")}</span>
+      )}
       {history.slice(0, 5).map(({ url, title }) => (
         <Button key={url} size="sm" onClick={() => onGo(url)}>
           <span className="max-w-xs truncate">{title}</span>
@@ -58,13 +62,16 @@ export function RecentSites({ history, onGo, onClear }: RecentSitesProps) {
 
 /** What the agent's latest reading of the page found. */
 export function ElementMap({ elements }: { elements: MappedElement[] }) {
+  const { t } = useTranslator("home");
   const note = (
-    <span className="max-w-1/3 truncate text-3">read_page indexed interactive elements</span>
+    <span className="max-w-1/3 truncate text-3">
+      {t("browser.readPageIndexedInteractiveElements")}
+    </span>
   );
   return (
-    <Strip caption="Tessorin map" end={note}>
+    <Strip caption={t("browser.tessorinMap")} end={note}>
       {elements.slice(0, 12).map(({ index, tag, text }) => (
-        <Tooltip key={index} text={`${tag}: ${text || "interactive element"}`}>
+        <Tooltip key={index} text={`${tag}: ${text || t("browser.interactiveElement")}`}>
           <Badge variant="line">
             <b className="font-semibold text-1">[{index}]</b>
             <span className="max-w-thumb-md truncate">{text || tag}</span>

@@ -8,6 +8,8 @@ import { browserHomePage } from "#bridge/shared/browser-addresses.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, verbatim } from "#ui/base/translations/translator.ts";
 import { automationEventUrl, normalizeBrowserAddress } from "./addresses.ts";
 
 /** The window's work session, and what the agent does in it. The session outlives this hook. */
@@ -15,8 +17,8 @@ export function useBrowserSession(recordVisit: (url: string, title?: string) => 
   const [session, setSession] = useState<BrowserChangedEvent | null>(null);
   const [homePage, setHomePage] = useState(browserHomePage);
   const [address, setAddress] = useState(browserHomePage);
-  const [status, setStatus] = useState("");
-  const [failure, setFailure] = useState<string | null>(null);
+  const [status, setStatus] = useState<Phrase | null>(null);
+  const [failure, setFailure] = useState<Phrase | null>(null);
   const [isAutomating, setIsAutomating] = useState(false);
   const [elements, setElements] = useState<NonNullable<BrowserAutomationEvent["elements"]>>([]);
   const [reopenings, setReopenings] = useState(0);
@@ -36,7 +38,7 @@ export function useBrowserSession(recordVisit: (url: string, title?: string) => 
         const fresh = {
           sessionId,
           url: ownHomePage,
-          title: "Browser automation",
+          title: String(phrase("home:browser.browserAutomation")),
           loading: true,
         };
         setSession((known) => (known?.sessionId === sessionId ? known : fresh));
@@ -44,7 +46,7 @@ export function useBrowserSession(recordVisit: (url: string, title?: string) => 
       (error: unknown) => {
         if (!isCurrent) return;
         setSession(null);
-        setStatus(errorMessage(error));
+        setStatus(verbatim(errorMessage(error)));
       },
     );
     return () => {
@@ -62,7 +64,7 @@ export function useBrowserSession(recordVisit: (url: string, title?: string) => 
       setAddress(url);
       recordVisit(url);
     } catch (error) {
-      setFailure(errorMessage(error));
+      setFailure(verbatim(errorMessage(error)));
     }
   }
 
@@ -120,8 +122,11 @@ export function useBrowserSession(recordVisit: (url: string, title?: string) => 
 const endSession = (sessionId: string) =>
   ipcClient.browser.closeSession({ sessionId }).catch(() => {});
 
-function automationStatus({ phase, tool, message }: BrowserAutomationEvent): string {
-  if (phase === "failed") return message ?? `${tool} failed`;
+function automationStatus({ phase, tool, message }: BrowserAutomationEvent): Phrase {
+  if (phase === "failed")
+    return message ? verbatim(message) : phrase("home:browser.failed", { tool });
   const name = tool.replaceAll("_", " ");
-  return phase === "started" ? `Running ${name}…` : `${name} completed`;
+  return phase === "started"
+    ? phrase("home:browser.running", { name })
+    : phrase("home:browser.completed", { name });
 }

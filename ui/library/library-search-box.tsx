@@ -1,4 +1,5 @@
 import { SearchField } from "#ui/kit/search-field.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface LibrarySearchBoxProps {
   value: string;
@@ -11,9 +12,10 @@ export function LibrarySearchBox({
   onChange,
   placeholder = "Search themes and prompts...",
 }: LibrarySearchBoxProps) {
+  const { t } = useTranslator("home");
   return (
     <SearchField
-      aria-label="Search library"
+      aria-label={t("library.searchLibrary")}
       className="max-w-md"
       placeholder={placeholder}
       value={value}

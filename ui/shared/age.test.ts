@@ -1,15 +1,35 @@
 import { expect, test } from "vitest";
+import { renderHook } from "vitest-browser-react";
+import { showLanguage, useTranslator } from "#ui/base/translations/translator.ts";
 import { ageText } from "./age.tsx";
 
 const now = new Date(2026, 2, 10, 12, 0);
 
-test.for([
-  [new Date(2026, 2, 10, 12, 0, 40), "moments ago"],
-  [new Date(2026, 2, 10, 11, 59, 50), "moments ago"],
-  [new Date(2026, 2, 10, 11, 58, 50), "1 minute ago"],
-  [new Date(2026, 2, 10, 9, 30), "2 hours ago"],
-  [new Date(2026, 2, 9, 1), "1 day ago"],
-  [new Date(2026, 1, 26), "12 days ago"],
-] as const)("%s is %s", ([date, text]) => {
-  expect(ageText(date, Number(now))).toBe(text);
+test("an age is told by its largest unit, in the shown language", async () => {
+  const { result, act } = await renderHook(() => useTranslator());
+  const age = (...date: [number, number, number, number?, number?, number?]) =>
+    ageText(new Date(...date), Number(now), result.current);
+  expect([
+    age(2026, 2, 10, 12, 0, 40),
+    age(2026, 2, 10, 11, 59, 50),
+    age(2026, 2, 10, 11, 58, 50),
+    age(2026, 2, 10, 9, 30),
+    age(2026, 2, 9, 1),
+    age(2026, 1, 26),
+    age(2025, 11, 26),
+    age(2024, 1, 26),
+  ]).toEqual([
+    "moments ago",
+    "moments ago",
+    "1 minute ago",
+    "2 hours ago",
+    "1 day ago",
+    "12 days ago",
+    "2 months ago",
+    "2 years ago",
+  ]);
+
+  await act(() => showLanguage("pt-BR"));
+  expect(age(2026, 2, 10, 9, 30)).toBe("há 2 horas");
+  await act(() => showLanguage("en"));
 });

@@ -1,4 +1,5 @@
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** For a request that the chat's own mode can't carry out. */
 export function AgentSwitchDialog({
@@ -12,12 +13,13 @@ export function AgentSwitchDialog({
   onCancel(): void;
   onConfirm(): void;
 }) {
+  const { t } = useTranslator("home");
   return (
     <ConfirmDialog
       isOpen={isOpen}
-      title="Switch to Agent mode?"
-      message={`${explanation} Continue will send this request in Agent mode.`}
-      confirmText="Continue in Agent mode"
+      title={t("shared.switchToAgentMode")}
+      message={t("shared.continueWillSendThisRequest", { explanation })}
+      confirmText={t("shared.continueInAgentMode")}
       confirmVariant="ink"
       onCancel={onCancel}
       onConfirm={onConfirm}

@@ -63,7 +63,7 @@ export function ErrorToast({ message, action, onCopied, onClose }: ErrorToastPro
           }}
         >
           <ExternalLink />
-          {action.label}
+          {String(action.label)}
         </Button>
       )}
     </Toast>

@@ -1,27 +1,29 @@
 import { toast } from "sonner";
 import { Button } from "#ui/kit/button.tsx";
 import { Toast } from "#ui/kit/toast.tsx";
+import type { Phrase } from "../translations/text-keys.ts";
 import { ErrorToast } from "./error-toast.tsx";
 import { InputRequiredToast } from "./input-required-toast.tsx";
 
 export interface ToastAction {
-  label: string;
+  label: string | Phrase;
   onClick: () => void;
 }
 
 const errorDurationMs = 8000;
 
-export function showSuccess(message: string): void {
-  toast.success(message);
+export function showSuccess(message: string | Phrase): void {
+  toast.success(String(message));
 }
 
-export function showInfo(message: string): void {
-  toast.info(message);
+export function showInfo(message: string | Phrase): void {
+  toast.info(String(message));
 }
 
-export function showWarning(message: string, options?: { duration: number }): void {
-  toast.warning(message, options);
-  console.warn(message);
+export function showWarning(message: string | Phrase, options?: { duration: number }): void {
+  const text = String(message);
+  toast.warning(text, options);
+  console.warn(text);
 }
 
 /** Shows any thrown value. The toast stays if it has an action, or once its text was copied. */
@@ -61,16 +63,16 @@ export function showInputRequiredToast(
 }
 
 interface Notice {
-  title: string;
-  description: string;
+  title: string | Phrase;
+  description: string | Phrase;
   action?: ToastAction;
 }
 
 /** A plain notice that may offer one thing to do. */
 export function noticeToast({ title, description, action }: Notice): void {
   toast.custom((id) => (
-    <Toast title={title} onClose={() => toast.dismiss(id)}>
-      <p className="text-2">{description}</p>
+    <Toast title={String(title)} onClose={() => toast.dismiss(id)}>
+      <p className="text-2">{String(description)}</p>
       {action && (
         <Button
           size="sm"
@@ -80,7 +82,7 @@ export function noticeToast({ title, description, action }: Notice): void {
             toast.dismiss(id);
           }}
         >
-          {action.label}
+          {String(action.label)}
         </Button>
       )}
     </Toast>

@@ -3,9 +3,9 @@ import type { en } from "./en/index.ts";
 type English = typeof en;
 export type Namespace = keyof English;
 
-/** A language's texts for one English tree. What it lacks shows in English. */
+/** A language's texts for one English tree. */
 export type Translation<Tree> = {
-  [Name in keyof Tree]?: Tree[Name] extends string ? string : Translation<Tree[Name]>;
+  [Name in keyof Tree]: Tree[Name] extends string ? string : Translation<Tree[Name]>;
 };
 
 /** A counted text is stored as `name_one` and `name_other`, and asked for as `name`. */
@@ -30,8 +30,9 @@ type TextAt<Tree, Key> = Key extends keyof Tree
       ? Tree[`${Key}_other` & keyof Tree]
       : never;
 
-type Placeholder<Text> = Text extends `${string}{{${infer Name}}}${infer Rest}`
-  ? Name | Placeholder<Rest>
+/** `{{size, number}}` takes the value `size` and writes it as a number of the shown language. */
+type Placeholder<Text> = Text extends `${string}{{${infer Inner}}}${infer Rest}`
+  ? (Inner extends `${infer Name},${string}` ? Name : Inner) | Placeholder<Rest>
   : never;
 
 type PlaceholderOf<
@@ -41,18 +42,32 @@ type PlaceholderOf<
   ? Placeholder<TextAt<English[Name], Path>>
   : Placeholder<TextAt<English[Own], Key>>;
 
-type Values<Name extends string> = {
-  [Each in Name]: Each extends "count" ? number : string | number;
-};
+type Value<Name> = Name extends "count" ? number : string | number | Phrase;
 
-export interface Translate<Own extends Namespace> {
+type ValuesOf<Own extends Namespace, Key> = [PlaceholderOf<Own, Key>] extends [never]
+  ? [values?: Record<string, string | number>]
+  : [values: { [Name in PlaceholderOf<Own, Key>]: Value<Name> }];
+
+/** A text that was chosen where no view is rendered. As a string it reads in the language of the moment. */
+export interface Phrase {
+  readonly key: string;
+  /** In place of a key, for what is the same in every language. */
+  readonly text?: string;
+  readonly values?: PhraseValues;
+  toString: () => string;
+}
+
+export type PhraseValues = Record<string, string | number | Phrase>;
+
+export type ChoosePhrase = <Key extends PrefixedKey>(
+  key: Key,
+  ...values: ValuesOf<"common", Key>
+) => Phrase;
+
+export interface Translate<Own extends Namespace = "common"> {
+  (phrase: Phrase): string;
   /** Shows the English text given here where the catalog has none. */
   (key: string, defaultText: string): string;
   /** Every placeholder of the text needs its value; `count` also selects the plural form. */
-  <Key extends TextKey<Own>>(
-    key: Key,
-    ...values: [PlaceholderOf<Own, Key>] extends [never]
-      ? [values?: Record<string, string | number>]
-      : [values: Values<PlaceholderOf<Own, Key>>]
-  ): string;
+  <Key extends TextKey<Own>>(key: Key, ...values: ValuesOf<Own, Key>): string;
 }

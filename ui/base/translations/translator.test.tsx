@@ -1,9 +1,10 @@
 import { changeLanguage } from "i18next";
 import { beforeEach, expect, test } from "vitest";
-import { renderHook } from "vitest-browser-react";
+import { render, renderHook } from "vitest-browser-react";
 import { en } from "./en/index.ts";
 import { translations } from "./resources.ts";
-import { showLanguage, useTranslator } from "./translator.ts";
+import { richText } from "./rich-text.tsx";
+import { phrase, showLanguage, useTranslator, verbatim } from "./translator.ts";
 
 beforeEach(() => changeLanguage("en"));
 
@@ -21,32 +22,37 @@ test("texts show their values as given, count in words, and reach other namespac
   expect(t("chat:transcribing", "Transcribing...")).toBe("Transcribing...");
 });
 
-test("a view follows the language and its plurals, and shows English where it has no text", async () => {
+test("a view follows the language, with its plurals, numbers and dates", async () => {
   const view = await translator();
+  const working = phrase("home:browser.running", { name: verbatim("npm") });
   const cases = [
-    ["ko", "오류 1개", "변경 사항을 불러오는 중...", "Commit changes"],
-    ["pt-BR", "1 erro", "Carregando alterações...", "Fazer commit das alterações"],
-    ["es", "1 error", "Cargando cambios...", "Confirmar cambios"],
-    ["zh-CN", "1 个错误", "Loading changes...", "Commit changes"],
-    ["ja", "1 error", "Loading changes...", "Commit changes"],
+    ["ko", "오류 1개", "npm 실행 중…", "12,345", "2026년 3월 5일"],
+    ["pt-BR", "1 erro", "Executando npm…", "12.345", "5 de março de 2026"],
+    ["es", "1 error", "Ejecutando npm…", "12.345", "5 de marzo de 2026"],
+    ["zh-CN", "1 个错误", "正在运行 npm…", "12,345", "2026年3月5日"],
+    // It has no catalog.
+    ["ja", "1 error", "Running npm…", "12,345", "March 5, 2026"],
   ] as const;
-  for (const [language, oneError, loading, commit] of cases) {
+  for (const [language, ...texts] of cases) {
     await changeLanguage(language);
     await expect.poll(() => view.current.language).toBe(language);
-    const { t } = view.current;
+    const { t, format } = view.current;
     expect([
       t("preview.problems_panel.error", { count: 1 }),
-      t("preview.loadingChanges"),
-      t("preview.commitChanges"),
-    ]).toEqual([oneError, loading, commit]);
+      t(working),
+      format.number(12_345),
+      format.date(new Date(2026, 2, 5), { dateStyle: "long" }),
+    ]).toEqual(texts);
+    expect(String(working)).toBe(texts[1]);
   }
 });
 
-test("Spanish counts uncommitted changes, and falls back to English without a count", async () => {
-  await changeLanguage("es");
-  const { t } = (await translator()).current;
-  expect(t("chat:uncommittedChanges", { count: 2 })).toBe("2 cambios sin confirmar");
-  expect(t("chat:uncommittedChanges")).toBe("Uncommitted changes");
+test("marked words of a text become elements, and values that look like markup stay", async () => {
+  const link = (words: string) => <a href="#x">{words}</a>;
+  const screen = await render(<p>{richText("Open <link>it</link> in <b>a</b>", { link })}</p>);
+  expect(screen.container.innerHTML).toBe(
+    '<p>Open <a href="#x">it</a> in &lt;b&gt;a&lt;/b&gt;</p>',
+  );
 });
 
 test("asking for the shown language renders no view again", async () => {
@@ -69,14 +75,15 @@ function textsOf(tree: Tree, path = ""): [key: string, text: string][] {
   );
 }
 
-const placeholdersOf = (text = "") => (text.match(/\{\{\w+\}\}/g) ?? []).toSorted().join();
+const placeholdersOf = (text = "") =>
+  (text.match(/\{\{[^}]+\}\}|<\/?\w+>/g) ?? []).toSorted().join();
 
-test("every translated text keeps the placeholders of the English one", async () => {
+test("every translated text keeps the placeholders and marks of the English one", async () => {
   const english = new Map(textsOf(en));
   for (const [language, load] of Object.entries(translations)) {
-    const changed = textsOf(await load())
-      .filter(([key]) => english.has(key))
-      .filter(([key, text]) => placeholdersOf(text) !== placeholdersOf(english.get(key)));
+    const changed = textsOf(await load()).filter(
+      ([key, text]) => placeholdersOf(text) !== placeholdersOf(english.get(key)),
+    );
     expect(changed, language).toEqual([]);
   }
 });

@@ -1,18 +1,34 @@
-import { type BackendModule, changeLanguage, use as addPlugin } from "i18next";
+import {
+  type BackendModule,
+  changeLanguage,
+  t as lookUpNow,
+  type TFunction,
+  use as addPlugin,
+} from "i18next";
+import { useMemo } from "react";
 import { initReactI18next, useTranslation } from "react-i18next";
 import { type Language, languageSchema } from "#bridge/shared/settings-record.ts";
 import { en } from "./en/index.ts";
+import { type Formats, formatsOf } from "./formats.ts";
 import { translations } from "./resources.ts";
-import type { Namespace, Translate, Translation } from "./text-keys.ts";
+import type {
+  ChoosePhrase,
+  Namespace,
+  Phrase,
+  PhraseValues,
+  Translate,
+  Translation,
+} from "./text-keys.ts";
 
 const translationLoader: BackendModule = {
   type: "backend",
   callbackApi: true,
   init() {},
   read(language, namespace, callback) {
-    const texts = translations[language]?.() ?? Promise.resolve({});
+    const texts: Promise<Partial<Translation<typeof en>>> =
+      translations[language]?.() ?? Promise.resolve({});
     texts.then(
-      (all: Translation<typeof en>) => callback(null, all[namespace as Namespace] ?? {}),
+      (all) => callback(null, all[namespace as Namespace] ?? {}),
       (error: Error) => callback(error, null),
     );
   },
@@ -48,10 +64,56 @@ type FirstOf<Names> = Names extends readonly [infer First extends Namespace, ...
   ? First
   : Extract<Names, Namespace>;
 
+function translateWith(lookUp: TFunction): Translate {
+  return function translate(text: string | Phrase, values: string | PhraseValues = {}): string {
+    if (typeof text === "object") return text.text ?? translate(text.key, text.values);
+    if (typeof values === "string") return lookUp(text, values);
+    const shown = Object.entries(values).map(([name, value]) => [
+      name,
+      typeof value === "object" ? translate(value) : value,
+    ]);
+    return lookUp(text, Object.fromEntries(shown) as Record<string, string | number>);
+  };
+}
+
+const translateNow = translateWith(lookUpNow);
+
+class StoredPhrase implements Phrase {
+  declare readonly key: string;
+
+  constructor(content: Omit<Phrase, "toString">) {
+    Object.assign(this, content);
+  }
+
+  toString(): string {
+    return translateNow(this);
+  }
+}
+
+/**
+ * Chooses a text outside of views: in tables, plain functions and listeners. Views show it with
+ * `t`; toasts take it as it is; an error's message takes it as a string.
+ */
+export const phrase: ChoosePhrase = (key, ...[values]) => new StoredPhrase({ key, values });
+
+/** A name, or the message of an error, among phrases. */
+export const verbatim = (text: string): Phrase => new StoredPhrase({ key: "", text });
+
+export interface Translator<Own extends Namespace = "common"> {
+  t: Translate<Own>;
+  /** Writes numbers, dates and ages as the shown language does. */
+  format: Formats;
+  language: string;
+}
+
 /** Looks texts up in the user's language; a view that uses it follows every change of language. */
 export function useTranslator<
   const Names extends Namespace | readonly [Namespace, ...Namespace[]] = "common",
->(names?: Names): { t: Translate<FirstOf<Names>>; language: string } {
-  const { t, i18n } = useTranslation(names);
-  return { t: t as unknown as Translate<FirstOf<Names>>, language: i18n.language };
+>(names?: Names): Translator<FirstOf<Names>> {
+  const { t: lookUp, i18n } = useTranslation(names);
+  const { language } = i18n;
+  return useMemo(() => {
+    const t = translateWith(lookUp);
+    return { t: t as unknown as Translate<FirstOf<Names>>, format: formatsOf(language), language };
+  }, [lookUp, language]);
 }

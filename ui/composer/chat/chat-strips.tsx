@@ -47,6 +47,7 @@ export function ChatStrips({ chatId, mode, stream, editing }: ChatStripsProps) {
 }
 
 function Queue({ stream, editing }: Pick<ChatStripsProps, "stream" | "editing">) {
+  const { t } = useTranslator("chat");
   const discardEdit = () => editing.end({ keepChanges: false });
   return (
     <>
@@ -68,9 +69,9 @@ function Queue({ stream, editing }: Pick<ChatStripsProps, "stream" | "editing">)
       {editing.editedId !== undefined && (
         <div className="flex h-form items-center gap-2 bg-sunken pr-2 pl-3 text-small icon-14">
           <Pencil className="text-accent" />
-          <span className="flex-1 font-medium">Editing queued message</span>
+          <span className="flex-1 font-medium">{t("composer.chat.editingQueuedMessage")}</span>
           <Button size="sm" variant="ghost" onClick={discardEdit}>
-            Cancel
+            {t("common:cancel")}
           </Button>
         </div>
       )}

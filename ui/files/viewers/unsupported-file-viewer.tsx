@@ -31,8 +31,8 @@ export function UnsupportedFileViewer(file: ViewedFile) {
       >
         <p className="mb-1 font-mono text-code text-1">{fileNameOf(file.filePath)}</p>
         {category === "binary"
-          ? "Velkrin can't render this file type inline. Open it with your default app to view it."
-          : `Velkrin can't render this ${label.toLowerCase()} format inline yet. Open it with your default app (or convert it to a modern format like .docx, .xlsx, or .pptx) to preview it here.`}
+          ? t("files.viewers.velkrinCantRenderThisFile")
+          : t("files.viewers.velkrinCantRenderThisFormat", { label: label.toLowerCase() })}
       </PaneNotice>
     </ViewerFrame>
   );

@@ -1,5 +1,6 @@
 import type { AppSearchHit } from "#bridge/contracts/app.ts";
 import { useSearchApps } from "#ui/base/data/use-apps.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { SearchDialog } from "../search/search-dialog.tsx";
 import { useSearchText } from "../search/use-search-text.ts";
 
@@ -14,6 +15,7 @@ interface AppSearchDialogProps {
 
 /** Finds an app by its name or by what was said in its chats. */
 export function AppSearchDialog({ onSelectApp, allApps, ...dialog }: AppSearchDialogProps) {
+  const { t } = useTranslator("home");
   const { query, text } = useSearchText();
   const { apps: hits, loading } = useSearchApps(query);
   const apps = query.trim() ? hits : allApps;
@@ -22,8 +24,8 @@ export function AppSearchDialog({ onSelectApp, allApps, ...dialog }: AppSearchDi
       {...dialog}
       {...text}
       isSearching={loading || query !== text.typed}
-      placeholder="Search apps"
-      heading="Apps"
+      placeholder={t("navigation.appSearch.searchApps")}
+      heading={t("navigation.appSearch.apps")}
       entries={apps.map((app) => ({
         id: app.id,
         title: app.name,

@@ -2,6 +2,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 export interface ThemeDraft {
   name: string;
@@ -21,9 +22,10 @@ export function ThemeNameFields({
   onChange,
   placeholder,
 }: Pick<ThemeFormProps, "draft" | "onChange"> & { placeholder: string }) {
+  const { t } = useTranslator("home");
   return (
     <div className="grid grid-cols-2 gap-2">
-      <Field label="Theme Name">
+      <Field label={t("shared.themes.themeName")}>
         <TextField
           size="lg"
           placeholder={placeholder}
@@ -31,10 +33,10 @@ export function ThemeNameFields({
           onValueChange={(name) => onChange({ name })}
         />
       </Field>
-      <Field label="Description (optional)">
+      <Field label={t("shared.themes.descriptionOptional")}>
         <TextField
           size="lg"
-          placeholder="A brief description of your theme"
+          placeholder={t("shared.themes.aBriefDescriptionOfYour")}
           value={draft.description}
           onValueChange={(description) => onChange({ description })}
         />
@@ -52,6 +54,7 @@ export function ThemePromptField({
   label,
   placeholder,
 }: ThemeFormProps & { label: string; placeholder: string }) {
+  const { t } = useTranslator("home");
   return (
     <>
       <Field label={label}>
@@ -71,7 +74,7 @@ export function ThemePromptField({
         disabled={!draft.name.trim() || !draft.prompt.trim()}
         onClick={onSave}
       >
-        {isSaving ? "Saving..." : "Save Theme"}
+        {isSaving ? t("common:saving") : t("shared.themes.saveTheme")}
       </Button>
     </>
   );

@@ -7,6 +7,7 @@ import { useUserInputRequests } from "#ui/shared/user-input/use-user-input.ts";
 import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
 import { useLanguageModelProviders } from "#ui/base/data/use-language-model-providers.ts";
 import type { ReactNode } from "react";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** Leads to a model provider when the chat has none that could answer; otherwise its children. */
 export function SetupBanner({ chatId, children }: { chatId: number | null; children?: ReactNode }) {
@@ -21,6 +22,7 @@ export function SetupBanner({ chatId, children }: { chatId: number | null; child
 
 /** Shows for the moment in which the window remembers a questionnaire as answered. */
 export function AnswersSubmitted({ chatId }: { chatId: number | null }) {
+  const { t } = useTranslator("chat");
   const wasSubmitted = [...useUserInputRequests().values()].some(
     (entry) =>
       entry.status === "settled" &&
@@ -28,5 +30,5 @@ export function AnswersSubmitted({ chatId }: { chatId: number | null }) {
       entry.descriptor?.kind === "questionnaire" &&
       entry.descriptor.chatId === chatId,
   );
-  return wasSubmitted && <Status variant="ok">Answers submitted</Status>;
+  return wasSubmitted && <Status variant="ok">{t("transcript.list.answersSubmitted")}</Status>;
 }

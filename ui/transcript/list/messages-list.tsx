@@ -21,6 +21,7 @@ const lastRoleOf = (messages?: readonly ChatMessage[]) =>
 
 /** The transcript of one chat; another chat needs another key. */
 export const MessagesList = memo(function MessagesList({ chatId }: { chatId: number | null }) {
+  const { t } = useTranslator("chat");
   const follower = useFollowEnd(chatId);
   const isTestMode = useSettings().settings?.isTestMode === true;
   const stream = useChatStreamState(chatId);
@@ -42,7 +43,10 @@ export const MessagesList = memo(function MessagesList({ chatId }: { chatId: num
           {isEmpty && (
             <div className="my-auto">
               <SetupBanner chatId={chatId}>
-                <EmptyState icon={<MessageSquare />} title="Send a message to get started" />
+                <EmptyState
+                  icon={<MessageSquare />}
+                  title={t("transcript.list.sendAMessageToGet")}
+                />
               </SetupBanner>
             </div>
           )}

@@ -13,6 +13,7 @@ import { versionRowTitle } from "../last-turn/version-rules.ts";
 import { ageText } from "#ui/shared/age.tsx";
 import { useNow } from "#ui/base/hooks/use-now.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { messageToMarkdown } from "./copy-as-markdown.ts";
 
 /** What is known about a finished answer. Its height never changes, so nothing under it moves. */
@@ -74,10 +75,11 @@ const dayMs = 24 * 3_600_000;
 
 function MessageTime({ time }: { time: Date }) {
   const now = useNow();
+  const translator = useTranslator();
   const date = format(time, "MMM d, yyyy 'at' h:mm a");
   return (
     <time dateTime={time.toISOString()} title={date}>
-      {now - time.getTime() < dayMs ? ageText(time, now) : date}
+      {now - time.getTime() < dayMs ? ageText(time, now, translator) : date}
     </time>
   );
 }

@@ -1,3 +1,6 @@
+import { composer } from "./chat-composer.ts";
+import { transcript } from "./chat-transcript.ts";
+
 export const chat = {
   newChat: "New chat",
   viewAllApps: "View all apps",
@@ -337,4 +340,7 @@ export const chat = {
   modelPicker: "Model",
   errorBox: "Error",
   consent: "Permission",
+
+  composer,
+  transcript,
 } as const;

@@ -59,4 +59,5 @@ export const common = {
   advanced: "Advanced",
   required: "Required",
   optional: "Optional",
+  momentsAgo: "moments ago",
 } as const;

@@ -1,5 +1,10 @@
 import { integrations } from "./home-integrations.ts";
 import { preview } from "./home-preview.ts";
+import { browser } from "./home-browser.ts";
+import { files } from "./home-files.ts";
+import { library } from "./home-library.ts";
+import { navigation } from "./home-navigation.ts";
+import { shared } from "./home-shared.ts";
 
 export const home = {
   openInNewWindow: "Open in new window",
@@ -165,4 +170,10 @@ export const home = {
   },
   preview,
   integrations,
+
+  browser,
+  files,
+  library,
+  navigation,
+  shared,
 } as const;

@@ -1,10 +1,9 @@
 import type { chat as english } from "../en/chat.ts";
 import type { Translation } from "../text-keys.ts";
+import { composer } from "./chat-composer.ts";
+import { transcript } from "./chat-transcript.ts";
 
-export const chat: Translation<typeof english> & {
-  uncommittedChanges_one: string;
-  uncommittedChanges_other: string;
-} = {
+export const chat: Translation<typeof english> = {
   newChat: "Nuevo chat",
   viewAllApps: "Ver todas las aplicaciones",
   searchChats: "Buscar chats",
@@ -101,8 +100,6 @@ export const chat: Translation<typeof english> & {
   allowOnce: "Permitir una vez",
   alwaysAllow: "Permitir siempre",
   removeAttachment: "Quitar archivo adjunto",
-  uncommittedChanges_one: "{{count}} cambio sin confirmar",
-  uncommittedChanges_other: "{{count}} cambios sin confirmar",
   reviewAndCommit: "Revisar y confirmar",
   reviewCommitChanges: "Revisar y confirmar cambios",
   reviewChangesDescription: "Revisa tus cambios y escribe un mensaje de commit.",
@@ -318,4 +315,17 @@ export const chat: Translation<typeof english> & {
   modelPicker: "Modelo",
   errorBox: "Error",
   consent: "Permiso",
+
+  composer,
+  transcript,
+  clearAllChats: "Eliminar todos los chats",
+  chatListActions: "Acciones de la lista de chats",
+  clearAllChatsConfirmation:
+    "¿Seguro que quieres eliminar todos los chats de {{name}} ({{count}} en total)? Esta acción no se puede deshacer. Los cambios que hicieron en tu app se conservan.",
+  allChatsCleared: "Se eliminaron todos los chats",
+  failedClearAllChats: "No se pudieron eliminar los chats: {{error}}",
+  flaggedForReview: "Marcado para revisión",
+  autoApproved: "Aprobado automáticamente",
+  aiReviewingRequest: "La IA está revisando esta solicitud...",
+  uncommittedChanges: "Cambios sin confirmar",
 };

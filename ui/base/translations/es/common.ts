@@ -62,4 +62,5 @@ export const common: Translation<typeof english> = {
   advanced: "Avanzado",
   required: "Obligatorio",
   optional: "Opcional",
+  momentsAgo: "hace un momento",
 };

@@ -235,6 +235,10 @@ export const integrations: Translation<typeof english> = {
       "Se agotó el tiempo para iniciar sesión en Supabase. Inténtalo de nuevo o mira en tu navegador.",
     cancelSignIn: "Cancelar inicio de sesión",
     connectFailed: "No se pudo conectar con Supabase",
+    leftoverFunctions:
+      "Supabase sigue ejecutando funciones edge que esta app ya no tiene: {{names}}. ¿Eliminarlas también allí?",
+    deleteFunctions: "Eliminar",
+    functionsDeleted: "Eliminadas de Supabase: {{names}}",
   },
   neon: {
     title: "Neon",
@@ -336,6 +340,9 @@ export const integrations: Translation<typeof english> = {
           "Una base de datos Postgres sin servidor, con viaje en el tiempo y un número generoso de proyectos gratuitos.",
       },
     },
+    signInAgain: "Volver a iniciar sesión",
+    relayMissing:
+      "Para iniciar sesión hace falta un relay de OAuth. Asigna su dirección a MORVINT_OAUTH_RELAY_URL y reinicia Morvint Studio.",
   },
   migration: {
     title: "Migrar a producción",
@@ -393,6 +400,10 @@ export const integrations: Translation<typeof english> = {
             "Una instrucción conlleva un riesgo, por ejemplo para permisos, bloqueos, dependencias o datos.",
         },
       },
+      committedFirst_one:
+        "La primera instrucción se ejecuta por separado, porque las demás usan el valor que añade. Si fallan, ese valor se conserva y puedes volver a migrar.",
+      committedFirst_other:
+        "Las primeras {{count}} instrucciones se ejecutan por separado, porque las demás usan los valores que añaden. Si las demás fallan, los valores se conservan y puedes volver a migrar.",
     },
     confirmDestructiveWarning: "Esta migración contiene cambios que pueden perder datos.",
   },

@@ -200,4 +200,8 @@ export const preview: Translation<typeof english> = {
     addToChat: "Añadir al chat",
     closeAnnotator: "Cerrar anotador",
   },
+  changedOnDisk: "Este archivo ha cambiado en el disco desde que empezaste a editarlo.",
+  notSavedChangedOnDisk: "{{path}} no se guardó porque ha cambiado en el disco.",
+  discardMyEdits: "Descartar mis cambios",
+  overwriteFile: "Sobrescribir",
 };

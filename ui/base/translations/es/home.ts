@@ -2,6 +2,11 @@ import type { home as english } from "../en/home.ts";
 import type { Translation } from "../text-keys.ts";
 import { integrations } from "./home-integrations.ts";
 import { preview } from "./home-preview.ts";
+import { browser } from "./home-browser.ts";
+import { files } from "./home-files.ts";
+import { library } from "./home-library.ts";
+import { navigation } from "./home-navigation.ts";
+import { shared } from "./home-shared.ts";
 
 export const home: Translation<typeof english> = {
   openInNewWindow: "Abrir en una ventana nueva",
@@ -159,4 +164,10 @@ export const home: Translation<typeof english> = {
   },
   preview,
   integrations,
+
+  browser,
+  files,
+  library,
+  navigation,
+  shared,
 };

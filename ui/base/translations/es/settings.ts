@@ -88,6 +88,9 @@ export const settings: Translation<typeof english> = {
     selectDefaultChatMode: "Selecciona el modo de chat predeterminado",
     autoApprove: "Aprobar cambios automáticamente",
     autoApproveDescription: "Los cambios de código se aprobarán y ejecutarán automáticamente.",
+    appBlueprint: "Plano de la app",
+    appBlueprintDescription:
+      "Al crear una app, genera un plano sencillo (nombre, diseño, color, plantilla) antes de construirla.",
   },
   ai: {
     title: "Ajustes de IA",

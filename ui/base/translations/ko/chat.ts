@@ -1,5 +1,7 @@
 import type { chat as english } from "../en/chat.ts";
 import type { Translation } from "../text-keys.ts";
+import { composer } from "./chat-composer.ts";
+import { transcript } from "./chat-transcript.ts";
 
 export const chat: Translation<typeof english> = {
   newChat: "새 채팅",
@@ -311,4 +313,13 @@ export const chat: Translation<typeof english> = {
   modelPicker: "모델",
   errorBox: "오류",
   consent: "권한",
+
+  composer,
+  transcript,
+  clearAllChats: "모든 채팅 삭제",
+  chatListActions: "채팅 목록 작업",
+  clearAllChatsConfirmation:
+    "{{name}}의 모든 채팅(총 {{count}}개)을 삭제할까요? 이 작업은 되돌릴 수 없습니다. 채팅이 앱에 적용한 변경 사항은 그대로 유지됩니다.",
+  allChatsCleared: "모든 채팅이 삭제되었습니다",
+  failedClearAllChats: "채팅을 삭제하지 못했습니다: {{error}}",
 };

@@ -62,4 +62,5 @@ export const common: Translation<typeof english> = {
   advanced: "고급",
   required: "필수",
   optional: "선택 사항",
+  momentsAgo: "방금 전",
 };

@@ -233,6 +233,10 @@ export const integrations: Translation<typeof english> = {
     signInTimedOut: "Supabase 로그인 시간이 초과되었습니다. 다시 시도하거나 브라우저를 확인하세요.",
     cancelSignIn: "로그인 취소",
     connectFailed: "Supabase에 연결하지 못했습니다",
+    leftoverFunctions:
+      "이 앱에 더 이상 없는 엣지 함수가 Supabase에서 아직 실행되고 있습니다: {{names}}. 거기서도 삭제할까요?",
+    deleteFunctions: "삭제",
+    functionsDeleted: "Supabase에서 삭제됨: {{names}}",
   },
   neon: {
     title: "Neon",
@@ -330,6 +334,9 @@ export const integrations: Translation<typeof english> = {
           "시간 되돌리기를 지원하고 무료 프로젝트를 넉넉히 제공하는 서버리스 Postgres 데이터베이스.",
       },
     },
+    signInAgain: "다시 로그인",
+    relayMissing:
+      "로그인하려면 OAuth 릴레이가 필요합니다. MORVINT_OAUTH_RELAY_URL에 릴레이 주소를 설정하고 Morvint Studio를 다시 시작하세요.",
   },
   migration: {
     title: "프로덕션으로 마이그레이션",
@@ -384,6 +391,10 @@ export const integrations: Translation<typeof english> = {
           schema_hazard: "권한, 잠금, 종속성, 데이터 등에 위험이 있는 문이 있습니다.",
         },
       },
+      committedFirst_one:
+        "첫 번째 문이 추가하는 값을 나머지 문이 사용하므로 첫 번째 문은 따로 실행됩니다. 나머지가 실패해도 그 값은 유지되며, 다시 마이그레이션할 수 있습니다.",
+      committedFirst_other:
+        "처음 {{count}}개 문이 추가하는 값을 나머지 문이 사용하므로 따로 실행됩니다. 나머지가 실패해도 그 값은 유지되며, 다시 마이그레이션할 수 있습니다.",
     },
     confirmDestructiveWarning: "이 마이그레이션에는 데이터가 손실될 수 있는 변경 사항이 있습니다.",
   },

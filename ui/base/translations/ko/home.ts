@@ -2,6 +2,11 @@ import type { home as english } from "../en/home.ts";
 import type { Translation } from "../text-keys.ts";
 import { integrations } from "./home-integrations.ts";
 import { preview } from "./home-preview.ts";
+import { browser } from "./home-browser.ts";
+import { files } from "./home-files.ts";
+import { library } from "./home-library.ts";
+import { navigation } from "./home-navigation.ts";
+import { shared } from "./home-shared.ts";
 
 export const home: Translation<typeof english> = {
   openInNewWindow: "새 창에서 열기",
@@ -150,4 +155,14 @@ export const home: Translation<typeof english> = {
   },
   preview,
   integrations,
+
+  browser,
+  files,
+  library,
+  navigation,
+  shared,
+  appFolderPreview: "앱 폴더 이름은 {{folderName}}이(가) 됩니다.",
+  folderSanitizedPreview: "폴더 이름은 {{folderName}}이(가) 됩니다.",
+  renameFolderCollision: "{{folderName}} 폴더가 이미 있습니다.",
+  renameFolderDescription: "폴더 이름이 {{folderName}}(으)로 바뀝니다.",
 };

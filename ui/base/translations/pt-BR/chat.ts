@@ -1,5 +1,7 @@
 import type { chat as english } from "../en/chat.ts";
 import type { Translation } from "../text-keys.ts";
+import { composer } from "./chat-composer.ts";
+import { transcript } from "./chat-transcript.ts";
 
 export const chat: Translation<typeof english> = {
   newChat: "Novo chat",
@@ -314,4 +316,16 @@ export const chat: Translation<typeof english> = {
   modelPicker: "Modelo",
   errorBox: "Erro",
   consent: "Permissão",
+
+  composer,
+  transcript,
+  clearAllChats: "Excluir todos os chats",
+  chatListActions: "Ações da lista de chats",
+  clearAllChatsConfirmation:
+    "Tem certeza de que deseja excluir todos os chats de {{name}} ({{count}} no total)? Esta ação não pode ser desfeita. As alterações que eles fizeram no seu app permanecem.",
+  allChatsCleared: "Todos os chats foram excluídos",
+  failedClearAllChats: "Falha ao excluir os chats: {{error}}",
+  flaggedForReview: "Marcado para revisão",
+  autoApproved: "Aprovado automaticamente",
+  aiReviewingRequest: "A IA está analisando esta solicitação...",
 };

@@ -62,4 +62,5 @@ export const common: Translation<typeof english> = {
   advanced: "Avançado",
   required: "Obrigatório",
   optional: "Opcional",
+  momentsAgo: "agora mesmo",
 };

@@ -236,6 +236,10 @@ export const integrations: Translation<typeof english> = {
     signInTimedOut: "O login no Supabase expirou. Tente novamente ou verifique seu navegador.",
     cancelSignIn: "Cancelar login",
     connectFailed: "Falha ao conectar ao Supabase",
+    leftoverFunctions:
+      "O Supabase ainda executa edge functions que este app não tem mais: {{names}}. Excluí-las de lá também?",
+    deleteFunctions: "Excluir",
+    functionsDeleted: "Excluídas do Supabase: {{names}}",
   },
   neon: {
     title: "Neon",
@@ -335,6 +339,9 @@ export const integrations: Translation<typeof english> = {
           "Um banco de dados Postgres serverless com viagem no tempo e um número generoso de projetos gratuitos.",
       },
     },
+    signInAgain: "Entrar novamente",
+    relayMissing:
+      "O login precisa de um relay OAuth. Defina MORVINT_OAUTH_RELAY_URL com o endereço dele e reinicie o Morvint Studio.",
   },
   migration: {
     title: "Migrar para produção",
@@ -391,6 +398,10 @@ export const integrations: Translation<typeof english> = {
             "Uma instrução traz um risco, por exemplo para permissões, bloqueios, dependências ou dados.",
         },
       },
+      committedFirst_one:
+        "A primeira instrução é executada sozinha, porque as outras usam o valor que ela adiciona. Se elas falharem, esse valor permanece e você pode migrar de novo.",
+      committedFirst_other:
+        "As primeiras {{count}} instruções são executadas separadamente, porque as outras usam os valores que elas adicionam. Se as outras falharem, os valores permanecem e você pode migrar de novo.",
     },
     confirmDestructiveWarning: "Esta migração contém alterações que podem perder dados.",
   },

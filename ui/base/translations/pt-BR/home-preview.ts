@@ -200,4 +200,8 @@ export const preview: Translation<typeof english> = {
     addToChat: "Adicionar ao chat",
     closeAnnotator: "Fechar anotador",
   },
+  changedOnDisk: "Este arquivo mudou no disco desde que você começou a editá-lo.",
+  notSavedChangedOnDisk: "{{path}} não foi salvo porque mudou no disco.",
+  discardMyEdits: "Descartar minhas edições",
+  overwriteFile: "Sobrescrever",
 };

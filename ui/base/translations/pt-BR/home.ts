@@ -2,6 +2,11 @@ import type { home as english } from "../en/home.ts";
 import type { Translation } from "../text-keys.ts";
 import { integrations } from "./home-integrations.ts";
 import { preview } from "./home-preview.ts";
+import { browser } from "./home-browser.ts";
+import { files } from "./home-files.ts";
+import { library } from "./home-library.ts";
+import { navigation } from "./home-navigation.ts";
+import { shared } from "./home-shared.ts";
 
 export const home: Translation<typeof english> = {
   openInNewWindow: "Abrir em nova janela",
@@ -155,4 +160,13 @@ export const home: Translation<typeof english> = {
   },
   preview,
   integrations,
+
+  browser,
+  files,
+  library,
+  navigation,
+  shared,
+  failedCreateChat: "Falha ao criar o chat: {{error}}",
+  startingChat: "Iniciando seu chat",
+  creatingNewChat: "O Morvint Studio está criando um novo chat no seu app.",
 };

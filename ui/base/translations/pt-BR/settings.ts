@@ -87,6 +87,9 @@ export const settings: Translation<typeof english> = {
     selectDefaultChatMode: "Selecione o modo de chat padrão",
     autoApprove: "Aprovar alterações automaticamente",
     autoApproveDescription: "As alterações de código serão aprovadas e executadas automaticamente.",
+    appBlueprint: "Blueprint do app",
+    appBlueprintDescription:
+      "Ao criar um novo app, gera um blueprint simples (nome, design, cor, modelo) antes de construir.",
   },
   ai: {
     title: "Configurações de IA",
@@ -129,6 +132,10 @@ export const settings: Translation<typeof english> = {
     apiKeyEmpty: "A chave de API não pode ficar vazia.",
     failedSaveApiKey: "Falha ao salvar a chave de API.",
     failedDeleteApiKey: "Falha ao excluir a chave de API.",
+    maxToolCallSteps: "Máximo de chamadas de ferramentas (agente)",
+    maxToolCallStepsDescription:
+      "Limita quantas chamadas de ferramentas o agente pode fazer antes de pausar.",
+    selectMaxToolCallSteps: "Selecione o máximo de chamadas de ferramentas",
   },
   telemetry: {
     accept: "Aceitar",

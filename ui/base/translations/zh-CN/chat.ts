@@ -1,5 +1,7 @@
 import type { chat as english } from "../en/chat.ts";
 import type { Translation } from "../text-keys.ts";
+import { composer } from "./chat-composer.ts";
+import { transcript } from "./chat-transcript.ts";
 
 export const chat: Translation<typeof english> = {
   newChat: "新聊天",
@@ -307,4 +309,16 @@ export const chat: Translation<typeof english> = {
   modelPicker: "模型",
   errorBox: "错误",
   consent: "权限",
+
+  composer,
+  transcript,
+  clearAllChats: "删除所有聊天",
+  chatListActions: "聊天列表操作",
+  clearAllChatsConfirmation:
+    "确定要删除 {{name}} 的所有聊天（共 {{count}} 个）吗？此操作无法撤销。这些聊天对应用所做的更改会保留。",
+  allChatsCleared: "已删除所有聊天",
+  failedClearAllChats: "删除聊天失败：{{error}}",
+  flaggedForReview: "已标记待审核",
+  autoApproved: "已自动批准",
+  aiReviewingRequest: "AI 正在审核此请求...",
 };

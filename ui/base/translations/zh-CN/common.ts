@@ -62,4 +62,5 @@ export const common: Translation<typeof english> = {
   advanced: "高级",
   required: "必填",
   optional: "可选",
+  momentsAgo: "刚刚",
 };

@@ -172,6 +172,11 @@ export const integrations: Translation<typeof english> = {
     failedConnectProject: "连接到项目失败。",
     failedSaveToken: "保存访问令牌失败。",
     failedCheckAvailability: "检查项目名称是否可用失败。",
+    syncPreviewAuthDomain: "该项目的 Vercel 域名会加入 Neon Auth 的受信任域名。",
+    syncPreviewError: "无法加载将要复制的内容。",
+    syncPreviewIntro: "将复制 {{branchType}} 分支的以下变量：",
+    syncPreviewLoading: "正在查询您的 Neon 设置...",
+    syncPreviewTitle: "从 Neon 复制到新的 Vercel 项目",
   },
   supabase: {
     title: "Supabase",
@@ -225,6 +230,10 @@ export const integrations: Translation<typeof english> = {
     signInTimedOut: "Supabase 登录超时。请重试，或查看你的浏览器。",
     cancelSignIn: "取消登录",
     connectFailed: "连接到 Supabase 失败",
+    leftoverFunctions:
+      "Supabase 仍在运行此应用已不再包含的边缘函数：{{names}}。也要在那里删除它们吗？",
+    deleteFunctions: "删除",
+    functionsDeleted: "已从 Supabase 删除：{{names}}",
   },
   neon: {
     title: "Neon",
@@ -284,6 +293,9 @@ export const integrations: Translation<typeof english> = {
     disconnectAccountTitle: "断开 Neon 账户的连接？",
     disconnectAccountConfirmation: "确定要断开你的 Neon 账户吗？再次连接时，你需要重新登录 Neon。",
     connectFailed: "连接到 Neon 失败",
+    removeVercelEnvVars: "同时从 Vercel 移除 Neon 变量",
+    removeVercelEnvVarsHelp: "删除已复制到此应用 Vercel 项目中的数据库变量。",
+    failedRemoveVercelEnvVars: "无法从 Vercel 移除 Neon 变量",
   },
   db: {
     projectInfo: "{{provider}} 项目信息",
@@ -315,6 +327,9 @@ export const integrations: Translation<typeof english> = {
         description: "支持时间回溯的无服务器 Postgres 数据库，免费项目数量充足。",
       },
     },
+    signInAgain: "重新登录",
+    relayMissing:
+      "登录需要 OAuth 中继。请将 MORVINT_OAUTH_RELAY_URL 设为其地址并重启 Morvint Studio。",
   },
   migration: {
     title: "迁移到生产环境",
@@ -368,6 +383,10 @@ export const integrations: Translation<typeof english> = {
           schema_hazard: "有语句带有风险，例如涉及权限、锁、依赖关系或数据。",
         },
       },
+      committedFirst_one:
+        "第一条语句会单独运行，因为其他语句要使用它添加的值。如果其他语句失败，该值会保留，您可以再次迁移。",
+      committedFirst_other:
+        "前 {{count}} 条语句会单独运行，因为其他语句要使用它们添加的值。如果其他语句失败，这些值会保留，您可以再次迁移。",
     },
     confirmDestructiveWarning: "此迁移包含可能丢失数据的更改。",
   },
@@ -375,5 +394,31 @@ export const integrations: Translation<typeof english> = {
     supabaseUnavailable: "此应用已连接到 Neon 数据库。同一时间只能启用一个数据库集成。",
     neonUnavailable: "此应用已连接到 Supabase 项目。同一时间只能启用一个数据库集成。",
     chooseOne: "请选择其一：连接一个数据库后，此应用将无法使用另一个。",
+  },
+  database: {
+    production: {
+      title: "生产环境",
+      description: "已发布的应用使用自己的数据，与您构建时所用的数据分开。",
+    },
+    development: { title: "开发环境", description: "已发布的应用使用与您构建时相同的数据。" },
+    backToSelection: "返回选择",
+    clearBranchError: "无法重置数据库选择",
+    continue: "继续",
+    envVars: {
+      description: "已发布的应用需要这些变量才能连接数据库。",
+      loading: "正在加载变量...",
+      title: "环境变量",
+    },
+    loading: "正在加载分支...",
+    pickDatabase: "已发布的应用应使用哪个数据库？",
+    productionActiveMessage: "此应用已在使用部署所用的生产分支。",
+    recommended: "推荐",
+    selectBranchError: "无法保存数据库选择",
+    syncError: "无法将变量复制到 Vercel",
+    syncSuccess: "变量已复制到 Vercel",
+    syncToVercel: "同步到 Vercel",
+    syncToVercelHelp: "将所选分支的变量写入您的 Vercel 项目。",
+    syncing: "正在同步...",
+    title: "数据库",
   },
 };

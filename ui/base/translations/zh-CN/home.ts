@@ -2,6 +2,11 @@ import type { home as english } from "../en/home.ts";
 import type { Translation } from "../text-keys.ts";
 import { integrations } from "./home-integrations.ts";
 import { preview } from "./home-preview.ts";
+import { browser } from "./home-browser.ts";
+import { files } from "./home-files.ts";
+import { library } from "./home-library.ts";
+import { navigation } from "./home-navigation.ts";
+import { shared } from "./home-shared.ts";
 
 export const home: Translation<typeof english> = {
   openInNewWindow: "在新窗口中打开",
@@ -148,4 +153,13 @@ export const home: Translation<typeof english> = {
   },
   preview,
   integrations,
+
+  browser,
+  files,
+  library,
+  navigation,
+  shared,
+  failedCreateChat: "创建聊天失败：{{error}}",
+  startingChat: "正在开始聊天",
+  creatingNewChat: "Morvint Studio 正在您的应用中创建新聊天。",
 };

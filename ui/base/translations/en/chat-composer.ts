@@ -1,0 +1,1 @@
+export const composer = { chat: { editingQueuedMessage: "Editing queued message" } } as const;

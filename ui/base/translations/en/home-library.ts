@@ -1,0 +1,3 @@
+export const library = {
+  searchLibrary: "Search library",
+} as const;

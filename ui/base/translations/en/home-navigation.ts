@@ -1,0 +1,1 @@
+export const navigation = { appSearch: { searchApps: "Search apps", apps: "Apps" } } as const;

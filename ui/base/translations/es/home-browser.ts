@@ -1,0 +1,33 @@
+import type { browser as english } from "../en/home-browser.ts";
+import type { Translation } from "../text-keys.ts";
+
+export const browser: Translation<typeof english> = {
+  browserAddress: "Dirección del navegador",
+  searchOrEnterAddress: "Busca o escribe una dirección",
+  removeBookmark: "Quitar marcador",
+  bookmarkPage: "Añadir página a marcadores",
+  suggestedSites: "Sitios sugeridos",
+  forward: "Adelante",
+  reload: "Recargar",
+  liveBrowser: "Navegador en vivo",
+  manualControlStaysAvailable: "El control manual sigue disponible",
+  automating: "Automatizando",
+  loading: "Cargando",
+  closeBrowserPanel: "Cerrar panel del navegador",
+  home: "Inicio",
+  websiteHistory: "Historial de sitios",
+  browserMenu: "Menú del navegador",
+  openingYourInteractiveBrowser: "Abriendo tu navegador interactivo…",
+  browser: "Navegador",
+  webPage: "Página web",
+  clear: "Borrar",
+  recentSites: "Sitios recientes",
+  visitedSitesWillAppearHere: "Los sitios visitados aparecerán aquí.",
+  readPageIndexedInteractiveElements: "read_page indexó elementos interactivos",
+  tessorinMap: "Mapa de Tessorin",
+  interactiveElement: "elemento interactivo",
+  browserAutomation: "Automatización del navegador",
+  failed: "{{tool}} ha fallado",
+  running: "Ejecutando {{name}}…",
+  completed: "{{name}} completado",
+};

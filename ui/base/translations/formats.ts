@@ -1,0 +1,58 @@
+import { translations } from "./resources.ts";
+
+const second = 1000;
+const minute = 60 * second;
+const hour = 60 * minute;
+const day = 24 * hour;
+
+/** The largest unit that fits tells an age. */
+const ageUnits = [
+  ["year", 365 * day],
+  ["month", 30 * day],
+  ["day", day],
+  ["hour", hour],
+  ["minute", minute],
+  ["second", second],
+] as const;
+
+export interface Formats {
+  number: (value: number) => string;
+  /** Day and time, unless the options choose other parts. */
+  date: (date: Date | number, options?: Intl.DateTimeFormatOptions) => string;
+  /** How long ago something was, such as "2 hours ago". */
+  age: (date: Date | number, now: number) => string;
+  /** Such as "a, b, and c". */
+  list: (items: string[]) => string;
+}
+
+/** The system's variant of the language, so that an English text has British dates in Britain. */
+function localeOf(language: string): string {
+  const shown = language in translations ? language : "en";
+  const isVariant = (locale: string) => locale.split("-")[0] === shown.split("-")[0];
+  return shown.includes("-") ? shown : (navigator.languages.find(isVariant) ?? shown);
+}
+
+const made = new Map<string, Formats>();
+
+export function formatsOf(language: string): Formats {
+  const locale = localeOf(language);
+  const known = made.get(locale);
+  if (known) return known;
+
+  const numbers = new Intl.NumberFormat(locale);
+  const ages = new Intl.RelativeTimeFormat(locale);
+  const lists = new Intl.ListFormat(locale);
+  const formats: Formats = {
+    number: (value) => numbers.format(value),
+    date: (date, options = { dateStyle: "short", timeStyle: "medium" }) =>
+      new Intl.DateTimeFormat(locale, options).format(date),
+    age(date, now) {
+      const passed = Math.max(0, now - Number(date));
+      const [unit, length] = ageUnits.find(([, ms]) => passed >= ms) ?? ["second", second];
+      return ages.format(-Math.floor(passed / length), unit);
+    },
+    list: (items) => lists.format(items),
+  };
+  made.set(locale, formats);
+  return formats;
+}

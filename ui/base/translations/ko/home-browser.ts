@@ -1,0 +1,33 @@
+import type { browser as english } from "../en/home-browser.ts";
+import type { Translation } from "../text-keys.ts";
+
+export const browser: Translation<typeof english> = {
+  browserAddress: "브라우저 주소",
+  searchOrEnterAddress: "검색하거나 주소 입력",
+  removeBookmark: "북마크 제거",
+  bookmarkPage: "페이지 북마크",
+  suggestedSites: "추천 사이트",
+  forward: "앞으로",
+  reload: "새로고침",
+  liveBrowser: "라이브 브라우저",
+  manualControlStaysAvailable: "언제든 직접 조작할 수 있습니다",
+  automating: "자동화 중",
+  loading: "로드 중",
+  closeBrowserPanel: "브라우저 패널 닫기",
+  home: "홈",
+  websiteHistory: "사이트 방문 기록",
+  browserMenu: "브라우저 메뉴",
+  openingYourInteractiveBrowser: "대화형 브라우저를 여는 중…",
+  browser: "브라우저",
+  webPage: "웹 페이지",
+  clear: "지우기",
+  recentSites: "최근 사이트",
+  visitedSitesWillAppearHere: "방문한 사이트가 여기에 표시됩니다.",
+  readPageIndexedInteractiveElements: "read_page가 상호작용 요소를 색인함",
+  tessorinMap: "Tessorin 맵",
+  interactiveElement: "상호작용 요소",
+  browserAutomation: "브라우저 자동화",
+  failed: "{{tool}} 실패",
+  running: "{{name}} 실행 중…",
+  completed: "{{name}} 완료",
+};

@@ -1,0 +1,33 @@
+import type { browser as english } from "../en/home-browser.ts";
+import type { Translation } from "../text-keys.ts";
+
+export const browser: Translation<typeof english> = {
+  browserAddress: "Endereço do navegador",
+  searchOrEnterAddress: "Pesquise ou digite um endereço",
+  removeBookmark: "Remover favorito",
+  bookmarkPage: "Adicionar página aos favoritos",
+  suggestedSites: "Sites sugeridos",
+  forward: "Avançar",
+  reload: "Recarregar",
+  liveBrowser: "Navegador ao vivo",
+  manualControlStaysAvailable: "O controle manual continua disponível",
+  automating: "Automatizando",
+  loading: "Carregando",
+  closeBrowserPanel: "Fechar painel do navegador",
+  home: "Página inicial",
+  websiteHistory: "Histórico de sites",
+  browserMenu: "Menu do navegador",
+  openingYourInteractiveBrowser: "Abrindo seu navegador interativo…",
+  browser: "Navegador",
+  webPage: "Página da web",
+  clear: "Limpar",
+  recentSites: "Sites recentes",
+  visitedSitesWillAppearHere: "Os sites visitados aparecerão aqui.",
+  readPageIndexedInteractiveElements: "O read_page indexou elementos interativos",
+  tessorinMap: "Mapa Tessorin",
+  interactiveElement: "elemento interativo",
+  browserAutomation: "Automação do navegador",
+  failed: "{{tool}} falhou",
+  running: "Executando {{name}}…",
+  completed: "{{name}} concluído",
+};

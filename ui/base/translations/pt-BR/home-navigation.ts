@@ -1,0 +1,6 @@
+import type { navigation as english } from "../en/home-navigation.ts";
+import type { Translation } from "../text-keys.ts";
+
+export const navigation: Translation<typeof english> = {
+  appSearch: { searchApps: "Buscar apps", apps: "Apps" },
+};

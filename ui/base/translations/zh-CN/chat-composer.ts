@@ -1,0 +1,6 @@
+import type { composer as english } from "../en/chat-composer.ts";
+import type { Translation } from "../text-keys.ts";
+
+export const composer: Translation<typeof english> = {
+  chat: { editingQueuedMessage: "正在编辑排队中的消息" },
+};

@@ -1,0 +1,33 @@
+import type { browser as english } from "../en/home-browser.ts";
+import type { Translation } from "../text-keys.ts";
+
+export const browser: Translation<typeof english> = {
+  browserAddress: "浏览器地址",
+  searchOrEnterAddress: "搜索或输入地址",
+  removeBookmark: "移除书签",
+  bookmarkPage: "收藏此页",
+  suggestedSites: "推荐网站",
+  forward: "前进",
+  reload: "重新加载",
+  liveBrowser: "实时浏览器",
+  manualControlStaysAvailable: "您可以随时手动操作",
+  automating: "自动操作中",
+  loading: "加载中",
+  closeBrowserPanel: "关闭浏览器面板",
+  home: "主页",
+  websiteHistory: "网站历史记录",
+  browserMenu: "浏览器菜单",
+  openingYourInteractiveBrowser: "正在打开交互式浏览器…",
+  browser: "浏览器",
+  webPage: "网页",
+  clear: "清除",
+  recentSites: "最近访问的网站",
+  visitedSitesWillAppearHere: "访问过的网站会显示在这里。",
+  readPageIndexedInteractiveElements: "read_page 已索引交互元素",
+  tessorinMap: "Tessorin 地图",
+  interactiveElement: "交互元素",
+  browserAutomation: "浏览器自动化",
+  failed: "{{tool}} 失败",
+  running: "正在运行 {{name}}…",
+  completed: "{{name}} 已完成",
+};
