@@ -52,16 +52,20 @@ async function dictate(): Promise<void> {
   await button("Stop recording").click();
 }
 
-test("dictation says when its model cannot be fetched, and works once it can", slow, async () => {
+test("dictation says what becomes of its model's download, and works after it", slow, async () => {
   await editor().fill("Please:");
   await dictate();
   await page.getByText(/Could not load the speech recognition model from https:/).waitFor(slow);
 
   // The build names the hub, so its requests are led to the local one.
   let isBlocked = true;
+  let encoder = Promise.resolve();
   await page.context().route("https://huggingface.co/**", async (route) => {
     const { pathname } = new URL(route.request().url());
+    // A range only asks for the size.
+    const { range } = route.request().headers();
     const url = `${server.env.VITE_MORVINT_MODEL_HUB_URL}${pathname}`;
+    if (!range && pathname.endsWith("encoder_model.onnx")) await encoder;
     const body = isBlocked && pathname.endsWith(".onnx") ? "<p>Blocked by a proxy</p>" : undefined;
     await route.fulfill({ response: await route.fetch({ url }), body });
   });
@@ -70,6 +74,13 @@ test("dictation says when its model cannot be fetched, and works once it can", s
 
   // Neither the cache nor the runtime may keep what the proxy sent.
   isBlocked = false;
+  const arrival = Promise.withResolvers<void>();
+  encoder = arrival.promise;
+  await dictate();
+  await page.getByText(/^Loading the speech model/).waitFor(slow);
+  await button("Cancel").click();
+  await expectPage(button("Voice to text")).toBeEnabled();
+  arrival.resolve();
   await dictate();
   await expectPage(editor()).toHaveText(`Please: ${recognizedWords}`, slow);
 });

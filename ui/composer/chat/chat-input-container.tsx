@@ -21,6 +21,7 @@ import { showTokenBarAtom, TokenBar } from "../tokens/token-bar.tsx";
 import { ComposerPlusMenu } from "../toolbar/composer-plus-menu.tsx";
 import { ComposerToolbar } from "../toolbar/composer-toolbar.tsx";
 import { DictationButton, useDictation } from "../voice/dictation.tsx";
+import { SpeechDownload } from "../voice/speech-download.tsx";
 import { useVoiceCall } from "../voice/use-voice-call.ts";
 import { VoiceCallBanner } from "../voice/voice-call-banner.tsx";
 import { ChatInputRow } from "./chat-input-row.tsx";
@@ -108,6 +109,12 @@ function ChatComposer(props: ChatComposerProps) {
               {call.isActive && (
                 <VoiceCallBanner {...call} onEnd={call.endCall} onInterrupt={call.interrupt} />
               )}
+              <SpeechDownload
+                onCancel={() => {
+                  dictation.recorder.cancel();
+                  call.endCall();
+                }}
+              />
             </>
           }
         >

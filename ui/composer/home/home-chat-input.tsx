@@ -9,6 +9,7 @@ import { SendButton } from "../send-button.tsx";
 import { ComposerPlusMenu } from "../toolbar/composer-plus-menu.tsx";
 import { ComposerToolbar } from "../toolbar/composer-toolbar.tsx";
 import { DictationButton, useDictation } from "../voice/dictation.tsx";
+import { SpeechDownload } from "../voice/speech-download.tsx";
 import { HomeActionTypeSelector, HomeAppSelector } from "./home-selectors.tsx";
 
 interface HomeChatInputProps {
@@ -27,7 +28,12 @@ export function HomeChatInput({ onSubmit, disabled, ...tasks }: HomeChatInputPro
     onSubmit();
   };
   return (
-    <ComposerFrame data-testid="home-chat-input-container" files={files} disabled={disabled}>
+    <ComposerFrame
+      data-testid="home-chat-input-container"
+      files={files}
+      disabled={disabled}
+      strips={<SpeechDownload onCancel={() => dictation.recorder.cancel()} />}
+    >
       <InputRow files={files} disabled={disabled} onSubmit={submit}>
         <DictationButton {...dictation} disabled={disabled} />
       </InputRow>

@@ -1,3 +1,4 @@
+import { SnapshotStore } from "#bridge/shared/state/snapshot-store.ts";
 import { buildSettings } from "#ui/base/build-settings.ts";
 
 export type SpeechJob =
@@ -12,10 +13,20 @@ export interface SpeechRequest {
   modelHub: string;
 }
 
-export type SpeechAnswer = { id: number } & ({ result: unknown } | { error: string });
+/** In megabytes. */
+export interface Download {
+  loaded: number;
+  total: number;
+}
+
+export type SpeechAnswer =
+  | { download: Download | null }
+  | ({ id: number } & ({ result: unknown } | { error: string }));
 
 /** The on-device speech models. Their worker starts on first use and stays until a job fails. */
 class SpeechRuntime {
+  /** Of the models that are being fetched for the first time. */
+  readonly download = new SnapshotStore<Download | null>(null);
   readonly #modelHub: string;
   readonly #waiting = new Map<number, PromiseWithResolvers<unknown>>();
   #worker: Worker | null = null;
@@ -48,28 +59,37 @@ class SpeechRuntime {
     return outcome.promise;
   }
 
+  /** Also ends what waits for the models. Files that have arrived whole are kept. */
+  cancelDownload(): void {
+    this.#stop(new Error("The download of the speech model was cancelled."));
+  }
+
   #startWorker(): Worker {
     const worker = new Worker(new URL("./speech-worker.ts", import.meta.url), { type: "module" });
-    const stop = () => {
-      worker.terminate();
-      this.#worker = null;
-    };
     let hasFailed = false;
     worker.addEventListener("message", ({ data }: MessageEvent<SpeechAnswer>) => {
+      if ("download" in data) {
+        this.download.setState(data.download);
+        return;
+      }
       const outcome = this.#waiting.get(data.id);
       this.#waiting.delete(data.id);
       if ("error" in data) outcome?.reject(new Error(data.error));
       else outcome?.resolve(data.result);
       // Once a model has failed to load or run, the runtime repeats that error for every later job.
       hasFailed ||= "error" in data;
-      if (hasFailed && this.#waiting.size === 0) stop();
+      if (hasFailed && this.#waiting.size === 0) this.#stop();
     });
-    worker.addEventListener("error", ({ message }) => {
-      stop();
-      for (const { reject } of this.#waiting.values()) reject(new Error(message));
-      this.#waiting.clear();
-    });
+    worker.addEventListener("error", ({ message }) => this.#stop(new Error(message)));
     return worker;
+  }
+
+  #stop(reason?: Error): void {
+    this.#worker?.terminate();
+    this.#worker = null;
+    this.download.setState(null);
+    for (const { reject } of this.#waiting.values()) reject(reason);
+    this.#waiting.clear();
   }
 }
 

@@ -1,9 +1,9 @@
 // Runs the speech models beside the page, so that typing goes on while they work.
-import { env, pipeline } from "@huggingface/transformers";
+import { env, ModelRegistry, pipeline, type ProgressInfo } from "@huggingface/transformers";
 import mjs from "onnxruntime-web/ort-wasm-simd-threaded.asyncify.mjs?url";
 import wasm from "onnxruntime-web/ort-wasm-simd-threaded.asyncify.wasm?url";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import type { SpeechAnswer, SpeechJob, SpeechRequest } from "./speech-runtime.ts";
+import type { Download, SpeechAnswer, SpeechJob, SpeechRequest } from "./speech-runtime.ts";
 
 const recognitionModel = "onnx-community/whisper-base";
 const synthesisModel = "onnx-community/Supertonic-TTS-ONNX";
@@ -37,12 +37,47 @@ async function deleteCachedFiles(path: string): Promise<void> {
 }
 
 const loadSpeechRecognizer = loadOnce("speech recognition model", recognitionModel, () =>
-  pipeline("automatic-speech-recognition", recognitionModel, { dtype: "fp32" }),
+  loadModel("automatic-speech-recognition", recognitionModel),
 );
 
 const loadSpeechSynthesizer = loadOnce("speech synthesis model", synthesisModel, () =>
-  pipeline("text-to-speech", synthesisModel, { dtype: "fp32" }),
+  loadModel("text-to-speech", synthesisModel),
 );
+
+type SpeechTask = "automatic-speech-recognition" | "text-to-speech";
+
+async function loadModel<Task extends SpeechTask>(task: Task, model: string) {
+  const options = { dtype: "fp32" } as const;
+  // Reading the cache reports its progress too, but nobody waits for that.
+  if (await ModelRegistry.is_pipeline_cached(task, model, options))
+    return pipeline(task, model, options);
+  try {
+    return await pipeline(task, model, {
+      ...options,
+      progress_callback(info: ProgressInfo) {
+        if (info.status === "progress_total") reportDownload(model, info);
+      },
+    });
+  } finally {
+    reportDownload(model, null);
+  }
+}
+
+const downloads = new Map<string, Download>();
+let reported = "";
+
+/** Tells the page about each further megabyte of all models together. */
+function reportDownload(model: string, progress: Download | null): void {
+  if (progress) downloads.set(model, progress);
+  else downloads.delete(model);
+  const megabytes = (measure: keyof Download) =>
+    Math.round([...downloads.values()].reduce((sum, one) => sum + one[measure], 0) / 1e6);
+  const download =
+    downloads.size > 0 ? { loaded: megabytes("loaded"), total: megabytes("total") } : null;
+  if (JSON.stringify(download) === reported) return;
+  reported = JSON.stringify(download);
+  answer({ download });
+}
 
 /** The runtime does not cache the voice; our copy of it serves when the hub cannot be reached. */
 const loadVoice = loadOnce("voice", voicePath, async () => {

@@ -276,6 +276,8 @@ export const chat = {
     working: "Working with versions",
   },
 
+  speechDownload: "Loading the speech model, this once: {{loaded}} of {{total}} MB",
+
   voiceCall: {
     end: "End conversation",
     interrupt: "Interrupt",

@@ -257,6 +257,8 @@ export const chat: Translation<typeof english> = {
     versions_other: "{{count}} versiones",
     working: "Trabajando con versiones",
   },
+  speechDownload: "Cargando el modelo de voz, solo esta vez: {{loaded}} de {{total}} MB",
+
   voiceCall: {
     end: "Terminar conversación",
     interrupt: "Interrumpir",

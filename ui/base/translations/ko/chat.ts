@@ -255,6 +255,8 @@ export const chat: Translation<typeof english> = {
     versions_other: "버전 {{count}}개",
     working: "버전 작업 중",
   },
+  speechDownload: "음성 모델을 불러오는 중(처음 한 번만): {{total}}MB 중 {{loaded}}MB",
+
   voiceCall: {
     end: "대화 종료",
     interrupt: "끼어들기",

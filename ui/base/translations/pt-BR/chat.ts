@@ -258,6 +258,8 @@ export const chat: Translation<typeof english> = {
     versions_other: "{{count}} versões",
     working: "Trabalhando com versões",
   },
+  speechDownload: "Carregando o modelo de voz, só desta vez: {{loaded}} de {{total}} MB",
+
   voiceCall: {
     end: "Encerrar conversa",
     interrupt: "Interromper",

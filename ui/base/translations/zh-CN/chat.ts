@@ -251,6 +251,8 @@ export const chat: Translation<typeof english> = {
     versions_other: "{{count}} 个版本",
     working: "正在处理版本",
   },
+  speechDownload: "正在加载语音模型（仅此一次）：{{loaded}} / {{total}} MB",
+
   voiceCall: {
     end: "结束对话",
     interrupt: "打断",
