@@ -94,17 +94,20 @@ function createAddressFollower(run: LocalRun, { appId, previewUrl }: AppStart) {
 
   /** An app may just as well print the address of a service that it calls. */
   const isForeign = async (address: string, port: number) => {
-    if (run.mode !== "host" || run.proxy?.originalUrl === address) return false;
+    if (run.mode !== "host" || port === getAppPort(appId)) return false;
+    if (run.proxy?.originalUrl === address) return false;
     const ports = foreignAddresses.has(address) ? [] : await listPorts(run);
     if (ports.length > 0 && !ports.includes(port)) foreignAddresses.add(address);
     return foreignAddresses.has(address);
   };
+  /** Once the server has named the port that we gave it, other addresses are just its log. */
+  const isLogged = (address: string) => ownAddress !== undefined && ownAddress !== address;
+
   const follow = async (address: string) => {
     const port = Number(URL.parse(address)?.port);
-    // Once the server has named the port that we gave it, other addresses are just its log.
     if (port === getAppPort(appId)) ownAddress ??= address;
-    else if (await isForeign(address, port)) return;
-    if (ownAddress && ownAddress !== address) return;
+    // Before the ports are looked up: a server may log an address with each request.
+    if (isLogged(address) || (await isForeign(address, port)) || isLogged(address)) return;
     // The app, and whatever it has registered elsewhere, knows itself by this name.
     const url = run.address ? address.replace(`//${run.address}:`, "//localhost:") : address;
     await ensurePreviewProxy(run, previewUrl ?? url);

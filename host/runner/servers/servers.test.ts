@@ -208,7 +208,7 @@ describe("a start that can't succeed ends in a clear state", () => {
   test("when the server never prints an address, and is ready if it does after all", async () => {
     const startCommand = "until [ -e go ]; do sleep 0.05; done; node server.cjs $(cat port)";
     const app = addRunnableApp(host, {}, { installCommand: "true", startCommand });
-    const restart = { appId: app.appId, operation: "restart", timeoutMs: 50 } as const;
+    const restart = { appId: app.appId, operation: "restart", timeoutMs: 2_000 } as const;
     await expect(appRunController.executeExternalLifecycle(restart)).rejects.toThrow(
       "The app runs, but it has opened no port",
     );
