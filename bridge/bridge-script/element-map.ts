@@ -4,7 +4,7 @@ import type { MappedElement, ViewPoint } from "../shared/embedded-view.ts";
 const indexAttribute = "data-morvint-index";
 const badgeAttribute = "data-morvint-overlay";
 const interactive =
-  "a, button, input, textarea, select, summary, [role=button], [role=link], [role=textbox], [role=checkbox], [role=switch], [tabindex]";
+  "a, button, input, textarea, select, summary, [role=button], [role=link], [role=textbox], [role=checkbox], [role=switch], [tabindex], [contenteditable]:not([contenteditable=false])";
 // With the page, when that scrolls.
 const badgeStyle =
   "position:absolute;z-index:2147483647;pointer-events:none;padding:1px 3px;border-radius:3px;background:#17181b;color:#fff;font:10px/12px monospace";
@@ -87,19 +87,32 @@ export function elementIndexOverlayScript(): MappedElement[] {
 }
 
 function labelOf(element: HTMLElement): string {
-  const state = stateOf(element);
-  const text = element.innerText || element.getAttribute("aria-label") || ownLabelOf(element);
-  return [text.trim().slice(0, longestLabel).toWellFormed(), state].filter(Boolean).join(" ");
+  const text = [nameOf(element), valueOf(element)].filter(Boolean).join(": ");
+  return [text.slice(0, longestLabel).toWellFormed(), stateOf(element)].filter(Boolean).join(" ");
 }
 
-function ownLabelOf(element: HTMLElement): string {
+const holdsValue = (element: HTMLElement) =>
+  element.isContentEditable || element.matches("input, textarea, select");
+
+function nameOf(element: HTMLElement): string {
   const { labels } = element as HTMLInputElement;
-  // The user's password must reach neither the model nor the stored chat.
-  const isSecret = element.matches("input[type=password]");
-  // Its value is what a form would send, and says nothing.
-  const isCheckable = element.matches("input[type=checkbox], input[type=radio]");
-  const value = "value" in element && !isSecret && !isCheckable ? String(element.value) : "";
-  return value || labels?.[0]?.innerText || element.getAttribute("placeholder") || "";
+  const name =
+    (!holdsValue(element) && element.innerText) ||
+    element.getAttribute("aria-label") ||
+    labels?.[0]?.innerText ||
+    element.getAttribute("placeholder");
+  return name?.trim() ?? "";
+}
+
+function valueOf(element: HTMLElement): string {
+  if (!holdsValue(element)) return "";
+  // The user's password must reach neither the model nor the stored chat. The value of a checkbox
+  // is what a form would send, and says nothing.
+  if (element.matches("input:is([type=password], [type=checkbox], [type=radio])")) return "";
+  if (element.isContentEditable) return element.innerText.trim();
+  const { selectedOptions } = element as HTMLSelectElement;
+  if (selectedOptions) return Array.from(selectedOptions, ({ text }) => text).join(", ");
+  return (element as HTMLInputElement).value.trim();
 }
 
 function stateOf(element: HTMLElement): string {
@@ -109,6 +122,9 @@ function stateOf(element: HTMLElement): string {
     : element.getAttribute("aria-checked") === "true";
   const hasState = isInput || element.hasAttribute("aria-checked");
   return [
+    // Nothing else may tell what these are for.
+    element.matches("input:is([type=password], [type=file])") &&
+      `(${element.getAttribute("type")})`,
     hasState && (isChecked ? "(checked)" : "(not checked)"),
     element.matches(":disabled") && "(disabled)",
   ]

@@ -63,7 +63,7 @@ const isRendered = (element: Element) =>
   element.checkVisibility() || getComputedStyle(element).display === "contents";
 
 /** The innermost one: every ancestor holds the text too, up to the wrapper of the whole page. */
-function findText(parent: Element, text: string): Element | null {
+function findText(parent: ParentNode, text: string): Element | null {
   for (const child of parent.children) {
     if (!child.textContent.toLowerCase().includes(text) || !isRendered(child)) continue;
     const shown = child instanceof HTMLElement ? child.innerText : child.textContent;
@@ -149,7 +149,9 @@ const actions: PageActions = {
     target.scrollBy({ top: target.clientHeight * direction, behavior: "instant" });
   },
   scrollToText(text) {
-    const element = findText(document.body, text.toLowerCase());
+    const element = reachableRoots()
+      .map((root) => findText("body" in root ? root.body : root, text.toLowerCase()))
+      .find((found) => found !== null);
     element?.scrollIntoView({ block: "center", behavior: "instant" });
     return element?.localName ?? null;
   },

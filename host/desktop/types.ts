@@ -159,6 +159,8 @@ export type ViewEvents = {
   "page-opened": [url: string];
   /** Nothing would tell the user of a file that a page has put on the disk. */
   "download-refused": [name: string];
+  /** The user chooses the file for an upload. */
+  "file-wanted": [];
   /** The address, the title or `isLoading`. */
   changed: [];
   "load-failed": [details: { url: string; description: string }];

@@ -8,7 +8,7 @@ import type { WindowEndpoint } from "#host/desktop/types.ts";
 import { stringifyToolOutput } from "../tool-set/output.ts";
 import { markOutsideText } from "../tool-set/outside-text.ts";
 import { ToolFailure } from "../tool-set/tool.ts";
-import { executeEmbeddedBrowserOperation } from "./embedded/execute.ts";
+import { DialogNotice, executeEmbeddedBrowserOperation } from "./embedded/execute.ts";
 import type { BrowserSession, BrowserSessions } from "./embedded/sessions.ts";
 import { fillRecipeVariables, type RecipeStep } from "./recipes/steps.ts";
 import {
@@ -156,6 +156,7 @@ export class BrowserAutomation {
     const session = await this.#sessions.ensureWindowWorkSession(window);
     if (embedded === "browser_read_page") this.#removeNumbersAfterTurn(chatId, session);
     const result = await executeEmbeddedBrowserOperation(session, embedded, args, abortSignal);
+    if (result instanceof DialogNotice) return result.text;
     return mark(formatReading(result) ?? stringifyToolOutput(result));
   }
 }

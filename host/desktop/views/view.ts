@@ -3,6 +3,7 @@ import type { Protocol } from "devtools-protocol/types/protocol.d.ts";
 import type { WebSocket } from "ws";
 import type { ViewScripts } from "#bridge/bridge-script/settings.ts";
 import type { SurfaceMessage } from "#bridge/shared/embedded-view.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
 import { TimeLimitError, untilAborted, withTimeLimit } from "#host/base/time-limit.ts";
 import type { ProtocolSession } from "../browser/protocol-client.ts";
 import { Emitter } from "../emitter.ts";
@@ -77,13 +78,10 @@ export class View implements EmbeddedView {
 
   async load(url: string): Promise<void> {
     await this.#prepareToLeave();
-    const downloads: string[] = [];
-    const stopListening = this.on("download-refused", (name) => downloads.push(name));
-    const { errorText } = await this.#session.send("Page.navigate", { url }).finally(stopListening);
+    const { errorText, isDownload } = await this.#session.send("Page.navigate", { url });
     if (errorText) {
-      const [file] = downloads;
       // The browser calls this an aborted load.
-      const description = file ? `${file} is a download, and this browser keeps none` : errorText;
+      const description = isDownload ? "It is a download, and this browser keeps none" : errorText;
       this.#events.emit("load-failed", { url, description });
       throw new Error(`Failed to load ${url}: ${description}`);
     }
@@ -107,11 +105,15 @@ export class View implements EmbeddedView {
   }
 
   async evaluate(expression: string): Promise<unknown> {
-    const { result, exceptionDetails } = await this.#session.send("Runtime.evaluate", {
+    const reply = this.#session.send("Runtime.evaluate", {
       expression,
       awaitPromise: true,
       returnByValue: true,
       timeout: longestScriptMs,
+    });
+    const { result, exceptionDetails } = await reply.catch((error: unknown) => {
+      if (!errorMessage(error).includes("Internal error")) throw error;
+      throw new Error(`The script did not end within ${longestScriptMs / 1000} seconds.`);
     });
     if (exceptionDetails) throw new Error(thrownMessage(exceptionDetails));
     return result.unserializableValue ?? result.value;
@@ -139,6 +141,7 @@ export class View implements EmbeddedView {
 
   #prepareFrame(frame: ProtocolSession): Promise<unknown> {
     const { scripts, dialogs, window } = this.#context;
+    frame.on("Page.fileChooserOpened", () => this.#events.emit("file-wanted"));
     return Promise.all([
       frame.send("Page.enable"),
       // For a site that asks for a passkey without checking whether it can.

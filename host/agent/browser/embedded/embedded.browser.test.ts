@@ -155,10 +155,8 @@ describe("the agent's tool", () => {
       url: site("search?q=a%26b"),
       query: "a&b",
     });
-    await run("back");
-    await expect
-      .poll(() => window.received(browserEvents.changed.channel).at(-1), { timeout: 20_000 })
-      .toMatchObject({ url: site(), title: expect.stringMatching(/\w/), loading: false });
+    expect(await result("back")).toEqual({ url: site() });
+    expect(window.received(browserEvents.changed.channel).at(-1)).toMatchObject({ url: site() });
   });
 
   test("does what the user's hand does, and tells what came of it", async () => {
@@ -166,6 +164,9 @@ describe("the agent's tool", () => {
       <a href="cookies" target="_blank">Help</a>
       <form action="search"><input name="q"></form>
       <label>Terms <input type="checkbox"></label>
+      <label>Seats <input value="2"></label>
+      <select aria-label="Row"><option>A</option><option selected>B</option></select>
+      <p contenteditable>Notes</p>
       <button onclick="document.title = prompt('Name?')">Ask</button>
       <a href="price.zip" download>Prices</a>
       <div style="position: relative"><button>Below</button><p style="position: absolute; inset: 0; margin: 0">Cover</p></div>
@@ -174,27 +175,42 @@ describe("the agent's tool", () => {
       <div id="host"></div>
       <script>host.attachShadow({ mode: "open" }).innerHTML = "<button disabled>Hidden deep</button>"</script>`;
     const serve = (path: RegExp, body: string, headers: Record<string, string>) =>
-      server.script(path, () => new Response(body, { headers }));
+      server.script(path, () => new Response(body, { headers }), { times: 2 });
     serve(/shop/, html, { "Content-Type": "text/html" });
     serve(/price.zip/, "", { "Content-Disposition": "attachment" });
     await run("go_to_url", { url: site("shop") });
     const reading = await run("read_page");
     expect(reading).toContain(
-      "[2] input Terms (not checked)\n[3] button Ask\n[4] a Prices\n[5] button Below\n[6] button Framed\n[7] button Hidden deep (disabled)\nLeft out: a frame of localhost:9.",
+      [
+        "[2] input Terms (not checked)",
+        "[3] input Seats: 2",
+        "[4] select Row: B",
+        "[5] p Notes",
+        "[6] button Ask",
+        "[7] a Prices",
+        "[8] button Below",
+        "[9] button Framed",
+        "[10] button Hidden deep (disabled)",
+        "Left out: a frame of localhost:9.",
+      ].join("\n"),
     );
     const click = (index: number) => run("click", { index });
     expect(await click(0)).toContain(`${site("cookies")} came up in a window of its own`);
     await click(2);
     expect(await run("read_page")).toContain("Terms (checked)");
-    expect(await click(4)).toContain("price.zip is a download");
-    expect(await click(5)).toBe(
-      failed('Element 5 is covered by <p> "Cover". Deal with that first.'),
+    expect(await click(7)).toContain("price.zip is a download");
+    expect(await run("go_to_url", { url: site("price.zip") })).toContain("It is a download");
+    expect(await click(8)).toBe(
+      failed('Element 8 is covered by <p> "Cover". Deal with that first.'),
     );
-    await click(6);
+    await click(9);
     expect(await evaluate("return document.title")).toBe("Framed");
+    expect(await result("scroll_to_text", { text: "framed" })).toMatchObject({ tag: "button" });
+    for (const name of ["first", "second"])
+      expect(await evaluate(`const name = "${name}"; name`)).toBe(name);
 
     Object.assign(host.desktop.shell.dialogs, { message: () => new Promise(() => {}) });
-    expect(await click(3)).toMatch(/dialog \(prompt\)[^]*\nName\?\n/);
+    expect(await click(6)).toMatch(/dialog \(prompt\)[^]*\nName\?\n/);
     expect(await run("cache_content")).toContain("answer_dialog");
     await run("answer_dialog", { accept: true, text: "Ada" });
     expect(await evaluate("document.title")).toBe("Ada");

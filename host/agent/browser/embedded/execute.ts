@@ -11,6 +11,15 @@ import type { BrowserSession } from "./sessions.ts";
 /** A server may never reply, and a script's promise may never settle. */
 const longestOperationMs = 90_000;
 
+/** Comes in place of a result, and is not the page's. */
+export class DialogNotice {
+  readonly text: string;
+
+  constructor(text: string) {
+    this.text = text;
+  }
+}
+
 /** Tells the session's window of both ends of the operation. */
 export function executeEmbeddedBrowserOperation(
   { view, window }: BrowserSession,
@@ -29,7 +38,8 @@ export function executeEmbeddedBrowserOperation(
       try {
         const work = embeddedOperations[tool](view, args);
         // A page does nothing more, and answers nothing, until its dialog is closed.
-        const until = Promise.race([work, dialog.promise.then(describeDialog)]);
+        const notice = dialog.promise.then((opened) => new DialogNotice(describeDialog(opened)));
+        const until = Promise.race([work, notice]);
         const limited = withTimeLimit(until, longestOperationMs, "The page did not respond.");
         return await (abortSignal ? untilAborted(limited, abortSignal) : limited);
       } finally {

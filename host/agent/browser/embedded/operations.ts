@@ -20,6 +20,9 @@ const withUrl =
   (operation: (view: EmbeddedView, args: OperationArgs) => Promise<object | void>): Operation =>
   async (view, args) => ({ ...(await operation(view, args)), url: view.url() });
 
+/** Much of what a click does begins a moment later: a download, or what a button fetches first. */
+const momentMs = 300;
+
 /** Waits for the page that an input may load, and tells what else has come of it. */
 async function effectsOf(view: EmbeddedView, input: () => Promise<void>): Promise<object> {
   const notes: string[] = [];
@@ -30,15 +33,25 @@ async function effectsOf(view: EmbeddedView, input: () => Promise<void>): Promis
     view.on("download-refused", (name) =>
       notes.push(`${name} is a download, and this browser keeps none.`),
     ),
+    view.on("file-wanted", () =>
+      notes.push("The page wants a file, and only the user can choose one. He is being asked."),
+    ),
   ];
   try {
     await input();
+    await wait(momentMs);
     await view.settle();
   } finally {
     for (const stop of stops) stop();
   }
   return notes.length > 0 ? { note: notes.join(" ") } : {};
 }
+
+const move = (step: "back" | "forward" | "reload") =>
+  withUrl(async (view) => {
+    await view[step]();
+    await view.settle();
+  });
 
 const scrollToEnd = (position: "top" | "bottom") =>
   withUrl(async (view, args) => {
@@ -73,9 +86,9 @@ export const embeddedOperations = {
     await view.act("input", index, asText(args.text));
     return { input: true, index };
   }),
-  browser_back: withUrl((view) => view.back()),
-  browser_forward: withUrl((view) => view.forward()),
-  browser_reload: withUrl((view) => view.reload()),
+  browser_back: move("back"),
+  browser_forward: move("forward"),
+  browser_reload: move("reload"),
   browser_wait: withUrl(async (_view, { seconds }) => {
     const waitedSeconds = clamp(numberOr(seconds, 3), 0, 30);
     await wait(waitedSeconds * 1000);
@@ -115,8 +128,11 @@ export const embeddedOperations = {
     try {
       return await view.evaluate(code);
     } catch (error) {
-      // Models like to write the body of a function.
-      if (!/Illegal return|await is only valid/.test(errorMessage(error))) throw error;
+      const message = errorMessage(error);
+      // Models like to use the names of an earlier script again, and to write the body of a function.
+      if (/^SyntaxError: .* already been declared/.test(message))
+        return view.evaluate(`{${code}\n}`);
+      if (!/^SyntaxError: (Illegal return|await is only valid)/.test(message)) throw error;
       return view.evaluate(`(async () => {${code}\n})()`);
     }
   },
