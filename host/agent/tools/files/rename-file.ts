@@ -22,7 +22,8 @@ export const renameFileTool = defineTool({
       assertStaysDotenv(input.from, input.to);
       const from = await locateRemovable(folder, input.from);
       const to = await locateRemovable(folder, input.to);
-      if (!(await findEntry(from.fullPath))) throw new Error(`${from.relativePath} does not exist.`);
+      if (!(await findEntry(from.fullPath)))
+        throw new Error(`${from.relativePath} does not exist.`);
       if (!isOtherSpelling(from.fullPath, to.fullPath) && (await findEntry(to.fullPath)))
         throw new Error(
           `${to.relativePath} exists already. Delete it first, or choose another name.`,
