@@ -82,6 +82,7 @@ test("a chat's bundle holds what happened and none of the secrets", async () => 
     "https://mcp.test/sse?apiKey=secret-10&project=shop",
     "--port",
     "3000",
+    "key".repeat(10_000),
   ];
   db.insert(mcpServers)
     .values([

@@ -1,8 +1,10 @@
 // People pass secrets on command lines and in addresses, which a bundle otherwise shows as they are.
 
 const masked = "[redacted]";
-const secretName = "[\\w.-]*(?:token|secret|passw|pwd|credential|cookie|auth|bearer|key)[\\w.-]*";
-const secretOption = new RegExp(`^-+${secretName}$`, "i");
+const secretWord = "(?:token|secret|passw|pwd|credential|cookie|auth|bearer|key)";
+/** From its beginning: in a long text without one, other places to start would take minutes. */
+const secretName = `(?<![\\w.-])(?=[\\w.-]*${secretWord})[\\w.-]+`;
+const secretOption = new RegExp(`^(?=-)${secretName}$`, "i");
 /** In an option, a variable, a header, a JSON text or a query. */
 const assignment = new RegExp(`(${secretName}["']?\\s*[=:]\\s*)(?!//)[^&#]+`, "gi");
 const userInfo = /(:\/\/)[^/?#]*@/g;
