@@ -1,19 +1,23 @@
 // The edge functions that an app has deployed and has no code for any more. The user decides on them.
+import { existsSync } from "node:fs";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { findApp, updateApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { readSettings } from "#host/core/settings/index.ts";
+import { gitCurrentBranch } from "#host/git/index.ts";
 import { supabaseProjectOf } from "../app-links.ts";
 import { statusOf } from "../rate-limit.ts";
 import { hasEntryPoint } from "./function-files.ts";
 import { deleteSupabaseFunction } from "./functions.ts";
 
 /** Nothing if the settings say to keep them all. */
-export function listLeftoverFunctions(appId: number): string[] {
+export async function listLeftoverFunctions(appId: number): Promise<string[]> {
   const app = findApp(appId);
   if (!app?.supabaseDeployedFunctions || readSettings().skipPruneEdgeFunctions) return [];
-  const appPath = resolveAppDirectory(app);
-  return app.supabaseDeployedFunctions.filter((name) => !hasEntryPoint(appPath, name));
+  const path = resolveAppDirectory(app);
+  // A look at an earlier version, or a disk that is not there, hides code that the app still has.
+  if (!existsSync(path) || (await gitCurrentBranch({ path })) === null) return [];
+  return app.supabaseDeployedFunctions.filter((name) => !hasEntryPoint(path, name));
 }
 
 /** Tells the windows to ask about what is left over now. */
@@ -35,7 +39,7 @@ export async function settleLeftoverFunctions({
   const project = app && supabaseProjectOf(app);
   if (!project) return;
   // An undo may have brought one back since the user was asked.
-  const leftover = listLeftoverFunctions(appId);
+  const leftover = await listLeftoverFunctions(appId);
   for (const functionName of names.filter((name) => leftover.includes(name))) {
     if (!keep) {
       await deleteSupabaseFunction({ ...project, functionName }).catch((error: unknown) => {

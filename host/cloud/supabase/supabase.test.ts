@@ -200,6 +200,9 @@ describe("edge functions", () => {
       tag("delete", { path: `${folder}/b/index.ts` }),
       write("_shared/util.ts"),
     ]);
+    app.git("checkout", "--detach");
+    expect(await leftover()).toEqual([]);
+    app.git("checkout", "-");
     expect([await leftover(), project.functions.size]).toEqual([["a", "b"], 5]);
     await settle(["a", "c", "billing"]);
     await settle(["b"], true);
