@@ -39,6 +39,7 @@ const passes = new Set([
   "ParenthesizedExpression",
   "TSAsExpression",
   "TSSatisfiesExpression",
+  "ArrowFunctionExpression",
 ]);
 
 /** Calls whose texts no user reads, or which look texts up. */
@@ -69,6 +70,8 @@ function textOf(node: Node): string | undefined {
 
 /** The texts of a view that do not come from the catalog. */
 export function fixedTexts(path: string): FixedText[] {
+  // The model reads them.
+  if (path.endsWith("-prompt.ts")) return [];
   const source = readFileSync(path, "utf8");
   const { program, comments } = parseSync(path, source);
   const lineOf = (position: number) => source.slice(0, position).split("\n").length;
@@ -89,6 +92,9 @@ export function fixedTexts(path: string): FixedText[] {
         return false;
       if (parent.type === "ConditionalExpression" && parent["test"] === child) return false;
       if (parent.type === "BinaryExpression" && parent["operator"] !== "+") return false;
+      // The model reads it.
+      if (parent.type === "VariableDeclarator" && /prompt$/i.test(nameOf(parent["id"] as Node)))
+        return false;
       if (parent.type === "SwitchCase" && parent["test"] === child) return false;
       if (parent.type === "MemberExpression") return false;
       if (parent.type === "JSXExpressionContainer") {

@@ -34,8 +34,6 @@ const waiting = [
 
   "ui/shell/",
 
-  "ui/tests/",
-
   "ui/transcript/",
 ];
 

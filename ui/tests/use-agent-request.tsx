@@ -6,25 +6,23 @@ import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { AgentSwitchDialog } from "#ui/shared/agent-switch-dialog.tsx";
 import { showInfo } from "#ui/base/toasts/toasts.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 
 const actions = {
   generate: {
-    explanation:
-      "Generating an end-to-end test runs in Agent mode, which can explore your app, write the test, run it, and fix failures.",
-    withoutChat: "Open a chat to generate a test.",
-    sent: "Sent to chat — generating a test…",
+    explanation: phrase("home:tests.generatingEndEndTest"),
+    withoutChat: phrase("home:tests.openChatGenerateTest"),
+    sent: phrase("home:tests.sentChatGeneratingTest"),
   },
   fix: {
-    explanation:
-      "Fixing a failing test runs in Agent mode, which can edit files and run your tests to verify the fix.",
-    withoutChat: "Open a chat to ask the AI to fix this test.",
-    sent: "Sent to chat — asking the AI to fix the test…",
+    explanation: phrase("home:tests.fixingFailingTestRuns"),
+    withoutChat: phrase("home:tests.openChatAskAi"),
+    sent: phrase("home:tests.sentChatAskingAi"),
   },
   assertions: {
-    explanation:
-      "Generating a test proposal runs in Agent mode, which names the test, describes your recorded steps and proposes checks you review before the test file is created.",
-    withoutChat: "Open a chat to generate a test from the recording.",
-    sent: "Sent to chat — asking the AI for assertions…",
+    explanation: phrase("home:tests.generatingTestProposalRuns"),
+    withoutChat: phrase("home:tests.openChatGenerateTestFrom"),
+    sent: phrase("home:tests.sentChatAskingAiAssertions"),
   },
 };
 
@@ -37,6 +35,7 @@ type Compose = () => Promise<AgentPrompt> | AgentPrompt | undefined;
  * is in another mode, `dialog` asks first.
  */
 export function useAgentRequest(action: keyof typeof actions) {
+  const { t } = useTranslator();
   const chatId = useAtomValue(selectedChatIdAtom);
   const { effectiveMode } = useChatModeSelection(chatId);
   const { streamMessage, isStreaming } = useChatStream();
@@ -59,7 +58,7 @@ export function useAgentRequest(action: keyof typeof actions) {
   const dialog = (
     <AgentSwitchDialog
       isOpen={waiting !== null}
-      explanation={explanation}
+      explanation={t(explanation)}
       onCancel={() => setWaiting(null)}
       onConfirm={() => {
         if (waiting) void send(waiting.compose);

@@ -5,8 +5,9 @@ import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 
-const placeholder = "Describe what this should check…";
+const placeholder = phrase("home:tests.assertions.describeWhatShouldCheck");
 
 interface AssertionRowProps extends ComponentProps<"li"> {
   item: AssertionItem;
@@ -34,8 +35,11 @@ export function AssertionRow({
   className,
   ...row
 }: AssertionRowProps) {
+  const { t } = useTranslator("home");
   const isMovable = !isFrozen && !isEditing;
-  const label = `Assertion: ${item.text || "not described yet"}. Alt with arrow keys to reorder.`;
+  const label = t("tests.assertions.reorder", {
+    text: item.text || t("tests.assertions.notDescribedYet"),
+  });
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (!isMovable || !event.altKey || !["ArrowUp", "ArrowDown"].includes(event.key)) return;
@@ -64,30 +68,30 @@ export function AssertionRow({
         ) : (
           <button
             type="button"
-            title={isFrozen ? undefined : "Click to edit"}
+            title={isFrozen ? undefined : t("tests.assertions.clickEdit")}
             disabled={isFrozen}
             onClick={onEdit}
             className={cn("w-full text-left wrap-anywhere", !item.text && "text-3 italic")}
           >
-            {item.text || placeholder}
+            {item.text || t(placeholder)}
           </button>
         )}
         <div className="flex gap-2 text-small text-3">
           {item.code && (
             <button type="button" className="hover:text-1" onClick={onToggleCode}>
-              {isCodeShown ? "Hide code" : "Show code"}
+              {isCodeShown ? t("tests.assertions.hideCode") : t("tests.assertions.showCode")}
             </button>
           )}
-          {item.needsCode && !isFrozen && <span>Code written on approve</span>}
+          {item.needsCode && !isFrozen && <span>{t("tests.assertions.codeWrittenOnApprove")}</span>}
         </div>
         {isCodeShown && <code className="mt-1 font-mono text-code wrap-anywhere">{item.code}</code>}
       </div>
       {isMovable && (
         <span className="flex items-center">
-          <Tooltip text="Drag to move this check">
+          <Tooltip text={t("tests.assertions.dragMoveCheck")}>
             <GripVertical className="cursor-grab text-3" />
           </Tooltip>
-          <IconButton size="sm" label="Remove this check" onClick={onRemove}>
+          <IconButton size="sm" label={t("tests.assertions.removeCheck")} onClick={onRemove}>
             <X />
           </IconButton>
         </span>
@@ -97,6 +101,7 @@ export function AssertionRow({
 }
 
 function DescriptionField({ text, onEnd }: { text: string; onEnd(text?: string): void }) {
+  const { t } = useTranslator("home");
   // Removing the focused field blurs it, which must not commit after Escape.
   const isCancelled = useRef(false);
   return (
@@ -105,8 +110,8 @@ function DescriptionField({ text, onEnd }: { text: string; onEnd(text?: string):
       rows={2}
       defaultValue={text}
       maxLength={2000}
-      placeholder={placeholder}
-      aria-label="Assertion description"
+      placeholder={t(placeholder)}
+      aria-label={t("tests.assertions.assertionDescription")}
       className="w-full"
       onBlur={({ currentTarget }) =>
         onEnd(isCancelled.current ? undefined : currentTarget.value.trim())

@@ -2,6 +2,7 @@ import { Plus } from "lucide-react";
 import { type DragEvent, useState } from "react";
 import type { AssertionItem, AssertionProposalItem } from "#bridge/shared/recorder/records.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { AssertionRow } from "./assertion-row.tsx";
 
 interface ProposalListProps {
@@ -12,6 +13,7 @@ interface ProposalListProps {
 
 /** The recorded steps, which are fixed, and between them the checks that the user may edit. */
 export function ProposalList({ items, isFrozen, onChange }: ProposalListProps) {
+  const { t } = useTranslator("home");
   const [editedId, setEditedId] = useState<string>();
   const [shownCodeId, setShownCodeId] = useState<string>();
   const [draggedIndex, setDraggedIndex] = useState<number>();
@@ -21,7 +23,7 @@ export function ProposalList({ items, isFrozen, onChange }: ProposalListProps) {
     const item = items[from];
     if (!item || !items[to] || from === to) return;
     onChange(items.toSpliced(from, 1).toSpliced(to, 0, item));
-    announce(`Assertion moved to position ${to + 1} of ${items.length}`);
+    announce(t("tests.assertions.assertionMovedPosition", { value: to + 1, count: items.length }));
   }
 
   function addAfter(index: number): void {
@@ -56,7 +58,7 @@ export function ProposalList({ items, isFrozen, onChange }: ProposalListProps) {
               {!isFrozen && (
                 <IconButton
                   size="sm"
-                  label={`Add a check after step ${item.stepIndex + 1}`}
+                  label={t("tests.assertions.addCheckAfterStep", { value: item.stepIndex + 1 })}
                   className="mr-1 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
                   onClick={() => addAfter(index)}
                 >
@@ -84,7 +86,7 @@ export function ProposalList({ items, isFrozen, onChange }: ProposalListProps) {
               onMove={(by) => move(index, index + by)}
               onRemove={() => {
                 onChange(items.toSpliced(index, 1));
-                announce("Assertion removed");
+                announce(t("tests.assertions.assertionRemoved"));
               }}
             />
           ),

@@ -1,6 +1,5 @@
 import { FlaskConical } from "lucide-react";
 import { type ReactNode, useMemo, useState } from "react";
-import { countOf } from "#bridge/shared/count-of.ts";
 import {
   type AssertionProposalPayload,
   countAssertionItems,
@@ -12,6 +11,7 @@ import { Card } from "#ui/kit/card.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { fileNameOf } from "#ui/shared/file-names.ts";
 import type { TagAttributes } from "#bridge/shared/response-tags/parser.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useOpenSpec } from "../use-open-spec.ts";
 import { ProposalList } from "./proposal-list.tsx";
 import { useProposalDecision } from "./use-decision.ts";
@@ -24,19 +24,21 @@ interface TestAssertionsCardProps {
 
 /** A recorded test with the checks that the model proposes, for the user to edit and approve. */
 export function TestAssertionsCard({ properties, content, state }: TestAssertionsCardProps) {
+  const { t } = useTranslator("home");
   const payload = useMemo(() => parseAssertionPayload(content), [content]);
   if (payload) return <Proposal properties={properties} payload={payload} />;
   const specPath = properties["spec-path"];
   return (
     <Card>
       {state === "pending" ? (
-        <Head title="Preparing the test proposal…">
-          Naming the test, describing your recorded steps and proposing the checks.
+        <Head title={t("tests.assertions.preparingTestProposal")}>
+          {t("tests.assertions.namingTestDescribingRecorded")}
         </Head>
       ) : (
-        <Head title="Test assertions">
-          This proposal couldn't be read{specPath && ` for ${specPath}`}. Ask for assertions again
-          to get a fresh one.
+        <Head title={t("tests.assertions.testAssertions")}>
+          {specPath
+            ? t("tests.assertions.unreadableProposalFor", { specPath })
+            : t("tests.assertions.unreadableProposal")}
         </Head>
       )}
     </Card>
@@ -60,6 +62,7 @@ function Proposal({
   properties,
   payload,
 }: Pick<TestAssertionsCardProps, "properties"> & { payload: AssertionProposalPayload }) {
+  const { t } = useTranslator("home");
   const { "proposal-id": proposalId = "", "request-id": requestId = "", status } = properties;
   const { approve, close, isWaiting } = useProposalDecision(proposalId, requestId);
   const [edited, setEdited] = useState(payload.items);
@@ -71,34 +74,48 @@ function Proposal({
   const isBusy = approve.isPending || close.isPending;
   const isOpen = !isApproved && !isClosed;
   const items = status === "approved" ? payload.items : edited;
-  const checks = countOf(countAssertionItems(items), "check");
+  const checks = t("tests.assertions.checkCount", { count: countAssertionItems(items) });
   const specPath = approve.data?.specPath || payload.specPath;
   const hasBlankCheck = items.some((item) => isAssertionItem(item) && !item.text.trim());
 
   function headStatus(): ReactNode {
     if (isBusy)
-      return <Status variant="busy">{close.isPending ? "Closing…" : "Generating…"}</Status>;
-    return isApproved ? <Status variant="ok">Generated</Status> : checks;
+      return (
+        <Status variant="busy">
+          {close.isPending ? t("tests.assertions.closing") : t("tests.assertions.generating")}
+        </Status>
+      );
+    return isApproved ? <Status variant="ok">{t("tests.assertions.generated")}</Status> : checks;
   }
 
   function withoutChecksNote(): string {
-    if (isOpen) return "No checks proposed. Point at a step to add your own.";
-    return `No checks were added${isApproved ? " — the test replays the recorded steps only" : ""}.`;
+    if (isOpen) return t("tests.assertions.noChecksProposedPoint");
+    return isApproved
+      ? t("tests.assertions.noChecksAddedReplay")
+      : t("tests.assertions.noChecksAdded");
   }
 
   function footerNote(): string {
-    if (isBusy) return close.isPending ? "Closing the plan…" : "Generating the test file…";
-    if (isApproved) return `Test generated with ${checks}.`;
-    if (isClosed) return "Closed without generating a test.";
-    if (hasBlankCheck) return "Describe every check before approving.";
+    if (isBusy)
+      return close.isPending
+        ? t("tests.assertions.closingPlan")
+        : t("tests.assertions.generatingTestFile");
+    if (isApproved) return t("tests.assertions.testGeneratedWith", { checks });
+    if (isClosed) return t("tests.assertions.closedWithoutGeneratingTest");
+    if (hasBlankCheck) return t("tests.assertions.describeEveryCheckBefore");
     return isWaiting
-      ? "Morvint Studio is waiting on this before it continues."
-      : "Approving generates the test file and runs it.";
+      ? t("tests.assertions.morvintStudioWaitingOn")
+      : t("tests.assertions.approvingGeneratesTestFile");
   }
 
   return (
     <Card stripe={isOpen ? "accent" : undefined} data-testid="test-assertions-card">
-      <Head title={isApproved ? "Recorded test" : "Review recorded test"} status={headStatus()}>
+      <Head
+        title={
+          isApproved ? t("tests.assertions.recordedTest") : t("tests.assertions.reviewRecordedTest")
+        }
+        status={headStatus()}
+      >
         <span title={specPath ?? payload.testTitle} className="block truncate">
           {specPath ? (
             <code className="font-mono text-micro">{fileNameOf(specPath)}</code>
@@ -115,14 +132,14 @@ function Proposal({
         <p className="mr-auto text-small text-2">{footerNote()}</p>
         {isApproved && (
           <Button size="sm" disabled={!specPath} onClick={() => specPath && openSpec(specPath)}>
-            Open test file
+            {t("tests.assertions.openTestFile")}
           </Button>
         )}
         {isOpen && (
           <span className="flex flex-wrap justify-end gap-2">
             {isWaiting && (
               <Button size="sm" variant="ghost" disabled={isBusy} onClick={() => close.mutate()}>
-                Close without generating
+                {t("tests.assertions.closeWithoutGenerating")}
               </Button>
             )}
             <Button
@@ -132,7 +149,9 @@ function Proposal({
               disabled={close.isPending || hasBlankCheck || !proposalId}
               onClick={() => approve.mutate(items)}
             >
-              {approve.isPending ? "Generating…" : "Approve & generate"}
+              {approve.isPending
+                ? t("tests.assertions.generating")
+                : t("tests.assertions.approveGenerate")}
             </Button>
           </span>
         )}

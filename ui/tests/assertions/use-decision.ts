@@ -11,6 +11,7 @@ import {
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { showError, showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 const runPrompt = (specPath: string) =>
   `I approved the assertions. Morvint Studio generated ${specPath} from my recording.
@@ -19,6 +20,7 @@ Run it with run_tests to make sure it actually works. If it fails, read the fail
 
 /** Approves or closes a proposal of the selected chat, and tells the turn that waits for it. */
 export function useProposalDecision(proposalId: string, requestId: string) {
+  const { t } = useTranslator("home");
   const appId = useAtomValue(selectedAppIdAtom);
   const chatId = useAtomValue(selectedChatIdAtom);
   const queryClient = useQueryClient();
@@ -28,7 +30,8 @@ export function useProposalDecision(proposalId: string, requestId: string) {
   const isWaiting = request !== undefined && request.status !== "settled";
 
   function proposal() {
-    if (appId === null || chatId === null) throw new Error("Open the chat of this proposal first.");
+    if (appId === null || chatId === null)
+      throw new Error(t("tests.assertions.openChatProposalFirst"));
     return { appId, chatId, proposalId };
   }
 
@@ -43,14 +46,14 @@ export function useProposalDecision(proposalId: string, requestId: string) {
       const { appFiles, tests, uncommittedFiles } = queryKeys;
       for (const queryKey of [appFiles.all, tests.all, uncommittedFiles.all])
         void queryClient.invalidateQueries({ queryKey });
-      if (specPath) showSuccess(`Generated ${specPath}`);
+      if (specPath) showSuccess(t("tests.assertions.generated2", { specPath }));
       if (warning) (specPath ? showWarning : showError)(warning);
       // When no turn waits any more, a new one runs the test.
       if (!(await respond(specPath || null, appliedCount)) && specPath)
         streamMessage({ chatId, prompt: runPrompt(specPath), requestedChatMode: "local-agent" });
       return approval;
     },
-    onError: (error) => showError(error.message || "Couldn't generate the test file."),
+    onError: (error) => showError(error.message || t("tests.assertions.couldntGenerateTestFile")),
   });
 
   const close = useMutation({
@@ -59,7 +62,8 @@ export function useProposalDecision(proposalId: string, requestId: string) {
       if (!(await respond(null, 0)))
         console.warn(`Discarded assertion plan ${proposalId}, but couldn't notify the parked turn`);
     },
-    onError: (error) => showError(`Couldn't close the assertion plan: ${errorMessage(error)}`),
+    onError: (error) =>
+      showError(t("tests.assertions.closeFailed", { error: errorMessage(error) })),
   });
 
   return { approve, close, isWaiting };

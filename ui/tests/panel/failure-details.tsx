@@ -2,6 +2,7 @@ import { useQuery } from "@tanstack/react-query";
 import type { TestCaseResult } from "#bridge/shared/test-results.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 export function TestFailureDetails({ appId, failure }: { appId: number; failure: TestCaseResult }) {
   const { error, screenshotPath, title } = failure;
@@ -21,6 +22,7 @@ export function TestFailureDetails({ appId, failure }: { appId: number; failure:
 }
 
 function Screenshot({ appId, path, title }: { appId: number; path: string; title: string }) {
+  const { t } = useTranslator("home");
   const { data, isPending } = useQuery({
     queryKey: queryKeys.tests.screenshot({ appId, filePath: path }),
     queryFn: () => ipcClient.tests.getTestScreenshot({ appId, path }),
@@ -29,15 +31,17 @@ function Screenshot({ appId, path, title }: { appId: number; path: string; title
   });
   return (
     <figure className="flex flex-col items-start gap-1 text-small text-3">
-      <figcaption className="font-medium text-2">Failure screenshot</figcaption>
+      <figcaption className="font-medium text-2">{t("tests.panel.failureScreenshot")}</figcaption>
       {data?.dataUrl ? (
         <img
           src={data.dataUrl}
-          alt={`Failure screenshot for ${title}`}
+          alt={t("tests.panel.failureScreenshot2", { title })}
           className="max-w-full rounded-2 border"
         />
       ) : (
-        <p>{isPending ? "Loading screenshot…" : "Screenshot unavailable"}</p>
+        <p>
+          {isPending ? t("tests.panel.loadingScreenshot") : t("tests.panel.screenshotUnavailable")}
+        </p>
       )}
     </figure>
   );

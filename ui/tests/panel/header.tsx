@@ -3,6 +3,7 @@ import { Badge } from "#ui/kit/badge.tsx";
 import { Button, type ButtonProps } from "#ui/kit/button.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useSettings } from "#ui/base/data/use-settings.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { runHint, useRecordTest, useRunTests, useSetTestingEnabled } from "./use-test-actions.ts";
 
 interface TestsHeaderProps {
@@ -12,6 +13,7 @@ interface TestsHeaderProps {
 }
 
 export function TestsHeader({ appId, isEnabled, hasSpecs }: TestsHeaderProps) {
+  const { t } = useTranslator("home");
   const { run, stop, isRunning, canRun } = useRunTests(appId);
   const testing = useSetTestingEnabled(appId);
   const isIdle = isEnabled && !isRunning;
@@ -19,18 +21,18 @@ export function TestsHeader({ appId, isEnabled, hasSpecs }: TestsHeaderProps) {
     <header className="flex min-h-bar shrink-0 flex-wrap items-center justify-end gap-1 border-b py-1 pr-2 pl-3">
       <div className="mr-auto flex items-center gap-1.5">
         <FlaskConical className="text-2" />
-        <h2 className="font-semibold">Tests</h2>
-        <Badge>Experimental</Badge>
+        <h2 className="font-semibold">{t("tests.panel.tests")}</h2>
+        <Badge>{t("tests.panel.experimental")}</Badge>
       </div>
       {isIdle && (
         <Button
           size="sm"
           variant="ghost"
-          aria-label="Disable testing for this app"
+          aria-label={t("tests.panel.disableTestingApp")}
           disabled={testing.isPending}
           onClick={() => testing.mutate(false)}
         >
-          Disable testing
+          {t("tests.panel.disableTesting")}
         </Button>
       )}
       {isEnabled && hasSpecs && (
@@ -40,28 +42,28 @@ export function TestsHeader({ appId, isEnabled, hasSpecs }: TestsHeaderProps) {
         </>
       )}
       {isIdle && (
-        <RecordButton appId={appId} aria-label="Record a test in the preview">
+        <RecordButton appId={appId} aria-label={t("tests.panel.recordTestInPreview")}>
           <CircleDot />
-          Record
+          {t("tests.panel.record")}
         </RecordButton>
       )}
       {isRunning && (
-        <Button size="sm" aria-label="Stop running tests" onClick={stop}>
+        <Button size="sm" aria-label={t("tests.panel.stopRunningTests")} onClick={stop}>
           <Square />
-          Stop
+          {t("tests.panel.stop")}
         </Button>
       )}
       {isIdle && hasSpecs && (
-        <Tooltip text={runHint}>
+        <Tooltip text={t(runHint)}>
           <Button
             size="sm"
             variant="ink"
-            aria-label="Run all tests"
+            aria-label={t("tests.panel.runAllTests")}
             disabled={!canRun}
             onClick={() => run()}
           >
             <Play />
-            Run all
+            {t("tests.panel.runAll")}
           </Button>
         </Tooltip>
       )}
@@ -80,32 +82,52 @@ export function RecordButton({ appId, ...props }: { appId: number } & ButtonProp
 
 const runOptions = {
   testParallel: {
-    on: { name: "Parallel", hint: "a file's tests run concurrently (faster, shared dev server)" },
-    off: { name: "Serial", hint: "a file's tests run one at a time" },
+    on: {
+      name: phrase("home:tests.panel.parallel"),
+      inSentence: phrase("home:tests.panel.parallelMode"),
+      hint: phrase("home:tests.panel.filesTestsRunConcurrently"),
+    },
+    off: {
+      name: phrase("home:tests.panel.serial"),
+      inSentence: phrase("home:tests.panel.serialMode"),
+      hint: phrase("home:tests.panel.filesTestsRunOne"),
+    },
   },
   testHeaded: {
-    on: { name: "Headed", hint: "tests open a visible browser window" },
-    off: { name: "Headless", hint: "tests run without a visible window" },
+    on: {
+      name: phrase("home:tests.panel.headed"),
+      inSentence: phrase("home:tests.panel.headedMode"),
+      hint: phrase("home:tests.panel.testsOpenVisibleBrowser"),
+    },
+    off: {
+      name: phrase("home:tests.panel.headless"),
+      inSentence: phrase("home:tests.panel.headlessMode"),
+      hint: phrase("home:tests.panel.testsRunWithoutVisible"),
+    },
   },
 };
 
 function RunOptionButton(props: { setting: keyof typeof runOptions; disabled: boolean }) {
+  const { t } = useTranslator("home");
   const { settings, updateSettings } = useSettings();
   const isOn = settings?.[props.setting] === true;
   const { on, off } = runOptions[props.setting];
   const [current, other] = isOn ? [on, off] : [off, on];
   return (
-    <Tooltip text={`${current.name}: ${current.hint}`}>
+    <Tooltip text={`${t(current.name)}: ${t(current.hint)}`}>
       <Button
         size="sm"
         variant="ghost"
-        aria-label={`${current.name}: Switch to ${other.name.toLowerCase()} mode`}
+        aria-label={t("tests.panel.switchMode", {
+          current: current.name,
+          other: other.inSentence,
+        })}
         aria-pressed={isOn}
         disabled={props.disabled}
         className="aria-pressed:bg-press"
         onClick={() => void updateSettings({ [props.setting]: !isOn })}
       >
-        {current.name}
+        {t(current.name)}
       </Button>
     </Tooltip>
   );

@@ -3,7 +3,6 @@ import { useAtom } from "jotai";
 import { X } from "lucide-react";
 import { useState } from "react";
 import type { LegacyTestFile } from "#bridge/contracts/tests.ts";
-import { countOf } from "#bridge/shared/count-of.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
@@ -13,10 +12,12 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { withMember, withoutMember } from "#ui/base/state/collections.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { dismissedLegacyTestOffersAtom } from "../run-state/atoms.ts";
 
 /** Offers to move the Playwright specs that are still in the folder of the older layout. */
 export function LegacyTestsBanner({ appId }: { appId: number }) {
+  const { t } = useTranslator("home");
   const [dismissed, setDismissed] = useAtom(dismissedLegacyTestOffersAtom);
   const [isOpen, setOpen] = useState(false);
   const { data } = useQuery({
@@ -26,15 +27,14 @@ export function LegacyTestsBanner({ appId }: { appId: number }) {
   });
   if (dismissed.has(appId) || !data?.files.length) return null;
 
-  const them = data.files.length === 1 ? "it" : "them";
   const actions = (
     <span className="flex gap-1">
       <Button size="sm" onClick={() => setOpen(true)}>
-        Review & move
+        {t("tests.panel.reviewMove")}
       </Button>
       <IconButton
         size="sm"
-        label="Dismiss test migration offer"
+        label={t("tests.panel.dismissTestMigrationOffer")}
         onClick={() => setDismissed(withMember(dismissed, appId))}
       >
         <X />
@@ -43,8 +43,7 @@ export function LegacyTestsBanner({ appId }: { appId: number }) {
   );
   return (
     <Banner action={actions}>
-      {countOf(data.files.length, "Playwright test")} still live in tests/. Move {them} to
-      e2e-tests/ to keep {them} in this panel.
+      {t("tests.panel.legacyTests", { count: data.files.length })}
       {isOpen && (
         <MigrationDialog appId={appId} files={data.files} onClose={() => setOpen(false)} />
       )}
@@ -59,6 +58,7 @@ interface MigrationDialogProps {
 }
 
 function MigrationDialog({ appId, files, onClose }: MigrationDialogProps) {
+  const { t } = useTranslator("home");
   const eligible = files.filter(({ targetExists }) => !targetExists).map(({ file }) => file);
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set(eligible));
   const { mutate, isPending } = useMigrateLegacyTests(appId);
@@ -68,12 +68,12 @@ function MigrationDialog({ appId, files, onClose }: MigrationDialogProps) {
     <Dialog
       open
       onOpenChange={() => isPending || onClose()}
-      title="Move end-to-end tests to e2e-tests/"
-      description="Morvint Studio now keeps Playwright end-to-end tests in e2e-tests/. Move the selected tests out of tests/ so they stay visible and runnable in this panel. Fixtures and helpers they import move along with them."
+      title={t("tests.panel.moveEndEndTests")}
+      description={t("tests.panel.morvintStudioNowKeeps")}
       footer={
         <>
           <Button disabled={isPending} onClick={onClose}>
-            Cancel
+            {t("common:cancel")}
           </Button>
           <Button
             variant="ink"
@@ -81,21 +81,23 @@ function MigrationDialog({ appId, files, onClose }: MigrationDialogProps) {
             disabled={selected.size === 0}
             onClick={() => mutate([...selected], { onSuccess: onClose })}
           >
-            {isPending ? "Moving..." : `Move ${countOf(selected.size, "test")}`}
+            {isPending
+              ? t("tests.panel.moving")
+              : t("tests.panel.moveTests", { count: selected.size })}
           </Button>
         </>
       }
     >
       {eligible.length > 0 && (
         <div className="flex items-center justify-between text-small text-2">
-          {selected.size} of {eligible.length} selected
+          {t("tests.panel.ofSelected", { selected: selected.size, all: eligible.length })}
           <Button
             size="sm"
             variant="ghost"
             disabled={isPending}
             onClick={() => setSelected(new Set(isAllSelected ? [] : eligible))}
           >
-            {isAllSelected ? "Clear all" : "Select all"}
+            {isAllSelected ? t("common:clearAll") : t("common:selectAll")}
           </Button>
         </div>
       )}
@@ -104,7 +106,7 @@ function MigrationDialog({ appId, files, onClose }: MigrationDialogProps) {
           <Checkbox
             key={file}
             label={file}
-            description={targetExists ? "already in e2e-tests/" : undefined}
+            description={targetExists ? t("tests.panel.alreadyInE2eTests") : undefined}
             checked={selected.has(file)}
             disabled={targetExists || isPending}
             onCheckedChange={(isOn) =>
@@ -118,21 +120,25 @@ function MigrationDialog({ appId, files, onClose }: MigrationDialogProps) {
 }
 
 function useMigrateLegacyTests(appId: number) {
+  const { t } = useTranslator("home");
   const queryClient = useQueryClient();
   return useMutation({
     mutationFn: (files: string[]) => ipcClient.tests.migrateLegacyTests({ appId, files }),
     onSuccess({ results, movedSupportFiles: moved, skippedSupportFiles: skipped }) {
       const failures = results.flatMap(({ ok, file, error }) => (ok ? [] : `${file} (${error})`));
       const movedCount = results.length - failures.length;
-      const support = moved.length > 0 ? ` (+${countOf(moved.length, "supporting file")})` : "";
+      const support =
+        moved.length > 0 && t("tests.panel.movedSupportFiles", { count: moved.length });
       if (movedCount > 0)
-        showSuccess(`Moved ${countOf(movedCount, "test")} to e2e-tests/${support}`);
-      if (failures.length > 0)
-        showError(`Couldn't move ${countOf(failures.length, "test")}: ${failures.join("; ")}`);
-      if (skipped.length > 0) {
-        showError(
-          `Left ${countOf(skipped.length, "shared supporting file")} in tests/ (still used by tests you didn't move): ${skipped.join(", ")}`,
+        showSuccess(
+          [t("tests.panel.moved", { count: movedCount }), support || []].flat().join(" "),
         );
+      if (failures.length > 0) {
+        const reasons = failures.join("; ");
+        showError(t("tests.panel.moveFailed", { count: failures.length, reasons }));
+      }
+      if (skipped.length > 0) {
+        showError(t("tests.panel.leftFiles", { count: skipped.length, files: skipped.join(", ") }));
       }
       const { tests, uncommittedFiles } = queryKeys;
       for (const keyOf of [tests.list, tests.legacy, uncommittedFiles.byApp])

@@ -1,10 +1,12 @@
 import { useAtomValue } from "jotai";
 import { useLayoutEffect, useRef, useState } from "react";
 import { Chevron } from "#ui/kit/chevron.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { currentTestOutputAtom, currentTestRunStateAtom } from "../run-state/atoms.ts";
 
 /** What the runner prints. It opens with each run and never closes by itself. */
 export function TestOutputPanel() {
+  const { t } = useTranslator("home");
   const output = useAtomValue(currentTestOutputAtom);
   const isRunning = useAtomValue(currentTestRunStateAtom).phase !== "idle";
   const [isOpen, setOpen] = useState(isRunning);
@@ -24,13 +26,13 @@ export function TestOutputPanel() {
     <div className="shrink-0 border-t">
       <button
         type="button"
-        aria-label="Toggle test output"
+        aria-label={t("tests.panel.toggleTestOutput")}
         aria-expanded={isOpen}
         onClick={() => setOpen(!isOpen)}
         className="flex h-control w-full items-center gap-1.5 px-3 text-small font-medium text-2 -outline-offset-2 hover:bg-hover"
       >
         <Chevron open={isOpen} />
-        Output
+        {t("tests.panel.output")}
       </button>
       {isOpen && (
         <pre

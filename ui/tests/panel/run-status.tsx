@@ -1,6 +1,5 @@
 import { useAtomValue } from "jotai";
 import type { TestIsolation, TestSpecListing } from "#bridge/contracts/tests.ts";
-import { countOf } from "#bridge/shared/count-of.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
@@ -9,7 +8,7 @@ import { useAppRunState } from "#ui/shared/app-run/state-hooks.ts";
 import { catchAppRunFailure, useRunApp } from "#ui/shared/app-run/use-run-app.ts";
 import { useSwitchToPublishableKey } from "#ui/base/data/use-supabase-legacy-key.ts";
 import { showError, showInfo, showSuccess } from "#ui/base/toasts/toasts.tsx";
-import { useTranslator } from "#ui/base/translations/translator.ts";
+import { useTranslator, phrase } from "#ui/base/translations/translator.ts";
 import { currentTestRunStateAtom } from "../run-state/atoms.ts";
 import { useRunTests } from "./use-test-actions.ts";
 
@@ -21,6 +20,7 @@ interface RunStatusProps {
 
 /** The totals of the last run, and whatever stands in the way of the next. */
 export function RunStatus({ appId, specs, usesNeonBranch }: RunStatusProps) {
+  const { t } = useTranslator("home");
   const { runError, isolation } = useAtomValue(currentTestRunStateAtom);
   const { run, canRun, isRunning, isAppRunning } = useRunTests(appId);
   const { runApp } = useRunApp();
@@ -29,12 +29,12 @@ export function RunStatus({ appId, specs, usesNeonBranch }: RunStatusProps) {
 
   const start = (
     <Button size="sm" onClick={() => catchAppRunFailure("start", runApp(appId))}>
-      Start
+      {t("tests.panel.start")}
     </Button>
   );
   const retry = (
     <Button size="sm" disabled={!canRun} onClick={() => run()}>
-      Retry
+      {t("common:retry")}
     </Button>
   );
   return (
@@ -44,16 +44,11 @@ export function RunStatus({ appId, specs, usesNeonBranch }: RunStatusProps) {
         <IsolationNotice appId={appId} isolation={isolation} />
       )}
       {usesNeonBranch && hasSpecs && !isRunning && (
-        <p className="text-small text-3">
-          Neon test runs restart the preview to switch to a temporary database, then restart it
-          again afterward.
-        </p>
+        <p className="text-small text-3">{t("tests.panel.neonTestRunsRestart")}</p>
       )}
       {!isAppRunning && hasSpecs && !isRunning && (
         <Banner variant="warn" action={!isAppStarting && start}>
-          {isAppStarting
-            ? "Tests can run once the app has started."
-            : "Start the app to run tests."}
+          {isAppStarting ? t("tests.panel.testsCanRunOnce") : t("tests.panel.startAppRunTests")}
         </Banner>
       )}
       {runError && (
@@ -67,35 +62,47 @@ export function RunStatus({ appId, specs, usesNeonBranch }: RunStatusProps) {
   );
 }
 
-const phaseTexts = { idle: "", setup: "Setting up testing… ", running: "Running… " };
+const phaseTexts = {
+  idle: undefined,
+  setup: phrase("home:tests.panel.settingUpTesting"),
+  running: phrase("home:tests.panel.running"),
+};
+
+const shownStatuses = ["passed", "failed", "inconclusive", "partial"] as const;
 
 const isolationBadges = {
   "neon-branch": {
-    label: "Isolated test data",
-    hint: "Tests ran against a temporary copy of your database — your real data was not touched.",
+    label: phrase("home:tests.panel.isolatedTestData"),
+    hint: phrase("home:tests.panel.testsRanAgainstTemporary"),
   },
   "supabase-test-user": {
-    label: "Isolated test user",
-    hint: "Tests ran as a temporary, isolated test user under Row-Level Security — your real data was not touched.",
+    label: phrase("home:tests.panel.isolatedTestUser"),
+    hint: phrase("home:tests.panel.testsRanAsTemporary"),
   },
   none: undefined,
 };
 
 function SummaryLine({ specs }: Pick<RunStatusProps, "specs">) {
+  const { t } = useTranslator("home");
   const { phase, results, isolation } = useAtomValue(currentTestRunStateAtom);
   const statuses = specs.flatMap(({ file }) => results.get(file)?.status ?? []);
   if (phase === "idle" && statuses.length === 0) return null;
-  const counts = ["passed", "failed", "inconclusive", "partial"].flatMap((status) => {
+  const counts = shownStatuses.flatMap((status) => {
     const count = statuses.filter((other) => other === status).length;
-    return count > 0 || status === "passed" ? `${count} ${status}` : [];
+    return count > 0 || status === "passed" ? t(`tests.panel.counts.${status}`, { count }) : [];
   });
+  const phaseText = phaseTexts[phase];
   const badge = isolation && isolationBadges[isolation.mode];
   return (
     <p role="status" className="flex flex-wrap items-center gap-2 text-2">
-      {`${phaseTexts[phase]}${counts.join(" · ")} of ${countOf(specs.length, "file")}`}
+      {phaseText && `${t(phaseText)} `}
+      {t("tests.panel.countsOfFiles", {
+        counts: counts.join(" · "),
+        files: t("common:fileCount", { count: specs.length }),
+      })}
       {badge && (
-        <Tooltip text={badge.hint}>
-          <Badge variant="ok">{badge.label}</Badge>
+        <Tooltip text={t(badge.hint)}>
+          <Badge variant="ok">{t(badge.label)}</Badge>
         </Tooltip>
       )}
     </p>

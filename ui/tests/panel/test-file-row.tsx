@@ -2,10 +2,10 @@ import { useAtomValue } from "jotai";
 import { Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { TestCaseListing, TestSpecListing } from "#bridge/contracts/tests.ts";
-import { countOf } from "#bridge/shared/count-of.ts";
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { fileNameOf } from "#ui/shared/file-names.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { currentTestRunStateAtom } from "../run-state/atoms.ts";
 import { fileStatus, findTestResult, testStatus } from "../run-state/run-state.ts";
 import { useOpenSpec } from "../use-open-spec.ts";
@@ -21,6 +21,7 @@ interface TestFileRowProps {
 }
 
 export function TestFileRow(props: TestFileRowProps) {
+  const { t } = useTranslator("home");
   const { appId, spec, onFix } = props;
   const { file, tests } = spec;
   const state = useAtomValue(currentTestRunStateAtom);
@@ -38,26 +39,30 @@ export function TestFileRow(props: TestFileRowProps) {
     if (needsFix(status)) setOpen(true);
   }
 
-  const toggle = { label: `Toggle tests in ${name}`, isOpen, onClick: () => setOpen(!isOpen) };
+  const toggle = {
+    label: t("tests.panel.toggleTestsIn", { name }),
+    isOpen,
+    onClick: () => setOpen(!isOpen),
+  };
   return (
     <li>
       <TestRow
         name={name}
         tooltip={file}
         status={status}
-        detail={tests.length > 0 ? countOf(tests.length, "test") : undefined}
+        detail={tests.length > 0 ? t("tests.panel.testCount", { count: tests.length }) : undefined}
         durationMs={result?.durationMs}
         toggle={tests.length > 0 ? toggle : undefined}
         fix={{
-          label: `Ask AI to fix tests in: ${name}`,
+          label: t("tests.panel.askAiFixTests", { name }),
           onClick: () => onFix({ ...result, file }),
         }}
         run={{
-          label: `Run all tests in: ${name}`,
+          label: t("tests.panel.runAllTestsIn", { name }),
           disabled: !canRun,
           onClick: () => run({ testFile: file }),
         }}
-        open={{ label: `Open in code editor: ${name}`, onClick: () => openSpec(file) }}
+        open={{ label: t("tests.panel.openInCodeEditor", { name }), onClick: () => openSpec(file) }}
       >
         <DeleteTestFileButton appId={appId} spec={spec} />
       </TestRow>
@@ -73,6 +78,7 @@ export function TestFileRow(props: TestFileRowProps) {
 }
 
 function TestCaseRow({ appId, spec, test, onFix }: TestFileRowProps & { test: TestCaseListing }) {
+  const { t } = useTranslator("home");
   const { file } = spec;
   const { title, line } = test;
   const state = useAtomValue(currentTestRunStateAtom);
@@ -91,17 +97,26 @@ function TestCaseRow({ appId, spec, test, onFix }: TestFileRowProps & { test: Te
         tooltip={title}
         status={status}
         durationMs={result?.durationMs}
-        toggle={failure && { label: "Toggle details", isOpen, onClick: () => setOpen(!isOpen) }}
+        toggle={
+          failure && {
+            label: t("tests.panel.toggleDetails"),
+            isOpen,
+            onClick: () => setOpen(!isOpen),
+          }
+        }
         fix={{
-          label: `Ask AI to fix test: ${title}`,
+          label: t("tests.panel.askAiFixTest", { title }),
           onClick: () => onFix({ ...result, file, title }),
         }}
         run={{
-          label: `Run test: ${title}`,
+          label: t("tests.panel.runTest", { title }),
           disabled: !canRun,
           onClick: () => run({ testFile: file, testLine: line }),
         }}
-        open={{ label: `Open test in code editor: ${title}`, onClick: () => openSpec(file, line) }}
+        open={{
+          label: t("tests.panel.openTestInCode", { title }),
+          onClick: () => openSpec(file, line),
+        }}
       />
       {failure && isOpen && <TestFailureDetails appId={appId} failure={failure} />}
     </li>
@@ -109,13 +124,12 @@ function TestCaseRow({ appId, spec, test, onFix }: TestFileRowProps & { test: Te
 }
 
 function DeleteTestFileButton({ appId, spec: { file, tests } }: Omit<TestFileRowProps, "onFix">) {
+  const { t } = useTranslator("home");
   const { isRunning } = useRunTests(appId);
   const deletion = useDeleteTest(appId);
   const [isAsking, setAsking] = useState(false);
   if (isAsking && isRunning) setAsking(false);
   const name = fileNameOf(file);
-  const deleted =
-    tests.length > 0 ? `the file and the ${countOf(tests.length, "test")} in it` : "the test file";
 
   return (
     <>
@@ -123,8 +137,8 @@ function DeleteTestFileButton({ appId, spec: { file, tests } }: Omit<TestFileRow
         size="sm"
         label={
           isRunning
-            ? "Can't delete a test file while tests are running"
-            : `Delete test file: ${name}`
+            ? t("tests.panel.cantDeleteTestFile")
+            : t("tests.panel.deleteTestFile", { name })
         }
         disabled={isRunning || deletion.isPending}
         focusableWhenDisabled
@@ -134,9 +148,14 @@ function DeleteTestFileButton({ appId, spec: { file, tests } }: Omit<TestFileRow
       </IconButton>
       <ConfirmDialog
         isOpen={isAsking}
-        title={`Delete ${name}?`}
-        message={`This deletes ${deleted}. If it's tracked in git, the deletion is committed on its own so you can restore it from version history.`}
-        confirmText="Delete"
+        title={t("tests.panel.delete", { name })}
+        message={[
+          tests.length > 0
+            ? t("tests.panel.deletesTests", { count: tests.length })
+            : t("tests.panel.deletesFile"),
+          t("tests.panel.restorable"),
+        ].join(" ")}
+        confirmText={t("common:delete")}
         onCancel={() => setAsking(false)}
         onConfirm={() => {
           deletion.mutate(file);

@@ -15,28 +15,33 @@ import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import type { TestDisplayStatus } from "../run-state/run-state.ts";
 import { runHint } from "./use-test-actions.ts";
 
-const statusLooks: Record<TestDisplayStatus, { label: string; icon: ReactNode; color?: string }> = {
-  passed: { label: "Passed", icon: <CircleCheck className="text-ok" /> },
+const statusLooks: Record<TestDisplayStatus, { label: Phrase; icon: ReactNode; color?: string }> = {
+  passed: { label: phrase("home:tests.panel.passed"), icon: <CircleCheck className="text-ok" /> },
   partial: {
-    label: "Partially run",
+    label: phrase("home:tests.panel.partiallyRun"),
     icon: <CircleDashed className="text-hue-teal" />,
     color: "text-hue-teal",
   },
   failed: {
-    label: "Test failed - your app may not match the test",
+    label: phrase("home:tests.panel.testFailedAppMay"),
     icon: <CircleX className="text-danger" />,
     color: "text-danger",
   },
   inconclusive: {
-    label: "Couldn't run - needs a fix to the test",
+    label: phrase("home:tests.panel.couldntRunNeedsFix"),
     icon: <TriangleAlert className="text-warn" />,
     color: "text-warn",
   },
-  running: { label: "Running", icon: <Spinner className="text-accent" /> },
-  "not-run": { label: "Not run yet", icon: <Circle className="text-3" /> },
+  running: {
+    label: phrase("home:tests.panel.runningNow"),
+    icon: <Spinner className="text-accent" />,
+  },
+  "not-run": { label: phrase("home:tests.panel.notRunYet"), icon: <Circle className="text-3" /> },
 };
 
 export const needsFix = (status: TestDisplayStatus) =>
@@ -65,6 +70,7 @@ interface TestRowProps {
 
 /** The row of a spec file, or of one test in it. */
 export function TestRow(props: TestRowProps) {
+  const { t } = useTranslator("home");
   const { name, tooltip, status, detail, durationMs, toggle, fix, run, open } = props;
   const { label, icon, color = "text-2" } = statusLooks[status];
   const duration = durationMs && `${(durationMs / 1000).toFixed(1)}s`;
@@ -90,12 +96,12 @@ export function TestRow(props: TestRowProps) {
             {name}
           </span>
           <span className={cn("block truncate text-small", color)}>
-            {[label, detail, duration].filter(Boolean).join(" · ")}
+            {[t(label), detail, duration].filter(Boolean).join(" · ")}
           </span>
         </span>
       </Summary>
       <span className="flex w-0 shrink-0 items-center gap-1 overflow-hidden group-hover:w-auto group-hover:overflow-visible focus-within:w-auto focus-within:overflow-visible">
-        <Tooltip text={runHint}>
+        <Tooltip text={t(runHint)}>
           <Button
             size="sm"
             variant="ghost"
@@ -104,7 +110,7 @@ export function TestRow(props: TestRowProps) {
             onClick={run.onClick}
           >
             <Play />
-            Run
+            {t("tests.panel.run")}
           </Button>
         </Tooltip>
         <IconButton size="sm" label={open.label} onClick={open.onClick}>
@@ -115,7 +121,7 @@ export function TestRow(props: TestRowProps) {
       {needsFix(status) && (
         <Button size="sm" aria-label={fix.label} onClick={fix.onClick}>
           <Wrench />
-          Fix
+          {t("tests.panel.fix")}
         </Button>
       )}
     </div>

@@ -9,6 +9,7 @@ import { useOnStreamFinished } from "#ui/machines/chat-stream/state-hooks.ts";
 import { useApp } from "#ui/base/data/use-apps.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { currentTestOutputAtom } from "../run-state/atoms.ts";
 import { testSpecsQuery } from "../run-state/specs-query.ts";
 import { useAgentRequest } from "../use-agent-request.tsx";
@@ -25,12 +26,14 @@ const generatePrompt =
 
 /** The "tests" mode: the selected app's end-to-end tests and their results. */
 export function TestsPanel() {
+  const { t } = useTranslator("home");
   const appId = useAtomValue(selectedAppIdAtom);
-  if (appId === null) return <p className="p-4 text-2">Select an app to view tests.</p>;
+  if (appId === null) return <p className="p-4 text-2">{t("tests.panel.selectAppViewTests")}</p>;
   return <AppTests key={appId} appId={appId} />;
 }
 
 function AppTests({ appId }: { appId: number }) {
+  const { t } = useTranslator("home");
   const { app } = useApp(appId);
   const protection = useDataProtection(appId);
   const list = useQuery({ ...testSpecsQuery(appId), meta: { showErrorToast: true } });
@@ -43,7 +46,7 @@ function AppTests({ appId }: { appId: number }) {
     if (list.isPending) {
       return (
         <Status variant="busy" className="m-auto">
-          Loading tests…
+          {t("tests.panel.loadingTests")}
         </Status>
       );
     }
@@ -55,17 +58,17 @@ function AppTests({ appId }: { appId: number }) {
       );
     const retry = (
       <Button size="sm" onClick={() => void list.refetch()}>
-        Retry
+        {t("common:retry")}
       </Button>
     );
     return (
       <EmptyState
         icon={<TriangleAlert />}
-        title="Couldn't load tests"
+        title={t("tests.panel.couldntLoadTests")}
         action={retry}
         className="my-auto"
       >
-        The test list couldn't be read for this app.
+        {t("tests.panel.testListCouldntRead")}
       </EmptyState>
     );
   }
@@ -104,13 +107,14 @@ function useDataProtection(appId: number): DataProtection {
 }
 
 function SpecList({ appId, specs }: { appId: number; specs: TestSpecListing[] }) {
+  const { t } = useTranslator("home");
   const store = useStore();
   const agent = useAgentRequest("fix");
   const fix = (test: FailedTest) =>
     agent.ask(() => composeFixPrompt(appId, test, store.get(currentTestOutputAtom)));
   return (
     <>
-      <ul aria-label="Test files" className="px-1 py-2">
+      <ul aria-label={t("tests.panel.testFiles")} className="px-1 py-2">
         {specs.map((spec) => (
           <TestFileRow key={spec.file} appId={appId} spec={spec} onFix={fix} />
         ))}
@@ -121,6 +125,7 @@ function SpecList({ appId, specs }: { appId: number; specs: TestSpecListing[] })
 }
 
 function NoTests({ appId }: { appId: number }) {
+  const { t } = useTranslator("home");
   const agent = useAgentRequest("generate");
   const actions = (
     <span className="flex flex-col items-center gap-1">
@@ -129,10 +134,10 @@ function NoTests({ appId }: { appId: number }) {
         disabled={agent.isStreaming}
         onClick={() => agent.ask(() => ({ prompt: generatePrompt }))}
       >
-        Generate a test for a critical user journey
+        {t("tests.panel.generateTestCriticalUser")}
       </Button>
       <RecordButton appId={appId} variant="ghost">
-        Or record one by clicking through your app
+        {t("tests.panel.orRecordOneBy")}
       </RecordButton>
       {agent.dialog}
     </span>
@@ -140,12 +145,11 @@ function NoTests({ appId }: { appId: number }) {
   return (
     <EmptyState
       icon={<FlaskConical />}
-      title="No tests yet"
+      title={t("tests.panel.noTestsYet")}
       action={actions}
       className="m-auto max-w-lg"
     >
-      Generate your first test, or ask the AI in chat to write one for a specific feature. Generated
-      tests show up here as a starting point you can review and re-run.
+      {t("tests.panel.generateFirstTestOr")}
     </EmptyState>
   );
 }

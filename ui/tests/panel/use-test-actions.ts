@@ -11,13 +11,13 @@ import { useSettings } from "#ui/base/data/use-settings.ts";
 import { withoutEntry } from "#ui/base/state/collections.ts";
 import { previewModeAtom } from "#ui/base/state/panels.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { pendingRecordingStartAtom, recorderPhaseAtom } from "../recording/state.ts";
 import { currentTestRunStateAtom, updateTestRunStateAtom } from "../run-state/atoms.ts";
 import { beginTestRun, finishTestRun, isPartialRun, type TestRun } from "../run-state/run-state.ts";
 import { knownSpecs } from "../run-state/specs-query.ts";
 
-export const runHint =
-  "During database-isolated runs, other app operations may wait until the run finishes.";
+export const runHint = phrase("home:tests.panel.duringDatabaseIsolatedRuns");
 
 /** A run goes on, and stores its results, when the panel is closed meanwhile. */
 export function useRunTests(appId: number) {
@@ -47,6 +47,7 @@ export function useRunTests(appId: number) {
 
 /** Leads to the preview, which asks for confirmation. */
 export function useRecordTest(appId: number) {
+  const { t } = useTranslator("home");
   const { isAppRunning, isRunning } = useRunTests(appId);
   const isRecording = useAtomValue(recorderPhaseAtom) !== "idle";
   const appUrl = useAppPreviewUrl(appId)?.appUrl;
@@ -55,14 +56,12 @@ export function useRecordTest(appId: number) {
   const setPreviewMode = useSetAtom(previewModeAtom);
   const isAppStarting = useAppRunState(appId).phase === "starting";
   const obstacle =
-    (isAppStarting && "Wait for the app to start.") ||
-    (!isAppRunning && "Start the app to record a test.") ||
-    (isRunning && "Wait for the current test run to finish.") ||
-    (isRecording && "A recording session is already in progress.");
+    (isAppStarting && t("tests.panel.waitAppStart")) ||
+    (!isAppRunning && t("tests.panel.startAppRecordTest")) ||
+    (isRunning && t("tests.panel.waitCurrentTestRun")) ||
+    (isRecording && t("tests.panel.recordingSessionAlreadyIn"));
   return {
-    hint:
-      obstacle ||
-      "Click through your app in the preview and Morvint Studio writes the test for you.",
+    hint: obstacle || t("tests.panel.clickThroughAppIn"),
     canRecord: !obstacle,
     record() {
       setPendingStart({ appId, startPath: recordingStartPath(state, appUrl) });
@@ -72,32 +71,34 @@ export function useRecordTest(appId: number) {
 }
 
 export function useSetTestingEnabled(appId: number) {
+  const { t } = useTranslator("home");
   const queryClient = useQueryClient();
   return useMutation({
     mutationFn: (enabled: boolean) => ipcClient.app.setTestingEnabled({ appId, enabled }),
     onSuccess: () => queryClient.invalidateQueries({ queryKey: queryKeys.apps.detail({ appId }) }),
-    onError: (error) => showError(error.message || "Failed to update testing setting"),
+    onError: (error) => showError(error.message || t("tests.panel.failedUpdateTestingSetting")),
   });
 }
 
 const uncommittedNotes = {
-  untracked: " (was untracked, not recoverable)",
-  "commit-failed": " (not committed — see pending changes)",
+  untracked: phrase("home:tests.panel.deletedUntracked"),
+  "commit-failed": phrase("home:tests.panel.deletedNotCommitted"),
 };
 
 export function useDeleteTest(appId: number) {
+  const { t } = useTranslator("home");
   const queryClient = useQueryClient();
   const update = useSetAtom(updateTestRunStateAtom);
   return useMutation({
     mutationFn: (testFile: string) => ipcClient.tests.deleteAppTest({ appId, testFile }),
     onSuccess({ file, uncommittedReason }) {
-      const note = uncommittedReason ? uncommittedNotes[uncommittedReason] : "";
-      showSuccess(`Deleted ${fileNameOf(file)}${note}`);
+      const note = uncommittedReason && ` (${t(uncommittedNotes[uncommittedReason])})`;
+      showSuccess(t("tests.panel.deleted", { file: fileNameOf(file) }) + (note ?? ""));
       update(appId, (state) => ({ ...state, results: withoutEntry(state.results, file) }));
       const { tests, versions, uncommittedFiles } = queryKeys;
       for (const keyOf of [tests.list, versions.list, uncommittedFiles.byApp])
         void queryClient.invalidateQueries({ queryKey: keyOf({ appId }) });
     },
-    onError: (error) => showError(error.message || "Failed to delete test"),
+    onError: (error) => showError(error.message || t("tests.panel.failedDeleteTest")),
   });
 }

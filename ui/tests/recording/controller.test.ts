@@ -125,7 +125,8 @@ test("the time limit keeps what was recorded, and the end of an older session is
   report({ kind: "back" });
   end({ reason: "error", sessionId: "older" });
   end({ reason: "timed-out", message: "Too long" });
-  await expect.poll(state).toMatchObject({ phase: "reviewing", warnings: ["Too long"] });
+  await expect.poll(() => state().phase).toBe("reviewing");
+  expect(state().warnings?.map(String)).toEqual(["Too long"]);
 });
 
 test("leaving the app while its recording starts ends the session and arms nothing", async () => {

@@ -13,6 +13,7 @@ import {
 } from "#bridge/shared/recorder/records.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { phrase, verbatim } from "#ui/base/translations/translator.ts";
 import { PageLink, type RecordedPreview } from "./page-link.ts";
 import {
   idleRecorder,
@@ -51,7 +52,8 @@ export class RecordingController {
     const subscriptions = [
       onEnded((event) => event.appId === this.#appId && this.#onEnded(event)),
       onSetupProgress(
-        ({ appId, message }) => appId === this.#appId && this.#update({ progress: message.trim() }),
+        ({ appId, message }) =>
+          appId === this.#appId && this.#update({ progress: verbatim(message.trim()) }),
       ),
     ];
     return () => {
@@ -64,7 +66,10 @@ export class RecordingController {
     if (this.#state.phase !== "idle") return;
     const session: Session = { over: new AbortController() };
     this.#session = session;
-    this.#update({ phase: "starting", progress: "Setting up an isolated recording environment…" });
+    this.#update({
+      phase: "starting",
+      progress: phrase("home:tests.recording.settingUpIsolatedRecording"),
+    });
     try {
       await this.#prepare(session, startPath);
     } catch (error) {
@@ -83,11 +88,13 @@ export class RecordingController {
     if (infraError) throw new Error(infraError.message);
     if (!token) {
       await this.#stopOnHost();
-      throw new Error("Secure preview recording is unavailable. Restart the app and try again.");
+      throw new Error(String(phrase("home:tests.recording.securePreviewRecordingUnavailable")));
     }
     const page = new PageLink(this.#preview, token, signal);
     Object.assign(session, { id: started.sessionId, page });
-    const warnings = [isolation.reason, started.warning].flatMap((text) => text || []);
+    const warnings = [isolation.reason, started.warning].flatMap((text) =>
+      text ? verbatim(text) : [],
+    );
     this.#update({ isolation, authMode: auth.mode, warnings });
 
     let firstPath = startPath;
@@ -96,7 +103,9 @@ export class RecordingController {
       this.#update({ phase: "authenticating" });
       const { ok, error, path } = await page.signIn(auth);
       signal.throwIfAborted();
-      const failure = `Couldn't sign in automatically${error ? ` (${error})` : ""} — recording without authentication.`;
+      const failure = error
+        ? phrase("home:tests.recording.signInFailedBecause", { error })
+        : phrase("home:tests.recording.signInFailed");
       if (ok) firstPath = path ?? "/";
       else {
         this.#update({ authMode: "none", warnings: [...warnings, failure] });
@@ -205,7 +214,9 @@ export class RecordingController {
     const session = this.#session;
     if (!session || (sessionId && session.id && sessionId !== session.id)) return;
     const failure = reason === "error" || reason === "timed-out";
-    const text = message ?? "The recording session ended unexpectedly.";
+    const text = message
+      ? verbatim(message)
+      : phrase("home:tests.recording.recordingSessionEndedUnexpectedly");
     if (!this.#endRecording()) {
       // This window is ending it already.
       session.hasFailed ||= reason === "error";

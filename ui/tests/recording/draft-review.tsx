@@ -1,7 +1,6 @@
 import { Trash2 } from "lucide-react";
 import { useMemo } from "react";
 import { chatTurnLimits } from "#bridge/shared/chat-turns/request.ts";
-import { countOf } from "#bridge/shared/count-of.ts";
 import type { RecordedTestDraft } from "#bridge/shared/recorder/records.ts";
 import { recordedBodyStatements } from "#bridge/shared/recorder/statements.ts";
 import { Button } from "#ui/kit/button.tsx";
@@ -10,6 +9,7 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useAgentRequest } from "../use-agent-request.tsx";
 import { buildAssertionRequestPrompt } from "./assertion-prompt.ts";
 import type { RecordingController } from "./controller.ts";
@@ -25,19 +25,20 @@ interface DraftReviewProps {
 }
 
 export function DraftReview({ controller, draft, view, isAwaiting }: DraftReviewProps) {
+  const { t } = useTranslator("home");
   const isExpanded = !view.isCollapsed;
   const agent = useAgentRequest("assertions");
   const statements = useMemo(() => recordedBodyStatements(draft), [draft]);
-  const steps = countOf(statements.length, "step");
-  const name = draft.testName ?? "Untitled recording";
-  const toggleLabel = isExpanded ? "Hide recorded steps" : "Show recorded steps";
+  const steps = t("tests.recording.stepCount", { count: statements.length });
+  const name = draft.testName ?? t("tests.recording.untitledRecording");
+  const toggleLabel = isExpanded
+    ? t("tests.recording.hideRecordedSteps")
+    : t("tests.recording.showRecordedSteps");
 
   const composePrompt = () => {
     const prompt = buildAssertionRequestPrompt(draft);
     if (prompt.length > chatTurnLimits.prompt) {
-      showError(
-        "This recording is too large to send to the AI. Record a shorter flow, or discard this one and try again.",
-      );
+      showError(t("tests.recording.recordingTooLargeSend"));
       return undefined;
     }
     controller.setAwaitingAssertions(draft.draftId, true);
@@ -62,9 +63,9 @@ export function DraftReview({ controller, draft, view, isAwaiting }: DraftReview
         </Tooltip>
         <span role="status" className="flex text-small text-3">
           {isAwaiting ? (
-            <Status variant="busy">Asking the AI for assertions…</Status>
+            <Status variant="busy">{t("tests.recording.askingAiAssertions")}</Status>
           ) : (
-            `${steps} recorded — not saved yet`
+            t("tests.recording.recordedNotSavedYet", { steps })
           )}
         </span>
         <Button
@@ -72,13 +73,13 @@ export function DraftReview({ controller, draft, view, isAwaiting }: DraftReview
           variant={isAwaiting ? "line" : "ink"}
           onClick={() => agent.ask(composePrompt)}
         >
-          {isAwaiting ? "Ask again" : "Generate test proposal"}
+          {isAwaiting ? t("tests.recording.askAgain") : t("tests.recording.generateTestProposal")}
         </Button>
         <DiscardControl controller={controller} view={view} steps={steps} />
       </div>
       {isExpanded && (
         <ol
-          aria-label="Recorded steps"
+          aria-label={t("tests.recording.recordedSteps")}
           tabIndex={0}
           className="mx-2 mb-2 max-h-xs overflow-y-auto rounded-2 border bg-sunken py-2 pr-2.5 font-mono text-code"
         >
@@ -102,11 +103,12 @@ function DiscardControl({
   view,
   steps,
 }: Pick<DraftReviewProps, "controller" | "view"> & { steps: string }) {
+  const { t } = useTranslator("home");
   const setAsking = (isConfirmingDiscard: boolean) =>
     controller.setReviewView({ isConfirmingDiscard });
   if (!view.isConfirmingDiscard) {
     return (
-      <IconButton label="Discard this recording" onClick={() => setAsking(true)}>
+      <IconButton label={t("tests.recording.discardRecording")} onClick={() => setAsking(true)}>
         <Trash2 />
       </IconButton>
     );
@@ -119,10 +121,10 @@ function DiscardControl({
       }
     >
       <Button size="sm" variant="danger-line" onClick={() => controller.discardDraft()}>
-        Discard {steps}?
+        {t("tests.recording.discard", { steps })}
       </Button>
       <Button size="sm" variant="ghost" autoFocus onClick={() => setAsking(false)}>
-        Keep
+        {t("tests.recording.keep")}
       </Button>
     </span>
   );

@@ -1,6 +1,5 @@
 import { useAtomValue } from "jotai";
 import { CircleDot, Square, X } from "lucide-react";
-import { countOf } from "#bridge/shared/count-of.ts";
 import { maxRecordedActions } from "#bridge/shared/recorder/records.ts";
 import { recordedActionStatement } from "#bridge/shared/recorder/statements.ts";
 import { Badge } from "#ui/kit/badge.tsx";
@@ -8,6 +7,7 @@ import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { RecordingController } from "./controller.ts";
 import { DraftReview } from "./draft-review.tsx";
 import {
@@ -24,14 +24,15 @@ interface RowProps {
 
 /** The bar above the preview from the start of a recording until its draft is saved or discarded. */
 export function RecordingToolbar({ controller }: Pick<RowProps, "controller">) {
+  const { t } = useTranslator("home");
   const state = useAtomValue(currentRecorderStateAtom);
   const { draft, phase, limitReached, warnings = [] } = state;
-  const limit = `This recording reached the ${maxRecordedActions.toLocaleString()}-action limit — anything after that wasn't captured.`;
-  const warning = [...warnings, ...(limitReached ? [limit] : [])].join(" ");
+  const limit = t("tests.recording.limitReached", { limit: maxRecordedActions });
+  const warning = [...warnings.map((text) => t(text)), ...(limitReached ? [limit] : [])].join(" ");
   const Row = phase === "recording" ? RecordingRow : BusyRow;
 
   return (
-    <section aria-label="Test recording" className="shrink-0 border-b">
+    <section aria-label={t("tests.recording.testRecording")} className="shrink-0 border-b">
       {draft ? (
         <DraftReview
           controller={controller}
@@ -54,52 +55,59 @@ export function RecordingToolbar({ controller }: Pick<RowProps, "controller">) {
 }
 
 function RecordingRow({ controller, state: { actions, isolation, authMode } }: RowProps) {
+  const { t } = useTranslator("home");
   const latest = actions.at(-1);
   return (
     <>
-      <IconButton label="Cancel recording" onClick={() => void controller.cancel()}>
+      <IconButton
+        label={t("tests.recording.cancelRecording")}
+        onClick={() => void controller.cancel()}
+      >
         <X />
       </IconButton>
       <span className="flex items-center gap-1.5 font-medium">
         <CircleDot className="text-danger" />
-        Recording
+        {t("tests.recording.recording")}
       </span>
-      <span className="mr-auto shrink-0 text-small text-3">{countOf(actions.length, "step")}</span>
+      <span className="mr-auto shrink-0 text-small text-3">
+        {t("tests.recording.stepCount", { count: actions.length })}
+      </span>
       {isolation?.mode !== "none" && authMode === "none" && (
-        <Badge variant="warn">signed out</Badge>
+        <Badge variant="warn">{t("tests.recording.signedOut")}</Badge>
       )}
       <p
         role="status"
         className="min-w-0 flex-1 truncate border-l border-line-2 pl-2 @max-md:sr-only"
       >
-        <span className="sr-only">Latest generated test code:</span>
+        <span className="sr-only">{t("tests.recording.latestGeneratedTestCode")}</span>
         {latest ? (
           <code className="font-mono text-code">
             <Statement code={recordedActionStatement(latest)} />
           </code>
         ) : (
           <span className="text-small text-3 italic">
-            Interact with your app — the generated test code shows up here.
+            {t("tests.recording.interactWithAppGenerated")}
           </span>
         )}
       </p>
       <Button size="sm" variant="ink" onClick={() => void controller.stopAndReview()}>
         <Square />
-        Stop
+        {t("tests.recording.stop")}
       </Button>
     </>
   );
 }
 
 function BusyRow({ controller, state: { phase } }: RowProps) {
+  const { t } = useTranslator("home");
   const message = useAtomValue(recordingProgressMessageAtom);
   return (
     <>
       <Spinner className="mx-2" />
-      <span className="min-w-0 flex-1 truncate text-2">{message}</span>
+      <span className="min-w-0 flex-1 truncate text-2">{t(message)}</span>
       {(phase === "starting" || phase === "authenticating") && (
         <Button size="sm" variant="ghost" onClick={() => void controller.cancel()}>
-          Cancel
+          {t("common:cancel")}
         </Button>
       )}
     </>

@@ -7,6 +7,8 @@ import type {
 } from "#bridge/shared/recorder/records.ts";
 import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 export interface ReviewView {
   isCollapsed?: boolean;
@@ -27,9 +29,9 @@ export interface RecorderState {
   isolation?: TestIsolation;
   /** "none" also after a failed sign-in. */
   authMode?: TestAuthMode;
-  warnings?: readonly string[];
+  warnings?: readonly Phrase[];
   /** The current step of the set-up. */
-  progress?: string | undefined;
+  progress?: Phrase | undefined;
   /** Under review. */
   draft?: RecordedTestDraft;
   limitReached?: boolean;
@@ -51,10 +53,10 @@ export const recorderPhaseAtom = atom((get) => get(currentRecorderStateAtom).pha
 
 export const recordingProgressMessageAtom = atom((get) => {
   const { phase, progress } = get(currentRecorderStateAtom);
-  if (phase === "finishing") return "Wrapping up the recording…";
-  if (phase === "stopping") return "Cleaning up the test environment…";
-  if (phase === "authenticating") return "Signing in the test user…";
-  return progress ?? "Setting up the test environment…";
+  if (phase === "finishing") return phrase("home:tests.recording.wrappingUpRecording");
+  if (phase === "stopping") return phrase("home:tests.recording.cleaningUpTestEnvironment");
+  if (phase === "authenticating") return phrase("home:tests.recording.signingInTestUser");
+  return progress ?? phrase("home:tests.recording.settingUpTestEnvironment");
 });
 
 export const updateRecorderStateAtom = atom(

@@ -1,4 +1,5 @@
 import { useAtomValue, useSetAtom } from "jotai";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { CleanSlateRecordingDialog, RecordingSetupOverlay } from "./setup-views.tsx";
 import { RecordingToolbar } from "./recording-toolbar.tsx";
 import {
@@ -10,6 +11,7 @@ import { useRecordingController } from "./use-recording-controller.ts";
 
 /** The recorder of the selected app, in the form that the preview panel takes. */
 export function usePreviewRecorder() {
+  const { t } = useTranslator();
   const { appId, controller, reloadKey } = useRecordingController();
   const phase = useAtomValue(recorderPhaseAtom);
   const progressMessage = useAtomValue(recordingProgressMessageAtom);
@@ -19,7 +21,7 @@ export function usePreviewRecorder() {
   const isBusy = phase !== "idle" && phase !== "recording" && phase !== "reviewing";
   return {
     phase: isBusy ? ("busy" as const) : phase,
-    progressMessage,
+    progressMessage: t(progressMessage),
     reloadKey,
     requestStartRecording: (startPath?: string) => setPendingStart({ appId, startPath }),
     recordNavigation: (path: string) => controller.recordNavigation(path),

@@ -60,4 +60,6 @@ export const common = {
   required: "Required",
   optional: "Optional",
   momentsAgo: "moments ago",
+  fileCount_one: "{{count}} file",
+  fileCount_other: "{{count}} files",
 } as const;

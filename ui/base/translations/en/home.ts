@@ -4,6 +4,7 @@ import { browser } from "./home-browser.ts";
 import { files } from "./home-files.ts";
 import { library } from "./home-library.ts";
 import { navigation } from "./home-navigation.ts";
+import { tests } from "./home-tests.ts";
 import { shared } from "./home-shared.ts";
 
 export const home = {
@@ -176,4 +177,5 @@ export const home = {
   library,
   navigation,
   shared,
+  tests,
 } as const;

@@ -63,4 +63,6 @@ export const common: Translation<typeof english> = {
   required: "Obligatorio",
   optional: "Opcional",
   momentsAgo: "hace un momento",
+  fileCount_one: "{{count}} archivo",
+  fileCount_other: "{{count}} archivos",
 };

@@ -6,6 +6,7 @@ import { browser } from "./home-browser.ts";
 import { files } from "./home-files.ts";
 import { library } from "./home-library.ts";
 import { navigation } from "./home-navigation.ts";
+import { tests } from "./home-tests.ts";
 import { shared } from "./home-shared.ts";
 
 export const home: Translation<typeof english> = {
@@ -170,4 +171,5 @@ export const home: Translation<typeof english> = {
   library,
   navigation,
   shared,
+  tests,
 };

@@ -63,4 +63,6 @@ export const common: Translation<typeof english> = {
   required: "필수",
   optional: "선택 사항",
   momentsAgo: "방금 전",
+  fileCount_one: "파일 {{count}}개",
+  fileCount_other: "파일 {{count}}개",
 };

@@ -6,6 +6,7 @@ import { browser } from "./home-browser.ts";
 import { files } from "./home-files.ts";
 import { library } from "./home-library.ts";
 import { navigation } from "./home-navigation.ts";
+import { tests } from "./home-tests.ts";
 import { shared } from "./home-shared.ts";
 
 export const home: Translation<typeof english> = {
@@ -165,4 +166,5 @@ export const home: Translation<typeof english> = {
   folderSanitizedPreview: "폴더 이름은 {{folderName}}이(가) 됩니다.",
   renameFolderCollision: "{{folderName}} 폴더가 이미 있습니다.",
   renameFolderDescription: "폴더 이름이 {{folderName}}(으)로 바뀝니다.",
+  tests,
 };

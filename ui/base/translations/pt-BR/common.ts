@@ -63,4 +63,6 @@ export const common: Translation<typeof english> = {
   required: "Obrigatório",
   optional: "Opcional",
   momentsAgo: "agora mesmo",
+  fileCount_one: "{{count}} arquivo",
+  fileCount_other: "{{count}} arquivos",
 };

@@ -6,6 +6,7 @@ import { browser } from "./home-browser.ts";
 import { files } from "./home-files.ts";
 import { library } from "./home-library.ts";
 import { navigation } from "./home-navigation.ts";
+import { tests } from "./home-tests.ts";
 import { shared } from "./home-shared.ts";
 
 export const home: Translation<typeof english> = {
@@ -169,4 +170,5 @@ export const home: Translation<typeof english> = {
   failedCreateChat: "Falha ao criar o chat: {{error}}",
   startingChat: "Iniciando seu chat",
   creatingNewChat: "O Morvint Studio está criando um novo chat no seu app.",
+  tests,
 };

@@ -63,4 +63,6 @@ export const common: Translation<typeof english> = {
   required: "必填",
   optional: "可选",
   momentsAgo: "刚刚",
+  fileCount_one: "{{count}} 个文件",
+  fileCount_other: "{{count}} 个文件",
 };

@@ -6,6 +6,7 @@ import { browser } from "./home-browser.ts";
 import { files } from "./home-files.ts";
 import { library } from "./home-library.ts";
 import { navigation } from "./home-navigation.ts";
+import { tests } from "./home-tests.ts";
 import { shared } from "./home-shared.ts";
 
 export const home: Translation<typeof english> = {
@@ -162,4 +163,5 @@ export const home: Translation<typeof english> = {
   failedCreateChat: "创建聊天失败：{{error}}",
   startingChat: "正在开始聊天",
   creatingNewChat: "Morvint Studio 正在您的应用中创建新聊天。",
+  tests,
 };
