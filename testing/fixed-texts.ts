@@ -101,7 +101,10 @@ export function fixedTexts(path: string): FixedText[] {
         child = parent;
         continue;
       }
-      if (parent.type === "JSXAttribute") return shown.test(nameOf(parent["name"] as Node));
+      if (parent.type === "JSXAttribute") {
+        const name = nameOf(parent["name"] as Node);
+        return shown.test(name) || (!/class|^(id|key)$/i.test(name) && looksWritten(text));
+      }
       if (parent.type === "JSXElement" || parent.type === "JSXFragment") return true;
       if (parent.type === "Property") {
         if (parent["key"] === child) return false;
