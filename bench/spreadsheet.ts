@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import ExcelJS from "exceljs";
 import { Studio } from "../e2e/studio.ts";
@@ -23,10 +23,12 @@ export async function benchmarkSpreadsheet(): Promise<Figure[]> {
   const studio = await Studio.start();
   try {
     const app = await studio.seedApp("Ledger");
-    writeFileSync(join(app.folder, "a.xlsx"), await largeWorkbook());
+    // The first rows of the tree: only those in view exist.
+    mkdirSync(join(app.folder, "a"));
+    writeFileSync(join(app.folder, "a", "a.xlsx"), await largeWorkbook());
     const page = await studio.open(`/chat?id=${app.chatId}&appId=${app.id}`);
     await page.getByRole("button", { name: "Code", exact: true }).click();
-    await page.locator('[data-path="a.xlsx"]').click();
+    await page.locator('[data-path="a/a.xlsx"]').click({ timeout: 120_000 });
     await page.locator('[data-row="0"][data-col="0"]').click({ timeout: 120_000 });
 
     const longestTask = await watchLongTasks(page);

@@ -32,7 +32,9 @@ const gridKeys: Keys = {
 };
 
 export function handleGridKey(session: Session, event: KeyboardEvent): void {
-  if (session.state.edit || session.state.popup) return;
+  // React also passes on the keys of the dropdown's menu, which has closed by then.
+  const isOfGrid = event.target instanceof Node && event.currentTarget.contains(event.target);
+  if (!isOfGrid || session.state.edit || session.state.popup) return;
   const { key, shiftKey, altKey } = event;
   // At the grid's edge Tab leaves it; the keyboard has no other way out.
   if (key === "Tab" && session.position.col === (shiftKey ? 0 : session.lastCell.col)) return;

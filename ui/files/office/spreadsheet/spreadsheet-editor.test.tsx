@@ -106,7 +106,9 @@ test("a dropdown list is made and used; sheets are added and renamed", async () 
   await field("Dropdown options").fill("Open, Done,, Open");
   await userEvent.keyboard("{Enter}");
   await page.getByText("Select…").click();
-  await page.getByRole("menuitem", { name: "Done" }).click();
+  await expect.element(page.getByRole("menu")).toHaveFocus();
+  await userEvent.keyboard("Done{Enter}");
+  await expect.element(page.getByRole("menu")).not.toBeInTheDocument();
   await userEvent.keyboard("{Control>}b{/Control}");
   await button("Add sheet").click();
   await button("Sheet2").dblClick();
