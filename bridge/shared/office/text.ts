@@ -46,7 +46,9 @@ export function officeTextLines(tree: unknown): string[] {
 }
 
 function cellValueTexts(value: unknown): string[] {
-  if (typeof value === "number" || typeof value === "boolean") return [String(value)];
+  // A file also stores the noise of binary fractions, beyond the 15 digits that spreadsheets show.
+  if (typeof value === "number") return [String(Number(value.toPrecision(15)))];
+  if (typeof value === "boolean") return [String(value)];
   if (value instanceof Date) return [value.toISOString().slice(0, 10)];
   return collectOfficeText(value);
 }

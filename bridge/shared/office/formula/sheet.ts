@@ -97,10 +97,16 @@ export function ensureGridSize(grid: Grid, rows: number, cols: number): Grid {
 export const padGrid = (grid: Grid): Grid =>
   ensureGridSize(grid, minGridSize.rows, minGridSize.cols);
 
+export type GridSize = { rows: number; cols: number };
+
+export const sizeFor = (cells: readonly PlacedCell[]): GridSize => ({
+  rows: cells.reduce((most, { row }) => Math.max(most, row + 1), 0),
+  cols: cells.reduce((most, { col }) => Math.max(most, col + 1), 0),
+});
+
 /** Writes cells, growing the grid as needed. Only the rows that change are copied. */
 export function placeCells(grid: Grid, cells: readonly PlacedCell[]): Grid {
-  const rows = cells.reduce((most, { row }) => Math.max(most, row + 1), 0);
-  const cols = cells.reduce((most, { col }) => Math.max(most, col + 1), 0);
+  const { rows, cols } = sizeFor(cells);
   const result = [...ensureGridSize(grid, rows, cols)];
   for (const [index, placed] of Map.groupBy(cells, ({ row }) => row)) {
     const row = [...(result[index] ?? [])];
@@ -118,12 +124,18 @@ export function createSheet(name: string): SheetModel {
 
 const maxLoadedCells = 5_000_000;
 
+/** Whether a grid would take too much memory. */
+export const isTooLarge = ({ rows, cols }: GridSize): boolean => rows * cols > maxLoadedCells;
+
 /** The size of the grid for a file's content. Throws when a window could not hold that grid. */
-export function gridSizeFor(usedRows: number, usedCols: number): { rows: number; cols: number } {
-  const [rows, cols] = [Math.max(usedRows, minGridSize.rows), Math.max(usedCols, minGridSize.cols)];
-  if (rows * cols > maxLoadedCells)
+export function gridSizeFor(used: GridSize): GridSize {
+  const size = {
+    rows: Math.max(used.rows, minGridSize.rows),
+    cols: Math.max(used.cols, minGridSize.cols),
+  };
+  if (isTooLarge(size))
     throw new Error(
-      `This sheet is too large to edit here: it reaches ${cellAddress({ row: usedRows - 1, col: usedCols - 1 })}.`,
+      `This sheet is too large to edit here: it reaches ${cellAddress({ row: used.rows - 1, col: used.cols - 1 })}.`,
     );
-  return { rows, cols };
+  return size;
 }

@@ -1,10 +1,20 @@
+import { getFormatFromId } from "numfmt";
 import { columnFromOne } from "../cell-references.ts";
 import { msPerDay, serialEpoch } from "../typed-text.ts";
 import type { SheetCell as XlsxCell, WorkbookTree, Worksheet } from "../workbook-tree.ts";
 import { editTextOf, storedValue } from "./cell-values.ts";
+import { withPlainFormula } from "./names.ts";
 import { formatKind } from "./number-formats.ts";
 import { openWorkbook, type ValueGrid } from "./recalculate.ts";
-import { type CellStyle, createGrid, placeCells, type SheetCell } from "./sheet.ts";
+import {
+  type CellStyle,
+  createGrid,
+  isTooLarge,
+  type PlacedCell,
+  placeCells,
+  type SheetCell,
+  sizeFor,
+} from "./sheet.ts";
 import { FormulaError, type FormulaValue, isCalculated } from "./values.ts";
 
 export const formulaOf = ({ formula, style }: XlsxCell): string | undefined =>
@@ -28,15 +38,34 @@ export function valueRecord(value: FormulaValue, code?: string): Pick<XlsxCell, 
     : { value };
 }
 
-/** Calculates the formulas that have no result yet. */
+/** The code of a number format that a parsed workbook's style table refers to. */
+export function numberFormatCode({ numFmts }: WorkbookTree, id: number): string | undefined {
+  const custom = numFmts?.find(({ numFmtId }) => numFmtId === id)?.formatCode;
+  const code = custom ?? getFormatFromId(id) ?? "General";
+  return /^(general|@)?$/i.test(code) ? undefined : code;
+}
+
+function formatOf(tree: WorkbookTree, { style }: XlsxCell): string | undefined {
+  if (typeof style === "object") return style.numFmt ?? undefined;
+  return numberFormatCode(tree, tree.cellXfs?.[style ?? 0]?.numFmtId ?? 0);
+}
+
+/** Calculates the formulas that have no result yet, unless a sheet is too large for that. */
 export function withFormulaResults(tree: WorkbookTree): WorkbookTree {
-  const workbook = tree.worksheets.map(({ name, rows }, index) => {
-    const cells = placeRecords(rows);
-    return { id: String(index), name, grid: placeCells(createGrid(1, 1), cells) };
-  });
+  const isMissing = (record: XlsxCell) => formulaOf(record) && !hasResult(record);
+  if (!tree.worksheets.some(({ rows }) => rows.some(({ cells }) => cells.some(isMissing))))
+    return tree;
+  const placed = tree.worksheets.map((sheet) => placeRecords(sheet, tree));
+  if (placed.some((cells) => isTooLarge(sizeFor(cells)))) return tree;
+  const workbook = tree.worksheets.map(({ name, rows }, index) => ({
+    id: String(index),
+    name,
+    grid: placeCells(createGrid(1, 1), placed[index] ?? []),
+    hasHiddenRows: rows.some(({ hidden }) => hidden),
+  }));
   const { values } = openWorkbook(workbook);
   const worksheets = tree.worksheets.map((sheet, index) =>
-    withResults(sheet, values.get(String(index)) ?? []),
+    withResults(sheet, tree, values.get(String(index)) ?? []),
   );
   return { ...tree, worksheets };
 }
@@ -55,15 +84,18 @@ function positionsOf(rows: Worksheet["rows"]) {
 
 const hasResult = ({ value, error }: XlsxCell) => (value ?? null) !== null || Boolean(error);
 
-const placeRecords = (rows: Worksheet["rows"]) =>
+const placeRecords = ({ name, rows }: Worksheet, { source, names }: WorkbookTree): PlacedCell[] =>
   positionsOf(rows)
     .flat()
     .map(({ record, row, col }) => {
-      const isTyped = formulaOf(record) && !hasResult(record);
-      return { row, col, cell: isTyped ? { text: `=${formulaOf(record)}` } : readCell(record) };
-    });
+      // Only the formulas of a file are known to be without mistakes.
+      const isTyped = !source && formulaOf(record) && !hasResult(record);
+      const cell = isTyped ? { text: `=${formulaOf(record)}` } : readCell(record);
+      return { row, col, cell: withPlainFormula(cell, names, { sheet: name, row }) };
+    })
+    .filter(({ cell }) => cell.text !== "");
 
-function withResults(sheet: Worksheet, values: ValueGrid): Worksheet {
+function withResults(sheet: Worksheet, tree: WorkbookTree, values: ValueGrid): Worksheet {
   const positions = positionsOf(sheet.rows);
   const rows = sheet.rows.map((row, index) => ({
     ...row,
@@ -72,8 +104,7 @@ function withResults(sheet: Worksheet, values: ValueGrid): Worksheet {
       const value = values[at]?.[col] ?? null;
       // With a mistake it is a text.
       if (value === `=${formulaOf(record)}`) return { ...record, formula: undefined, value };
-      const code = typeof record.style === "object" ? record.style.numFmt : undefined;
-      return { ...record, ...valueRecord(value, code ?? undefined) };
+      return { ...record, ...valueRecord(value, formatOf(tree, record)) };
     }),
   }));
   return { ...sheet, rows };

@@ -134,8 +134,9 @@ function cellsToText(cells: SheetCell[], row: number): string[] {
   let column = 0;
   return cells.flatMap((cell) => {
     column = columnFromOne(cell.reference ?? "") || column + 1;
-    const value = cell.error ?? collectOfficeText({ value: cell.value }).join("");
     const formula = typeof cell.formula === "object" ? cell.formula.formula : cell.formula;
+    const empty = formula && (cell.value ?? null) === null ? "(not calculated)" : "";
+    const value = cell.error ?? (collectOfficeText({ value: cell.value }).join("") || empty);
     if (value.trim() === "" && !formula) return [];
     const address = `${columnLettersFromOne(column)}${row}`;
     return `${address}: ${formula ? `=${formula} -> ` : ""}${value.replace(/\s*\n\s*/g, " ")}`;

@@ -5,9 +5,15 @@ import { officeParsers } from "../codec/index.ts";
 import type { ParseReply, ParseRequest } from "./parse-office-file.ts";
 
 const { kind, bytes } = workerData as ParseRequest;
-const reply = await officeParsers[kind](bytes).then(
-  (tree): ParseReply => ({ tree }),
-  (error: unknown): ParseReply => ({ failure: errorMessage(error) }),
-);
+
+/** Many libraries write formulas without their results. */
+async function parse(): Promise<ParseReply> {
+  const tree = await officeParsers[kind](bytes);
+  if (!("worksheets" in tree)) return { tree };
+  const { withFormulaResults } = await import("#bridge/shared/office/formula/tree-results.ts");
+  return { tree: withFormulaResults(tree) };
+}
+
+const reply = await parse().catch((error: unknown) => ({ failure: errorMessage(error) }));
 // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a thread's port has none
 parentPort?.postMessage(reply);

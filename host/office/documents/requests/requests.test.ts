@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
+import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
 import { officeContracts } from "#bridge/contracts/office.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
@@ -26,6 +27,30 @@ test("a tree is written into a new folder, staged, and can be read and written a
     encoding: "utf8",
   });
   expect(status).toBe("A  reports/2024/Sales.XLSX\n");
+});
+
+test("results that a file calls outdated are calculated again, and saved ones count", async () => {
+  const workbook = new ExcelJS.Workbook();
+  workbook.calcProperties.fullCalcOnLoad = true;
+  const formulas = ["SUM(0.1,0.2)", "DATE(2026,3,1)", "COUPNUM(1,2,3)", "C1+1"];
+  workbook.addWorksheet("A").addRow(formulas.map((formula) => ({ formula, result: 0 })));
+  workbook.getWorksheet("A")!.getCell("B1").numFmt = "yyyy-mm-dd";
+  const app = host.addApp({});
+  const file = { appId: app.id, relPath: "a.xlsx" };
+  await workbook.xlsx.writeFile(join(app.folder, file.relPath));
+
+  const parse = async () => (await host.window.request(parseFile, file))?.data;
+  const expected = ["0.3", "2026-03-01"];
+  const parsed = await parse();
+  expect(collectOfficeText(parsed)).toEqual(expected);
+  await host.window.request(writeXlsxFile, { ...file, workbook: parsed });
+  const saved = await new ExcelJS.Workbook().xlsx.readFile(join(app.folder, file.relPath));
+  expect(["A1", "B1", "C1"].map((at) => saved.getWorksheet("A")!.getCell(at).result)).toEqual([
+    0.30000000000000004,
+    new Date("2026-03-01"),
+    undefined,
+  ]);
+  expect(collectOfficeText(await parse())).toEqual(expected);
 });
 
 test("a document linked from another project is read and saved there, with a new version", async () => {

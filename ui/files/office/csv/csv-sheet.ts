@@ -37,7 +37,7 @@ function toCell(text: string | undefined): SheetCell {
 export function readCsvSheet(text: string, { delimiter }: CsvDialect): SheetModel {
   const lines = parseCsvRows(text, { delimiter, keepBlankLines: true });
   const longest = lines.reduce((most, fields) => Math.max(most, fields.length), 0);
-  const { rows, cols } = gridSizeFor(lines.length, longest);
+  const { rows, cols } = gridSizeFor({ rows: lines.length, cols: longest });
   const grid = Array.from({ length: rows }, (_row, row) =>
     Array.from({ length: cols }, (_cell, col) => toCell(lines[row]?.[col])),
   );

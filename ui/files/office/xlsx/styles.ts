@@ -3,15 +3,9 @@ import type {
   SheetCell as XlsxCell,
   WorkbookTree,
 } from "#bridge/shared/office/workbook-tree.ts";
-import { getFormatFromId } from "numfmt";
 import { colorToHex } from "../color.ts";
 import type { CellStyle, SheetCell } from "#bridge/shared/office/formula/sheet.ts";
-
-function numberFormatCode(tree: WorkbookTree, id: number): string | undefined {
-  const custom = tree.numFmts?.find(({ numFmtId }) => numFmtId === id)?.formatCode;
-  const code = custom ?? getFormatFromId(id) ?? "General";
-  return /^(general|@)?$/i.test(code) ? undefined : code;
-}
+import { numberFormatCode } from "#bridge/shared/office/formula/tree-results.ts";
 
 /** What the editor shows of each entry of a parsed workbook's style table. */
 export function readCellStyles(tree: WorkbookTree): CellStyle[] {

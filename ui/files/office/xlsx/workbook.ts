@@ -18,6 +18,7 @@ import {
   type SheetCell,
   gridWidth,
   type SheetModel,
+  sizeFor,
   type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
 import { moveItems } from "#bridge/shared/office/formula/move-workbook.ts";
@@ -50,11 +51,7 @@ function xlsxSheetToGrid(
       ),
     })),
   );
-  const filled = cells.filter(({ cell }) => cell.text !== "");
-  const { rows, cols } = gridSizeFor(
-    filled.reduce((most, { row }) => Math.max(most, row + 1), 0),
-    filled.reduce((most, { col }) => Math.max(most, col + 1), 0),
-  );
+  const { rows, cols } = gridSizeFor(sizeFor(cells.filter(({ cell }) => cell.text !== "")));
   const { inside = [], outside = [] } = Object.groupBy(
     cells.filter(({ row, col }) => row >= 0 && col >= 0),
     ({ row, col }) => (row < rows && col < cols ? "inside" : "outside"),

@@ -27,6 +27,11 @@ export interface CellContext {
   /** By style index. */
   isDateStyle: boolean[];
   epoch: number;
+  /**
+   * Libraries that don't calculate store 0 or an earlier result, and ask the next program to calculate.
+   * We ask so too, but say that our results are complete.
+   */
+  hasOldResults: boolean;
   /** Of the texts and formulas that were read so far. */
   characterCount: number;
 }
@@ -61,6 +66,10 @@ export function readRows(sheet: XmlElement, context: CellContext): ParsedRow[] {
       const { formula, arrayRange } = readFormula(child(cellElement, "f"), rowNumber, column);
       if (formula) cell.formula = readFunctionNames(formula);
       if (arrayRange) cell.arrayRange = arrayRange;
+      if (formula && context.hasOldResults) {
+        cell.value = null;
+        delete cell.error;
+      }
       const { length } = textOfValue(cell.value);
       assertReadable(length);
       context.characterCount += length + (formula?.length ?? 0);

@@ -84,6 +84,7 @@ export function parseWorkbookParts(archive: OfficePackage): ParsedWorkbook {
   const root = archive.xml(path);
   const related = (type: string) => archive.relatedXml(path, type);
   const styles = readStyleTables(related("styles"), related("theme"));
+  const calculation = child(root, "calcPr")?.attributes;
   const formatCodes = new Map(styles.numFmts.map((each) => [each.numFmtId, each.formatCode]));
   const sheetPaths = new Map(
     archive
@@ -103,6 +104,7 @@ export function parseWorkbookParts(archive: OfficePackage): ParsedWorkbook {
     styles,
     sheets,
     characterCount: 0,
+    hasOldResults: isTrue(calculation?.fullCalcOnLoad) && !isTrue(calculation?.calcCompleted),
     epoch: epochOf(isTrue(child(root, "workbookPr")?.attributes.date1904)),
     isDateStyle: styles.cellXfs.map(({ numFmtId }) =>
       isDateFormat(numFmtId, formatCodes.get(numFmtId)),

@@ -54,8 +54,10 @@ const ascending = (numbers: Iterable<number>) => [...numbers].toSorted((a, b) =>
 const hasSharedFormula = (cell: XmlElement | undefined) =>
   child(cell, "f")?.attributes.t === "shared";
 
-const canBeCopied = ({ element, cellElements }: ParsedRow) =>
-  element.attributes.r && !cellElements.some(hasSharedFormula);
+const canBeCopied = ({ element, cellElements, row }: ParsedRow, { hasOldResults }: WriteContext) =>
+  element.attributes.r &&
+  !cellElements.some(hasSharedFormula) &&
+  !(hasOldResults && row.cells.some(({ formula }) => formula));
 
 /** Old rows that are left out lose their cells, but keep their height, format and outline level. */
 export function writeRows(
@@ -67,7 +69,7 @@ export function writeRows(
   return ascending(new Set([...rows.keys(), ...oldByNumber.keys()])).map((rowNumber) => {
     const old = oldByNumber.get(rowNumber);
     const { row, cells = [] } = rows.get(rowNumber) ?? {};
-    if (old && canBeCopied(old) && isSameData(row, old.row)) return outerXml(old.element);
+    if (old && canBeCopied(old, context) && isSameData(row, old.row)) return outerXml(old.element);
 
     const oldCells = new Map<string | undefined, OldCell>();
     old?.row.cells.forEach((cell, index) => {
@@ -100,7 +102,8 @@ function writeCell(
 ): string {
   const oldFormula = child(old?.element, "f");
   const isShared = hasSharedFormula(old?.element);
-  if (old?.element.attributes.r && !isShared && isSameData(cell, old.cell))
+  const hasOldResult = context.hasOldResults && old?.cell.formula;
+  if (old?.element.attributes.r && !isShared && !hasOldResult && isSameData(cell, old.cell))
     return outerXml(old.element);
 
   // Only the first cell of a range has the formula that fills it.

@@ -38,7 +38,7 @@ export function writeSheet(
     changes.dataValidations = writeValidations(validations, root);
 
   const rowsAsRead = oldRows.map(({ row }) => row);
-  if (!isSameData(sheet.rows, rowsAsRead)) {
+  if (context.hasOldResults || !isSameData(sheet.rows, rowsAsRead)) {
     const rows = placeRows(sheet.rows);
     const tables = archive.relationships(path).filter(({ type }) => type === "table");
     for (const { target } of tables) nameTableHeaders(archive.xml(target), rows);

@@ -52,7 +52,11 @@ export function writeWorkbook({ worksheets, source }: WorkbookTree): Uint8Array 
       {},
       listed.map(({ markup }) => markup),
     ),
-    calcPr: tag("calcPr", { ...child(root, "calcPr")?.attributes, fullCalcOnLoad: true }),
+    calcPr: tag("calcPr", {
+      ...child(root, "calcPr")?.attributes,
+      fullCalcOnLoad: true,
+      calcCompleted: true,
+    }),
     ...followSheetPositions(root, newPositions),
   };
   const content = setChildren(root, workbookOrder, changes);
