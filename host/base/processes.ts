@@ -102,7 +102,8 @@ export async function killProcessTree(
 
 /** The ids of a child of `startProcess` and its descendants; empty when they can't be found out. */
 export async function listProcessTree(child: ChildProcess): Promise<number[]> {
-  if (!isWindows) return findTree(groupsOf.get(child) ?? new Set());
+  // A copy: by the time that the child is ended, a group found now may be that of a stranger.
+  if (!isWindows) return findTree(new Set(groupsOf.get(child)));
   const script = 'Get-CimInstance Win32_Process | % { "$($_.ProcessId) $($_.ParentProcessId)" }';
   const listing = await runProgram(powerShellProgram(), powerShellScript(script), {
     timeoutMs: 10_000,
