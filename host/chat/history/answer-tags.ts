@@ -1,5 +1,4 @@
 import { decodeXmlAttribute, decodeXmlText } from "#bridge/shared/escaping.ts";
-import type { MessageRow } from "#host/core/database/index.ts";
 import { closedPart } from "../response-tags/closed-part.ts";
 import { stripVelkrinTags } from "./text.ts";
 
@@ -24,14 +23,18 @@ export const RETRIED_EDIT =
 const verdicts = {
   approved: "Carried out from your last answer",
   rejected: "The user rejected these changes of your last answer, so nothing of them was done",
-  pending:
+  undecided:
+    "Not carried out, since the user has not approved them. Write them again if they are still wanted",
+  waiting:
     "Not carried out yet, since the user has not approved them. They still can, so do not write them again unless asked",
 };
+
+export type Verdict = keyof typeof verdicts;
 
 /** The text without the tags that changed something, and what became of those. */
 export function readAnswerTags(
   text: string,
-  approvalState: MessageRow["approvalState"],
+  verdict: Verdict,
   { writesTags }: { writesTags: boolean },
 ): { text: string; outcomes: string[] } {
   const closed = closedPart(text, /<\/velkrin-studio-[a-z-]+>/g);
@@ -42,8 +45,7 @@ export function readAnswerTags(
     .replace(changes, (whole, kind: string, attributes: string, body: string) => {
       const maxLength = kind === "write" ? maxRepeatedFile : maxRepeatedText;
       const isKept = writesTags && whole.length <= maxLength;
-      if (!isKept || approvalState !== "approved")
-        told.push(describeChange(kind, attributes, body));
+      if (!isKept || verdict !== "approved") told.push(describeChange(kind, attributes, body));
       if (!isKept) return "";
       // Its text is what the package manager has printed.
       return kind === "add-dependency" ? whole.replace(/>.*(?=<\/)/s, ">") : whole;
@@ -55,8 +57,7 @@ export function readAnswerTags(
       return "";
     })
     .replace(cards, "");
-  const changed =
-    told.length > 0 ? [`${verdicts[approvalState ?? "pending"]}: ${told.join("; ")}.`] : [];
+  const changed = told.length > 0 ? [`${verdicts[verdict]}: ${told.join("; ")}.`] : [];
   const rest = kept + text.slice(closed.length);
   const prose = () => stripVelkrinTags(rest).replaceAll(/\n{3,}/g, "\n\n");
   return { text: writesTags ? rest : prose(), outcomes: [...changed, ...failures] };

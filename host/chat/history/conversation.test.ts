@@ -8,14 +8,18 @@ const user = (content: string) => ({ role: "user" as const, content });
 const assistant = (content: string) => ({ role: "assistant" as const, content });
 
 /** Stored prompts and answers in turn; the last is the new prompt. */
-async function conversation(texts: string[], reader = {}): Promise<ModelMessage[]> {
+async function conversation(
+  texts: string[],
+  reader = {},
+  undecided: number[] = [],
+): Promise<ModelMessage[]> {
   const rows = texts.map((content, id): HistoryRow => ({
     id,
     role: id % 2 === 0 ? "user" : "assistant",
     content,
     createdAt: new Date(2026, 0, 5),
     model: "own",
-    approvalState: "approved",
+    approvalState: id % 2 === 0 || undecided.includes(id) ? null : "approved",
     sourceCommitHash: null,
     commitHash: null,
     isCompactionSummary: null,
@@ -135,4 +139,17 @@ test("a transcript holds all prompts, and answers without the texts of files whi
   const short = formatTranscript(pasted, 1000);
   expect(short).toMatch(/Longa+\n\[\d+ characters are left out here.\]\na+end.*Short/s);
   expect(short.length).toBeLessThan(1200);
+});
+
+test("of undecided changes, only those that are still offered are said to wait", async () => {
+  const sql = "<velkrin-studio-execute-sql>DROP TABLE a</velkrin-studio-execute-sql>";
+  const file = '<velkrin-studio-write path="a.ts">a</velkrin-studio-write>';
+  const texts = ["Go", sql, "More", sql + file, "More", file, "More"];
+  const waits = async (undecided: number[]) =>
+    (await conversation(texts, {}, undecided))
+      .filter(({ role }) => role === "user")
+      .slice(1)
+      .map(({ content }) => JSON.stringify(content).includes("They still can"));
+  expect(await waits([1, 3, 5])).toEqual([true, true, false]);
+  expect(await waits([1, 3])).toEqual([true, false, false]);
 });

@@ -3,6 +3,7 @@ import { nameAttachments } from "#bridge/shared/response-tags/attachment-tags.ts
 import type { MessageRow } from "#host/core/database/index.ts";
 import { ENGINE_NAME } from "#host/models/gateway/access.ts";
 import { type HistoryReader, viewEarlierAnswer } from "./earlier-answer.ts";
+import { waitsForDecision } from "../proposals/waiting-sql.ts";
 import { readCompactionSummary } from "../compaction/messages.ts";
 import { todayIs } from "./text.ts";
 import { omitStalePageSnapshots } from "./page-snapshots.ts";
@@ -77,8 +78,14 @@ export async function buildConversation(
       id === own.id ? own.message : presentPrompt(nameThePlan(content), id),
     ),
   );
+  const verdictOf = (answer: HistoryRow) => {
+    const later = rows.slice(rows.findIndex(({ id }) => id === answer.id) + 1);
+    return answer.approvalState ?? (waitsForDecision(answer, later) ? "waiting" : "undecided");
+  };
   const readAnswers = (answers: HistoryRow[], isShortened: boolean) =>
-    answers.map((answer) => viewEarlierAnswer(answer, reader, { isShortened }));
+    answers.map((answer) =>
+      viewEarlierAnswer({ ...answer, verdict: verdictOf(answer) }, reader, { isShortened }),
+    );
   const read = turns.map(({ answers }) => readAnswers(answers, false));
   const shortened = turns
     .slice(0, Math.max(0, firstWhole))

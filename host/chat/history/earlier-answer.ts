@@ -8,7 +8,7 @@ import {
   type ResultStep,
   toModelMessages,
 } from "./answer-steps.ts";
-import { cutOutcome, maxRepeatedText, readAnswerTags } from "./answer-tags.ts";
+import { cutOutcome, maxRepeatedText, readAnswerTags, type Verdict } from "./answer-tags.ts";
 
 export interface HistoryReader {
   /** Whether the new turn has a tool. What other tools did is told in words. */
@@ -44,7 +44,7 @@ const toldTools = new Set([
   "planning_questionnaire",
 ]);
 
-type StoredAnswer = Pick<MessageRow, "id" | "content" | "approvalState" | "model">;
+type StoredAnswer = Pick<MessageRow, "id" | "content" | "model"> & { verdict: Verdict };
 
 /** An answer as the model sees it in a later turn. */
 export function viewEarlierAnswer(
@@ -62,7 +62,7 @@ export function viewEarlierAnswer(
 
   const kept = steps.flatMap((step, index): AnswerStep[] => {
     if (step.type === "text") {
-      const { text, outcomes: told } = readAnswerTags(step.text, answer.approvalState, reader);
+      const { text, outcomes: told } = readAnswerTags(step.text, answer.verdict, reader);
       outcomes.push(...told);
       return text.trim() === "" ? [] : [{ ...step, text }];
     }

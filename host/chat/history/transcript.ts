@@ -68,12 +68,13 @@ function withoutMiddle(text: string, limit: number): string {
 }
 
 /** Without thoughts, and without the texts of files. */
-export function describeMessage({ role, content, approvalState = null }: TranscriptMessage) {
+export function describeMessage({ role, content, approvalState }: TranscriptMessage) {
   if (role !== "assistant") return nameAttachments(content);
   const lines = readAnswerSteps(content).flatMap((step) => {
     if (step.type === "thought") return [];
     if (step.type === "text") {
-      const { text, outcomes } = readAnswerTags(step.text, approvalState, { writesTags: false });
+      const verdict = approvalState ?? "undecided";
+      const { text, outcomes } = readAnswerTags(step.text, verdict, { writesTags: false });
       return [text, ...outcomes];
     }
     if (step.type === "call") {

@@ -8,7 +8,7 @@ import { readSettings } from "#host/core/settings/index.ts";
 import { estimateMessagesTokens, getModelContextWindow } from "#host/models/limits.ts";
 import { getCodebaseTokenCount } from "../proposals/codebase-tokens.ts";
 import { actionsSuggestedBy, codeProposalOf } from "../proposals/describe-answer.ts";
-import { asksOnlyForSql, parseExecuteSqlTags } from "../response-tags/parsers.ts";
+import { waitsForDecision } from "../proposals/waiting-sql.ts";
 
 const logger = createLogger("proposal_handlers");
 
@@ -22,7 +22,9 @@ export function registerGetProposal(): void {
     withKeyedLock(`get-proposal:${chatId}`, async () => {
       try {
         const answers = latestAnswers(chatId);
-        const answer = answers.findLast(isUndecided) ?? answers[0];
+        const answer =
+          answers.findLast((one, index) => waitsForDecision(one, answers.slice(0, index))) ??
+          answers[0];
         return answer
           ? { proposal: await proposalFor(chatId, answer), chatId, messageId: answer.id }
           : null;
@@ -43,18 +45,6 @@ function latestAnswers(chatId: number) {
     .orderBy(desc(messages.createdAt), desc(messages.id))
     .limit(comfortable.messages)
     .all();
-}
-
-/**
- * SQL waits for its decision however the chat goes on, and later SQL may build on it. Files do not:
- * once a later answer has been applied, those of this one are out of date.
- */
-function isUndecided({ approvalState, content }: Answer, index: number, answers: Answer[]) {
-  if (approvalState || parseExecuteSqlTags(content).length === 0) return false;
-  const isLatestState = answers
-    .slice(0, index)
-    .every((later) => later.approvalState !== "approved");
-  return isLatestState || asksOnlyForSql(content);
 }
 
 async function proposalFor(chatId: number, answer: Answer): Promise<ChatProposal> {
