@@ -9,6 +9,7 @@ import { readRulesWithServerLayer } from "#host/apps/ai-rules.ts";
 import { ChangedFiles } from "#host/apps/changed-files.ts";
 import { detectAppFramework } from "#host/apps/framework.ts";
 import { executeAddDependency } from "#host/runner/dependencies/add-dependency.ts";
+import { ExecuteAddDependencyError } from "#host/runner/dependencies/install-error.ts";
 import type { Rollback } from "../rollback.ts";
 import { addNitroPlugin, ViteConfigPatchError } from "./vite-config.ts";
 
@@ -42,7 +43,9 @@ export async function setUpNitroServerLayer(
   try {
     return await addServerLayer(appPath, rollback);
   } catch (error) {
-    throw externalError(`Failed to set up Nitro server layer: ${errorMessage(error)}`, error);
+    const reason =
+      error instanceof ExecuteAddDependencyError ? error.displaySummary : errorMessage(error);
+    throw externalError(`Failed to set up Nitro server layer: ${reason}`, error);
   }
 }
 
