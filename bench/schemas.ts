@@ -23,7 +23,7 @@ const totalWeight = Object.values(changes).reduce((sum, [weight]) => sum + weigh
 export async function benchmarkSchemas(): Promise<Figure[]> {
   const postgres = await new TestPostgres().start();
   await postgres.query("postgres", "CREATE ROLE reader; CREATE ROLE writer; CREATE ROLE keeper");
-  const counts = { same: 0, refused: 0, wrong: 0 };
+  const counts = { same: 0, noted: 0, refused: 0, wrong: 0 };
   const refusals: string[] = [];
   const end = Date.now() + minutes * 60_000;
   let seed = firstSeed;
@@ -36,8 +36,8 @@ export async function benchmarkSchemas(): Promise<Figure[]> {
   } finally {
     await postgres.stop();
   }
-  console.log(`\nRefused:\n${refusals.join("\n")}`);
-  const runs = counts.same + counts.refused + counts.wrong;
+  console.log(`\nRefused or noted:\n${refusals.join("\n")}`);
+  const runs = counts.same + counts.noted + counts.refused + counts.wrong;
   if (counts.wrong > 0) throw new Error(`${counts.wrong} of ${runs} migrations went wrong`);
   return [
     { what: "migrations of random schemas", ours: runs, unit: "runs" },
@@ -47,13 +47,18 @@ export async function benchmarkSchemas(): Promise<Figure[]> {
       unit: "runs",
       aim: 10,
     },
+    {
+      what: "  that lose values after a note in the preview, of 1,000",
+      ours: (counts.noted / runs) * 1000,
+      unit: "runs",
+    },
   ];
 }
 
 async function developApp(
   postgres: TestPostgres,
   seed: number,
-  counts: Record<"same" | "refused" | "wrong", number>,
+  counts: Record<"same" | "noted" | "refused" | "wrong", number>,
   refusals: string[],
 ): Promise<void> {
   const dice = new Dice(seed);
@@ -86,14 +91,19 @@ async function developApp(
       }
       const before = await readValues(production);
       const outcome = await migrate(postgres, names);
-      const faults = outcome.refusal === undefined ? outcome.faults : [];
-      if (outcome.refusal === undefined && faults.length === 0)
-        faults.push(
-          ...(await findLostValues(production, before, [was, await readDevelopment(development)])),
+      const { refusal, notes = [] } = outcome;
+      let { faults } = outcome;
+      let isNoted = false;
+      if (refusal === undefined && faults.length === 0) {
+        const now = await readDevelopment(development);
+        faults = await findLostValues(production, before, [was, now]);
+        isNoted = faults.length > 0 && notes.length > 0;
+      }
+      if (refusal !== undefined || isNoted) {
+        counts[isNoted ? "noted" : "refused"]++;
+        refusals.push(
+          `${refusal ?? notes.join(" ")}   (${done.join(", ")}; seed ${seed}, round ${round})`,
         );
-      if (outcome.refusal !== undefined) {
-        counts.refused++;
-        refusals.push(`${outcome.refusal}   (${done.join(", ")}; seed ${seed}, round ${round})`);
         return;
       }
       if (faults.length > 0) {
@@ -126,7 +136,7 @@ async function changeSomething(database: HandmadeDatabase, dice: Dice): Promise<
 async function migrate(
   postgres: TestPostgres,
   [development, production]: [string, string],
-): Promise<{ refusal?: string; faults: string[] }> {
+): Promise<{ refusal?: string; notes?: string[]; faults: string[] }> {
   const plan = () =>
     planSchemaMigration({
       currentDatabaseUrl: postgres.url(production),
@@ -135,7 +145,7 @@ async function migrate(
     });
   let sql: string[] = [];
   try {
-    const { statements, committedFirst } = await plan();
+    const { statements, committedFirst, notes } = await plan();
     sql = statements.map((statement) => statement.sql);
     await postgres.withClient(production, async (client) => {
       await applyInTransaction(client, sql.slice(0, committedFirst));
@@ -146,6 +156,7 @@ async function migrate(
     );
     const again = await plan();
     return {
+      notes,
       faults: [
         ...wanted!.filter((entry) => !is!.includes(entry)).map((entry) => `missing: ${entry}`),
         ...is!.filter((entry) => !wanted!.includes(entry)).map((entry) => `too much: ${entry}`),
@@ -171,13 +182,17 @@ async function dump(url: string): Promise<string[]> {
     ["--schema-only", url],
     options,
   );
-  return stdout
-    .replaceAll(/^(--|\\).*$/gm, "")
-    .split(/;\n/)
-    .map((entry) =>
-      /^CREATE (UNLOGGED )?TABLE/.test(entry.trim()) ? withoutOrder(entry) : entry.trim(),
-    )
-    .toSorted();
+  return (
+    stdout
+      .replaceAll(/^(--|\\).*$/gm, "")
+      // The same for a column of that type, whatever type its sequence has.
+      .replaceAll("    MAXVALUE 2147483647", "    NO MAXVALUE")
+      .split(/;\n/)
+      .map((entry) =>
+        /^CREATE (UNLOGGED )?TABLE/.test(entry.trim()) ? withoutOrder(entry) : entry.trim(),
+      )
+      .toSorted()
+  );
 }
 
 /** No statement moves a column, so a table keeps its own order. The same goes for its options. */

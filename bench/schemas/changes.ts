@@ -410,6 +410,38 @@ export const changes: Record<string, [number, Change]> = {
       );
     },
   ],
+  "rename column and use its name again": [
+    0.5,
+    column(
+      ({ name }, { name: field, type }, dice) =>
+        `ALTER TABLE ${name} RENAME ${field} TO ${fresh(dice, "old")}; ALTER TABLE ${name} ADD ${field} ${dice.chance(0.5) ? type : "text"}`,
+    ),
+  ],
+  "replace column": [
+    1,
+    column(({ name }, { name: field, type }, dice) =>
+      dice.pick([
+        `ALTER TABLE ${name} DROP ${field}; ALTER TABLE ${name} ADD ${field} ${type}`,
+        `ALTER TABLE ${name} ADD copy ${type}; UPDATE ${name} SET copy = ${field}; ALTER TABLE ${name} DROP ${field}; ALTER TABLE ${name} RENAME copy TO ${field}`,
+      ]),
+    ),
+  ],
+  "replace table": [
+    0.5,
+    table(
+      ({ name }) =>
+        `CREATE TABLE copy (LIKE ${name} INCLUDING ALL); INSERT INTO copy OVERRIDING SYSTEM VALUE SELECT * FROM ${name}; DROP TABLE ${name} CASCADE; ALTER TABLE copy RENAME TO ${name}`,
+    ),
+  ],
+  unique: [
+    1,
+    column(({ name }, { name: field }, dice) =>
+      dice.pick([
+        `ALTER TABLE ${name} ADD UNIQUE (${field}, id)`,
+        `CREATE UNIQUE INDEX ON ${name} (${field}, id)`,
+      ]),
+    ),
+  ],
   "change type": [
     6,
     async (database, dice) => {

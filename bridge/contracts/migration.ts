@@ -27,6 +27,8 @@ const migrationPreviewSchema = z.object({
   statements: z.array(z.string()),
   /** So many of them are committed before the others run, and stay if those fail. */
   committedFirst: z.number(),
+  /** What the statements leave as it is, and the user may have to do. */
+  notes: z.array(z.string()),
   hasDataLoss: z.boolean(),
   warningReasons: z.array(migrationWarningReasonSchema),
   destructiveStatements: z.array(destructiveStatementSchema),

@@ -27,7 +27,11 @@ export function registerMigrationHandlers(): void {
 async function previewMigration(appId: number): Promise<MigrationPreview> {
   logger.info(`Computing migration preview for app ${appId}`);
   const { target, devUri, prodUri } = await resolveMigrationTarget(appId);
-  const { statements: classified, committedFirst } = await computeMigrationStatements({
+  const {
+    statements: classified,
+    committedFirst,
+    notes,
+  } = await computeMigrationStatements({
     currentDatabaseUrl: prodUri,
     desiredDatabaseUrl: devUri,
   });
@@ -46,6 +50,7 @@ async function previewMigration(appId: number): Promise<MigrationPreview> {
     migrationId,
     statements,
     committedFirst,
+    notes,
     destructiveStatements,
     hasDataLoss: destructiveStatements.length > 0,
     warningReasons: [...new Set(destructiveStatements.map(({ reason }) => reason))],

@@ -37,7 +37,7 @@ export async function computeMigrationStatements(databases: {
   currentDatabaseUrl: string;
   desiredDatabaseUrl: string;
 }): Promise<SchemaMigrationPlan> {
-  if (isEndToEndBuild()) return { statements: testBuildStatements, committedFirst: 0 };
+  if (isEndToEndBuild()) return { statements: testBuildStatements, committedFirst: 0, notes: [] };
   try {
     return await planSchemaMigration({
       ...databases,

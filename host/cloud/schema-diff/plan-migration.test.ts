@@ -98,6 +98,35 @@ describe("the plan turns one schema into the other", { timeout: 60_000 }, () => 
     expect((error as Error).message).toContain(reason);
   });
 
+  const swap =
+    "ALTER TABLE t RENAME a TO x; ALTER TABLE t RENAME b TO a; ALTER TABLE t RENAME x TO b";
+  const anew = "ALTER TABLE t DROP b; ALTER TABLE t ADD b text;";
+  test.each([
+    [swap, "The columns a, b of public.t seem to have exchanged their names"],
+    [anew, undefined],
+    [
+      `${anew} ALTER TABLE t RENAME b TO d`,
+      "Column b of public.t is dropped with its values. If d is that column",
+    ],
+  ])("notes what may be renamed after %s", async (change, note) => {
+    const table = "CREATE TABLE t (id int, a text, b text);";
+    await setUp(table, table);
+    await postgres.query(desired, change);
+    expect((await plan()).notes).toEqual(note ? [expect.stringContaining(note)] : []);
+  });
+
+  test.each([
+    ["b int, a text", "ALTER TABLE t DROP a; ALTER TABLE t ADD c text; ALTER TABLE t ADD a text"],
+    // In development, a was replaced before.
+    ["a text, b int", "ALTER TABLE t RENAME a TO c; ALTER TABLE t ADD a text"],
+  ])("refuses to guess which column of %s has the values after %s", async (columns, change) => {
+    await setUp(`CREATE TABLE t (${columns})`, "CREATE TABLE t (b int, a text)");
+    await postgres.query(desired, change);
+    await expect(plan()).rejects.toThrow("Column c of public.t is new in development, and may be");
+    await postgres.query(current, "ALTER TABLE t RENAME a TO c");
+    expect((await plan()).notes).toEqual([]);
+  });
+
   test("converts epoch milliseconds to timestamps, and marks the conversion", async () => {
     await setUp(
       "CREATE TABLE t (at bigint); INSERT INTO t VALUES (1700000000123)",

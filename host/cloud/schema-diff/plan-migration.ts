@@ -29,6 +29,8 @@ export interface SchemaMigrationPlan {
   statements: ClassifiedMigrationStatement[];
   /** So many of them have to be committed before the others run. */
   committedFirst: number;
+  /** For the user: what the statements leave as it is. */
+  notes: string[];
 }
 
 interface FoundRows {
@@ -52,7 +54,7 @@ export async function planSchemaMigration(
     read("current", currentDatabaseUrl),
     read("desired", desiredDatabaseUrl),
   ]);
-  const statements = planStatements(current, desired, request);
+  const { statements, notes } = planStatements(current, desired, request);
   const checks = statements.flatMap(({ check }) => check ?? []);
   if (checks.length > 0) {
     await withPostgresClient(currentDatabaseUrl, connection, (client) => checkRows(client, checks));
@@ -63,6 +65,7 @@ export async function planSchemaMigration(
   return {
     statements: [...first, ...others].map(classifyMigrationStatement),
     committedFirst: others.length > 0 ? first.length : 0,
+    notes,
   };
 }
 
@@ -83,14 +86,14 @@ function planStatements(
   current: CatalogRows,
   desired: CatalogRows,
   selection: SchemaSelection,
-): MigrationStatement[] {
+): { statements: MigrationStatement[]; notes: string[] } {
   const renames = applyRenames(selectedPart(current, selection), selectedPart(desired, selection));
   const [old, next] = [toCatalog(current, selection), toCatalog(desired, selection)];
   markOutdated(old, renames);
   const changes = decideChanges(old, next, new ProductionRows(old, next, renames));
   const [server = { user: "", roles: [] }] = current.server;
   const steps = planSteps(changes, new AttachedChanges(server, old));
-  return [...renameStatements(renames), ...steps];
+  return { statements: [...renameStatements(renames), ...steps], notes: renames.notes };
 }
 
 /** The other schemas may belong to a service, which changes them itself. */

@@ -1,7 +1,7 @@
 import { escapeRegExp } from "#bridge/shared/escaping.ts";
 import type { CatalogRows, ColumnRow, IndexRow, RelationRow } from "./catalog/rows.ts";
-import { areRelated } from "./conversions.ts";
 import { columnId, qualifiedName } from "./names.ts";
+import { describeSwappedColumns, findRenamedColumns } from "./renamed-columns.ts";
 
 // Production has the schema that development had when it was last migrated. So what development
 // has renamed since can be told from what it has dropped and added, and keeps its rows. A table that
@@ -15,11 +15,18 @@ export interface Renames {
   columns: Map<string, { oldName: string; isInherited: boolean }>;
   /** Qualified. */
   indexes: Map<string, string>;
+  /** For the user: what may be renamed, and is not. */
+  notes: string[];
 }
 
 /** Gives the old rows the new names. */
 export function applyRenames(old: CatalogRows, next: CatalogRows): Renames {
-  const renames: Renames = { tables: new Map(), columns: new Map(), indexes: new Map() };
+  const renames: Renames = {
+    tables: new Map(),
+    columns: new Map(),
+    indexes: new Map(),
+    notes: [],
+  };
   for (const [before, after] of renamedTables(old, next)) {
     const oldName = qualifiedName(before.schema, before.name);
     renameType(old, before.printedName, after.printedName);
@@ -33,16 +40,16 @@ export function applyRenames(old: CatalogRows, next: CatalogRows): Renames {
     const name = qualifiedName(table.schema, table.name);
     const after = nextTables.get(name);
     if (!after) continue;
-    const pairs = renamedColumns(
-      [table, oldColumns.get(table.oid) ?? []],
-      [after, nextColumns.get(after.oid) ?? []],
-    );
+    const before = { table, columns: oldColumns.get(table.oid) ?? [] };
+    const now = { table: after, columns: nextColumns.get(after.oid) ?? [] };
+    const { pairs, notes } = findRenamedColumns(before, now);
     for (const [column, { name: newName, printedName }] of pairs) {
       const { name: oldName, isInherited } = column;
       renames.columns.set(columnId(name, newName), { oldName, isInherited });
       column.name = newName;
       renameInTexts(old, table.oid, column.printedName, printedName);
     }
+    renames.notes.push(...notes, ...describeSwappedColumns(before, now));
   }
   for (const [index, { name, definition }] of renamedIndexes(old, next)) {
     const schema = old.relations.find(({ oid }) => oid === index.relation)?.schema ?? "";
@@ -170,77 +177,4 @@ function namesOfParts(rows: CatalogRows): Map<number, Set<string>> {
   return names;
 }
 
-/** A column, or what a dropped one has left. */
-type Place = Pick<ColumnRow, "position" | "shape"> & Partial<ColumnRow>;
-
-/**
- * A column never changes its place among the others, and a dropped one leaves its place empty. So
- * each place of the old table is one of the new table, in the same order, and what that has more
- * was dropped again, or added at the end. Returns the pairs for which there is no other way.
- */
-function renamedColumns(
-  [oldTable, old]: [RelationRow, ColumnRow[]],
-  [nextTable, next]: [RelationRow, ColumnRow[]],
-): [ColumnRow, ColumnRow][] {
-  const [oldNames, nextNames] = [new Set(old.map(nameOf)), new Set(next.map(nameOf))];
-  if (old.every(({ name }) => nextNames.has(name))) return [];
-  if (next.every(({ name }) => oldNames.has(name))) return [];
-
-  const canBe: CanBe = (a, b) => {
-    if (a.name !== undefined && b.name !== undefined) {
-      const isRenamed = !nextNames.has(a.name) && !oldNames.has(b.name) && b.mayBeRenamed === true;
-      return a.name === b.name || (isRenamed && areRelated(a.type ?? "", b.type ?? ""));
-    }
-    const isGone = a.name === undefined || !nextNames.has(a.name);
-    return b.name === undefined && isGone && a.shape === b.shape;
-  };
-  const inOrder = (...places: Place[]) => places.toSorted((a, b) => a.position - b.position);
-  const after = inOrder(...next, ...nextTable.droppedColumns);
-  const matches =
-    matchPlaces(inOrder(...old, ...oldTable.droppedColumns), after, canBe) ??
-    // Somebody has dropped a column that development never had.
-    matchPlaces(inOrder(...old), after, canBe) ??
-    new Map<Place, Place[]>();
-  return old.flatMap((column) => {
-    const [match, ...others] = matches.get(column) ?? [];
-    const isRenamed = match?.name !== undefined && match.name !== column.name;
-    return isRenamed && others.length === 0 ? [[column, match as ColumnRow]] : [];
-  });
-}
-
-type CanBe = (before: Place, after: Place) => boolean;
-
-/** Returns for each place all that it can be in any matching of the whole, or null without one. */
-function matchPlaces(before: Place[], after: Place[], canBe: CanBe): Map<Place, Place[]> | null {
-  const fits = (i: number, j: number) => i < before.length && canBe(before[i]!, after[j]!);
-  const canSkip = (i: number, j: number) => after[j]!.name === undefined || i === before.length;
-
-  // Whether all places from these on can be matched.
-  const isPossible = grid(before.length + 1, after.length + 1);
-  isPossible[before.length]![after.length] = true;
-  for (let i = before.length; i >= 0; i--) {
-    for (let j = after.length - 1; j >= 0; j--) {
-      isPossible[i]![j] =
-        (canSkip(i, j) && isPossible[i]![j + 1]!) || (fits(i, j) && isPossible[i + 1]![j + 1]!);
-    }
-  }
-  if (!isPossible[0]![0]) return null;
-
-  const matches = new Map(before.map((place): [Place, Place[]] => [place, []]));
-  const isReached = grid(before.length + 1, after.length + 1);
-  isReached[0]![0] = true;
-  for (let i = 0; i <= before.length; i++) {
-    for (let j = 0; j < after.length; j++) {
-      if (!isReached[i]![j]) continue;
-      if (canSkip(i, j)) isReached[i]![j + 1] = true;
-      if (!fits(i, j) || !isPossible[i + 1]![j + 1]) continue;
-      isReached[i + 1]![j + 1] = true;
-      matches.get(before[i]!)!.push(after[j]!);
-    }
-  }
-  return matches;
-}
-
 const nameOf = ({ name }: ColumnRow) => name;
-const grid = (rows: number, columns: number) =>
-  Array.from({ length: rows }, () => Array.from({ length: columns }, () => false));

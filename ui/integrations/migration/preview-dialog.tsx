@@ -69,6 +69,11 @@ export function MigrationPreviewDialog({
       {preview && !hasStatements && (
         <Banner>{t("integrations.migration.preview.noChanges")}</Banner>
       )}
+      {preview?.notes.map((note) => (
+        <Banner key={note} variant="warn">
+          {note}
+        </Banner>
+      ))}
       {hasStatements && <StatementReview preview={preview} />}
     </Dialog>
   );

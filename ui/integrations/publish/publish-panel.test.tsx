@@ -114,6 +114,7 @@ test("a migration is planned anew at each press, and only the reviewed plan is s
     migrationId: crypto.randomUUID(),
     statements: ["CREATE TABLE a ()", "DROP TABLE b"],
     committedFirst: 1,
+    notes: [],
     hasDataLoss: true,
     warningReasons: ["drop_table"],
     destructiveStatements: [{ index: 1, reason: "drop_table" }],

@@ -239,6 +239,13 @@ export const keptRows: [
     '[{"number":1,"b":2,"y":null}]',
   ],
   [
+    "a renamed column whose old name another one has got",
+    "CREATE TABLE t (id int, a text, b text); INSERT INTO t VALUES (1, 'old', 'b');",
+    "ALTER TABLE t RENAME a TO x; ALTER TABLE t ADD a text;",
+    "SELECT * FROM t",
+    '[{"id":1,"x":"old","b":"b","a":null}]',
+  ],
+  [
     "a column that is renamed after others were dropped",
     "CREATE TABLE t (a int, b int, c int); ALTER TABLE t DROP b; INSERT INTO t VALUES (1, 3);",
     "ALTER TABLE t RENAME c TO d; ALTER TABLE t ADD e text;",
