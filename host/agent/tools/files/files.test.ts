@@ -5,6 +5,7 @@ import { describe, expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { startTestHost, writeFiles } from "#testing/host.ts";
+import { createMissionLedger, readMissionLedger } from "../../missions/ledger.ts";
 import { startTestTurn } from "../../test-support/test-turn.ts";
 
 const host = startTestHost();
@@ -77,6 +78,30 @@ test("what a turn writes goes wherever the app is by then", async () => {
   const folder = folderOfApp(app.id);
   expect(existsSync(app.folder)).toBe(false);
   expect(readdirSync(folder).toSorted()).toEqual([".git", "a.txt", "b.txt", ...names].toSorted());
+});
+
+test("an agent adds to a mission's ledger, and changes neither its milestones nor its gates", async () => {
+  const { app, call, read } = open({});
+  createMissionLedger(app.folder, {
+    title: "Launch",
+    objective: "Ship",
+    milestones: [{ id: "milestone-1", title: "Plan", status: "todo" }],
+    teamRoster: [],
+  });
+  const file_path = ".morvint/missions/launch/consensus.md";
+  const replace = (search: string, text: string) =>
+    call("search_replace", { file_path, search, replace: text });
+  const before = read(file_path);
+  for (const refused of [
+    await call("write_file", { file_path, content: "# Strategy\n" }),
+    await call("delete_file", { file_path }),
+    await replace("HITL_ENABLED: true", "HITL_ENABLED: false"),
+    await replace("- [ ] Plan", "- [x] Plan"),
+  ])
+    expect(refused).toContain("belong to the application");
+  expect(read(file_path)).toBe(before);
+  await replace("- Mission created.", "- Ship in May.\n- Mission created.");
+  expect(readMissionLedger(app.folder, "launch").decisions).toContain("Ship in May.");
 });
 
 test("changes that still wait when the turn is cancelled are not made", async () => {

@@ -3,6 +3,7 @@ import { applySearchReplaceBlock } from "#bridge/shared/response-tags/search-rep
 import { readFileWithinLimit } from "#host/apps/files/bounded-reader.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { assertKeepsMission } from "../../missions/guard-ledger.ts";
 import { defineTool, ToolFailure } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
 
@@ -31,6 +32,7 @@ export const searchReplaceTool = defineTool({
         replace,
       );
       if (!edit.success) throw new ToolFailure(`search_replace failed: Block 1: ${edit.error}`);
+      await assertKeepsMission({ relativePath, fullPath }, edit.content);
       await writeWholeFile(fullPath, edit.content);
       return { paths: [relativePath], result: `Applied edit to ${relativePath}.` };
     }),

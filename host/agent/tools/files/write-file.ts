@@ -3,6 +3,7 @@ import { dirname } from "node:path";
 import { z } from "zod";
 import { locateFile } from "#host/chat/applier/locate.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { assertKeepsMission } from "../../missions/guard-ledger.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
 
@@ -19,7 +20,9 @@ export const writeFileTool = defineTool({
   failure: ({ file_path = "file" }) => `Error writing ${file_path}`,
   run: ({ file_path, content }, call) =>
     changeFiles(call, async (folder) => {
-      const { relativePath, fullPath } = await locateFile(folder, file_path);
+      const file = await locateFile(folder, file_path);
+      await assertKeepsMission(file, content);
+      const { relativePath, fullPath } = file;
       await mkdir(dirname(fullPath), { recursive: true });
       await writeWholeFile(fullPath, content);
       return {
