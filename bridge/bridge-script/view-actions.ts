@@ -36,6 +36,9 @@ function requireDropdown(index: number): HTMLSelectElement {
     : fail("Mapped element is not a native dropdown.");
 }
 
+const withoutText =
+  "button, li, select, :disabled, :read-only:is(input, textarea), input:is([type=checkbox], [type=radio], [type=file], [type=submit], [type=button], [type=reset], [type=image])";
+
 function announceChange(element: Element): void {
   for (const type of ["input", "change"]) element.dispatchEvent(new Event(type, { bubbles: true }));
 }
@@ -122,6 +125,9 @@ const actions: PageActions = {
   locate(index) {
     const element = requireElement(index);
     if (element.matches(":disabled")) fail(`Element ${index} is disabled.`);
+    // Its list would open in the user's window, where the agent sees nothing of it.
+    if (element.matches("select:not([multiple])"))
+      fail(`Element ${index} is a dropdown. Choose with select_dropdown_option.`);
     element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
     // A link may run over several lines, with nothing of it in their middle.
     const { left, top, width, height } = element.getClientRects()[0] ?? new DOMRect();
@@ -139,7 +145,14 @@ const actions: PageActions = {
     const frame = placeOfFrame(element);
     return { x: frame.x + x, y: frame.y + y };
   },
-  input: (index, text) => fill(requireElement(index), text),
+  input(index, text) {
+    const element = requireElement(index);
+    if (!element.isContentEditable && (!("value" in element) || element.matches(withoutText)))
+      fail(`Element ${index}, ${describeElement(element)}, takes no text.`);
+    fill(element, text);
+    if (text && "value" in element && element.value === "")
+      fail(`Element ${index} does not take "${text}". A date is written as 2026-12-31.`);
+  },
   scrollToPercent(index, percent) {
     const target = scrollTarget(index);
     target.scrollTo({ top: (target.scrollHeight * percent) / 100, behavior: "instant" });

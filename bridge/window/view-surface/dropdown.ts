@@ -11,6 +11,8 @@ export function openDropdown(
   { rect, press = lastPress, options, selectedIndex }: Extract<ViewNotice, { type: "dropdown" }>,
   { onChoice, onClose }: { onChoice: (index: number) => void; onClose: () => void },
 ): void {
+  // The agent has opened the list: the browser shows it only to the user's own hand.
+  if (!navigator.userActivation.isActive) return;
   const select = document.createElement("select");
   for (const option of options) select.add(Object.assign(new Option(option.label), option));
   select.selectedIndex = selectedIndex;

@@ -97,6 +97,8 @@ describe("the agent's tool", () => {
   });
 
   test("numbers what is visible, and reads neither a password nor an old number", async () => {
+    // The very first step waits for the start page.
+    expect(await run("cache_content")).toContain("Free");
     expect(await result("go_to_url", { url: site() })).toEqual({ url: site() });
     expect(await run("click", { index: 4 })).toBe(
       failed("No mapped element at index 4; call browser_read_page again."),
@@ -195,6 +197,9 @@ describe("the agent's tool", () => {
       ].join("\n"),
     );
     const click = (index: number) => run("click", { index });
+    expect(await click(4)).toContain("Choose with select_dropdown_option.");
+    for (const index of [0, 2, 4, 6])
+      expect(await run("input", { index, text: "x" })).toContain("takes no text.");
     expect(await click(0)).toContain(`${site("cookies")} came up in a window of its own`);
     await click(2);
     expect(await run("read_page")).toContain("Terms (checked)");

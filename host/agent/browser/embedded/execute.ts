@@ -22,7 +22,7 @@ export class DialogNotice {
 
 /** Tells the session's window of both ends of the operation. */
 export function executeEmbeddedBrowserOperation(
-  { view, window }: BrowserSession,
+  { view, window, opened }: BrowserSession,
   tool: EmbeddedOperationName,
   args: OperationArgs,
   abortSignal?: AbortSignal,
@@ -36,7 +36,8 @@ export function executeEmbeddedBrowserOperation(
       const dialog = Promise.withResolvers<PageDialog>();
       const stopListening = view.on("dialog", dialog.resolve);
       try {
-        const work = embeddedOperations[tool](view, args);
+        const ready = readsFirstPage.has(tool) ? opened : Promise.resolve();
+        const work = ready.then(() => embeddedOperations[tool](view, args));
         // A page does nothing more, and answers nothing, until its dialog is closed.
         const notice = dialog.promise.then((opened) => new DialogNotice(describeDialog(opened)));
         const until = Promise.race([work, notice]);
@@ -48,6 +49,13 @@ export function executeEmbeddedBrowserOperation(
     },
   );
 }
+
+/** The agent may begin with one of these, or go on with it after the user has closed the panel. */
+const readsFirstPage = new Set<EmbeddedOperationName>([
+  "browser_read_page",
+  "browser_cache_content",
+  "browser_execute_js",
+]);
 
 const worksBesideDialogs = new Set<EmbeddedOperationName>([
   "browser_answer_dialog",

@@ -21,6 +21,8 @@ export interface BrowserSession {
   view: EmbeddedView;
   profile: BrowserProfile;
   window: WindowEndpoint;
+  /** Resolves once the start page has come, or another one in its place. */
+  opened: Promise<void>;
 }
 
 /** The web pages inside our windows. A window has one work session at most: the agent's. */
@@ -78,7 +80,12 @@ export class BrowserSessions {
       view.close();
       throw new VelkrinStudioError("Browser session has no owning window.", ErrorKind.Precondition);
     }
-    const session: BrowserSession = { id: view.id, view, profile, window };
+    const opened = view.load(homePage()).catch((error: unknown) => {
+      // The agent's first page usually takes its place.
+      if (!errorMessage(error).includes("ERR_ABORTED"))
+        logger.error("Initial navigation failed", error);
+    });
+    const session: BrowserSession = { id: view.id, view, profile, window, opened };
     this.#sessions.set(session.id, session);
     const stopFollowingWindow = window.on("destroyed", () => view.close());
     view.on("destroyed", () => {
@@ -90,11 +97,6 @@ export class BrowserSessions {
       // The rest of an address may hold a token.
       logger.warn(`Failed to load ${URL.parse(url)?.origin}: ${description}`),
     );
-    view.load(homePage()).catch((error: unknown) => {
-      // The agent's first page usually takes its place.
-      if (!errorMessage(error).includes("ERR_ABORTED"))
-        logger.error("Initial navigation failed", error);
-    });
     return session;
   }
 }
