@@ -25,30 +25,41 @@ export interface McpRun {
   judge?: McpCallJudge;
 }
 
-/** The tools of the named, enabled servers. A server that fails is left out. */
+/** The tools of the named, enabled servers, and a line for each server that has none to give. */
 export async function loadSubAgentMcpTools(
   clients: McpClients,
   serverNames: string[],
   run: McpRun,
-): Promise<AgentToolSet> {
-  const wanted = new Set(serverNames.map((name) => name.toLowerCase()));
+): Promise<{ tools: AgentToolSet; missing: string[] }> {
   const calls = new RepeatedCalls();
-  const tools: AgentToolSet = {};
-  for (const server of listEnabledMcpServers()) {
-    if (!wanted.has(server.name.toLowerCase())) continue;
-    try {
-      for (const [name, tool] of Object.entries(await clients.listTools(server.id))) {
-        tools[mcpToolName(server.name, name)] = {
+  const loadTools = async (server: McpServerRow): Promise<AgentToolSet> =>
+    Object.fromEntries(
+      Object.entries(await clients.listTools(server.id)).map(([name, tool]) => [
+        mcpToolName(server.name, name),
+        {
           description: tool.description ?? "",
           inputSchema: jsonSchema(tool.inputSchema),
           execute: guardSubAgentMcpToolCall({ server, name, tool }, run, calls),
-        };
-      }
+        },
+      ]),
+    );
+
+  const enabled = listEnabledMcpServers();
+  const loading = serverNames.map(async (wanted) => {
+    const server = enabled.find(({ name }) => name.toLowerCase() === wanted.toLowerCase());
+    if (!server) return { missing: `No enabled MCP server is called "${wanted}".` };
+    try {
+      return { tools: await loadTools(server) };
     } catch (error) {
-      log.warn(`Failed to fetch MCP tools for server ${server.name}`, error);
+      log.warn(`Failed to fetch MCP tools for server ${wanted}`, error);
+      return { missing: `The MCP server "${wanted}" does not answer, so its tools are missing.` };
     }
-  }
-  return tools;
+  });
+  const servers = await Promise.all(loading);
+  return {
+    tools: Object.assign({}, ...servers.map(({ tools }) => tools)) as AgentToolSet,
+    missing: servers.flatMap(({ missing }) => missing ?? []),
+  };
 }
 
 interface ServedTool {

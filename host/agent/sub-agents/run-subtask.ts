@@ -27,7 +27,7 @@ import {
   type SubAgentRole,
   subAgentRoleBudgets,
 } from "./roles.ts";
-import type { Subtask, SubtaskResult, SubtaskTools } from "./subtask.ts";
+import { joinTexts, type Subtask, type SubtaskResult, type SubtaskTools } from "./subtask.ts";
 import { readActionsOfTask } from "./task-records.ts";
 
 const log = createLogger("agent-orchestrator");
@@ -53,7 +53,7 @@ export async function runSubtask(
 ): Promise<SubtaskResult> {
   const { turn } = context;
   const offer = await buildTools(context, task);
-  const subtask = await prepareSubtask(turn, task, "create_document" in offer.tools);
+  const subtask = await prepareSubtask(turn, task, offer);
   const external =
     shouldUseOpenCodeRuntime(subtask.model, task) && (await tryOpenCode(turn, task, subtask));
   const result = withOwnVerdict(task.role, external || (await runBuiltInLoop(subtask, offer)));
@@ -107,14 +107,14 @@ async function buildTools(
   const judge = settings.autoApproveSafeMcpTools ? createMcpCallJudge(turn) : undefined;
   const served = await loadSubAgentMcpTools(mcp, task.mcpServers, { role, options, judge });
   const maySearch = settings.enableMcpToolSearch && settings.enableSandboxScriptExecution;
-  const offer = maySearch ? searchWhenMany(served) : { tools: served };
-  return { ...offer, tools: { ...tools, ...offer.tools } };
+  const offer = maySearch ? searchWhenMany(served.tools) : served;
+  return { ...offer, tools: { ...tools, ...offer.tools }, missing: served.missing };
 }
 
 async function prepareSubtask(
   turn: TurnToolContext,
   task: SubAgentTask,
-  hasOfficeTools: boolean,
+  { tools, missing = [] }: SubtaskTools,
 ): Promise<Subtask> {
   const { role, maxSteps, resumeFromTaskId } = task;
   const { contextBudget, outputBudget } = subAgentRoleBudgets[role];
@@ -133,14 +133,14 @@ async function prepareSubtask(
         role,
         appPath,
         economyMode,
-        hasOfficeTools,
+        hasOfficeTools: "create_document" in tools,
         maxSteps,
         maxOutputTokens: answerLimit,
         allowedFiles: task.allowedFiles,
         aiRules: followsRules ? await readAiRules(appPath) : undefined,
       }),
     ),
-    prompt: buildSubtaskPrompt(task, contextBudget, earlierActions),
+    prompt: joinTexts([buildSubtaskPrompt(task, contextBudget, earlierActions), ...missing]),
     maxSteps,
     callSettings: {
       maxOutputTokens: Math.min(outputBudget + THINKING_ROOM, modelLimit ?? Infinity),

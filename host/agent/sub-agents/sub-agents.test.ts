@@ -292,6 +292,9 @@ describe("the tools of MCP servers", () => {
     await turn.nextRequest({ kind: "mcp-consent", decision: "accept-always" });
     await result;
 
+    expect(model.requests[0]?.messages.at(-1)?.content).toContain(
+      'No enabled MCP server is called "unknown".',
+    );
     expect(model.requests.slice(1).map(({ messages }) => messages.at(-1)?.content)).toEqual([
       expect.stringContaining("declined"),
       ...Array(3).fill(

@@ -24,6 +24,8 @@ export interface SubtaskTools {
   tools: AgentToolSet;
   /** Those that the model is not shown in its next step. */
   hidden?: ReadonlySet<string>;
+  /** What the model must know about tools that it was to get, and has not. */
+  missing?: string[];
 }
 
 export interface SubAgentAction {

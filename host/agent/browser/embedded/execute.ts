@@ -39,7 +39,7 @@ export function executeEmbeddedBrowserOperation(
         const ready = readsFirstPage.has(tool) ? opened : Promise.resolve();
         const work = ready.then(() => embeddedOperations[tool](view, args));
         // A page does nothing more, and answers nothing, until its dialog is closed.
-        const notice = dialog.promise.then((opened) => new DialogNotice(describeDialog(opened)));
+        const notice = dialog.promise.then((shown) => new DialogNotice(describeDialog(shown)));
         const until = Promise.race([work, notice]);
         const limited = withTimeLimit(until, longestOperationMs, "The page did not respond.");
         return await (abortSignal ? untilAborted(limited, abortSignal) : limited);
