@@ -48,6 +48,11 @@ test("what one window changes, the other one is notified of", async () => {
   await expect
     .poll(() => heard)
     .toMatchObject([{ invalidations: [{ scopes: [{ family: "chats" }] }] }]);
+
+  // How all windows look is one choice.
+  await first.keyboard.press("Control+Equal");
+  await first.evaluate(() => localStorage.setItem("theme", "dark"));
+  await second.locator("html.dark[style*='zoom: 1.1']").waitFor();
 });
 
 test("a request without a handler says so", async () => {

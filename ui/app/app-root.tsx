@@ -14,7 +14,7 @@ import { appRouter } from "./routes/router.tsx";
 import { useEntityDisposal } from "#ui/base/services/entity-disposal.tsx";
 import { telemetryEventBus } from "#ui/base/services/shell-events.ts";
 import { appsQuery } from "#ui/base/data/use-apps.ts";
-import { userSettingsQuery } from "#ui/base/data/use-settings.ts";
+import { followOtherWindows, userSettingsQuery } from "#ui/base/data/use-settings.ts";
 import { forwardHostTelemetryEvent, getTelemetry } from "#ui/base/telemetry/telemetry.ts";
 import { showLanguage } from "#ui/base/translations/translator.ts";
 import { adoptSession } from "./adopt-session.ts";
@@ -33,6 +33,7 @@ export function AppRoot() {
     [],
   );
   useEffect(() => telemetryEventBus.subscribe(forwardHostTelemetryEvent), []);
+  useEffect(() => followOtherWindows(queryClient), []);
   useEffect(
     () =>
       bootstrapWindow(

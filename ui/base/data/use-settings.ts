@@ -1,4 +1,10 @@
-import { queryOptions, useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
+import {
+  type QueryClient,
+  queryOptions,
+  useMutation,
+  useQuery,
+  useQueryClient,
+} from "@tanstack/react-query";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "../query-keys.ts";
@@ -8,6 +14,16 @@ export const userSettingsQuery = queryOptions({
   queryKey: queryKeys.settings.user,
   queryFn: () => ipcClient.settings.getUserSettings(),
 });
+
+/** All windows are pages of one browser. */
+const otherWindows = new BroadcastChannel("settings");
+
+/** Fetches the settings again after another window has changed them, until the returned call. */
+export function followOtherWindows(queryClient: QueryClient): () => void {
+  const refetch = () => void queryClient.invalidateQueries(userSettingsQuery);
+  otherWindows.addEventListener("message", refetch);
+  return () => otherWindows.removeEventListener("message", refetch);
+}
 
 const noVariables: Readonly<Record<string, string | undefined>> = {};
 
@@ -24,6 +40,8 @@ export function useSettings() {
     onSuccess: (stored) => {
       queryClient.setQueryData(userSettingsQuery.queryKey, stored);
       mirrorTelemetryConsent(stored);
+      // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel takes none
+      otherWindows.postMessage("changed");
     },
     meta: { showErrorToast: true },
   });

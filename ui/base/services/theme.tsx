@@ -2,6 +2,7 @@ import {
   createContext,
   type ReactNode,
   use,
+  useEffect,
   useLayoutEffect,
   useMemo,
   useState,
@@ -22,16 +23,24 @@ const ThemeContext = createContext<ThemeState | null>(null);
 
 /** Keeps the theme for all windows of this user; "system" follows the system at once. */
 export function ThemeProvider({ children }: { children: ReactNode }) {
-  const [theme, setTheme] = useState(() => (localStorage.getItem(storageKey) || "system") as Theme);
+  const [theme, setTheme] = useState(storedTheme);
   const isSystemDark = useSyncExternalStore(followSystem, () => systemPrefersDark.matches);
   const isDarkMode = theme === "dark" || (theme === "system" && isSystemDark);
 
   useLayoutEffect(() => localStorage.setItem(storageKey, theme), [theme]);
   useLayoutEffect(() => showTheme(isDarkMode), [isDarkMode]);
+  useEffect(() => {
+    // Only other windows cause this event.
+    const follow = ({ key }: StorageEvent) => key === storageKey && setTheme(storedTheme());
+    addEventListener("storage", follow);
+    return () => removeEventListener("storage", follow);
+  }, []);
 
   const state = useMemo(() => ({ theme, isDarkMode, setTheme }), [theme, isDarkMode]);
   return <ThemeContext value={state}>{children}</ThemeContext>;
 }
+
+const storedTheme = () => (localStorage.getItem(storageKey) || "system") as Theme;
 
 export function useTheme(): ThemeState {
   const state = use(ThemeContext);
