@@ -13,9 +13,16 @@ export async function readLogTail(count: number): Promise<string> {
 
 /** The last lines that tell of trouble, with whatever lines belong to them. */
 export async function readTroubleTail(count: number): Promise<string> {
-  return await readLines((lines) =>
-    lines.filter((line) => ["warn", "error", undefined].includes(levelOf(line))).slice(-count),
-  ).catch((error: unknown) => `Error reading logs: ${String(error)}`);
+  return await readLines((lines) => {
+    let level: string | undefined;
+    return lines
+      .filter((line) => {
+        // A stack trace has no level of its own, and neither has the output of the user's servers.
+        level = levelOf(line) ?? level;
+        return level === undefined || level === "warn" || level === "error";
+      })
+      .slice(-count);
+  }).catch((error: unknown) => `Error reading logs: ${String(error)}`);
 }
 
 async function readLines(choose: (lines: string[]) => string[]): Promise<string> {
@@ -23,5 +30,4 @@ async function readLines(choose: (lines: string[]) => string[]): Promise<string>
   return choose(text.trimEnd().split("\n")).join("\n");
 }
 
-/** Lines of a stack trace have none. */
 const levelOf = (line: string) => /^[^[]*\[[^\]]*\] \[(\w+)\]/.exec(line)?.[1];
