@@ -42,7 +42,13 @@ export async function prepareContainer(
       throw new Error(`Docker build process error: ${errorMessage(error)}`, { cause: error });
     },
   );
-  if (build.code !== 0) throw new Error(`Docker build failed: ${build.stderr}`);
+  if (build.code !== 0) throw new Error(`Docker build failed: ${causeFirst(build.stderr)}`);
+}
+
+/** Docker names the cause last, after its warnings; windows show the first line. */
+function causeFirst(output: string): string {
+  const lines = output.trim().split("\n");
+  return [lines.pop(), ...lines].join("\n");
 }
 
 async function ensureDockerfile(appId: number, appPath: string): Promise<void> {

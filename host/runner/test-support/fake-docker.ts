@@ -4,7 +4,7 @@ import { join } from "node:path";
 const script = `#!/bin/sh
 echo "$*" >> "$0.log"
 case $1 in
-  build) if grep -q BROKEN "$3"; then echo "no such image" >&2; exit 1; fi ;;
+  build) if grep -q BROKEN "$3"; then printf "DEPRECATED\\nno such image\\n" >&2; exit 1; fi ;;
   run) cd "\${8%:/app}"; for command; do :; done; exec sh -c "$command" ;;
 esac`;
 

@@ -116,11 +116,11 @@ function Editor({
   return (
     <div
       className={cn(
-        "flex items-end gap-1 pt-2 pr-2 [anchor-name:--editor] [anchor-scope:--editor]",
+        "flex flex-wrap items-end gap-1 pt-2 pr-2 [anchor-name:--editor] [anchor-scope:--editor]",
         className,
       )}
     >
-      <div className="relative grid min-w-0 flex-1 grid-cols-1 self-stretch text-read">
+      <div className="relative grid min-w-0 grow basis-xs grid-cols-1 self-stretch text-read">
         <PlainTextPlugin
           ErrorBoundary={LexicalErrorBoundary}
           contentEditable={
@@ -145,7 +145,8 @@ function Editor({
           }
         />
       </div>
-      {children}
+      {/* Where the text would have too little room, the buttons go below it. */}
+      <div className="ml-auto flex gap-1">{children}</div>
       {isMenuOpen && (
         <MentionMenu
           id={menuId}

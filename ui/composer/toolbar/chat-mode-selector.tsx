@@ -81,7 +81,7 @@ export function ChatModeSelector({ chatId }: { chatId: number | null }) {
           className={tint}
         >
           <Icon />
-          {label}
+          <span className="@max-sm:hidden">{label}</span>
           <ChevronDown className="icon-12" />
         </ToolbarButton>
       }

@@ -24,26 +24,21 @@ const sources: Record<PreviewError["source"], { label?: string; tip: string }> =
 
 const dockerTip = "Make sure Docker Desktop is running and try restarting the app.";
 
-/** Covers the top of the page. An error of the page itself can be handed to the model. */
-export function PreviewErrorBanner({
-  error,
-  onDismiss,
-}: {
+interface PreviewErrorBannerProps {
   error: PreviewError;
-  onDismiss(): void;
-}) {
+  onDismiss: () => void;
+  className: string;
+}
+
+/** An error of the page itself can be handed to the model. */
+export function PreviewErrorBanner({ error, onDismiss, className }: PreviewErrorBannerProps) {
   const { message, source } = error;
   const { ask, dialog, canAsk } = useFixRequest();
   const [isExpanded, setExpanded] = useState(false);
   const isDocker = message.includes("Cannot connect to the Docker");
   return (
-    <div data-testid="preview-error-banner" className="absolute inset-x-2 top-2">
-      <Banner
-        variant="danger"
-        title={sources[source].label}
-        onClose={onDismiss}
-        className="shadow-menu"
-      >
+    <div data-testid="preview-error-banner" className={className}>
+      <Banner variant="danger" title={sources[source].label} onClose={onDismiss}>
         <button
           type="button"
           aria-expanded={isExpanded}

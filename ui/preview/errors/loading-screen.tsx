@@ -34,7 +34,7 @@ export function PreviewLoadingScreen({ appId, loading }: { appId: number; loadin
   const isWaitingForPage = entries.some(({ message }) => message === waitingForPage);
 
   return (
-    <div data-testid="preview-loading-screen" className="flex h-full p-4">
+    <div data-testid="preview-loading-screen" className="flex min-h-xs flex-1 p-4">
       <div
         key={attemptStart}
         data-testid="preview-loading-card"

@@ -38,6 +38,15 @@ function Pane({ appId, loading, recorder, onAttachFiles }: PreviewIframeProps & 
   useCloudSyncErrors(appId, url?.mode === "cloud");
   const isRecorderBusy = recorder?.phase === "busy";
   const error = usePreviewIframeSelector(appId, (state) => (loading ? undefined : state.error));
+  const showError = (className: string) =>
+    error && (
+      <PreviewErrorBanner
+        key={error.message}
+        error={error}
+        onDismiss={() => send({ type: "DISMISS" })}
+        className={className}
+      />
+    );
 
   return (
     <div className="relative isolate flex h-full flex-col">
@@ -51,26 +60,26 @@ function Pane({ appId, loading, recorder, onAttachFiles }: PreviewIframeProps & 
         {recorder?.statusStrip}
         <div className="relative min-h-0 flex-1 overflow-x-auto bg-sunken">
           {url && !loading ? (
-            <div
-              inert={isRecorderBusy}
-              style={{ width }}
-              className={cn(
-                "relative mx-auto h-full",
-                width && "outline-1 outline-line",
-                isRecorderBusy && "opacity-50",
-              )}
-            >
-              <AppPage key={pageKey} appId={appId} appUrl={url.appUrl} />
-            </div>
+            <>
+              <div
+                inert={isRecorderBusy}
+                style={{ width }}
+                className={cn(
+                  "relative mx-auto h-full",
+                  width && "outline-1 outline-line",
+                  isRecorderBusy && "opacity-50",
+                )}
+              >
+                <AppPage key={pageKey} appId={appId} appUrl={url.appUrl} />
+              </div>
+              {/* Over the page, so that it keeps its size. */}
+              {showError("absolute inset-x-2 top-2 rounded-2 shadow-menu")}
+            </>
           ) : (
-            <PreviewLoadingScreen appId={appId} loading={loading} />
-          )}
-          {error && (
-            <PreviewErrorBanner
-              key={error.message}
-              error={error}
-              onDismiss={() => send({ type: "DISMISS" })}
-            />
+            <div className="flex h-full flex-col overflow-y-auto">
+              {showError("px-4 pt-4")}
+              <PreviewLoadingScreen appId={appId} loading={loading} />
+            </div>
           )}
           {isRecorderBusy && recorder.setupOverlay}
         </div>
