@@ -16,6 +16,6 @@ export function collapseActions(log: readonly RecordedAction[]): RecordedAction[
 function replaces(action: RecordedAction, last: RecordedAction): boolean {
   const continuesLast =
     (action.kind === "dblclick" && last.kind === "click") ||
-    (action.kind === "fill" && (last.kind === "fill" || last.kind === "click"));
+    (action.kind === "fill" && (last.kind === "fill" || (last.kind === "click" && !last.position)));
   return continuesLast && JSON.stringify(action.locator) === JSON.stringify(last.locator);
 }

@@ -88,7 +88,7 @@ export const recordedActionSchema = z.discriminatedUnion("kind", [
     kind: z.literal("fill"),
     locator,
     value,
-    /** For an empty field whose app waits for keys. */
+    /** For an empty field whose app waits for keys, and for what is typed into a formatted text. */
     byKeys: z.literal(true).optional(),
   }),
   z.object({

@@ -5,6 +5,8 @@ import type {
 } from "#bridge/shared/recorder/records.ts";
 import {
   interactiveAround,
+  isContentEditable,
+  isEditable,
   isInputOfType,
   isToggle,
   resolveControl,
@@ -12,6 +14,9 @@ import {
 } from "./elements.ts";
 import { elementInTheMiddle, type Point } from "./hit-test.ts";
 import { selectorFor } from "./locator.ts";
+
+/** Nobody hits the middle of an icon exactly. */
+const middleRadius = 10;
 
 /** An element that was used, with the locators that were valid before the app reacted. */
 export interface Aim extends ClickPlace {
@@ -37,13 +42,25 @@ export function aimOfClick(target: Element, at: Point | undefined): Aim | undefi
   return { element, locator: selectorFor(element), ...(position && { position }) };
 }
 
-/** Playwright clicks in the middle. A place is needed where that would hit something else. */
+/** Playwright clicks in the middle. A place is needed where that would do or hit something else. */
 function positionIn(element: Element, at: Point): Point | undefined {
-  if (element.localName !== "canvas" && isHitInTheMiddle(element)) return undefined;
-  const { left, top } = element.getBoundingClientRect();
+  const { left, top, width, height } = element.getBoundingClientRect();
+  const distance = Math.hypot(at.x - left - width / 2, at.y - top - height / 2);
+  const isFree = distance < middleRadius ? !isExact(element) : !isSurface(element);
+  if (isFree && isHitInTheMiddle(element)) return undefined;
   const x = Math.round(at.x - left - element.clientLeft);
   const y = Math.round(at.y - top - element.clientTop);
   return x >= 0 && y >= 0 ? { x, y } : undefined;
+}
+
+/** In a text that is edited, the caret goes to the place of the click. */
+const isExact = (element: Element): boolean =>
+  element.localName === "canvas" || (isContentEditable(element) && element.textContent !== "");
+
+/** Where the place may decide, too: on a map, a track, or an empty part of a calendar. */
+export function isSurface(element: Element): boolean {
+  const hasText = [...element.childNodes].some((node) => node instanceof Text && node.data.trim());
+  return isExact(element) || (!hasText && !isEditable(element) && !interactiveAround(element));
 }
 
 function isHitInTheMiddle(element: Element): boolean {

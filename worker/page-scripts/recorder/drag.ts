@@ -1,12 +1,14 @@
 import type { RecordedAction, RecorderLocator } from "#bridge/shared/recorder/records.ts";
-import type { Aim } from "./aim.ts";
-import { allElements, isEditable } from "./elements.ts";
+import { type Aim, isSurface } from "./aim.ts";
+import { allElements, isContentEditable, isEditable } from "./elements.ts";
 import type { Point } from "./hit-test.ts";
 import { hoverBoxClass } from "./hover-box.ts";
 import { selectorFor } from "./locator.ts";
 
 /** A hand that clicks moves the mouse by less than this. */
 const minDistance = 6;
+/** Inside of one element, it is not a drag before this. */
+const minDistanceInside = 20;
 
 /**
  * One press that may become a drag. Boards and lists move their items while the pointer does, but a
@@ -15,6 +17,8 @@ const minDistance = 6;
 export class Drag {
   readonly #source: Aim;
   readonly #start: Point;
+  /** In the source. What was used before may close or show something now, and so move it. */
+  readonly #from: Point;
   readonly #observer = new MutationObserver((changes) => this.#changes.push(...changes));
   readonly #changes: MutationRecord[] = [];
   #places: Map<Element, DOMRect> | undefined;
@@ -22,6 +26,7 @@ export class Drag {
   constructor(source: Aim, start: Point) {
     this.#source = source;
     this.#start = start;
+    this.#from = within(source.element.getBoundingClientRect(), start);
   }
 
   move({ x, y }: Point): void {
@@ -48,14 +53,26 @@ export class Drag {
     this.#observer.disconnect();
     const { element, locator } = this.#source;
     const place = this.#places?.get(element);
-    if (!place || isEditable(element)) return undefined;
-    const isCanvas = element.localName === "canvas";
-    const isMoved = this.#changes.length > 0 && getSelection()?.type !== "Range";
-    if (!isDropped && !isCanvas && (!isMoved || contains(place, point))) return undefined;
-    const hit = isCanvas ? undefined : this.#elementAt(point);
+    const isFormatted = isContentEditable(element);
+    if (!place || (isEditable(element) && !isFormatted)) return undefined;
+    const isSelected = getSelection()?.type === "Range";
+    const isInside = contains(place, point);
+    // A map or a picture moves in its frame, and what is selected in a text may get a format.
+    const isOwn =
+      element.localName === "canvas" || (isFormatted ? isSelected : isInside && this.#isPan(point));
+    const isMoved = this.#changes.length > 0 && !isSelected;
+    if (!isDropped && !isOwn && (!isMoved || isInside)) return undefined;
+    const hit = isOwn ? undefined : this.#elementAt(point);
     const to = hit ? this.#locate(hit) : this.#source;
     const at = within(this.#places!.get(to.element)!, point);
-    return { kind: "drag", locator, from: within(place, this.#start), to: to.locator, at };
+    return { kind: "drag", locator, from: this.#from, to: to.locator, at };
+  }
+
+  #isPan({ x, y }: Point): boolean {
+    const distance = Math.hypot(x - this.#start.x, y - this.#start.y);
+    return (
+      distance > minDistanceInside && this.#changes.length > 0 && isSurface(this.#source.element)
+    );
   }
 
   /** A position among others counts for nothing where the app has moved them already. */

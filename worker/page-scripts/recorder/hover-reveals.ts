@@ -12,17 +12,17 @@ export class HoverReveals {
   readonly #observer = new MutationObserver((changes) => this.#note(changes));
   #reached: { element: Element; time: number } | undefined;
 
-  watch(): void {
+  watch(signal: AbortSignal): void {
+    // What a list shows while it scrolls is not due to the pointer either.
+    const onScroll = () => (this.#reached = undefined);
+    document.addEventListener("scroll", onScroll, { capture: true, passive: true, signal });
+    signal.addEventListener("abort", () => this.#observer.disconnect());
     this.#observer.observe(document, {
       subtree: true,
       childList: true,
       attributeFilter: ["style", "hidden"],
       attributeOldValue: true,
     });
-  }
-
-  stopWatching(): void {
-    this.#observer.disconnect();
   }
 
   noteHover(element: Element): void {

@@ -1,20 +1,25 @@
 import type { RecordedAction, RecorderLocator } from "#bridge/shared/recorder/records.ts";
-import { isEditable, isInputOfType, retarget } from "./elements.ts";
-import { keyText, shouldRecordIfHandled, shouldRecordPress } from "./keys.ts";
+import { isContentEditable, isEditable, isInputOfType, retarget } from "./elements.ts";
+import { isCharacter, keyText, shouldRecordIfHandled, shouldRecordPress } from "./keys.ts";
 import { selectorFor } from "./locator.ts";
 import { secretPlaceholder, type SecretFields } from "./secrets.ts";
 import type { Steps } from "./steps.ts";
 import { textOfField, TypedField } from "./typed-field.ts";
+import { TypingReveals } from "./typing-reveals.ts";
 
 const implicitSubmitWindowMs = 100;
 
 /** Records what is typed, pressed and chosen. */
 export class Keyboard {
+  readonly reveals = new TypingReveals();
   readonly #steps: Steps;
   readonly #secrets: SecretFields;
   #lastEnter: { target: Element; time: number } | undefined;
   /** The empty field that a key went to. */
   #emptyField: Element | undefined;
+  /** A character follows from the key that is down. */
+  #isTyping = false;
+  #hasCopied = false;
 
   constructor(steps: Steps, secrets: SecretFields) {
     this.#steps = steps;
@@ -29,9 +34,10 @@ export class Keyboard {
   }
 
   onInput(event: Event, field: Element): void {
-    if (!isEditable(field)) return;
+    if (!isEditable(field) || this.#isFormattedText(field)) return;
     const steps = this.#steps;
     steps.settle();
+    this.reveals.noteTyping();
     if (steps.typedField?.element !== field) {
       const typed = new TypedField(field, this.#emptyField === field, () => {
         if (steps.typedField === typed) this.#postTyped(typed, event);
@@ -46,6 +52,47 @@ export class Keyboard {
     this.#steps.post(field.fill(isSecret ? secretPlaceholder : textOfField(field.element)), event);
   }
 
+  /** A text in which each part may have a format of its own. What is typed goes to the caret. */
+  #isFormattedText = (field: Element) => isContentEditable(field) && !this.#secrets.has(field);
+
+  onKeyPress(event: KeyboardEvent, target: Element): void {
+    this.#isTyping = true;
+    if (event.key !== "Enter") this.#type(event.key, event, target);
+  }
+
+  /** Some characters come from no key: those of emoji pickers and dictation, or composed ones. */
+  onBeforeInput(event: InputEvent, target: Element): void {
+    if (event.inputType === "insertText" && !this.#isTyping) this.#type(event.data, event, target);
+  }
+
+  #type(text: string | null, event: Event, target: Element): void {
+    if (!text || !this.#isFormattedText(target)) return;
+    const steps = this.#steps;
+    steps.settle();
+    if (steps.typedField?.element !== target)
+      steps.typedField = new TypedField(target, false, () => {});
+    steps.post(steps.typedField.type(text), event);
+  }
+
+  onCompositionEnd(event: CompositionEvent, target: Element): void {
+    this.#type(event.data, event, target);
+  }
+
+  onCopy(): void {
+    this.#hasCopied = true;
+  }
+
+  /** What another program has copied is missing in a replay. */
+  onPaste(event: ClipboardEvent, target: Element): void {
+    const text = event.clipboardData?.getData("text/plain") ?? "";
+    if (this.#hasCopied) return;
+    if (text && this.#isFormattedText(target)) this.#type(text, event, target);
+    else
+      this.#steps.afterApp(() => {
+        if (event.defaultPrevented) this.#steps.post({ kind: "skipped", what: "pasting." }, event);
+      });
+  }
+
   onChange(event: Event, control: Element): void {
     this.#steps.typedField = undefined;
     const action = changeAction(control);
@@ -55,14 +102,16 @@ export class Keyboard {
   onKeyDown(event: KeyboardEvent, target: Element): void {
     // Filling in a saved form sends key events without a key.
     if (!event.key) return;
-    // Many keyboards type characters with Alt, and these would be part of the password.
-    if (event.altKey && this.#secrets.has(target)) return;
     this.#steps.settle();
+    this.#steps.recordKey = undefined;
     this.#emptyField = isEditable(target) && !textOfField(target) ? target : undefined;
-    const isRecorded = shouldRecordPress(event, target);
-    if (!isRecorded && !shouldRecordIfHandled(event, target)) return;
+    if (isCharacter(event) && this.#secrets.has(target)) return;
+    // With Tab, a field tells the app what was typed into it.
+    const isTyped = event.key === "Tab" && this.#steps.typedField?.element === target;
+    const isRecorded = isTyped || shouldRecordPress(event, target);
+    if (!isRecorded && !shouldRecordIfHandled(event)) return;
     const action = pressAction(event, target, this.#steps.typedField);
-    const chosen = event.key === "Enter" ? activeOption(target) : undefined;
+    const chosen = this.#offeredTo(target, event.key);
     const post = () => {
       if (chosen) this.#steps.post({ kind: "waitFor", locator: chosen }, event);
       this.#steps.post(action, event);
@@ -71,13 +120,31 @@ export class Keyboard {
       if (event.key === "Enter") this.#lastEnter = { target, time: event.timeStamp };
       post();
     } else {
+      if (!isEditable(target) && event.key !== "Tab") this.#steps.recordKey = post;
       this.#steps.afterApp(() => {
         if (event.defaultPrevented) post();
       });
     }
   }
 
+  /** What has to be in the field's list before the key goes on to it, or chooses from it. */
+  #offeredTo(field: Element, key: string): RecorderLocator | undefined {
+    const active = key === "Enter" ? activeOption(field) : undefined;
+    if (active || this.#steps.typedField?.element !== field) return active;
+    if (!["Enter", "ArrowDown", "ArrowUp"].includes(key)) return undefined;
+    return this.reveals.firstEntry().map(distinctLocator).find(Boolean);
+  }
+
+  /** The first key on a cell of a sheet opens its editor, which then takes the others. */
+  onFocus(target: Element): void {
+    const { recordKey } = this.#steps;
+    if (!recordKey || !isEditable(target)) return;
+    this.#steps.forget();
+    recordKey();
+  }
+
   onKeyUp(target: Element): void {
+    this.#isTyping = false;
     const { typedField } = this.#steps;
     if (typedField?.element === target) typedField.onKeyUp();
   }
@@ -93,9 +160,13 @@ function activeOption(field: Element): RecorderLocator | undefined {
   // Some lists only mark it, and in others the marked ones are those chosen before.
   const marked = named("aria-controls")?.querySelectorAll("[aria-selected=true]") ?? [];
   const option = named("aria-activedescendant") ?? (marked.length === 1 ? marked[0] : undefined);
-  const locator = option ? selectorFor(option) : undefined;
-  // By its place among others it could be found before they have changed.
-  return locator?.kind !== "css" && locator?.nth === undefined ? locator : undefined;
+  return option && distinctLocator(option);
+}
+
+/** By its place among others, an entry could be found before they have changed. */
+function distinctLocator(entry: Element): RecorderLocator | undefined {
+  const locator = selectorFor(entry);
+  return locator.kind !== "css" && locator.nth === undefined ? locator : undefined;
 }
 
 function pressAction(
@@ -103,6 +174,8 @@ function pressAction(
   target: Element,
   typed: TypedField | undefined,
 ): RecordedAction {
+  if (typed?.element === target && isCharacter(event))
+    return { kind: "press", key: keyText(event) };
   const element = retarget(target);
   const isPage = element === document.body || element === document.documentElement;
   const locator = isPage ? undefined : selectorFor(element);

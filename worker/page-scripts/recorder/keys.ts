@@ -1,15 +1,21 @@
-import { isContentEditable, isEditable, isInputOfType, resolveControl } from "./elements.ts";
+import { isContentEditable, isInputOfType, resolveControl } from "./elements.ts";
 import { getAriaRole } from "./playwright-rules.js";
 
 const modifiers = ["Control", "Meta", "Alt", "Shift"] as const;
 const arrows = ["ArrowUp", "ArrowDown", "ArrowLeft", "ArrowRight"];
+const editingKeys = ["Backspace", "Delete", "Home", "End", "PageUp", "PageDown"];
 const rolesPressedBySpace = ["button", "checkbox", "radio", "switch", "menuitem"];
+
+/** Whether the key may be part of a text. Many keyboards type characters with Alt. */
+export const isCharacter = ({ key, altKey, ctrlKey, metaKey }: KeyboardEvent): boolean =>
+  key.length === 1 && (altKey || !(ctrlKey || metaKey));
 
 /** False for typing, and for keys whose effect is recorded as a click, a fill or a change. */
 export function shouldRecordPress(event: KeyboardEvent, target: Element): boolean {
   const { key } = event;
   if (isModifier(key) || event.isComposing) return false;
   if (event.ctrlKey || event.metaKey || event.altKey) return true;
+  if (isContentEditable(target) && editingKeys.includes(key)) return true;
   if (key === " ")
     return !actsOnSpace(target) && rolesPressedBySpace.includes(getAriaRole(target) ?? "");
   if (key === "Enter") return !actsOnEnter(target);
@@ -18,16 +24,11 @@ export function shouldRecordPress(event: KeyboardEvent, target: Element): boolea
 }
 
 /**
- * Keys that the app may take for itself: Enter that opens a menu or sends a message, and letters that
- * are shortcuts. Where it doesn't, a click, a fill or nothing follows.
+ * The app may take any key for itself: Enter that opens a menu or sends a message, Tab that goes to the
+ * next cell, a comma that ends a tag. Where it doesn't, a click, a fill or nothing follows.
  */
-export function shouldRecordIfHandled(
-  { key, isComposing }: KeyboardEvent,
-  target: Element,
-): boolean {
-  if (isModifier(key) || isComposing) return false;
-  return key === "Enter" || !isEditable(target);
-}
+export const shouldRecordIfHandled = ({ key, isComposing }: KeyboardEvent): boolean =>
+  !isModifier(key) && !isComposing;
 
 const isModifier = (key: string) => modifiers.some((modifier) => modifier === key);
 
@@ -41,8 +42,7 @@ function actsOnSpace(target: Element): boolean {
 function actsOnEnter(target: Element): boolean {
   return (
     target.matches("textarea, button, summary, a[href]") ||
-    isInputOfType(target, "submit", "button", "reset", "image") ||
-    isContentEditable(target)
+    isInputOfType(target, "submit", "button", "reset", "image")
   );
 }
 

@@ -222,8 +222,8 @@ function classAnchor(element: Element): string | undefined {
   return undefined;
 }
 
-/** React's `useId` counts the components that were mounted, and other ids are random. */
-const isStableId = (id: string) => !/[:«_]r_?[0-9a-z]+[:»_]/.test(id) && !isGuidLike(id);
+/** React's `useId` counts the components that were mounted, and other ids hold random numbers. */
+const isStableId = (id: string) => !/[:«_]r_?[0-9a-z]+[:»_]|\d{3}/.test(id) && !isGuidLike(id);
 
 function tagSegment(element: Element): string {
   const { localName, parentNode } = element;

@@ -48,7 +48,7 @@ export class Pointer {
   onDown(event: PointerEvent, target: Element): void {
     this.#steps.settle();
     // What changes from now on is no answer to its keys.
-    this.#steps.typedField = undefined;
+    this.#steps.typedField = this.#steps.recordKey = undefined;
     const at = pointOf(event);
     this.#pressed = event.button === 0 ? this.#aim(target, at) : undefined;
     this.#drag = this.#pressed && new Drag(this.#pressed, at);
@@ -61,8 +61,9 @@ export class Pointer {
     removeHoverBox();
     const at = pointOf(event);
     const pressed = this.#pressed;
-    this.#hasDragged = this.#drag?.hasLeft(at) === true;
+    const hasLeft = this.#drag?.hasLeft(at) === true;
     const drag = this.#drag?.end(at, false);
+    this.#hasDragged = hasLeft || drag !== undefined;
     this.#drag = undefined;
     if (pressed && drag) this.#steps.postOn(pressed, drag, event);
     // The browser sends no click for an element that the app removed while it was pressed.

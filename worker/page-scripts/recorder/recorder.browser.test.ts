@@ -198,6 +198,11 @@ const trickyControls = `
   <input aria-label="Tag" oninput="setTimeout(offer, 300, this)" onkeydown="if (event.key === 'Enter') choose(this)">
   <div role="listbox" id="tags"></div>
   <textarea aria-label="Message" onkeydown="if (event.key === 'Enter') { note('send', this.value); event.preventDefault() }"></textarea>
+  <input aria-label="Fruit" oninput="setTimeout(suggest, 300, this.value)" onkeydown="follow(event)"><ul id="fruits"></ul>
+  <i id="cell" tabindex="0" onkeydown="edit(event)">3</i>
+  <button onmousedown="event.preventDefault()" onclick="document.execCommand('bold')">Bold</button>
+  <div id="letter" contenteditable onblur="note(this.innerHTML)">Dear Ada</div>
+  <div id="map" style="width: 300px; height: 40px" onpointermove="this.title = event.buttons" onpointerup="note('map', event.offsetX)"></div>
   <nav onmouseenter="this.lastChild.hidden = false"><b>Products</b><menu hidden><a href="#" onclick="note('menu')">Chairs</a></menu></nav>
   <button class="hint" onclick="note('hint')">Oslo</button>
   <b oncontextmenu="note('right'); return false" onclick="note('shift', event.shiftKey)">File</b>
@@ -219,6 +224,17 @@ const trickyControls = `
       field.setAttribute("aria-activedescendant", "tag");
     };
     const choose = (field) => field.hasAttribute("aria-activedescendant") && note(tags.innerText);
+    // A list that names none of its entries at the field.
+    const suggest = (text) => { fruits.innerHTML = \`<li>\${text}ple</li><li>\${text}ricot</li>\`; };
+    const follow = ({ key }) => {
+      if (key === "ArrowDown") fruits.firstChild?.remove();
+      if (key === "Enter") note("fruit", fruits.innerText);
+    };
+    const edit = ({ target, key }) => {
+      if (target !== cell) return key === "Tab" && note("cell", target.value);
+      cell.innerHTML = "<input>";
+      cell.firstChild.focus();
+    };
     const items = [["Milk", false], ["Bread", false], ["Eggs", false]];
     // Each change draws all rows anew, so that no checkbox lives to see its own change.
     const draw = () => {
@@ -246,6 +262,22 @@ test("a replay does again what was done, also with controls that hide, cover and
   await page.getByLabel("Tag").press("Enter");
   await page.getByLabel("Message").fill("Hello");
   await page.getByLabel("Message").press("Enter");
+  await page.getByLabel("Fruit").pressSequentially("Ap");
+  await page.getByText("Apricot").waitFor();
+  await panel.keyboard.press("ArrowDown");
+  await panel.keyboard.press("Enter");
+  await page.locator("#cell").click();
+  await panel.keyboard.type("42");
+  await panel.keyboard.press("Tab");
+  await page.locator("#letter").click();
+  await panel.keyboard.press("End");
+  await panel.keyboard.type(", ");
+  await page.getByText("Bold").click();
+  await panel.keyboard.type("hi");
+  await page.locator("#map").dragTo(page.locator("#map"), {
+    sourcePosition: { x: 200, y: 20 },
+    targetPosition: { x: 50, y: 20 },
+  });
   await page.getByText("Products").hover();
   await page.getByText("Chairs").click();
   await page.getByText("Oslo").click();
@@ -255,7 +287,7 @@ test("a replay does again what was done, also with controls that hide, cover and
   await page.getByText("Card").dragTo(page.locator("#done"));
   const statements = await takeStatements();
   const done = await page.locator("#log > li").allTextContents();
-  expect(done).toHaveLength(14);
+  expect(done).toHaveLength(18);
 
   const replay = await browser.newPage();
   replay.setDefaultTimeout(30_000);

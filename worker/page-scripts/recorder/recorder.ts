@@ -25,8 +25,9 @@ export class Recorder {
     this.#frames.arm(token);
     this.#listening = new AbortController();
     this.#secrets.watch();
-    this.#pointer.reveals.watch();
+    this.#pointer.reveals.watch(this.#listening.signal);
     this.#pointer.scrolls.watch(this.#listening.signal);
+    this.#keyboard.reveals.watch(this.#listening.signal);
     const [pointer, keyboard] = [this.#pointer, this.#keyboard];
     this.#listen("pointerover", (_event, target) => pointer.onOver(target));
     this.#listen("pointermove", (event, target) => pointer.onMove(event, target));
@@ -43,6 +44,13 @@ export class Recorder {
       pointer.reveals.notePress();
       keyboard.onKeyDown(event, target);
     });
+    this.#listen("keypress", (event, target) => keyboard.onKeyPress(event, target));
+    this.#listen("beforeinput", (event, target) => keyboard.onBeforeInput(event, target));
+    this.#listen("compositionend", (event, target) => keyboard.onCompositionEnd(event, target));
+    this.#listen("copy", () => keyboard.onCopy());
+    this.#listen("cut", () => keyboard.onCopy());
+    this.#listen("paste", (event, target) => keyboard.onPaste(event, target));
+    this.#listen("focusin", (_event, target) => keyboard.onFocus(target));
     this.#listen("keyup", (_event, target) => keyboard.onKeyUp(target));
   }
 
@@ -52,7 +60,6 @@ export class Recorder {
     this.#listening = undefined;
     this.#frames.disarm();
     this.#secrets.stopWatching();
-    this.#pointer.reveals.stopWatching();
     removeHoverBox();
   }
 

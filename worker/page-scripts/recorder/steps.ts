@@ -9,11 +9,14 @@ const duplicateWindowMs = 50;
 export class Steps {
   /** The field that is being typed into. Any other step ends it. */
   typedField: TypedField | undefined;
+  /** Records the last key, which went to no field. Any step ends it. */
+  recordKey: (() => void) | undefined;
   #last = { text: "", time: -Infinity };
   #decide: (() => void) | undefined;
 
   post(action: RecordedAction, { timeStamp: time }: Pick<Event, "timeStamp">): void {
     if (action.kind !== "fill") this.typedField = undefined;
+    this.recordKey = undefined;
     // A click on a label arrives twice: at the label and at its button.
     const text = JSON.stringify(action);
     if (text === this.#last.text && time - this.#last.time < duplicateWindowMs) return;

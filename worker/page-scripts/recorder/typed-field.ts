@@ -13,6 +13,7 @@ export class TypedField {
   readonly #onReaction: () => void;
   #observer: MutationObserver | undefined;
   #reactsToKeys = false;
+  #typed = "";
 
   /** `onReaction` is called when the step has to be posted anew. */
   constructor(element: Element, wasEmpty: boolean, onReaction: () => void) {
@@ -25,6 +26,12 @@ export class TypedField {
   fill(value: string): RecordedAction {
     const byKeys = this.#reactsToKeys && { byKeys: true as const };
     return { kind: "fill", locator: this.locator, value, ...byKeys };
+  }
+
+  /** Adds to a formatted text, which would lose its formats if it were filled in as a whole. */
+  type(text: string): RecordedAction {
+    this.#typed += text;
+    return { kind: "fill", locator: this.locator, value: this.#typed, byKeys: true };
   }
 
   /**
