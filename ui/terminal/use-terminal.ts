@@ -27,7 +27,13 @@ export function useTerminal(appId: number, fitSignal: number) {
     onData: (text) => emulatorRef.current?.write(text),
   });
 
-  const sendInput = useEffectEvent((text: string) => shell.write(text));
+  const sendInput = useEffectEvent((text: string) => {
+    // The emulator also answers what programs have asked before, and the shell would show that as
+    // typed. The programs of a new shell still wait for their first answers.
+    const isLateAnswer =
+      text.startsWith("\u001B") && emulatorRef.current?.isReplaying && !shell.session?.created;
+    if (!isLateAnswer) shell.write(text);
+  });
   const fit = useEffectEvent(() => {
     // Until then the panel is still on its way to its size.
     const emulator = emulatorRef.current;
