@@ -2,28 +2,50 @@ import { expect, test } from "vitest";
 import { uncalculated } from "#bridge/shared/office/formula/values.ts";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { readSheets } from "../xlsx/workbook.ts";
-import { insertRow } from "./commands.ts";
+import { insertRow, sortByColumn } from "./commands.ts";
 import { SpreadsheetSession } from "./session.ts";
 
-test("a formula with a table's own row, typed into an inserted row, takes no value of another row", () => {
-  const formula = "Costs[[#This Row],[Price]]*2";
-  const cells = [
-    { reference: "A2", value: 5 },
-    { reference: "B2", formula, value: 10 },
+const formula = "Costs[[#This Row],[Price]]*2";
+
+/** Two prices in a table, each with its double. */
+function openCosts() {
+  const titles = [
+    { reference: "A1", value: "Price" },
+    { reference: "B1", value: "Twice" },
   ];
-  const table = { name: "Costs", sheet: "Data", ref: "A1:B2", headerRows: 1, totalsRows: 0 };
+  const rows = [5, 3].map((price, index) => ({
+    rowNumber: index + 2,
+    cells: [
+      { reference: `A${index + 2}`, value: price },
+      { reference: `B${index + 2}`, formula, value: price * 2 },
+    ],
+  }));
+  const table = { name: "Costs", sheet: "Data", ref: "A1:B3", headerRows: 1, totalsRows: 0 };
   const tree: WorkbookTree = {
-    worksheets: [{ name: "Data", rows: [{ rowNumber: 2, cells }] }],
+    worksheets: [{ name: "Data", rows: [{ rowNumber: 1, cells: titles }, ...rows] }],
     names: { defined: [], tables: [{ ...table, columns: ["Price", "Twice"] }] },
   };
-  const session = new SpreadsheetSession({
+  return new SpreadsheetSession({
     initialSheets: readSheets(tree),
     allowFormatting: true,
     allowMultipleSheets: true,
     onSave: async () => undefined,
   });
+}
+
+test("a formula with a table's own row, typed into an inserted row, takes no value of another row", () => {
+  const session = openCosts();
   insertRow(session, 2, 1);
   session.setText({ row: 2, col: 0 }, "100");
   session.setText({ row: 2, col: 1 }, `=${formula}`);
   expect(session.values[2]?.[1]).toBe(uncalculated);
+});
+
+test("a formula with a name of the file still counts after a sort", () => {
+  const session = openCosts();
+  session.select({ row: 1, col: 0 });
+  sortByColumn(session, 0, 1);
+  expect(session.values[1]?.[0]).toBe(3);
+  session.setText({ row: 5, col: 0 }, "=SUM(Costs[Price])");
+  expect(session.values[5]?.[0]).toBe(8);
 });

@@ -220,8 +220,9 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     // The same text may have meant other cells before.
     const { plain: _, ...look } = cell;
     const typed = withTypedText(look, text, this.grid);
-    // The names are those of the file, so they don't say where their cells have moved.
-    const isMoved = this.workbook.some((sheet) => sheet.moves);
+    // The names are those of the file, so they don't say where their cells have moved. A sort has no
+    // count, and leaves them where they are.
+    const isMoved = this.workbook.some(({ moves }) => moves?.some(({ count }) => count !== 0));
     return isMoved ? typed : withPlainFormula(typed, names, { sheet: loadedName, row });
   }
 
