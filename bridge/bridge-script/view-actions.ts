@@ -148,7 +148,7 @@ const actions: PageActions = {
   input(index, text) {
     const element = requireElement(index);
     if (!element.isContentEditable && (!("value" in element) || element.matches(withoutText)))
-      fail(`Element ${index}, ${describeElement(element)}, takes no text.`);
+      fail(`Element ${index} is a <${element.localName}>, and takes no text.`);
     fill(element, text);
     if (text && "value" in element && element.value === "")
       fail(`Element ${index} does not take "${text}". A date is written as 2026-12-31.`);

@@ -183,6 +183,7 @@ export interface EmbeddedView extends EventSource<ViewEvents> {
   back(): Promise<void>;
   forward(): Promise<void>;
   reload(): Promise<void>;
+  stopLoading(): Promise<void>;
   /** Runs code in the page and returns its value; fails with the message of what it throws. */
   evaluate(code: string): Promise<unknown>;
   act<Name extends keyof PageActions>(

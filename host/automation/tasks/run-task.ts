@@ -1,4 +1,5 @@
 import { eq, inArray } from "drizzle-orm";
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
@@ -80,6 +81,8 @@ async function waitForRun(
     if (consent.chatId === chatId) refusedTools.push(consent.toolName);
   });
   runningChats.set(task.id, chatId);
+  // A mission shows the consents that wait in this chat.
+  publishInvalidations([{ family: "missions" }]);
   try {
     let { text: answer } = await waitForAnswer(chatId, signal);
     const summary = summarize(answer);

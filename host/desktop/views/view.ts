@@ -104,6 +104,10 @@ export class View implements EmbeddedView {
     await this.#session.send("Page.reload");
   }
 
+  async stopLoading(): Promise<void> {
+    await this.#session.send("Page.stopLoading");
+  }
+
   async evaluate(expression: string): Promise<unknown> {
     const reply = this.#session.send("Runtime.evaluate", {
       expression,
@@ -222,7 +226,7 @@ export class View implements EmbeddedView {
 
   async #prepareToLeave(): Promise<void> {
     // While the browser waits for a server it holds back commands, and the page would seem stuck.
-    if (this.isLoading()) await this.#session.send("Page.stopLoading");
+    if (this.isLoading()) await this.stopLoading();
     await interruptIfStuck(this.#session);
   }
 }

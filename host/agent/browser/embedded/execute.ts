@@ -1,7 +1,7 @@
 import { browserEvents } from "#bridge/contracts/browser.ts";
 import { safeSend } from "#bridge/host/broadcast.ts";
 import type { PageDialog } from "#host/desktop/types.ts";
-import { untilAborted, withTimeLimit } from "#host/base/time-limit.ts";
+import { TimeLimitError, untilAborted, withTimeLimit } from "#host/base/time-limit.ts";
 import { withAutomationProgress } from "../progress.ts";
 import { markOutsideText } from "../../tool-set/outside-text.ts";
 import type { OperationArgs } from "../vocabulary.ts";
@@ -41,7 +41,13 @@ export function executeEmbeddedBrowserOperation(
         // A page does nothing more, and answers nothing, until its dialog is closed.
         const notice = dialog.promise.then((shown) => new DialogNotice(describeDialog(shown)));
         const until = Promise.race([work, notice]);
-        const limited = withTimeLimit(until, longestOperationMs, "The page did not respond.");
+        const limited = withTimeLimit(until, longestOperationMs, "The page did not respond.").catch(
+          async (error: unknown) => {
+            // Else the next operation would wait for the same server.
+            if (error instanceof TimeLimitError) await view.stopLoading();
+            throw error;
+          },
+        );
         return await (abortSignal ? untilAborted(limited, abortSignal) : limited);
       } finally {
         stopListening();
