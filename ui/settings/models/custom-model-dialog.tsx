@@ -102,6 +102,7 @@ export function CustomModelDialog({ providerId, model, ...dialog }: CustomModelD
       title={title}
       description={description}
       submitLabel={isPending ? saving : submit}
+      canSubmit={values.apiName !== "" && values.displayName !== ""}
       isSaving={isPending}
       onSubmit={save}
     >

@@ -81,6 +81,7 @@ export function CustomProviderDialog({ editingProvider, ...dialog }: CustomProvi
       title={title}
       description={description}
       submitLabel={isPending ? saving : submit}
+      canSubmit={values.id !== "" && values.name !== "" && values.apiBaseUrl !== ""}
       isSaving={isPending}
       onSubmit={() => mutate(values, { onSuccess: () => dialog.onOpenChange(false) })}
     >
