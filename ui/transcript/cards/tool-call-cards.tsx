@@ -102,12 +102,20 @@ interface ToolNameProps {
 }
 
 function ToolName({ properties: { server, tool }, subject }: ToolNameProps) {
+  // Of a path the end matters, of a command or a question the beginning.
+  const isCommand = subject?.includes(" ");
   return (
     <>
       {server && <Badge>{server}</Badge>}
       <span className="flex min-w-0 flex-col">
         <ToolCardTitle className="font-mono text-code">{tool}</ToolCardTitle>
-        <ToolCardPathLine path={subject} />
+        {isCommand ? (
+          <span title={subject} className="truncate font-mono text-micro text-3">
+            {subject}
+          </span>
+        ) : (
+          <ToolCardPathLine path={subject} />
+        )}
       </span>
     </>
   );

@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { ClippedText } from "#ui/kit/clipped-text.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { fileNameOf } from "#ui/shared/file-names.ts";
+import { FilePath } from "#ui/shared/versions/commit/changed-file.tsx";
 
 // Each of these renders nothing when its text is empty.
 
@@ -47,9 +48,9 @@ export function ToolCardLines({ children }: { children: ReactNode }) {
 export function ToolCardPathLine({ label = "", path }: { label?: string; path?: string }) {
   if (!path) return null;
   return (
-    <div title={path} className="truncate font-mono text-micro text-3">
+    <div className="flex font-mono text-micro whitespace-pre text-3">
       {label}
-      {path}
+      <FilePath path={path} className="text-micro" />
     </div>
   );
 }
