@@ -13,6 +13,14 @@ import { whole } from "../values.ts";
 import { numberAttribute, valueAt, w } from "./markup.ts";
 
 type ListReference = NonNullable<Paragraph["numbering"]>;
+/** The list with the id 0 is none. */
+type ListPlace = { listId: number; level: number };
+
+export function readListPlace(properties: XmlElement | undefined): ListPlace | undefined {
+  const listId = toNumber(valueAt(properties, "numPr", "numId"));
+  const level = toNumber(valueAt(properties, "numPr", "ilvl")) ?? 0;
+  return listId === undefined ? undefined : { listId, level };
+}
 
 const wordNamespace = { "xmlns:w": namespaces.word };
 const bodyFont = "Calibri";
@@ -93,6 +101,8 @@ export class Definitions {
   /** From style ids, which are in the author's language, to "Heading1" and so on. */
   readonly #headings = new Map<string, string>();
   readonly #styleIds = new Set<string>();
+  /** The styles that make their paragraphs items of a list, by id. */
+  readonly #listStyles = new Map<string, ListPlace>();
   /** By list id. */
   #orderedLevels: Map<number, Map<number, number>> | undefined;
   /** The ids of numbered lists that were added, by their references. */
@@ -106,6 +116,8 @@ export class Definitions {
       const level = /^heading (\d)$/i.exec(valueAt(style, "name") ?? "")?.[1];
       this.#styleIds.add(id);
       if (level) this.#headings.set(id, `Heading${level}`);
+      const place = readListPlace(child(style, "pPr"));
+      if (place?.listId) this.#listStyles.set(id, place);
     }
   }
 
@@ -121,6 +133,10 @@ export class Definitions {
 
   headingOf(styleId: string): string | undefined {
     return this.#headings.get(styleId) ?? /^Heading\d$/.exec(styleId)?.[0];
+  }
+
+  listOfStyle(styleId: string | undefined): ListPlace | undefined {
+    return this.#listStyles.get(styleId ?? "");
   }
 
   styleId(name: string): string {

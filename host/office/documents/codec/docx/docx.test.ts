@@ -1,3 +1,4 @@
+import { strToU8, zipSync } from "fflate";
 import mammoth from "mammoth";
 import { expect, test, vi } from "vitest";
 import type { DocumentTree, Paragraph } from "#bridge/shared/office/document-tree.ts";
@@ -64,6 +65,24 @@ test.each([
     expect(changedParts(original, written)).toEqual(["word/document.xml"]);
   },
 );
+
+test("a style can make a list, and a paragraph of that style can leave it", async () => {
+  const parts = partsOf(await readWordSample("simple-list"));
+  const document = parts["word/document.xml"]!;
+  const place = /<w:numPr>.*?<\/w:numPr>/s.exec(document)![0];
+  parts["word/document.xml"] = document.replaceAll(place, "");
+  parts["word/styles.xml"] = parts["word/styles.xml"]!.replace(
+    /(w:styleId="ListParagraph".*?<w:pPr>)/s,
+    `$1${place}`,
+  );
+  const content = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
+  const tree = await parseOfficeDocument(zipSync(Object.fromEntries(content)));
+  const isItem = ({ numbering }: Paragraph) => numbering !== undefined;
+  expect(paragraphsOf(tree).map(isItem)).toEqual([true, true]);
+  paragraphsOf(tree)[0]!.numbering = undefined;
+  const edited = await parseOfficeDocument(await generateOfficeDocument(tree));
+  expect(paragraphsOf(edited).map(isItem)).toEqual([false, true]);
+});
 
 test("text beside a picture, a heading, a bullet and a table are added to a file that has none", async () => {
   const original = await readWordSample("tiny-picture");

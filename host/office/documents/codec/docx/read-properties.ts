@@ -8,7 +8,7 @@ import type {
 } from "#bridge/shared/office/document-tree.ts";
 import { hexColor, withoutUndefined } from "../values.ts";
 import { child, prefixedAttribute, toNumber, type XmlElement } from "../xml-reader.ts";
-import type { Definitions } from "./definitions.ts";
+import { type Definitions, readListPlace } from "./definitions.ts";
 import { numberAttribute, valueAt } from "./markup.ts";
 
 type Properties = XmlElement | undefined;
@@ -70,8 +70,8 @@ export function readRunFormat(properties: Properties): RunFormat {
 export function readParagraphFormat(properties: Properties, definitions: Definitions): Paragraph {
   const style = valueAt(properties, "pStyle");
   const heading = style && definitions.headingOf(style);
-  const listId = toNumber(valueAt(properties, "numPr", "numId"));
-  const level = toNumber(valueAt(properties, "numPr", "ilvl")) ?? 0;
+  const { listId = 0, level = 0 } =
+    readListPlace(properties) ?? (heading ? undefined : definitions.listOfStyle(style)) ?? {};
   const start = listId && definitions.firstNumberOf(listId, level);
   const spacing = child(properties, "spacing");
   return {

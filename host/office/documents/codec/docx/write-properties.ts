@@ -117,17 +117,20 @@ export function paragraphProperties(
   definitions: Definitions,
 ): PropertyMarkup {
   const { heading, style, numbering, bullet, alignment = "" } = paragraph;
+  const isTakenOutOfList = !heading && !numbering && !bullet && definitions.listOfStyle(style);
   return {
     pStyle: optional(heading ?? style, (name) => w("pStyle", { val: definitions.styleId(name) })),
     keepNext: flag("keepNext", paragraph.keepNext),
-    numPr: optional(numbering ?? bullet, ({ level = 0 }) =>
-      w(
-        "numPr",
-        {},
-        w("ilvl", { val: whole(level) }),
-        w("numId", { val: definitions.listId(numbering) }),
-      ),
-    ),
+    numPr: isTakenOutOfList
+      ? w("numPr", {}, w("numId", { val: 0 }))
+      : optional(numbering ?? bullet, ({ level = 0 }) =>
+          w(
+            "numPr",
+            {},
+            w("ilvl", { val: whole(level) }),
+            w("numId", { val: definitions.listId(numbering) }),
+          ),
+        ),
     pBdr: borders("pBdr", paragraph.border),
     shd: shading(paragraph.shading),
     spacing: optional(paragraph.spacing, ({ before, after, line, lineRule }) =>
