@@ -29,7 +29,7 @@ export const createPresentationTool = defineCreateTool(format, {
     ...colorFields,
     title: optionalText.describe("Presentation title."),
     slides: recordList.describe(
-      "Each has a layout, a title, and what the layout shows. title, section and closing: subtitle. bullets: items. stats: stats [{ value, label }]. table: headers and rows. split: left and right, each { title, text, items }. quote: quote and author.",
+      "Each has a layout, a title, and what the layout shows. title, section and closing: subtitle. bullets: items. stats: stats [{ value, label }]. table: headers and rows. split: left and right, each { title, text, items }. quote: quote and author. Any may have notes, for the speaker.",
     ),
   }),
 });

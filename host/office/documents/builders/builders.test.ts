@@ -115,6 +115,7 @@ describe("documents", () => {
       },
       "1|b|c",
     ],
+    [{ title: "T", markdown: "# T\n\nBody" }, "T|Body"],
     [{ sections: ["# A", { title: "B", children: [{ type: "quote", text: "c" }] }] }, "A|B|c"],
     [{ title: "T", sections: [{ children: [{ paragraph: { text: "As given" } }] }] }, "As given"],
   ])("%j gives %s", (input, expected) => {
@@ -135,6 +136,7 @@ test("each slide gets the layout that its name or its fields ask for, and the de
     "Drinks|Wine|Beer|Coffee",
     "Next|Hire|Ann: Sell|team@example.com",
   ]);
+  expect(tree.slides[5]?.notes).toBe("Pause here");
   expect(await validationErrors(await generateOfficePresentation(tree), "pptx")).toEqual([]);
 });
 
@@ -207,12 +209,14 @@ describe("workbooks", () => {
 
   test("a share of the total is calculated with the row of totals", () => {
     const rows = [
-      ["Rent", 30, "=B2/B$4"],
-      ["Food", 10, "=B3/B$4"],
+      ["Rent", "$30", "=B2/B$4"],
+      ["Food", "$10", "=B3/B$4"],
     ];
     const sheets = [{ headers: ["Item", "Cost", "Share"], rows, totals: true }];
     const [sheet] = buildXlsxFromToolInput({ sheets }).worksheets;
-    expect(sheet?.rows.slice(1).map(({ cells }) => cells[2]?.value)).toEqual([0.75, 0.25, 1]);
+    const shares = sheet?.rows.slice(1).map(({ cells }) => cells[2]);
+    expect(shares?.map((cell) => cell?.value)).toEqual([0.75, 0.25, 1]);
+    expect(shares?.[0]?.style).toMatchObject({ numFmt: "#,##0.00" });
   });
 
   test.each([

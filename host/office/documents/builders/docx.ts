@@ -4,6 +4,7 @@ import type {
   DocumentSection,
   DocumentTree,
 } from "#bridge/shared/office/document-tree.ts";
+import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import {
   type ColorChoice,
   type OfficeColorScheme,
@@ -58,12 +59,18 @@ export function buildDocxFromToolInput(input: DocumentInput): DocumentTree {
   const body = content
     ? contentToBlocks(content, scheme)
     : sections.flatMap((section) => sectionToBlocks(section, scheme));
-  const children = [...openingBlocks(input, scheme), ...body];
+  const repeatsTitle = title !== undefined && headingOf(body[0]) === title.trim();
+  const children = [...openingBlocks(input, scheme), ...body.slice(repeatsTitle ? 1 : 0)];
   return {
     title,
     sections: [{ ...standardPageSetup, children }],
   };
 }
+
+const headingOf = (block: DocumentBlock | undefined) =>
+  block && "paragraph" in block && block.paragraph.heading
+    ? collectOfficeText(block).join("").trim()
+    : undefined;
 
 function isDocumentSectionTree(sections: unknown[]): sections is DocumentSection[] {
   return (

@@ -286,11 +286,10 @@ export const bulletsLayout: SlideLayout = (spec, scheme) => {
 const labelled = /^([^:]+):(?!\/\/|(?<=\d:)\d)\s*(\S.*)$/s;
 
 function bulletParagraph(
-  marked: string,
+  text: string,
   size: number,
   { primary }: OfficeColorScheme,
 ): TextParagraph {
-  const text = marked.replaceAll("**", "");
   const [, label, rest = ""] = labelled.exec(text) ?? [];
   const children = label
     ? [

@@ -4,6 +4,7 @@ import {
   type OfficeColorScheme,
   resolveColorScheme,
 } from "../model/color-schemes.ts";
+import { mapTexts } from "../model/map-texts.ts";
 import { wideSlide } from "../model/pptx-elements.ts";
 import { hasChildWith, isFilledList, type LooseRecord, recordOf, textOf } from "./loose-input.ts";
 import {
@@ -59,9 +60,12 @@ export function buildPptxFromToolInput(input: PresentationInput): PresentationTr
 
 const isSlideTree = (spec: unknown): spec is Slide => hasChildWith(spec, "shape", "table");
 
+/** Models write Markdown, whose marks a slide would show. */
+const withoutMarks = (text: string) => text.replaceAll(/(\*\*|`)(?=\S)(.*?\S)\1/gs, "$2");
+
 function buildSlideFromSpec(given: unknown, scheme: OfficeColorScheme): Slide {
   if (isSlideTree(given)) return given;
-  const spec = recordOf(given);
+  const spec = recordOf(mapTexts(given, withoutMarks));
   const layout = layouts.find(
     ({ names, fits }) => names.includes(textOf(spec.layout)) || fits?.(spec),
   );
@@ -69,5 +73,8 @@ function buildSlideFromSpec(given: unknown, scheme: OfficeColorScheme): Slide {
     title: textOf(spec.title ?? spec.heading),
     subtitle: textOf(spec.subtitle ?? spec.desc),
   };
-  return { children: (layout?.build ?? bulletsLayout)({ ...spec, ...texts }, scheme) };
+  return {
+    children: (layout?.build ?? bulletsLayout)({ ...spec, ...texts }, scheme),
+    notes: textOf(spec.notes) || undefined,
+  };
 }

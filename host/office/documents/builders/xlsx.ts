@@ -133,14 +133,14 @@ function buildStyledSheet(
   };
 }
 
-/** A formula gets the format of what it reads. */
+/** A formula gets the format of what it reads. A total is like the values above it. */
 function withFormats(values: TypedValue[][], firstRow: number): TypedValue[][] {
   const result = values.map((cells) => [...cells]);
   for (const cells of result)
     for (const [column, cell] of cells.entries()) {
       if (!cell.formula || typeof cell.value !== "number") continue;
       const format = resultFormat(`=${cell.formula}`, (sheet, { row, col }) =>
-        sheet ? undefined : result[row + 1 - firstRow]?.[col]?.numFmt,
+        sheet ? undefined : result[Math.min(row + 1 - firstRow, result.length - 1)]?.[col]?.numFmt,
       );
       cells[column] = {
         ...cell,

@@ -39,11 +39,11 @@ export const sampleSlides = [
     data: [
       ["Plan", "Price"],
       ["Basic", 10],
-      ["Pro", null],
+      ["**Pro**", null],
     ],
   },
   { left: { title: "Before", items: ["Slow", "Manual"] }, right: { title: "After", text: "Fast" } },
-  { quote: "It just works.", author: "A customer" },
+  { quote: "It just works.", author: "A customer", notes: "Pause here" },
   { layout: "section", title: "Outlook", desc: "The next year" },
   { layout: "split", title: "Drinks", items: ["Wine", "Beer", "Coffee"] },
   {
