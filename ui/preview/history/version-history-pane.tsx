@@ -18,7 +18,7 @@ import { VersionHistoryRow } from "./version-history-row.tsx";
 export function VersionHistoryPane({ appId }: { appId: number }) {
   const preview = useVersionPreview(appId);
   const { entries, loading, actions } = useHistory(appId, originBranchOf(preview.state));
-  const { uncommittedFiles, hasUncommittedFiles } = useUncommittedFiles(appId);
+  const { uncommittedFiles, refetchUncommittedFiles } = useUncommittedFiles(appId);
   /** The version that waits until the user has said what becomes of his newer work. */
   const [waitingId, setWaitingId] = useState<string | null>(null);
   const [search, setSearch] = useState("");
@@ -31,9 +31,11 @@ export function VersionHistoryPane({ appId }: { appId: number }) {
   const screenshots = useAppScreenshots(appId);
 
   const show = (versionId: string) => preview.send({ type: "SELECT_VERSION", versionId });
-  const selectVersion = (versionId: string) => {
+  const selectVersion = async (versionId: string) => {
     if (!preview.projection.capabilities.canSelectVersion) return;
-    if (hasUncommittedFiles) setWaitingId(versionId);
+    // An editor may have saved a file a moment ago.
+    const { data: newerWork } = await refetchUncommittedFiles();
+    if (newerWork?.length) setWaitingId(versionId);
     else show(versionId);
   };
 
@@ -45,7 +47,7 @@ export function VersionHistoryPane({ appId }: { appId: number }) {
       query={query}
       preview={preview}
       actions={actions}
-      onSelect={selectVersion}
+      onSelect={(versionId) => void selectVersion(versionId)}
     />
   );
 
