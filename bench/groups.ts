@@ -4,6 +4,7 @@ import type { Figure } from "./measure.ts";
 export const groups: Record<string, () => Promise<Figure[]>> = {
   start: async () => (await import("./start.ts")).benchmarkStart(),
   window: async () => (await import("./window.ts")).benchmarkWindow(),
+  idle: async () => (await import("./idle.ts")).benchmarkIdle(),
   composer: async () => (await import("./composer.ts")).benchmarkComposer(),
   transcript: async () => (await import("./transcript.ts")).benchmarkTranscript(),
   "code-view": async () => (await import("./code-view.ts")).benchmarkCodeView(),

@@ -1,5 +1,3 @@
-import { appendFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Page } from "@playwright/test";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -7,19 +5,17 @@ import { chatContracts } from "#bridge/contracts/chat.ts";
 import { windowInfrastructureContracts } from "#bridge/contracts/window-infrastructure.ts";
 import type { ChatMode } from "#bridge/shared/settings/choices.ts";
 import { freePort } from "#host/agent/mcp/test-support/servers.ts";
-import { getAppPort } from "#host/runner/servers/ports.ts";
-import { smallServer } from "#host/runner/test-support/small-server.ts";
 import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.ts";
 import { ModelService } from "#testing/services/models.ts";
 import { ServiceServer } from "#testing/services/server.ts";
 import { Studio } from "../e2e/studio.ts";
+import { addSmallApp, measureIdle } from "./idle.ts";
 import type { Figure } from "./measure.ts";
-import { descendantsOf, processorTime, readHostGauges, readPageGauges } from "./soak-gauges.ts";
+import { readHostGauges, readPageGauges } from "./soak-gauges.ts";
 
 const firstOfEach = 10;
 const settleMs = 15_000;
-const idleMs = 30_000;
-const idlePages = { "/library": "in the library", "/": "at home, placeholder typing" };
+const idlePages = { "/library": "in the library", "/": "at home" };
 
 /** A long day in the built application: what it holds at the end, beside what it held early on. */
 export async function benchmarkSoak(): Promise<Figure[]> {
@@ -147,33 +143,4 @@ async function prepareDay(studio: Studio, model: ScriptedModel) {
     ],
     rest,
   };
-}
-
-async function addSmallApp(studio: Studio, name: string): Promise<number> {
-  const { app } = await studio.request(appContracts.createApp, { name });
-  writeFileSync(join(app.resolvedPath, "server.cjs"), smallServer(name));
-  appendFileSync(join(app.resolvedPath, ".git", "info", "exclude"), "server.*\n");
-  await studio.request(appContracts.updateAppCommands, {
-    appId: app.id,
-    installCommand: "true",
-    startCommand: `node server.cjs ${getAppPort(app.id, studio.env)}`,
-    previewUrl: null,
-  });
-  return app.id;
-}
-
-async function measureIdle(hostPid: number, where: string): Promise<Figure[]> {
-  // The collections of the last measurement are not idle time.
-  await wait(settleMs);
-  const pids = [hostPid, ...descendantsOf(hostPid)];
-  const before = pids.map(processorTime);
-  await wait(idleMs);
-  const shares = pids.map(
-    (pid, index) => (100 * Math.max(0, processorTime(pid) - (before[index] ?? 0))) / idleMs,
-  );
-  const total = shares.reduce((sum, share) => sum + share);
-  return [
-    { what: `idle ${where}: all processes, of a core`, ours: total, unit: "%", aim: 1 },
-    { what: "of that, the host and its git commands", ours: shares[0] ?? 0, unit: "%" },
-  ];
 }
