@@ -26,6 +26,7 @@ import { TranslatedKit, useInterfaceLanguage } from "#ui/shell/layout/interface-
 import { mainContentId } from "#ui/base/main-content.ts";
 import { TitleBar } from "./title-bar.tsx";
 import { useReopenTabShortcut } from "#ui/shell/layout/use-reopen-tab-shortcut.ts";
+import { useRestingCaret } from "#ui/shell/layout/use-resting-caret.ts";
 import { useFocusFallback } from "#ui/shell/layout/use-focus-fallback.ts";
 import { usePageZoom } from "#ui/shell/layout/use-page-zoom.ts";
 
@@ -51,6 +52,7 @@ export function RootLayout({ children }: { children: ReactNode }) {
   useTestServices();
   useUnsavedEditsGuard();
   useFocusFallback();
+  useRestingCaret();
   return (
     <ThemeProvider>
       <DeepLinkProvider>

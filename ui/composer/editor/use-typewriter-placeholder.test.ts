@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { renderHook } from "vitest-browser-react";
 import { useTypewriterPlaceholder } from "./use-typewriter-placeholder.ts";
 
-test("the texts are typed and deleted in turn, but not in a hidden window", async () => {
+test("the texts are typed and deleted in turn, while somebody may look", async () => {
   vi.useFakeTimers();
   const hidden = vi.spyOn(document, "hidden", "get");
   onTestFinished(() => {
@@ -27,4 +27,14 @@ test("the texts are typed and deleted in turn, but not in a hidden window", asyn
   expect(vi.getTimerCount()).toBe(0);
   await setHidden(false);
   expect(vi.getTimerCount()).toBe(1);
+
+  await hook.act(() => void vi.runOnlyPendingTimers());
+  expect(vi.getTimerCount()).toBe(0);
+  expect(hook.result.current).toBe("c");
+  await hook.act(() => void dispatchEvent(new PointerEvent("pointermove")));
+  await hook.act(() => void vi.runOnlyPendingTimers());
+  expect(hook.result.current).toBe("");
+  await hook.act(() => void vi.runOnlyPendingTimers());
+  await hook.act(() => void vi.runOnlyPendingTimers());
+  expect(hook.result.current).toBe("a");
 });
