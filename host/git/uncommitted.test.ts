@@ -1,6 +1,6 @@
-import { rmSync } from "node:fs";
+import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryRepository } from "./test-support/test-repository.ts";
 import { listUncommittedFiles, listUncommittedPaths } from "./uncommitted.ts";
 
@@ -44,6 +44,33 @@ test("uncommitted files are listed with the lines that they gained and lost", as
     file("folder/a.txt", "added", 1),
   ]);
   expect(await listUncommittedPaths({ path: app.path })).toContain("old.txt");
+});
+
+test("the list is remembered only until something changes that git would notice", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const list = async () => {
+    vi.setSystemTime(vi.getRealSystemTime() + 10_000);
+    return await listUncommittedFiles({ path: app.path });
+  };
+  const changes: [() => unknown, { path: string }[]][] = [
+    [() => app.commit({ "a.txt": "1", "src/b.txt": "1" }), []],
+    [() => app.write({ "src/b.txt": "2" }), [{ path: "src/b.txt" }]],
+    [() => app.git("commit", "-qam", "b"), []],
+    [() => mkdirSync(join(app.path, "new/inner"), { recursive: true }), []],
+    [() => app.write({ "new/inner/c.txt": "1" }), [{ path: "new/inner/c.txt" }]],
+    [() => app.write({ ".git/info/exclude": "/new/\n" }), []],
+    [() => app.git("reset", "-q", "--soft", "HEAD~"), [{ path: "src/b.txt" }]],
+  ];
+  for (const [change, files] of changes) {
+    change();
+    const listed = await list();
+    expect(listed).toMatchObject(files);
+    expect(listed).toHaveLength(files.length);
+    // The first read may add rules to the repository, the next one is remembered.
+    await list();
+    expect(await list()).toBe(await list());
+  }
 });
 
 test("a huge new folder stays one entry, and does not hide the files of a small one", async () => {

@@ -1,5 +1,6 @@
 import type { UncommittedFile } from "#bridge/contracts/git.ts";
 import { noLines, readNewFileLineStats, readTrackedLineStats } from "./line-stats.ts";
+import { readRepositoryStamp } from "./repository-stamp.ts";
 import { readGit } from "./run.ts";
 import {
   isUserVisiblePath,
@@ -18,7 +19,20 @@ export async function listUncommittedPaths({ path }: { path: string }): Promise<
   return (await statusLines(path)).flatMap(parseStatusPaths).filter(isUserVisiblePath);
 }
 
+/** By folder. Each window that shows an app asks every few seconds, and mostly nothing has changed. */
+const lastAnswers = new Map<string, { stamp: string; files: UncommittedFile[] }>();
+
 export async function listUncommittedFiles({ path }: { path: string }): Promise<UncommittedFile[]> {
+  const stamp = readRepositoryStamp(path);
+  const last = lastAnswers.get(path);
+  if (stamp !== null && last?.stamp === stamp) return last.files;
+  lastAnswers.delete(path);
+  const files = await readUncommittedFiles(path);
+  if (stamp !== null) lastAnswers.set(path, { stamp, files });
+  return files;
+}
+
+async function readUncommittedFiles(path: string): Promise<UncommittedFile[]> {
   const entries = await expandNewFolders(path, await listEntries(path));
   if (entries.length === 0) return [];
   const tracked = await readTrackedLineStats(path);
