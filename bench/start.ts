@@ -14,7 +14,7 @@ const undisturbedMs = 2_500;
 const host = join(import.meta.dirname, "..", "dist", "host", "main.js");
 const emptyPage = "data:text/html,<title>Empty</title><h1>Empty</h1>";
 
-/** From the start of the program to the first picture that the user sees. */
+/** From the start of the program to the window's frame, and to what it is opened for. */
 export async function benchmarkStart(): Promise<Figure[]> {
   const display = await startTestDisplay();
   const home = mkdtempSync(join(tmpdir(), "morvint-bench-"));
@@ -29,8 +29,8 @@ export async function benchmarkStart(): Promise<Figure[]> {
   };
   const browser = findBrowser()?.path ?? "chromium";
   const bareProfile = join(home, "bare");
-  const ours: number[] = [];
-  const bare: number[] = [];
+  const ours: Paints[] = [];
+  const bare: Paints[] = [];
   for (let run = 0; run <= runs; run++) {
     const oursNow = await timeToPaint(process.execPath, [host], env, {
       profile: join(home, ".config", "morvint-studio-test", "browser"),
@@ -57,15 +57,24 @@ export async function benchmarkStart(): Promise<Figure[]> {
   }
   await display.stop();
   rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+  const compare = (paint: keyof Paints) => ({
+    ours: median(ours.map((run) => run[paint])),
+    bare: median(bare.map((run) => run[paint])),
+    unit: "ms",
+  });
   return [
     {
       what: "start to first painted window | browser with an empty page",
-      ours: median(ours),
-      bare: median(bare),
-      unit: "ms",
+      ...compare("first"),
       aim: 1.5,
     },
+    { what: "start to its largest paint, which shows the page | same", ...compare("largest") },
   ];
+}
+
+interface Paints {
+  first: number;
+  largest: number;
 }
 
 async function timeToPaint(
@@ -73,7 +82,7 @@ async function timeToPaint(
   args: string[],
   env: NodeJS.ProcessEnv,
   window: { profile: string; isShown(page: Page): boolean },
-): Promise<number> {
+): Promise<Paints> {
   forgetBrowser(window.profile);
   const started = Date.now();
   const child = spawn(program, args, { env, stdio: "ignore" });
@@ -81,26 +90,36 @@ async function timeToPaint(
   // A debugger that is attached slows a page's start. The page's own clock can be read afterwards.
   await wait(undisturbedMs);
   const browser = await connectToBrowser(window.profile);
-  const painted = await firstPaint(
+  const paints = await readPaints(
     () => browser.contexts().flatMap((context) => context.pages()),
     window.isShown,
   );
   child.kill("SIGTERM");
   await exited;
-  return painted - started;
+  return { first: paints.first - started, largest: paints.largest - started };
 }
 
-/** When the page showed its first content, by its own clock. */
-async function firstPaint(pages: () => Page[], isShown: (page: Page) => boolean): Promise<number> {
+/** When the page showed something, by its own clock. */
+async function readPaints(pages: () => Page[], isShown: (page: Page) => boolean): Promise<Paints> {
   for (;;) {
     const page = pages().find(isShown);
-    const painted = await page
-      ?.evaluate(() => {
-        const [entry] = performance.getEntriesByName("first-contentful-paint");
-        return entry ? performance.timeOrigin + entry.startTime : null;
-      })
-      .catch(() => null);
-    if (painted) return painted;
+    const paints = await page?.evaluate(waitForPaints).catch(() => null);
+    if (paints) return paints;
     await wait(10);
   }
+}
+
+/** Runs in the page. */
+async function waitForPaints(): Promise<Paints> {
+  const timeOf = (type: string, name: string) =>
+    new Promise<number>((resolve) => {
+      new PerformanceObserver((list) => {
+        const entry = list.getEntriesByName(name).at(-1);
+        if (entry) resolve(performance.timeOrigin + entry.startTime);
+      }).observe({ type, buffered: true });
+    });
+  return {
+    first: await timeOf("paint", "first-contentful-paint"),
+    largest: await timeOf("largest-contentful-paint", ""),
+  };
 }

@@ -24,10 +24,25 @@ const call = (page: Page, channel: string, input?: unknown): Promise<unknown> =>
     input,
   ] as const);
 
-test("the first window renders its frame", async () => {
+test("the first window renders its frame, where the page without its scripts has it", async () => {
   const page = await studio.window();
   await page.getByRole("navigation").first().waitFor();
   expect(await page.title()).toBe("Morvint Studio");
+  const [logo, content, plainLogo, plainContent] = await page.evaluate(() => {
+    const plain = document.querySelector<HTMLElement>("#root + div")!;
+    plain.style.display = "flex";
+    const places = [
+      "header svg",
+      "main",
+      "#root + div svg",
+      "#root + div > :last-child > :last-child",
+    ];
+    const boxes = places.map((place) => document.querySelector(place)?.getBoundingClientRect());
+    plain.style.removeProperty("display");
+    return boxes;
+  });
+  expect(content).toMatchObject({ width: expect.any(Number) });
+  expect([plainLogo, plainContent]).toEqual([logo, content]);
 });
 
 test("what one window changes, the other one is notified of", async () => {
